@@ -160,7 +160,7 @@ async function context(folder: string): Promise<Row> {
     mkdirSync(path);
     // Nothing to offer in most of them, so that the search goes on to the last.
     for (let file = 0; file < 500; file++)
-      writeFileSync(join(path, `${file}.${at % 10 === 9 && file % 100 === 0 ? "ts" : "png"}`), "geese");
+      writeFileSync(join(path, `${file}.${at % 10 === 9 && file % 100 === 0 ? "ts" : "png"}`), `geese ${at}`);
     return { path, sourceType: "folder", indexedAt: "2027-01-01", fileCount: 5, symbolCount: 0 };
   });
   writeFileSync(join(folder, "indexed-paths.json"), JSON.stringify(entries));
@@ -168,7 +168,7 @@ async function context(folder: string): Promise<Row> {
   const { ours } = await compare(
     "",
     1,
-    () => provider.getContext().then(({ text }) => text),
+    () => provider.getContext("How many geese?").then(({ text }) => text),
     () => undefined,
   );
   return within("Context of a chat turn from 100 folders", ours, 100);

@@ -19,6 +19,7 @@ import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { buildPrograms } from "#daemon/testing/testPrograms.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
+import { createHistoryRecall } from "#node/history/historyRecall.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
 import { startSignedIn } from "#tests/oneAccount/testing/computers.ts";
 
@@ -30,9 +31,11 @@ beforeAll(() => {
   programs = buildPrograms(join(folder, "programs"));
 });
 
+let db: Database.Database;
 let history: History;
 beforeEach(() => {
-  history = createHistory(new Database(":memory:"));
+  db = new Database(":memory:");
+  history = createHistory(db);
 });
 
 const file = (name: string, content: unknown) => {
@@ -347,9 +350,13 @@ test("a newer export adds what is new to a known conversation, and only what the
   expect(spoken()).toEqual([
     ["chatgpt", "Geese", [...talk, "user: And on AWS?", "assistant: 我想去东京旅行"]],
   ]);
+  const model = { embed: async () => undefined, close() {} };
+  const recall = createHistoryRecall({ db, history, model, log: console.error, leavesIndexing: true });
   for (const query of ["AWS", "东京"]) {
     expect(history.search({ query, limit: 9 }).total, query).toBe(1);
-    expect(history.related(query, 9), query).toMatchObject([{ passage: expect.stringContaining(query) }]);
+    expect(await recall.choose({ question: query }), query).toMatchObject([
+      { passage: expect.stringContaining(query) },
+    ]);
   }
 });
 

@@ -1,9 +1,11 @@
 /** The local history as a server of the Model Context Protocol over standard input and output. */
 
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
-import type { History } from "#node/history/history.ts";
+import { createHistory, type History } from "#node/history/history.ts";
+import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
 import { createLineReader, parseLine } from "#node/jsonLines.ts";
-import { withHistory } from "./command.ts";
+import { createSentenceModel } from "#node/recall/sentenceModel.ts";
+import { withDatabase } from "./command.ts";
 import { SERVER_NAME } from "./developerTools.ts";
 
 const PROTOCOL_VERSIONS = ["2025-06-18", "2025-03-26", "2024-11-05"];
@@ -14,7 +16,7 @@ type Args = Record<string, unknown>;
 interface Tool {
   readonly description: string;
   readonly inputSchema: object;
-  readonly run: (history: History, args: Args) => string;
+  readonly run: (history: History, recall: HistoryRecall, args: Args) => string | Promise<string>;
 }
 
 const TOOLS: Readonly<Record<string, Tool>> = {
@@ -25,8 +27,8 @@ const TOOLS: Readonly<Record<string, Tool>> = {
       properties: { query: { type: "string" }, limit: { type: "number", minimum: 1, maximum: 20 } },
       required: ["query"],
     },
-    run(history, { query, limit = 5 }) {
-      const found = history.related(cutText(query, 500), clampNumber(limit, 1, 20));
+    async run(_, recall, { query, limit = 5 }) {
+      const found = await recall.search(cutText(query, 500), clampNumber(limit, 1, 20));
       const shown = found.map(({ id, title, tool, timestamp, passage }) =>
         [
           `id: ${id}`,
@@ -40,7 +42,7 @@ const TOOLS: Readonly<Record<string, Tool>> = {
   read_conversation: {
     description: "Reads one earlier conversation by the id that search_history gives.",
     inputSchema: { type: "object", properties: { id: { type: "string" } }, required: ["id"] },
-    run(history, { id }) {
+    run(history, _, { id }) {
       const found = history.get(cutText(id, 256));
       if (!found) throw new Error("There is no conversation with that id.");
       const said = found.messages.map(({ role, content }) => `${role}:\n${content}`).join("\n\n");
@@ -49,7 +51,12 @@ const TOOLS: Readonly<Record<string, Tool>> = {
   },
 };
 
-function answer(history: History, method: unknown, params: Args): object {
+async function answer(
+  history: History,
+  recall: HistoryRecall,
+  method: unknown,
+  params: Args,
+): Promise<object> {
   switch (method) {
     case "initialize":
       return {
@@ -73,7 +80,9 @@ function answer(history: History, method: unknown, params: Args): object {
       const tool = Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined;
       if (!tool) throw Object.assign(new Error("Unknown tool."), { rpcCode: -32_602 });
       try {
-        return { content: [{ type: "text", text: tool.run(history, asRecord(params.arguments)) }] };
+        return {
+          content: [{ type: "text", text: await tool.run(history, recall, asRecord(params.arguments)) }],
+        };
       } catch (failure) {
         return { content: [{ type: "text", text: String(failure) }], isError: true };
       }
@@ -88,7 +97,15 @@ export const serveHistory = (
   input: AsyncIterable<Buffer> = process.stdin,
   write = (line: string) => void process.stdout.write(line),
 ) =>
-  withHistory(async (history) => {
+  withDatabase(async (db) => {
+    const history = createHistory(db);
+    const recall = createHistoryRecall({
+      db,
+      history,
+      model: createSentenceModel(),
+      log: () => {},
+      leavesIndexing: true,
+    });
     const reader = createLineReader();
     const reply = (message: object) => write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
     for await (const piece of input)
@@ -103,10 +120,11 @@ export const serveHistory = (
         // Without an id it is a notification, which nobody answers.
         if (id === undefined) continue;
         try {
-          reply({ id, result: answer(history, method, asRecord(params)) });
+          reply({ id, result: await answer(history, recall, method, asRecord(params)) });
         } catch (failure) {
           const { message: text, rpcCode = -32_603 } = failure as Error & { rpcCode?: number };
           reply({ id, error: { code: rpcCode, message: text } });
         }
       }
+    recall.close();
   });

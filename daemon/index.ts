@@ -94,6 +94,7 @@ export async function startDaemon(daemon: DaemonOptions) {
       async stop() {
         http?.close();
         services.session.cancelFlow();
+        services.recall.close();
         await services.accountSync.stop();
         await ipc.close();
         for (const group of served) group.close?.();

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
-import { readFileContext } from "#core/files/contextText.ts";
+import { createFileRecall } from "#core/files/fileRecall.ts";
 import { createUsageBook, priceCall } from "#core/privatemode/usageBook.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
@@ -123,20 +123,24 @@ test("only the user's chain stands in for a model without a key, and the shared 
 test("no part of a key leaves where a file, a memory or a title is cut", async () => {
   const key = `sk-proj-${"aB3dE5fG7h".repeat(4)}`;
   /** The key's first 20 characters stand before the cut: too few to be known as one. */
-  const withKeyAt = (cut: number) => `${"geese ".repeat(cut).slice(0, cut - 21)} ${key} and more`;
+  const withKeyAt = (cut: number) => `${"the ".repeat(cut).slice(0, cut - 27)} geese ${key} and more`;
   const path = `${daemon.folder}/files`;
   mkdirSync(path);
   writeFileSync(`${path}/farm.py`, withKeyAt(16_384));
   await capture("pinned", withKeyAt(8_000 - "user: ".length));
-  await capture("recalled", withKeyAt(2_000));
+  await capture("recalled", withKeyAt(400));
   await capture("titled", withKeyAt(79));
   const projects = createProjectWorkspaceProvider(daemon.client);
   await projects.activate(await projects.create({ title: "Farm", memoryScopeIds: ["t:pinned"] }));
   await daemon.signIn();
   await daemon.connect();
 
-  const files = { getContext: () => readFileContext([{ path, sourceType: "folder" }]) };
-  expect((await turn("How many geese?", files)).context.count).toBe(4);
+  const files = createFileRecall(async () => [{ path, sourceType: "folder" }]);
+  const getContext = async (question: string) => {
+    const [found] = await files.choose(question);
+    return { text: found?.text ?? "", paths: found ? [found.path] : [] };
+  };
+  expect((await turn("How many geese?", { getContext })).context.count).toBe(4);
   expect(daemon.questions.at(-1)?.system.match(/sk-proj.*/g)).toBeNull();
 });
 

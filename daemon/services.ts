@@ -3,7 +3,9 @@ import { join } from "node:path";
 import type { VendorId } from "#common/vendors.ts";
 import { type Database, emptyLog } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
+import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
 import type { Keystore } from "#node/keystore.ts";
+import { createSentenceModel, type SentenceModel } from "#node/recall/sentenceModel.ts";
 import { originsFromEnvironment } from "#node/vendors/vendors.ts";
 import { createAccountChoicesCopy } from "./services/accountChoices.ts";
 import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
@@ -42,6 +44,8 @@ export interface Services {
   readonly sharedSettings: SharedSettings;
   readonly privacy: Privacy;
   readonly history: History;
+  /** Finds what the history says about a question. */
+  readonly recall: HistoryRecall;
   readonly projects: Projects;
   /** The user's account at the cloud service. */
   readonly session: Session;
@@ -72,6 +76,8 @@ export interface ServiceOptions {
   readonly log: (message: string) => void;
   readonly now?: () => number;
   readonly secrets?: Keystore;
+  /** In place of the real one, which takes a second to start, for tests. */
+  readonly sentenceModel?: Pick<SentenceModel, "embed" | "close">;
   /** Other addresses for the model vendors. */
   readonly origins?: Partial<Record<VendorId, string>>;
 }
@@ -86,6 +92,8 @@ export function createServices(options: ServiceOptions): Services {
   const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.toVendors });
   const choices = createChoices({ documents, account: accountChoices, connections, privacy });
   const history = createHistory(db);
+  const { sentenceModel: model = createSentenceModel({ log }) } = options;
+  const recall = createHistoryRecall({ db, history, model, log });
   const session = createSession({
     secrets,
     log,
@@ -121,7 +129,7 @@ export function createServices(options: ServiceOptions): Services {
     fetch: outgoing.toVendors,
   });
   const accountHistory = createAccountHistory({ db, documents, history, privacy, choicesSync, accountSync });
-  const actions = createActions({ assistant, history, notesFolder: join(folder, "notes"), now });
+  const actions = createActions({ assistant, history, recall, notesFolder: join(folder, "notes"), now });
   const repositories = createRepositories();
   const toolHost = createToolHost();
   const tools = createAgentTools({ actions, repositories, toolHost, privacy });
@@ -141,6 +149,7 @@ export function createServices(options: ServiceOptions): Services {
     sharedSettings,
     privacy,
     history,
+    recall,
     projects,
     session,
     accountService,

@@ -61,10 +61,13 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect(entries).toMatchObject([{ path: project, sourceType: "folder", fileCount: 2, symbolCount: 4 }]);
   expect(readFileSync(join(userDataPath, "indexed-paths.json"), "utf8")).toContain('\n  {\n    "path"');
   expect(await store.query("geese", { sourceId: project })).toMatchObject([{ sourceTitle: "project" }]);
-  expect((await provider.getContext()).text.split("\n\n").sort()).toEqual([
-    `--- ${join(project, "a.py")} ---\ngeese = geese * geese`,
-    `--- ${join(project, "lib/b.TS")} ---\nswans`,
-  ]);
+  const a = join(project, "a.py");
+  expect(await provider.getContext("How many geese?")).toEqual({
+    text: `--- ${a} ---\ngeese = geese * geese`,
+    paths: [a],
+  });
+  for (const question of ["2+2?", "What should I do about the harbour wall?"])
+    expect(await provider.getContext(question), question).toEqual({ text: "", paths: [] });
 
   const later = restart();
   expect(later.isPathPicked(project)).toBe(false);
@@ -92,21 +95,21 @@ test("a folder gives its source files alone; a note counts when it is added by i
   expect(await store.query("Where do the geese sleep?", { sourceId: note })).toMatchObject([
     { text: expect.stringContaining("The geese sleep in the barn.") },
   ]);
-  const { text } = await provider.getContext();
+  const { text } = await provider.getContext("Do geese sleep, and does corn need rain?");
   expect([text.includes("geese"), text.includes("Corn")]).toEqual([true, false]);
 });
 
 test("hostile contents of a folder neither get out nor get in the way", async () => {
   const { provider, project, write, add, indexed } = start();
   write({
-    "good.py": "fine",
-    "binary.go": "\0\x01\x02",
-    "huge.js": "x".repeat(512 * 1024 + 1),
-    "id_rsa.py": "no",
-    ".SSH/config.py": "no",
-    "node_modules/x/index.js": "no",
-    "Node_Modules/x.js": "yes",
-    "keys/server.key": "PRIVATE",
+    "good.py": "fine geese",
+    "binary.go": "geese \0\x01\x02",
+    "huge.js": "geese ".repeat(100 * 1024),
+    "id_rsa.py": "no geese",
+    ".SSH/config.py": "no geese",
+    "node_modules/x/index.js": "no geese",
+    "Node_Modules/x.js": "yes geese",
+    "keys/server.key": "PRIVATE geese",
   });
   symlinkSync(join(project, "keys/server.key"), join(project, "notes.py"));
   symlinkSync(project, join(project, "loop.js"));
@@ -116,9 +119,8 @@ test("hostile contents of a folder neither get out nor get in the way", async ()
   execFileSync("mkfifo", [join(project, "endless.py")]);
   await add(project);
   expect(indexed()).toEqual(["Node_Modules/x.js", "binary.go", "good.py"]);
-  const context = (await provider.getContext()).text;
-  expect(context).not.toMatch(/PRIVATE|\0|no$/);
-  expect(context).toContain("fine");
+  const { paths } = await provider.getContext("Which geese?");
+  expect(paths.toSorted()).toEqual([join(project, "Node_Modules/x.js"), join(project, "good.py")]);
 });
 
 test.each(["/etc/hosts", "/tmp/prod.key", "/tmp/.env.local", "/tmp/x/.aws/notes", "/root"])(
@@ -140,32 +142,36 @@ test("a link to a refused place is refused, also when it only becomes one later"
   await expect(provider.addToIndex({ path })).rejects.toMatchObject({ code: "SENSITIVE_PATH" });
 });
 
-test("a context is bounded by files, by characters and by bytes", async () => {
+test("what goes along is bounded, of many files and of a long one", async () => {
   const { provider, project, write, add, store } = start();
-  write(Object.fromEntries(Array.from({ length: 70 }, (_, at) => [`small/${at}.py`, "x"])));
-  await add(join(project, "small"));
-  expect((await provider.getContext()).text.split("\n\n")).toHaveLength(60);
-  await provider.removeFromIndex({ path: join(project, "small") });
-
-  write({ "one.txt": `${"é".repeat(16_383)}🪿 and more` });
-  for (let at = 0; at < 4; at++) write({ [`large${at}.txt`]: "漢".repeat(20_000) });
-  for (const name of ["one", "large0", "large1", "large2", "large3"])
-    await add(join(project, `${name}.txt`), "file");
-  const context = (await provider.getContext()).text;
-  expect(context).toContain(`é\ufffd\n\n`);
-  expect(context.match(/---\n/g)).toHaveLength(2);
-  expect(Buffer.byteLength(context)).toBeLessThanOrEqual(120 * 1024);
-  expect((await store.stats()).sourceCount).toBe(5);
+  write(
+    Object.fromEntries(Array.from({ length: 9 }, (_, at) => [`goose${at}.py`, "A goose flies. ".repeat(60)])),
+  );
+  write({
+    "long.txt": `${"One more word. ".repeat(1_200)}The walrus sleeps.`,
+    "cut.txt": "漢".repeat(20_000),
+  });
+  await add(project);
+  for (const name of ["long.txt", "cut.txt"]) await add(join(project, name), "file");
+  const { text, paths } = await provider.getContext("Which goose?");
+  expect(text.length).toBeGreaterThan(2_000);
+  expect(text.length).toBeLessThan(3_600 + 9 * 200);
+  expect(paths.length).toBeGreaterThan(1);
+  expect((await provider.getContext("Where does the walrus sleep?")).paths).toEqual([]);
+  expect((await store.stats()).sourceCount).toBe(3);
 });
 
-test("what is gone or moved leaves the other files in the context", async () => {
+test("a change of a file counts from the next question on, and what is gone or moved leaves the others", async () => {
   const { provider, project, write, add } = start();
-  write({ "old/a.py": "old", "new/b.py": "new", "c.txt": "single" });
+  write({ "old/a.py": "old geese", "new/b.py": "new geese", "c.txt": "single geese" });
   for (const name of ["old", "new"]) await add(join(project, name));
   await add(join(project, "c.txt"), "file");
+  const ask = async () => (await provider.getContext("Which geese?")).text;
+  expect(await ask()).toContain("single geese");
   renameSync(join(project, "old"), join(project, "moved"));
   rmSync(join(project, "c.txt"));
-  expect((await provider.getContext()).text).toBe(`--- ${join(project, "new/b.py")} ---\nnew`);
+  write({ "new/b.py": "newer geese" });
+  expect(await ask()).toBe(`--- ${join(project, "new/b.py")} ---\nnewer geese`);
 });
 
 test("a hundred paths are the most; failures record nothing", async () => {

@@ -12,7 +12,8 @@ import { isReceived } from "../paths.ts";
 import type { VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
-import { beginnings, createContextPieces, type FileContext, readFileContext } from "./contextText.ts";
+import { beginnings, createContextPieces } from "./contextText.ts";
+import { createFileRecall, type FileContext, type FilePassages } from "./fileRecall.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
 import { isCode, leadsToSecrets, readText, textFiles } from "./textFiles.ts";
 
@@ -32,9 +33,11 @@ export type FilesProvider = Provider<
 > & {
   /** Whether the user has picked the path since the start. */
   isPathPicked(path: string): boolean;
-  /** The beginnings of the files that the user has added, for a chat turn. */
-  getContext(): Promise<FileContext>;
-  /** Puts back what the on-device index lacks of the added paths. The daemon keeps its own. */
+  /** What the files that the user has added say about a question. */
+  recall(question: string): Promise<FilePassages[]>;
+  /** The same as one text, for a chat turn. */
+  getContext(question: string): Promise<FileContext>;
+  /** Puts back what the on-device index lacks of the added paths, and reads the files for the first question. */
   restoreDocuments(): Promise<void>;
 };
 
@@ -50,6 +53,7 @@ export function createFilesProvider({
   if (!choosePath) throw new Error("Files provider requires a native path chooser.");
   if (!userDataPath) throw new Error("Files provider requires a user data path.");
   const registry = createIndexedPaths(userDataPath);
+  const fileRecall = createFileRecall(registry.load);
   const picked = new Set<string>();
   /** One change at a time: each rewrites the whole list. */
   const changes = createKeyedQueue();
@@ -134,8 +138,18 @@ export function createFilesProvider({
 
     isPathPicked: (path) => picked.has(resolve(path)),
 
-    getContext: async () => readFileContext(await registry.load()),
+    recall: fileRecall.choose,
+    async getContext(question) {
+      const passages = await fileRecall.choose(question);
+      return {
+        text: passages.map(({ path, text }) => `--- ${path} ---\n${text}`).join("\n\n"),
+        paths: passages.map(({ path }) => path),
+      };
+    },
 
-    restoreDocuments: () => changes.run("list", restore),
+    async restoreDocuments() {
+      await changes.run("list", restore);
+      await fileRecall.prepare();
+    },
   };
 }

@@ -93,19 +93,22 @@ export interface ShaperOptions {
   readonly readProject?: (projectId: string) => Promise<ProjectContext>;
   /** The Smart chats that lie in the account, and so not in `store`. */
   readonly recallChats?: (question: string) => Promise<readonly Passage[]>;
+  readonly recallFiles?: (question: string) => Promise<readonly Passage[]>;
 }
 
 /**
- * With the project's brief and pinned memories and the excerpts that the index finds for the question; a share id
- * limits the search to one source. With context off, the question goes alone.
+ * With the project's brief and pinned memories, and what conversations and files say about the question; a share id names
+ * the one source to ask, whose closest excerpts then go along. With context off, the question goes alone.
  */
 export async function shapeQuestion(
-  { store, readRedactionMode, readProject, recallChats }: ShaperOptions,
+  { store, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
   { question, shareId, projectId, contextEnabled = true }: Payload<"primaryStage.shapePrompt">,
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
-  const matches = contextEnabled
-    ? await store.query(question, { limit: 5, sourceId: shareId, surroundings: LONGEST_SECRET })
-    : [];
+  const options = { limit: 5, surroundings: LONGEST_SECRET };
+  const ask = () =>
+    shareId ? store.query(question, { ...options, sourceId: shareId }) : store.choose(question, options);
+  const matches = contextEnabled ? await ask() : [];
+  const files = contextEnabled && !shareId ? ((await recallFiles?.(question)) ?? []) : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId) : undefined;
   const { brief = "", pinned = [] } = project ?? {};
   const recalled = contextEnabled && !shareId ? ((await recallChats?.(question)) ?? []) : [];
@@ -114,11 +117,11 @@ export async function shapeQuestion(
   const excerpts = [
     ...pinned.map(({ text }) => text),
     ...matches.map(({ text, before = "", after = "" }) => ({ before, text, after })),
-    ...chats.map(({ text }) => text),
+    ...[...files, ...chats].map(({ text }) => text),
   ];
   return {
     ...shapePrompt({ question, excerpts, brief, redactionMode: (await readRedactionMode?.()) ?? "off" }),
-    sources: [...pinned.map(toSource), ...dedupeSources(matches), ...chats.map(toSource)],
+    sources: [...pinned.map(toSource), ...dedupeSources(matches), ...[...files, ...chats].map(toSource)],
   };
 }
 

@@ -73,14 +73,14 @@ test("no secret reaches the vendor or the disk, and the ledger shows the one req
   const body = Array.from({ length: 40 }, (_, at) => `${at}aB3dE5fG7hJ9kL1mN2pQ4+geese+S6tU8vW0xYzA1bC2dE3f`);
   const pem = ["-----BEGIN RSA PRIVATE KEY-----", ...body, "-----END RSA PRIVATE KEY-----"].join("\n");
   await store.addDocument({
-    sourceId: "/notes",
-    text: `The server key of the geese:\n${pem}\nGeese count: 12.`,
+    sourceId: "conversation:notes",
+    text: `The barn server keeps the key of the geese:\n${pem}\nThe barn server counts geese: 12.`,
   });
   const secret = `sk-proj-${"aB3dE5fG7h".repeat(4)}`;
-  const question = `How many geese? My key is ${secret}, my card 4111 1111 1111 1111.`;
+  const question = `How many geese does the barn server count? My key is ${secret}, my card 4111 1111 1111 1111.`;
   const answer = await ask("anthropic", question).finally(uninstall);
 
-  expect(answer).toMatchObject({ model: "claude-haiku-5-5", sources: [{ id: "/notes" }] });
+  expect(answer).toMatchObject({ model: "claude-haiku-5-5", sources: [{ id: "conversation:notes" }] });
   // The private key goes through three excerpts, and one of them holds nothing else.
   expect(answer).toMatchObject({ redactions: 5, sourceCount: 3 });
   const sent = vendors.questions.at(-1)?.turns[0]?.content ?? "";

@@ -55,8 +55,10 @@ export interface VectorStore {
   ): Promise<{ removed: boolean }>;
   /** Writes what is not written yet. */
   save(): Promise<void>;
-  /** Best first. */
+  /** Best first, and always as many as there are. */
   query(text: string, options?: QueryOptions): Promise<RetrievalMatch[]>;
+  /** What the conversations say about a question: nothing where nothing bears on it. */
+  choose(question: string, options?: Pick<QueryOptions, "limit" | "surroundings">): Promise<RetrievalMatch[]>;
   listSources(): Promise<{ sourceId: string; contentHash: string }[]>;
   stats(): Promise<IndexStats>;
 }

@@ -3,6 +3,7 @@
  * of all that left this computer.
  */
 
+import { basename } from "node:path";
 import { messageOf } from "#node/errors.ts";
 import { log } from "#node/log.ts";
 import { settings } from "#node/settings.ts";
@@ -127,6 +128,12 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
           keyring,
           choices,
           readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
+          recallFiles: async (question) =>
+            (await getFiles().recall(question)).map(({ path, text }) => ({
+              id: path,
+              title: basename(path),
+              text,
+            })),
           recallChats: (question) => recallAccountChats(createDriftwellIpcClient(), question),
           bookCall: (call) => getUsageBook().book(call),
           readRedactionMode: async () => (await privacy.read()).redactionMode,

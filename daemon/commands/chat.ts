@@ -29,7 +29,7 @@ export const chat: CreateCommandGroup = (services) => {
         const messages = capList(args.messages, 100, readMessage);
         // A privacy mode or model that was chosen on the web a moment ago holds for this turn.
         await choicesSync.refresh();
-        const known = contextFor(services, {
+        const known = await contextFor(services, {
           prompt,
           allowed: args.allow_context === true,
           given: cutText(args.context_text, PAYLOAD_MAX),

@@ -1,22 +1,21 @@
 /** The local history of conversations. */
-import { isAccountCopy } from "#common/desktopChats.ts";
+import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { clampNumber } from "#common/normalise.ts";
-import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_ROWS = 100;
 const MAX_MESSAGES = 500;
 const MAX_CONTENT = 100_000;
-const RECALLED = 3;
-const EXCERPT_MAX = 1_000;
+/** Of the excerpts for a private question together. */
+const EXCERPTS_MAX = 3_000;
 
 const filterOf = (args: Args) => ({
   limit: args.limit === undefined ? MAX_ROWS : Math.floor(clampNumber(args.limit, 1, MAX_ROWS)),
   tool: args.tool === undefined ? undefined : requiredText(args, "tool", 64),
 });
 
-export const history: CreateCommandGroup = ({ history, accountHistory }) => {
+export const history: CreateCommandGroup = ({ history, recall, projects, accountHistory }) => {
   history.wipeRemoved();
   return {
     commands: {
@@ -43,13 +42,15 @@ export const history: CreateCommandGroup = ({ history, accountHistory }) => {
         return { conversation: { ...found.summary, messages, truncated } };
       },
       /** For Private mode, whose own index holds the vault's chats alone. The service is not asked. */
-      RECALL_ACCOUNT_CHATS: (args) => ({
-        excerpts: history
-          .related(requiredText(args, "question", MAX_CONTENT), MAX_ROWS)
-          .filter(({ id }) => isAccountCopy(id))
-          .slice(0, RECALLED)
-          .map(({ id, title, passage }) => ({ id, title, text: cutBeforeSecret(passage, EXCERPT_MAX) })),
-      }),
+      async RECALL_ACCOUNT_CHATS(args) {
+        const chosen = await recall.choose({
+          question: requiredText(args, "question", MAX_CONTENT),
+          projectId: projects.active()?.id,
+          prefix: ACCOUNT_COPY_PREFIX,
+          characters: EXCERPTS_MAX,
+        });
+        return { excerpts: chosen.map(({ id, title, passage }) => ({ id, title, text: passage })) };
+      },
       RETRACT_CONVERSATION(args) {
         const id = requiredText(args, "id", 256);
         const retracted = history.remove({ id }) > 0;
@@ -65,7 +66,11 @@ export const history: CreateCommandGroup = ({ history, accountHistory }) => {
         await accountHistory.uploadNow();
         return {};
       },
-      RESCAN_CONVERSATIONS: async () => ({ indexed: await history.indexNew() }),
+      async RESCAN_CONVERSATIONS() {
+        const indexed = await history.indexNew();
+        recall.followHistory();
+        return { indexed };
+      },
     },
     subscriptions: {
       /** Also tells once at the start: a restarted daemon pulls before anybody follows it again. */

@@ -31,7 +31,7 @@ const itemOf = ({ id, title, tool, timestamp, text }: Memory, included: boolean)
   tokenEstimate: estimateTokens(text.length),
 });
 
-export const projects: CreateCommandGroup = ({ projects, history }) => ({
+export const projects: CreateCommandGroup = ({ projects, history, recall }) => ({
   commands: {
     LIST_PROJECTS: async () => ({
       projects: takeWithinBytes((await projects.list()).slice(0, 100).map(shown)),
@@ -58,11 +58,14 @@ export const projects: CreateCommandGroup = ({ projects, history }) => ({
     }),
     DEACTIVATE_PROJECT: async () => ({ deactivated: true, ...(await projects.deactivate()) }),
     DELETE_PROJECT: async (args) => ({ deleted: true, ...(await projects.remove(idIn(args))) }),
-    PREVIEW_PROJECT_CONTEXT(args) {
+    async PREVIEW_PROJECT_CONTEXT(args) {
       const project = projects.get(idIn(args));
       const limit = clampNumber(args.candidateLimit ?? 20, 1, 100);
       const pinned = readPinnedMemories(history, project);
-      const related = history.related(`${project.title} ${project.systemPrompt}`, limit + pinned.length + 1);
+      const related = await recall.search(
+        `${project.title} ${project.systemPrompt}`,
+        limit + pinned.length + 1,
+      );
       // The newest fill up the list: a conversation need not share words with the brief to be worth pinning.
       const newest = history.list({ limit: limit + pinned.length + 1 }).conversations;
       const candidates = new Map<string, Memory>();

@@ -15,6 +15,7 @@ import {
 } from "#node/agents/actions.ts";
 import { isoDate } from "#node/commands.ts";
 import type { History } from "#node/history/history.ts";
+import type { HistoryRecall } from "#node/history/historyRecall.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import type { Assistant } from "./assistant.ts";
 
@@ -29,15 +30,16 @@ export type Actions = ReturnType<typeof createActions>;
 export function createActions(options: {
   assistant: Assistant;
   history: History;
+  recall: Pick<HistoryRecall, "choose">;
   /** Where notes are written as files. */
   notesFolder: string;
   now: () => number;
 }) {
-  const { assistant, history, notesFolder, now } = options;
+  const { assistant, history, recall, notesFolder, now } = options;
 
-  function findMemories(query: string) {
+  async function findMemories(query: string) {
     const found = query
-      ? history.related(query, FOUND)
+      ? await recall.choose({ question: query })
       : history.list({ limit: FOUND }).conversations.map((summary) => ({
           ...summary,
           passage: history.get(summary.id)?.messages[0]?.content ?? "",

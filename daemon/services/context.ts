@@ -6,8 +6,6 @@ import type { Message } from "#node/vendors/requestFormats.ts";
 import type { Services } from "../services.ts";
 import type { Project } from "./ownProjects.ts";
 
-const RECALLED = 5;
-const EXCERPT_MAX = 2_000;
 /** Characters of all pinned memories together, and of one. */
 const PINNED_MAX = 60_000;
 const PINNED_EACH_MAX = 8_000;
@@ -34,25 +32,23 @@ export function readPinnedMemories(history: History, { memoryScopeIds }: Project
   }));
 }
 
-export function contextFor(
-  { history, projects }: Pick<Services, "history" | "projects">,
+export async function contextFor(
+  { history, recall, projects }: Pick<Services, "history" | "recall" | "projects">,
   turn: { prompt: string; allowed: boolean; given: string; messages: readonly Message[] },
-): Context {
+): Promise<Context> {
   if (!turn.allowed) return { instructions: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
   const project = projects.active();
   const pinned = project ? readPinnedMemories(history, project) : [];
-  // What this conversation already holds needs no recalling.
-  const said = new Set(turn.messages.map(({ content }) => content));
-  const recalled = history
-    .related(turn.prompt, RECALLED)
-    .filter(({ id, passage }) => !said.has(passage) && !pinned.some((memory) => memory.id === id));
+  const recalled = await recall.choose({
+    question: turn.prompt,
+    projectId: project?.id,
+    known: turn.messages.map(({ content }) => content),
+    except: pinned.map(({ id }) => id),
+  });
   const text = [
     ...(turn.given ? [turn.given] : []),
     ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
-    ...recalled.map(
-      ({ title, passage }) =>
-        `From the earlier conversation “${title}”:\n${cutBeforeSecret(passage, EXCERPT_MAX)}`,
-    ),
+    ...recalled.map(({ title, passage }) => `From the earlier conversation “${title}”:\n${passage}`),
   ].join("\n\n");
   return {
     instructions: project?.systemPrompt ?? "",

@@ -26,6 +26,7 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
       secrets,
       origins: vendors.origins,
       log: (message) => logged.push(message),
+      sentenceModel: { embed: async () => undefined, close() {} },
       ...options,
     });
   let daemon = await start();

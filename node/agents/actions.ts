@@ -47,7 +47,7 @@ export const readMemoryAction = (description: string, find: (query: string) => u
   input: '{"query": "the subject"}',
   async run(input) {
     const query = trimText(input.query, QUERY_MAX);
-    return { query, memories: find(query) };
+    return { query, memories: await find(query) };
   },
 });
 

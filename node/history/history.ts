@@ -6,7 +6,7 @@ import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import type { Database } from "../database.ts";
 import { createYielder } from "../yielder.ts";
 import { createForgetting } from "./forgetting.ts";
-import { isUnspaced, searchTerms, topicTerms, unspacedWordsOf, wordsOf } from "./searchTerms.ts";
+import { isUnspaced, searchTerms, wordsOf } from "./searchTerms.ts";
 
 export interface ConversationMessage {
   readonly role: string;
@@ -40,7 +40,7 @@ export interface Conversation {
 }
 
 export interface Finding extends ConversationSummary {
-  /** The message that matches best. */
+  /** What it says about the question. */
   readonly passage: string;
 }
 
@@ -82,6 +82,10 @@ const SUMMARY = `
   id, tool, title, timestamp, source, project_id,
   (SELECT substr(content, 1, 280) FROM messages WHERE conversation = conversations.id ORDER BY key LIMIT 1) AS excerpt,
   (SELECT count(*) FROM messages WHERE conversation = conversations.id) AS message_count`;
+
+/** Imported messages get into the index behind the import. */
+const IS_SEARCHABLE = `(EXISTS (SELECT 1 FROM message_index WHERE rowid = messages.key)
+  OR EXISTS (SELECT 1 FROM conversations WHERE id = messages.conversation AND indexed = 0))`;
 
 const summaryOf = (row: Row): ConversationSummary => ({
   id: row.id,
@@ -162,12 +166,12 @@ export function createHistory(db: Database) {
     return ids.length;
   });
 
-  function get(id: string): Conversation | undefined {
+  function get(id: string, condition = "true"): Conversation | undefined {
     const row = db.prepare<[string], Row>(`SELECT ${SUMMARY} FROM conversations WHERE id = ?`).get(id);
     if (!row) return undefined;
     const messages = db
       .prepare<[string], { role: string; content: string; timestamp: string | null }>(
-        "SELECT role, content, timestamp FROM messages WHERE conversation = ? ORDER BY key",
+        `SELECT role, content, timestamp FROM messages WHERE conversation = ? AND ${condition} ORDER BY key`,
       )
       .all(id);
     return {
@@ -286,31 +290,10 @@ export function createHistory(db: Database) {
       return { conversations: rows.map(summaryOf), total: rows[0]?.total ?? 0 };
     },
 
-    /** Conversations that bear on a question, the closest first, each with the message that does. */
-    related(question: string, limit: number, exceptId = ""): Finding[] {
-      const terms = topicTerms(question);
-      if (terms === "") return [];
-      const words = unspacedWordsOf(question);
-      const hits = `SELECT * FROM (SELECT rowid, rank FROM message_index WHERE message_index MATCH $terms ORDER BY rank LIMIT 200)${
-        words.length > 0
-          ? ` UNION ALL SELECT * FROM (
-               SELECT key, -(SELECT count(*) FROM json_each($words) WHERE instr(content, value) > 0) AS rank
-               FROM messages WHERE rank < 0 ORDER BY rank LIMIT 200)`
-          : ""
-      }`;
-      const rows = db
-        .prepare<unknown[], Row>(
-          `SELECT ${SUMMARY}, passage FROM conversations JOIN (
-             SELECT messages.conversation AS found, messages.content AS passage, min(hit.rank) AS nearness
-             FROM (${hits}) AS hit
-             JOIN messages ON messages.key = hit.rowid GROUP BY messages.conversation
-           ) ON found = id WHERE id <> $exceptId ORDER BY nearness LIMIT $limit`,
-        )
-        .all({ terms, words: JSON.stringify(words), limit, exceptId });
-      return rows.map((row) => ({ ...summaryOf(row), passage: row.passage ?? "" }));
-    },
+    /** A conversation without the messages that are kept out of search and recall. */
+    getRecallable: (id: string): Conversation | undefined => get(id, IS_SEARCHABLE),
 
-    get,
+    get: (id: string): Conversation | undefined => get(id),
 
     /** The tools whose conversations are captured: when each was last heard, and how often in the last minute. */
     captureActivity: (now: number) =>

@@ -11,20 +11,3 @@ export const searchTerms = (query: string): string =>
   wordsOf(query)
     .map((word, at, words) => `"${word}"${at === words.length - 1 ? "*" : ""}`)
     .join(" ");
-
-/** Short words say little about what a question is about, unless there are no others. */
-export function topicTerms(question: string): string {
-  const words = [...new Set(wordsOf(question.toLowerCase()))];
-  const long = words.filter((word) => word.length > 3);
-  return (long.length > 0 ? long : words)
-    .slice(0, 30)
-    .map((word) => `"${word}"`)
-    .join(" OR ");
-}
-
-/** The words of a question that only a look into the text finds. */
-export const unspacedWordsOf = (question: string): string[] =>
-  [...new Intl.Segmenter(undefined, { granularity: "word" }).segment(question)]
-    .map(({ segment }) => segment)
-    .filter((word) => isUnspaced(word) && (word.length > 1 || word === question.trim()))
-    .slice(0, 30);

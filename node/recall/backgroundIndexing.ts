@@ -17,12 +17,15 @@ export interface BackgroundIndexingOptions {
   readonly read: (name: TextName) => ReadText | undefined;
   readonly log: (line: string) => void;
   readonly isOpen: () => boolean;
+  /** Hears when texts were dropped because they are gone. */
+  readonly onDropped?: () => Promise<void>;
 }
 
 /** After a failure, such as a model that does not start, the rest waits for the next text or this time. */
 const RETRY_MS = 10 * 60_000;
 
-export function createBackgroundIndexing({ index, read, log, isOpen }: BackgroundIndexingOptions) {
+export function createBackgroundIndexing({ index, read, log, isOpen, onDropped }: BackgroundIndexingOptions) {
+  let hasDropped = false;
   let running: Promise<void> | undefined;
   let retry: NodeJS.Timeout | undefined;
 
@@ -30,15 +33,21 @@ export function createBackgroundIndexing({ index, read, log, isOpen }: Backgroun
     const name = index.nextWaiting(stage);
     if (!name) return false;
     const text = read(name);
-    if (!text) await index.remove(name);
-    else if (stage === "words") await index.put({ ...name, ...text });
-    else await index.embed({ ...name, ...text });
+    if (!text) {
+      await index.remove(name);
+      hasDropped = true;
+    }
+    if (text && stage === "words") await index.put({ ...name, ...text });
+    else if (text) await index.embed({ ...name, ...text });
     return true;
   }
 
   async function run(): Promise<void> {
     while (isOpen() && ((await enterNext("words")) || (isOpen() && (await enterNext("vectors")))))
       await setImmediate();
+    if (!hasDropped || !isOpen()) return;
+    hasDropped = false;
+    await onDropped?.();
   }
 
   function start(): void {
@@ -59,6 +68,12 @@ export function createBackgroundIndexing({ index, read, log, isOpen }: Backgroun
   return {
     /** To be called whenever a text came in. */
     start,
+    /** Lets a question know the newest texts by their words, as far as there is time. */
+    async enterWords(withinMs: number): Promise<void> {
+      const end = performance.now() + withinMs;
+      while (performance.now() < end && (await enterNext("words")));
+      start();
+    },
     /** Resolves when nothing waits any more, or the work has failed. */
     settle: async (): Promise<void> => {
       start();

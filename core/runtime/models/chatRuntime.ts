@@ -10,7 +10,7 @@ import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import { MAX_SOURCES } from "../../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import type { FileContext } from "../../files/contextText.ts";
+import type { FileContext } from "../../files/fileRecall.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "../driftwellIpcClient.ts";
 import type { SharedHistory } from "../history/sharedHistory.ts";
 import { createTurnRecord } from "../history/turnRecord.ts";
@@ -146,7 +146,7 @@ export function createChatRuntimeProvider(
     timeoutMs: CHAT_TIMEOUT_MS,
     maxResponseBytes: CHAT_REPLY_CAP,
   }),
-  contextProvider?: { getContext(): Promise<FileContext> },
+  contextProvider?: { getContext(question: string): Promise<FileContext> },
   sharedHistory?: Pick<SharedHistory, "keep">,
   /** Hears of each turn that is not saved. */
   onUnsaved: (sessionId: string) => void = () => {},
@@ -158,7 +158,7 @@ export function createChatRuntimeProvider(
       const request = requestOf(params);
       if (request.prompt.trim() === "") throw new Error("Prompt is required.");
       const files = request.contextEnabled
-        ? await contextProvider?.getContext().catch(() => undefined)
+        ? await contextProvider?.getContext(request.prompt).catch(() => undefined)
         : undefined;
 
       const reply = await client

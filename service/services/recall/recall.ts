@@ -9,7 +9,7 @@
  * New texts come in by themselves (`textIndex.ts`).
  */
 import type { Passage } from "#node/recall/passageIndex.ts";
-import { joinPassages, splitPassages } from "#node/recall/passages.ts";
+import { joinPassages, quotePassages, splitPassages } from "#node/recall/passages.ts";
 import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
@@ -19,7 +19,7 @@ import { createMemoryScopes, type Scope } from "../memories/scopes.ts";
 import { createMemorySearch } from "../memories/search.ts";
 import { createMemoryStore, textOf } from "../memories/store.ts";
 import { createSources } from "../sources/sources.ts";
-import { createTextIndex, groupOf, kindOf, quotablePassages, type RecallKind } from "./textIndex.ts";
+import { createTextIndex, groupOf, kindOf, type RecallKind } from "./textIndex.ts";
 
 export interface Recalled {
   readonly kind: RecallKind;
@@ -127,7 +127,7 @@ export function createRecall({ db, use }: ServiceContext) {
     if ("url" in row) return { ...head, passages: splitPassages([sources.textOf(row) ?? ""]) };
     if (row.encrypted) return undefined;
     const { messages, usedMemoryIds } = readPlainConversation(conversations.blobOf(accountId, row));
-    return { ...head, passages: quotablePassages(messages), usedMemoryIds };
+    return { ...head, passages: quotePassages(messages), usedMemoryIds };
   }
 
   /** The named passages alone, without what repeats a fact that no longer holds. */

@@ -5,11 +5,11 @@
 import { migrate } from "#node/database.ts";
 import { createBackgroundIndexing, type ReadText } from "#node/recall/backgroundIndexing.ts";
 import { createPassageIndex, passageTables, type TextName } from "#node/recall/passageIndex.ts";
-import { splitPassages } from "#node/recall/passages.ts";
+import { splitPassages, withTitle } from "#node/recall/passages.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
-import { type PlainMessage, readPlainConversation } from "../conversations/readable.ts";
+import { readPlainConversation } from "../conversations/readable.ts";
 import { createEncryption } from "../encryption.ts";
 import { createMemoryStore, type MemoryRow, textOf } from "../memories/store.ts";
 import { createSources } from "../sources/sources.ts";
@@ -47,15 +47,6 @@ const ANNOUNCE = [
 /** The purpose of the secret that hides the words. */
 export const PASSAGE_SECRET = "passages";
 
-/** The first passage of a message says who speaks. */
-export function quotablePassages(messages: readonly PlainMessage[]): string[] {
-  return messages.flatMap(({ role, content }) =>
-    splitPassages([content]).map((passage, at) =>
-      at > 0 ? passage : `${role === "user" ? "Q" : "A"}: ${passage}`,
-    ),
-  );
-}
-
 export function createTextIndex({ db, log, config, onClose, use }: ServiceContext) {
   const [conversations, sources, memories] = [
     use(createConversations),
@@ -77,17 +68,12 @@ export function createTextIndex({ db, log, config, onClose, use }: ServiceContex
     decrypt: encryption.decryptBytes,
   });
 
-  /** A conversation's title counts with its first message. */
   function readConversation(accountId: string, id: string): ReadText | undefined {
     const row = conversations.find(accountId, id);
     if (!row || row.encrypted) return undefined;
     const { messages } = readPlainConversation(conversations.blobOf(accountId, row));
-    const [first = "", ...others] = splitPassages(messages.map(({ content }) => content));
-    const title = row.title ?? "";
-    return {
-      time: row.updated_at,
-      passages: [first.startsWith(title.replace(/…$/, "")) ? first : `${title}\n${first}`, ...others],
-    };
+    const passages = splitPassages(messages.map(({ content }) => content));
+    return { time: row.updated_at, passages: withTitle(row.title ?? "", passages) };
   }
 
   function readSource(accountId: string, id: string): ReadText | undefined {

@@ -1,0 +1,133 @@
+/**
+ * Chooses what a computer's own history says about a question, for its chats and agents. The index follows the history's
+ * tables by itself, also when the command-line tool writes them.
+ */
+import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.ts";
+import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
+import { createPassageIndex, type Passage, passageTables } from "../recall/passageIndex.ts";
+import { joinPassages, quotePassages, splitPassages, withTitle } from "../recall/passages.ts";
+import type { SentenceModel } from "../recall/sentenceModel.ts";
+import { createYielder } from "../yielder.ts";
+import type { ConversationSummary, Finding, History } from "./history.ts";
+
+export interface HistoryQuestion {
+  readonly question: string;
+  /** Conversations of other projects stay out. */
+  readonly projectId?: string | undefined;
+  /** What the model gets anyway, such as the open conversation. */
+  readonly known?: readonly string[];
+  readonly except?: readonly string[];
+  /** Only those whose ids begin so. */
+  readonly prefix?: string;
+  readonly characters?: number;
+}
+
+const GROUP = "history";
+const USUAL_CHARACTERS = 3_600;
+/** Of one conversation in a list for the user. */
+const LISTED_CHARACTERS = 1_200;
+/** A question's end says what is asked when a long text stands before it. */
+const QUESTION_LENGTH = 4_000;
+/** So long a question waits for the words of texts that came in a moment ago. */
+const PATIENCE_MS = 100;
+
+const ANNOUNCE = `INSERT INTO passage_texts (text_group, id, owner, time)
+  SELECT '${GROUP}', id, '', timestamp FROM conversations`;
+
+/** A removed conversation's passages leave the disk behind the answers, as its messages do. */
+const TRIGGERS = `
+  CREATE TRIGGER messages_recalled AFTER INSERT ON messages BEGIN
+    DELETE FROM passage_texts WHERE text_group = '${GROUP}' AND id = new.conversation;
+    ${ANNOUNCE} WHERE id = new.conversation;
+  END;
+  CREATE TRIGGER conversations_recalled AFTER DELETE ON conversations BEGIN
+    UPDATE passage_texts SET waits_for = 'words' WHERE text_group = '${GROUP}' AND id = old.id;
+  END`;
+
+export function createHistoryRecall({
+  db,
+  history,
+  model,
+  log,
+  leavesIndexing = false,
+}: {
+  db: Database;
+  history: Pick<History, "getRecallable">;
+  model: Pick<SentenceModel, "embed" | "close">;
+  log: (line: string) => void;
+  /** True beside a daemon, which gives the texts their vectors. */
+  leavesIndexing?: boolean;
+}) {
+  migrate(db, "history-recall", [`${passageTables()}; ${TRIGGERS}`, ANNOUNCE]);
+  // This history is not encrypted, so neither are its vectors.
+  const plain = (_: string, bytes: Buffer) => bytes;
+  const index = createPassageIndex({ db, model, secret: "", encrypt: plain, decrypt: plain });
+  const indexing = createBackgroundIndexing({
+    index,
+    log,
+    isOpen: () => db.open && !leavesIndexing,
+    read({ id }) {
+      const found = history.getRecallable(id);
+      if (!found) return undefined;
+      const { messages, summary } = found;
+      const passages = splitPassages(messages.map(({ content }) => content));
+      return { time: summary.timestamp, passages: withTitle(summary.title, passages) };
+    },
+    async onDropped() {
+      await mergeSearchIndex(db, "passage_terms", createYielder());
+      emptyLog(db);
+    },
+  });
+  indexing.start();
+
+  const elsewhere = db
+    .prepare<[string | null, string], string>(
+      "SELECT id FROM conversations WHERE (project_id NOT NULL AND project_id IS NOT ?) OR instr(id, ?) <> 1",
+    )
+    .pluck();
+
+  function quote(passages: readonly Passage[], characters: number, known: readonly string[] = []): Finding[] {
+    const summaries = new Map<string, ConversationSummary>();
+    const read = (id: string) => {
+      const found = history.getRecallable(id);
+      if (found) summaries.set(id, found.summary);
+      return quotePassages(found?.messages ?? []).map((passage) =>
+        known.some((text) => text.includes(passage.replace(/^[QA]: /, ""))) ? "" : passage,
+      );
+    };
+    return joinPassages(passages, read, characters).flatMap(({ id, text }) => {
+      const summary = summaries.get(id);
+      return summary ? { ...summary, passage: text } : [];
+    });
+  }
+
+  return {
+    /** What may go to a model with the question: nothing where nothing bears on it. */
+    async choose(asked: HistoryQuestion): Promise<Finding[]> {
+      await indexing.enterWords(PATIENCE_MS);
+      const { question, projectId = null, prefix = "", except = [] } = asked;
+      const passages = await index.choose({
+        groups: [GROUP],
+        text: question.slice(-QUESTION_LENGTH),
+        except: new Set([...except, ...elsewhere.all(projectId, prefix)]),
+      });
+      return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known);
+    },
+    /** For a search: the closest conversations, however far they are. */
+    async search(query: string, limit: number): Promise<Finding[]> {
+      await indexing.enterWords(PATIENCE_MS);
+      const found = await index.find({ groups: [GROUP], text: query, limit });
+      return found.flatMap((passage) => quote([passage], LISTED_CHARACTERS));
+    },
+    /** After messages came in from elsewhere. */
+    followHistory: indexing.start,
+    settle: indexing.settle,
+    prepare: () => index.prepare([GROUP]),
+    close() {
+      indexing.close();
+      index.close();
+      model.close();
+    },
+  };
+}
+export type HistoryRecall = ReturnType<typeof createHistoryRecall>;
