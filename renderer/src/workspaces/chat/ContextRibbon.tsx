@@ -1,5 +1,6 @@
 /** What goes along with a message: memory, a place in the history, a check of the answer. */
 
+import { pluralize } from "#common/text.ts";
 import { Button, Checkbox, cx, Select } from "#ui/index.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import type { VerifyLevel } from "./chatState.ts";
@@ -24,16 +25,13 @@ function contextWords(
   project: Project | undefined,
 ): [title: string, note: string] {
   if (!enabled) return ["Raw prompt", "No project or memory context will be sent"];
-  // Private mode searches the on-device index, which holds files and Smart chats, and no imports.
-  if (!project)
-    return [
-      "Personal context",
-      isPrivate
-        ? "Excerpts of your files and Smart chats"
-        : "Your files and relevant history may be injected",
-    ];
-  const more = isPrivate ? "matching excerpts" : "relevant history";
-  return [project.title, `${project.memoryScopeIds.length} pinned memories plus ${more}`];
+  const relevant = isPrivate ? "relevant files and Smart chats" : "relevant files and history";
+  return project
+    ? [
+        project.title,
+        `${pluralize(project.memoryScopeIds.length, "pinned memory", "pinned memories")} plus ${relevant}`,
+      ]
+    : ["Personal context", `Only ${relevant} go along`];
 }
 
 export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbonInput) {
