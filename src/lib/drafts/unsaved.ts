@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useId } from "react";
 import { createStore } from "zustand";
 import { draftStore } from "./draftStore.ts";
+import { isTabHeld } from "./holdTab.ts";
 
 /** From each form with unsaved changes to what the question says of it. */
 export const unsavedStore = createStore<ReadonlyMap<string, string>>(() => new Map());
@@ -33,4 +34,4 @@ export function useUnsavedChanges(
 
 /** True while a reload that the user did not ask for in this tab would disturb them. */
 export const hasUnsavedInput = (): boolean =>
-  unsavedStore.getState().size > 0 || draftStore.getState().byName.size > 0;
+  unsavedStore.getState().size > 0 || draftStore.getState().byName.size > 0 || isTabHeld();

@@ -8,6 +8,7 @@ import {
   getEncryptionKey,
   restoreEncryptionKey,
 } from "../../../lib/crypto/contentKey.ts";
+import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import {
   listOutbox,
   type OutboxEntry,
@@ -210,20 +211,17 @@ onSignOut(() => {
   session = new AbortController();
 });
 
-const askBeforeLeaving = (event: Event) => event.preventDefault();
-
 /** Saves in the background, one save after the other. Until it is done, closing the tab asks first. */
 export function saveToHistory(save: Save): void {
   const { conversation } = save;
   const { signal } = session;
-  const release = holdConversation(conversation);
+  const [release, releaseTab] = [holdConversation(conversation), holdTab()];
   const saving: Promise<void> = Promise.all([saves.get(conversation), updateOutbox(save)])
     .then(() => uploadUntilSaved(save, signal))
     .finally(() => {
       release();
       if (saves.get(conversation) === saving) saves.delete(conversation);
-      if (saves.size === 0) window.removeEventListener("beforeunload", askBeforeLeaving);
+      releaseTab();
     });
   saves.set(conversation, saving);
-  window.addEventListener("beforeunload", askBeforeLeaving);
 }

@@ -5,6 +5,7 @@
 import { create } from "zustand";
 import { localStore } from "#ui/helpers/storage.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
+import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";
 import { uploadConversation } from "../../../lib/history/upload.ts";
@@ -39,7 +40,6 @@ export function watchImport(): () => void {
 }
 
 const BATCH = 10;
-const askBeforeLeaving = (event: Event) => event.preventDefault();
 
 const count = (number: number, noun: string) =>
   `${number.toLocaleString()} ${noun}${number === 1 ? "" : "s"}`;
@@ -68,7 +68,7 @@ export async function runImport(
     if (!isSignedIn()) throw new Error("Signed out");
     await uploadConversation(record, { conversationId });
   };
-  window.addEventListener("beforeunload", askBeforeLeaving);
+  const releaseTab = holdTab();
   let imported = 0;
   for (let done = 0; done < records.length && isSignedIn(); done += BATCH) {
     importStore.setState({ progress: { vendor: label, done, total: records.length }, result: undefined });
@@ -76,7 +76,7 @@ export async function runImport(
     imported += outcomes.filter(({ status }) => status === "fulfilled").length;
   }
   const savedNotes = isSignedIn() ? await saveNotes(tool, notes) : 0;
-  window.removeEventListener("beforeunload", askBeforeLeaving);
+  releaseTab();
   if (!isSignedIn()) return;
 
   const failed = records.length - imported;
