@@ -7,14 +7,12 @@ export const CONVERSATION_SETTINGS_PREFIX = "dw_cs_";
 export const UNSENT_BLOCKS_PREFIX = "dw_unsent_blocks_";
 /** The model that a new chat goes on with. */
 export const CONTINUE_MODEL_KEY = "dw_continue_model";
-export const TOKENS_SUMMARY_KEY = "dw_tokens_summary";
 
 export function clearChatTraces(): void {
   for (const key of localStore.keys())
     if (key.startsWith(CONVERSATION_SETTINGS_PREFIX) || key.startsWith(UNSENT_BLOCKS_PREFIX))
       localStore.remove(key);
   localStore.remove("dw_prompt_prefs");
-  sessionStore.remove(TOKENS_SUMMARY_KEY);
   sessionStore.remove(CONTINUE_MODEL_KEY);
   sessionStore.remove(ACTIVE_PRIVACY_KEY);
 }

@@ -125,12 +125,6 @@ export const getCommandState = () =>
     state: { revision?: number; vendor?: string; model?: string; strategy?: string; updatedBy?: string };
   }>;
 
-export interface TokensSummary {
-  tokens_saved?: number;
-  cost_saved_usd?: number;
-}
-
-export const getTokensSummary = () => apiClient.get<TokensSummary>("/v1/analytics/summary");
 export const getBudgetState = () => apiClient.get<{ mode?: string }>("/v1/account/budget/state");
 export const listPersonas = () => apiClient.get<{ personas?: Persona[] }>("/v1/corvane/personas");
 

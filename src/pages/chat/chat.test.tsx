@@ -457,7 +457,7 @@ describe("when a turn does not go well", () => {
     chat.open();
     await chat.ask("Question");
     screen.getByText(
-      "anthropic had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.",
+      "Anthropic had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.",
     );
     expect(chat.vendors.questions.map(({ protocol }) => protocol)).toEqual(["anthropic", "openai"]);
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "From another"]));
@@ -467,11 +467,22 @@ describe("when a turn does not go well", () => {
     chat.vendors.answerNext({ status: 401 });
     chat.open();
     await chat.ask("Question");
-    screen.getByText("Could not use openai due to API key authentication. Add or fix your key and retry.");
-    screen.getByRole("link", { name: "Fix API key" });
-    await press("Retry");
+    screen.getByText("Could not use OpenAI due to API key authentication. Add or fix your key and retry.");
+    expect(screen.getAllByRole("alert")).toHaveLength(1);
+    cleanup();
+    chat.open();
+    await chat.ask("Again");
     await screen.findByText("Details");
     expect(screen.queryByText("Fix API key")).toBeNull();
+  });
+
+  test("a used-up balance is said once, and is not taken for a bad key", async () => {
+    const refused = { status: 400, body: { error: { message: "Your credit balance is too low." } } };
+    chat.vendors.answerNext(refused, refused, refused);
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText(/^The balance at OpenAI is used up\./);
+    expect(screen.getAllByRole("alert")).toHaveLength(1);
   });
 
   test("a private turn is still private when it is tried again after a change to smart", async () => {
@@ -497,10 +508,7 @@ describe("when a turn does not go well", () => {
     );
     chat.open();
     await chat.ask("Question");
-    screen.getByText(
-      "Could not use openai due to a vendor key or billing issue. Add or fix your key and retry.",
-    );
-    screen.getByText("openai key is missing or invalid");
+    screen.getByText("Could not use OpenAI due to API key authentication. Add or fix your key and retry.");
     expect(screen.queryByText(complaint.answer)).toBeNull();
     expect(
       chat

@@ -144,10 +144,7 @@ test.each([
   [{ projectedCostUsd: 0.05 }, null],
   [{ compactDisabled: true, budgetMode: "critical" }, "compact-disabled"],
   [{ budgetMode: "constrained", showOnboardingBanner: true }, "soft-limit"],
-  [
-    { budgetMode: "normal", showOnboardingBanner: true, hasEndpoints: true, tokensSaved: 5 },
-    "onboarding-repo-import",
-  ],
+  [{ budgetMode: "normal", showOnboardingBanner: true, hasEndpoints: true }, "onboarding-repo-import"],
 ])("the one banner for %j is %s", (facts, kind) => expect(pickComposerBanner(facts)).toBe(kind));
 
 test("vendors are grouped in their order, pinned ones first", () => {

@@ -28,7 +28,6 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
   const page = useChatPage();
   const { compactDisabled, setCompactDisabled } = useRightRail();
   const budgetMode = usePageState((state) => state.budgetMode);
-  const summary = usePageState((state) => state.tokensSummary);
   const overrides = usePageState((state) => Object.keys(state.conversationOverrides).length);
   const kind = pickComposerBanner({
     projectedCostUsd,
@@ -37,7 +36,6 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
     showOnboardingBanner: usePageState((state) => state.showOnboardingBanner),
     hasEndpoints: usePageState(hasVendorKeys),
     conversationOverridesCount: overrides,
-    tokensSaved: summary?.tokens_saved,
   });
   const dismissOnboarding = () => page.setState({ showOnboardingBanner: false });
 
@@ -81,12 +79,6 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
           action={<LinkButton onClick={() => page.setState({ conversationOverrides: {} })}>Clear</LinkButton>}
         >
           Conversation overrides active ({overrides})
-        </Notice>
-      );
-    case "tokens-saved":
-      return (
-        <Notice>
-          {`You've saved ${summary?.tokens_saved?.toLocaleString()} tokens (≈ $${(summary?.cost_saved_usd ?? 0).toFixed(2)}) using shared memory`}
         </Notice>
       );
     default:

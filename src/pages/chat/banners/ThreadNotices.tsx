@@ -1,6 +1,7 @@
 /** The last turn's notice and the two key banners. They stand above the thread, where scrolling can't hide them. */
 import { Link } from "react-router";
 import { Notice, sessionStore } from "#ui/index.ts";
+import { vendorLabel } from "../../../lib/chat/models.ts";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
 import { hasSharedKey, hasVendorKeys, KEY_BANNER_DISMISSED } from "../state/page.ts";
 
@@ -11,6 +12,7 @@ function KeyBanner() {
     (state) => hasSharedKey(state) && !hasVendorKeys(state) && !state.showOnboardingBanner,
   );
   const failedVendor = usePageState((state) => (hasVendorKeys(state) ? state.vendorAuthError : null));
+  const isSaidInThread = useConversationState(({ messages }) => Boolean(messages.at(-1)?.action));
   if (usePageState((state) => state.keyBannerDismissed)) return null;
 
   const dismiss = () => {
@@ -18,10 +20,10 @@ function KeyBanner() {
     page.setState({ keyBannerDismissed: true });
   };
   if (failedVendor)
-    return (
+    return isSaidInThread ? null : (
       <Notice
         kind="error"
-        title={`${failedVendor} key is missing or invalid`}
+        title={`${vendorLabel(failedVendor)} key is missing or invalid`}
         action={<Link to="/app/vendors">Fix API key</Link>}
         onDismiss={dismiss}
       >

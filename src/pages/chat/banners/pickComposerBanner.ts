@@ -7,7 +7,6 @@ export interface BannerFacts {
   showOnboardingBanner?: boolean;
   hasEndpoints?: boolean;
   conversationOverridesCount?: number;
-  tokensSaved?: number;
 }
 
 const HIGH_COST_USD = 0.05;
@@ -17,6 +16,5 @@ export function pickComposerBanner(facts: BannerFacts) {
   if (facts.compactDisabled) return "compact-disabled";
   if (facts.budgetMode && facts.budgetMode !== "normal") return "soft-limit";
   if (facts.showOnboardingBanner) return facts.hasEndpoints ? "onboarding-repo-import" : "onboarding-add-key";
-  if (facts.conversationOverridesCount) return "conversation-overrides";
-  return (facts.tokensSaved ?? 0) > 0 ? "tokens-saved" : null;
+  return facts.conversationOverridesCount ? "conversation-overrides" : null;
 }

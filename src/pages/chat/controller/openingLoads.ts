@@ -2,8 +2,6 @@
 
 import { summarizeBanditStates } from "#common/learning.ts";
 import { DEFAULT_MODEL_SURFACE } from "#common/preferences.ts";
-import { readStoredObject, sessionStore } from "#ui/helpers/storage.ts";
-import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
@@ -15,7 +13,6 @@ import {
   getBanditStates,
   getCommandState,
   getModelCatalog,
-  getTokensSummary,
   OPENING,
   patchAppPrefs,
 } from "../api.ts";
@@ -66,14 +63,6 @@ async function loadAppPrefs(page: ChatPage): Promise<void> {
   patchAppPrefs({ plan_approval_policy }).catch(() => {});
 }
 
-async function loadTokensSummary(page: ChatPage): Promise<void> {
-  if (sessionStore.get(TOKENS_SUMMARY_KEY) === null) {
-    const summary = await getTokensSummary();
-    if (summary && page.host) sessionStore.set(TOKENS_SUMMARY_KEY, JSON.stringify(summary));
-  }
-  page.setState({ tokensSummary: readStoredObject(sessionStore, TOKENS_SUMMARY_KEY) });
-}
-
 /** What a command on another device has set presets the next turn, unless the user has chosen here. */
 async function loadCommandState(page: ChatPage): Promise<void> {
   const { state } = await getCommandState();
@@ -107,6 +96,6 @@ export function startOpeningLoads(page: ChatPage): void {
   page.loading = settle(...needed).then(() => {
     page.loading = null;
   });
-  void settle(loadTokensSummary, loadCommandState);
+  void settle(loadCommandState);
   void sendOutbox();
 }

@@ -7,7 +7,7 @@ import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { type ChatPrefs, DEFAULT_CHAT_PREFS, pickLike } from "../../../lib/chat/preferences.ts";
 import { readPromptPrefs, writePromptPrefs } from "../../../lib/preferences/promptPrefs.ts";
 import { getVendorKeys, type VendorKeyMap } from "../../../lib/vault/vendorKeys.ts";
-import type { ModelCatalog, TokensSummary } from "../api.ts";
+import type { ModelCatalog } from "../api.ts";
 import type { Conversation } from "./conversation.ts";
 
 export const KEY_BANNER_DISMISSED = "dw_byok_banner_dismissed";
@@ -34,7 +34,6 @@ export interface PageState {
   /** The ratings have locked a model in for some kind of task. */
   hasLockedModel?: boolean;
   budgetMode: string | null;
-  tokensSummary: TokensSummary | null;
 
   vendorAuthError: string | null;
   keyBannerDismissed: boolean;
@@ -72,7 +71,6 @@ export function createChatPage(initial: Pick<PageState, "conversation" | "input"
     catalog: null,
     account: null,
     budgetMode: null,
-    tokensSummary: null,
     vendorAuthError: null,
     keyBannerDismissed: sessionStore.get(KEY_BANNER_DISMISSED) !== null,
     showOnboardingBanner: false,

@@ -1,28 +1,31 @@
 /** After a vendor has refused the key or the bill: asks the others, then the free router. */
 import type { OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
-import { FREE_ROUTER_MODEL } from "../../../lib/chat/models.ts";
+import { FREE_ROUTER_MODEL, VENDOR_LABELS } from "../../../lib/chat/models.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { postTurn } from "../api.ts";
 import { finishTurn, replyText } from "./finish.ts";
 import type { Turn } from "./turn.ts";
-import { detectVendorFailureText } from "./vendorFailure.ts";
+import { detectVendorFailureText, type VendorFailure } from "./vendorFailure.ts";
 
 const ROUTES = [
   { mode: "auto", vendor: "auto", pin: undefined },
   { mode: "single", vendor: "openrouter", pin: FREE_ROUTER_MODEL },
 ] as const;
 
-/** By where the failure was seen. */
-const FAILURE_TEXTS = {
-  reply: {
-    cause: "a vendor key or billing issue",
-    notice: "Vendor key or billing issue. Open Settings → Vendors to resolve.",
-  },
-  request: {
-    cause: "API key authentication",
-    notice: "Vendor authentication issue. Open Settings → Vendors to resolve.",
-  },
+/** When another model has answered. */
+const ANSWERED_TEXTS = {
+  key: (label: string) =>
+    `${label} had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.`,
+  balance: (label: string) => `The balance at ${label} is used up, so another model answered this turn.`,
+};
+
+/** When nobody has. */
+const FAILED_TEXTS = {
+  key: (label: string) =>
+    `Could not use ${label} due to API key authentication. Add or fix your key and retry.`,
+  balance: (label: string) =>
+    `The balance at ${label} is used up. Top it up there and retry, or pick another model.`,
 };
 
 export function isUsableFallbackReply(reply: OrchestrateResult, failedVendor: string): boolean {
@@ -66,30 +69,31 @@ async function askOthers(turn: Turn, request: OrchestrateRequest, failedVendor: 
 export async function runVendorFallback(
   turn: Turn,
   request: OrchestrateRequest,
-  vendor: string,
-  seenIn: keyof typeof FAILURE_TEXTS,
+  { vendor, cause }: VendorFailure,
 ): Promise<void> {
   const reply = await askOthers(turn, request, vendor).catch(() => null);
   turn.signal.throwIfAborted();
+  const label = VENDOR_LABELS.get(vendor) ?? vendor;
   if (turn.isOpen())
-    turn.page.setState({ vendorAuthError: reply ? null : vendor, keyBannerDismissed: Boolean(reply) });
+    turn.page.setState({
+      vendorAuthError: reply || cause === "balance" ? null : vendor,
+      keyBannerDismissed: Boolean(reply),
+    });
   if (reply) {
     finishTurn(turn, reply, {
       fallback_from_vendor_auth: true,
-      fallback_reason: `${vendor} vendor failure -> auto fallback`,
+      fallback_reason: `${label} vendor failure -> auto fallback`,
     });
-    turn.conversation.setState({
-      notice: `${vendor} had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.`,
-    });
+    turn.conversation.setState({ notice: ANSWERED_TEXTS[cause](label) });
     return;
   }
-  const { cause, notice } = FAILURE_TEXTS[seenIn];
   turn.putAnswer({
-    content: `Could not use ${vendor} due to ${cause}. Add or fix your key and retry.`,
+    content: FAILED_TEXTS[cause](label),
     error: true,
     retryable: true,
     plan: turn.plan,
     action: { label: "Open Vendors →", href: "/app/vendors" },
   });
-  turn.conversation.setState({ notice });
+  // The answer's place says it.
+  turn.conversation.setState({ notice: null });
 }

@@ -102,7 +102,7 @@ async function takeReply(
   if (!failed) return finishTurn(turn, reply);
   removeMessage(turn.conversation, turn.answerId);
   turn.conversation.setState({ phase: "loading" });
-  await runVendorFallback(turn, request, failed.vendor, "reply");
+  await runVendorFallback(turn, request, failed);
 }
 
 async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
@@ -117,7 +117,7 @@ async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
       detectVendorAuthFailure(failure) ??
       detectFailureInStream(failure, turn.conversation.getState().liveStages);
     if (!failed) throw failure;
-    return runVendorFallback(turn, request, failed.vendor, "request");
+    return runVendorFallback(turn, request, failed);
   }
 
   const { data: reply, headers } = answer;

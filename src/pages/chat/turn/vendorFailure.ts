@@ -7,6 +7,8 @@ import { routedModel } from "./stages.ts";
 const VENDOR_FAILURE_PATTERNS =
   /(api|invalid|missing)[_ -]?key|unauthoriz|forbidden|credit balance is too low|purchase credits|insufficient credit|billing|quota/;
 
+const BALANCE_PATTERNS = /credit|billing|quota/;
+
 const VENDOR_SEARCH_ORDER = ["anthropic", "openai", "google", "deepseek", "mistral", "groq", "openrouter"];
 
 /** Refusals of the service itself, whatever words they use. */
@@ -14,8 +16,10 @@ const OWN_REFUSAL =
   /^(keyless_.*|policy_blocked|shared_key_restricted|byok_key_missing|managed_mode_unavailable)$/;
 
 export interface VendorFailure {
+  /** Its id, where the words name it. */
   vendor: string;
-  reason: string;
+  /** A used-up balance is no reason to replace a good key. */
+  cause: "key" | "balance";
 }
 
 export function detectVendorFailureText(text: string | undefined): VendorFailure | null {
@@ -23,7 +27,7 @@ export function detectVendorFailureText(text: string | undefined): VendorFailure
   if (!text || !VENDOR_FAILURE_PATTERNS.test(lower)) return null;
   return {
     vendor: VENDOR_SEARCH_ORDER.find((name) => lower.includes(name)) ?? "configured vendor",
-    reason: text,
+    cause: BALANCE_PATTERNS.test(lower) ? "balance" : "key",
   };
 }
 
