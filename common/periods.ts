@@ -23,6 +23,11 @@ export function startOfBudgetPeriod(period: BudgetPeriod, time: number): number 
   return period === "weekly" ? startOfWeek(time) : startOfMonth(time);
 }
 
+export function endOfBudgetPeriod(period: BudgetPeriod, time: number): number {
+  if (period === "daily") return startOfDay(time) + DAY_MS;
+  return period === "weekly" ? startOfWeek(time) + 7 * DAY_MS : startOfMonth(time, 1);
+}
+
 /** "2026-01-31" */
 export const dayKey = (time: number): string => new Date(time).toISOString().slice(0, 10);
 /** "2026-01" */

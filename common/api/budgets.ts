@@ -69,13 +69,29 @@ export interface BudgetState {
   projected_exhaustion_at: string | null;
 }
 
+/** A limit on the account's spending, and where it stands in its present period. */
+export interface BudgetStanding {
+  /** Completes "… stands at". */
+  name: string;
+  /** Missing for a limit that is no rule of the account's own. */
+  rule_id?: string;
+  set_by: "owner" | "administrator";
+  metric: "cost_usd" | "tokens";
+  used: number;
+  quota: number;
+  starts_anew: string;
+}
+
 export const budgetRulesApi = {
   "GET /v1/budget/state": {
     access: "account",
     alias: ["GET /v1/account/budget/state"],
     reply: reply<BudgetState>(),
   },
-  "GET /v1/finops/budgets": { access: "account", reply: reply<{ rules: BudgetRule[] }>() },
+  "GET /v1/finops/budgets": {
+    access: "account",
+    reply: reply<{ rules: BudgetRule[]; standings: BudgetStanding[] }>(),
+  },
   "POST /v1/finops/budgets": { access: "account", body: ruleFields, reply: reply<{ rule: BudgetRule }>() },
   "PUT /v1/finops/budgets/:id": { access: "account", body: ruleFields, reply: emptyReply },
   "DELETE /v1/finops/budgets/:id": { access: "account", reply: emptyReply },

@@ -350,6 +350,8 @@ export interface CapViolationAction {
 export interface CapViolation {
   error?: string;
   message?: string;
+  /** The parts of `message`, for a page that knows the user's time. */
+  budget?: { reason: string; starts_anew: string; advice: string };
   action?: { primary?: CapViolationAction; secondary?: CapViolationAction };
 }
 

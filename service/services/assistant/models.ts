@@ -1,7 +1,8 @@
 /** The models that a set of keys reaches, and how a pin names one of them. */
 
 import { isVendorId, type VendorId } from "#common/vendors.ts";
-import type { Candidate } from "#node/models/askModels.ts";
+import { type Candidate, modelOf } from "#node/models/askModels.ts";
+import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { defaultModelOf } from "#node/vendors/call.ts";
 import { costOf, findModel, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
 import type { VendorKey } from "./keys.ts";
@@ -61,6 +62,18 @@ export function reach(
   const model = { vendor, modelId };
   const isAllowed = source === "shared" ? findModel(vendor, modelId) || isFree(model) : isKnown(model);
   return isAllowed || vendor === "azure" ? { connection, modelId } : undefined;
+}
+
+/** The best of the models whose answer costs no more than this. */
+export function findAffordable(
+  candidates: readonly KeyedCandidate[],
+  inputTokens: number,
+  maxUsd: number,
+): KeyedCandidate | undefined {
+  const costs = (candidate: KeyedCandidate) => costOf(modelOf(candidate), inputTokens, OUTPUT_TOKENS);
+  return candidates
+    .filter((candidate) => priceLevelOf(candidate) > 0 && costs(candidate) <= maxUsd)
+    .sort((a, b) => costs(b) - costs(a))[0];
 }
 
 /** Every vendor's default model first, then their second ones, and so on: a panel gets as many vendors as it can. */

@@ -3,6 +3,7 @@
  * a quota for a vendor's, and tries another vendor: only `explainVendorFailure` may use those words.
  */
 import type { ContentfulStatusCode } from "hono/utils/http-status";
+import { isoDate } from "#node/commands.ts";
 import { isCodedError } from "#node/errors.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import { Refusal, refuse } from "../../errors.ts";
@@ -28,9 +29,23 @@ export class CostNeedsConfirmation extends Refusal {
   }
 }
 
-export function explainBreach({ limit, canConfirm, message }: Breach, expectedUsd: number): Refusal {
+/** `cheaper` names a model that what is left would still pay for. */
+export function explainBreach(
+  { canConfirm, message, period }: Breach,
+  expectedUsd: number,
+  cheaper?: string,
+): Refusal {
   if (canConfirm) return new CostNeedsConfirmation(message, expectedUsd);
-  return refuse(402, limit === "per_message" ? "cost_cap_exceeded" : "budget_exceeded", message);
+  if (!period) return refuse(402, "cost_cap_exceeded", message);
+  const advice = [
+    cheaper && `${cheaper} would still fit.`,
+    period.isAdministrators && "An administrator of this service can raise it.",
+  ].filter(Boolean);
+  const starts_anew = isoDate(period.endsAt);
+  const start = `It starts anew on ${starts_anew.slice(0, 10)} at 00:00 UTC.`;
+  // Pages put the user's own time in the place of the start.
+  const fields = { budget: { reason: message, starts_anew, advice: advice.join(" ") } };
+  return refuse(402, "budget_exceeded", [message, start, ...advice].join(" "), fields);
 }
 
 const STATUSES = new Map<string, ContentfulStatusCode>([

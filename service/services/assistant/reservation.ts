@@ -1,10 +1,15 @@
 /** Holds what a turn is expected to cost in its budgets while it runs, or refuses the turn. */
+import { describeCandidate } from "#node/models/askModels.ts";
+import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createAudit } from "../audit.ts";
 import { createBudgets } from "../budgets/budgets.ts";
+import { createKeys } from "./keys.ts";
+import { findAffordable, listReachable } from "./models.ts";
 import { explainBreach } from "./refusals.ts";
 import type { TurnPolicies } from "./rules/policies.ts";
+import { findUnreadable } from "./steps/candidates.ts";
 import type { Route } from "./steps/route.ts";
 import type { Turn } from "./types.ts";
 
@@ -15,7 +20,16 @@ interface PlannedTurn {
 }
 
 export function createReservation({ use }: ServiceContext) {
-  const [budgets, audit] = [use(createBudgets), use(createAudit)];
+  const [budgets, audit, keys] = [use(createBudgets), use(createAudit), use(createKeys)];
+
+  /** Only in the chat can the user pick another model for the question at once. */
+  function findCheaper(turn: Turn, expectedTokens: number, leftUsd: number | null): string | undefined {
+    if (turn.purpose !== "chat" || !leftUsd || leftUsd <= 0) return undefined;
+    const inputTokens = Math.max(expectedTokens - OUTPUT_TOKENS, 0);
+    const able = listReachable(keys.resolve(turn)).filter((candidate) => !findUnreadable(turn, candidate));
+    const found = findAffordable(able, inputTokens, leftUsd);
+    return found && describeCandidate(found);
+  }
 
   /** The expected cost is held until the returned function is called. */
   return function reserveBudget({
@@ -32,7 +46,10 @@ export function createReservation({ use }: ServiceContext) {
     // Not in the ledger, whose blocks count as those of rules. A question to the user is no block yet.
     if (breach && !breach.canConfirm)
       audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
-    if (breach && !(breach.canConfirm && turn.isCostConfirmed)) throw explainBreach(breach, expectedUsd);
+    if (breach && !(breach.canConfirm && turn.isCostConfirmed)) {
+      const leftUsd = breach.period?.leftUsd ?? null;
+      throw explainBreach(breach, expectedUsd, findCheaper(turn, expectedTokens, leftUsd));
+    }
     return budgets.reserve(expense);
   };
 }

@@ -45,7 +45,10 @@ export function createBudgetAlerts({ db, now, use }: ServiceContext) {
       notifications.notify(accountId, {
         kind: "budget_alert",
         title: TITLES[level],
-        body: describeUse(cap, used),
+        body:
+          threshold !== null && used < threshold
+            ? `${describeUse(cap, used)} A request that may have gone over it was refused.`
+            : describeUse(cap, used),
         path: "/app/usage?tab=budgets",
         channels: cap.channels,
       });

@@ -7,6 +7,7 @@ import type { Notice } from "../notifications/notificationRules.ts";
 export interface Cap {
   readonly id: string;
   readonly limit: "per_day" | "per_month" | "rule" | "envelope";
+  readonly ruleId?: string;
   /** Completes "… has reached its limit". */
   readonly name: string;
   readonly owner: Pick<CallScope, "accountId" | "teamId" | "projectId">;
@@ -59,6 +60,7 @@ export function capsOfRule(accountId: string, rule: BudgetRule): Cap[] {
       ? {
           id: `${rule.id} ${metric}`,
           limit: "rule",
+          ruleId: rule.id,
           name: `Your ${rule.scope} ${metric === "tokens" ? "token " : ""}budget`,
           owner: { accountId },
           period: rule.scope,
@@ -89,7 +91,9 @@ export const capOfEnvelope = ({ id, scope, scope_id, period, cap_usd, on_breach 
 
 export function formatAmount({ metric }: Pick<Cap, "metric">, amount: number): string {
   if (metric === "tokens") return `${Math.round(amount).toLocaleString("en-US")} tokens`;
-  return `$${amount.toFixed(amount > 0 && amount < 0.01 ? 4 : 2)}`;
+  // Of a limit of two cents, one and a half are not the same as two.
+  const exact = amount.toFixed(4).replace(/0{1,2}$/, "");
+  return `$${amount < 1 ? exact : amount.toFixed(2)}`;
 }
 
 export const describeUse = (cap: Cap, used: number): string =>

@@ -1,7 +1,14 @@
 /** What an account may spend on models. `check` is the one place that says whether a call is within it. */
 import type { BudgetState, Envelope, SpendLimits } from "#common/api/budgets.ts";
 import { roundUsd } from "#common/figures.ts";
-import { DAY_MS, HOUR_MS, startOfBudgetPeriod, startOfDay, startOfMonth } from "#common/periods.ts";
+import {
+  DAY_MS,
+  endOfBudgetPeriod,
+  HOUR_MS,
+  startOfBudgetPeriod,
+  startOfDay,
+  startOfMonth,
+} from "#common/periods.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createCallReports } from "../ledger/callReports.ts";
 import { createCalls } from "../ledger/calls.ts";
@@ -34,6 +41,14 @@ export interface Breach {
   readonly canConfirm: boolean;
   /** For the user. */
   readonly message: string;
+  /** Of a limit for a period. */
+  readonly period?: {
+    /** When it starts anew. */
+    readonly endsAt: number;
+    /** Null where a cheaper model would not help. */
+    readonly leftUsd: number | null;
+    readonly isAdministrators: boolean;
+  };
 }
 
 const NO_LIMITS: SpendLimits = {
@@ -87,11 +102,24 @@ export function createBudgets({ now, use }: ServiceContext) {
     // A limit of $0 leaves the free models.
     const isReached = cap.blockAt > 0 && committed >= cap.blockAt;
     if (!isReached && committed + expected <= cap.blockAt) return undefined;
-    // Requests that merely wait for each other, or one that is too large, are no reason for an alert.
-    if (used >= cap.blockAt) alerts.raise(expense.accountId, cap, "limit", used);
+    // Requests that merely wait for each other are no reason for an alert.
+    if (used >= cap.blockAt || used + expected > cap.blockAt)
+      alerts.raise(expense.accountId, cap, "limit", used);
     const limit = `its limit of ${formatAmount(cap, cap.blockAt)}`;
-    const message = used >= cap.blockAt ? `has reached ${limit}` : `would go over ${limit} with this request`;
-    return { limit: cap.limit, canConfirm: false, message: `${cap.name} ${message}.` };
+    const message =
+      used >= cap.blockAt
+        ? `has reached ${limit}`
+        : `would go over ${limit} with this request: ${formatAmount(cap, committed)} is used, and it may take ${formatAmount(cap, expected)}`;
+    return {
+      limit: cap.limit,
+      canConfirm: false,
+      message: `${cap.name} ${message}.`,
+      period: {
+        endsAt: endOfBudgetPeriod(cap.period, now()),
+        leftUsd: cap.metric === "cost_usd" ? cap.blockAt - committed : null,
+        isAdministrators: cap.limit === "envelope",
+      },
+    };
   }
 
   calls.onBooked((call) => {

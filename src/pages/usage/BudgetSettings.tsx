@@ -7,6 +7,7 @@ import { apiErrorText } from "../../lib/apiErrorText.ts";
 import { addBudgetRule, deleteBudgetRule, loadBudgetRules, replaceBudgetRule } from "./api.ts";
 import { BudgetRuleForm } from "./budgets/BudgetRuleForm.tsx";
 import { BudgetRuleTable } from "./budgets/BudgetRuleTable.tsx";
+import { OtherLimits } from "./budgets/OtherLimits.tsx";
 
 export default function BudgetSettings() {
   const rules = useLoad(loadBudgetRules);
@@ -61,14 +62,20 @@ export default function BudgetSettings() {
         />
       )}
       <ReportState of={rules} loading="Loading…" failure={apiErrorText(rules.error)}>
-        {(list) => (
-          <BudgetRuleTable
-            rules={list}
-            deletingId={deletingId}
-            onToggle={(rule) => change(() => replaceBudgetRule(rule.id, { ...rule, enabled: !rule.enabled }))}
-            onEdit={(rule) => openForm({ rule })}
-            onDelete={remove}
-          />
+        {({ rules: list, standings }) => (
+          <>
+            <BudgetRuleTable
+              rules={list}
+              standings={standings}
+              deletingId={deletingId}
+              onToggle={(rule) =>
+                change(() => replaceBudgetRule(rule.id, { ...rule, enabled: !rule.enabled }))
+              }
+              onEdit={(rule) => openForm({ rule })}
+              onDelete={remove}
+            />
+            <OtherLimits standings={standings.filter(({ rule_id }) => !rule_id)} />
+          </>
         )}
       </ReportState>
     </ReportPage>

@@ -176,7 +176,7 @@ export const loadSavingsByContext = (group_by: ContextGrouping) =>
 // Budgets
 
 export const loadBudgetState = () => call("GET /v1/budget/state");
-export const loadBudgetRules = async () => (await call("GET /v1/finops/budgets")).rules;
+export const loadBudgetRules = () => call("GET /v1/finops/budgets");
 export const addBudgetRule = (body: BudgetRuleFields) => call("POST /v1/finops/budgets", { body });
 export const replaceBudgetRule = (id: string, body: BudgetRuleFields) =>
   call("PUT /v1/finops/budgets/:id", { params: { id }, body });

@@ -1,6 +1,6 @@
 /** Budgets against real turns: what they stop, and whom they tell. */
 import { expect, test } from "vitest";
-import { startOfMonth } from "#common/periods.ts";
+import { endOfBudgetPeriod, startOfMonth } from "#common/periods.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
@@ -88,6 +88,28 @@ test.each([
     expect(check({ accountId: user.id, expectedUsd: 0.2 }), "outside the project").toBeUndefined();
   },
 );
+
+test("a question that no longer fits is refused with the figures, the next start and a way out, and notifies once", async () => {
+  const user = await newUserWithRule({ scope: "daily", quota_usd: 0.02 });
+  user.spend(0.012);
+  const refused = await user.ask({
+    prompt: "word ".repeat(8_000),
+    prompt_options: { model_pin: "openai:gpt-4o" },
+  });
+  const endsAt = endOfBudgetPeriod("daily", scene.cloud.clock.now);
+  expect(refused.body).toMatchObject({
+    error: "budget_exceeded",
+    message: expect.stringMatching(/limit of \$0\.02 .* \$0\.012 is used/),
+    budget: {
+      starts_anew: new Date(endsAt).toISOString(),
+      advice: expect.stringMatching(/^OpenAI · .* would still fit\.$/),
+    },
+  });
+  await user.ask({ prompt: "word ".repeat(8_000), prompt_options: { model_pin: "openai:gpt-4o" } });
+  const notices = scene.cloud.use(createNotifications).list(user.id, 10);
+  expect(notices.map(({ title }) => title)).toEqual(["Budget limit reached"]);
+  expect((await user.get("/v1/finops/budgets")).body.standings).toMatchObject([{ used: 0.012, quota: 0.02 }]);
+});
 
 test("an edit keeps a rule switched off and clears a quota that it leaves out", async () => {
   const user = await newUserWithRule({ enabled: false, quota_tokens: 5 });

@@ -2,6 +2,7 @@
 import type { CapViolation, CapViolationAction } from "#common/chat/wire.ts";
 import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/api/errors.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { formatStart } from "../../../lib/format.ts";
 import { changeSettings } from "../state/conversation.ts";
 import { changePrefs } from "../state/page.ts";
 import { saveTurn } from "./finish.ts";
@@ -42,7 +43,10 @@ export function toCapViolation(failure: unknown, areKeysLocked: boolean): CapVio
   const defaults = LIMIT_DEFAULTS.get(failure.code ?? "");
   if (!defaults) return null;
   if (failure.code === "byok_key_missing" && areKeysLocked) return VAULT_LOCKED;
-  const { message = defaults.message, action } = failure.body as CapViolation;
+  const { budget, action, ...body } = failure.body as CapViolation;
+  const message = budget
+    ? [budget.reason, `It starts anew on ${formatStart(budget.starts_anew)}.`, budget.advice].join(" ").trim()
+    : (body.message ?? defaults.message);
   return {
     error: failure.code,
     message,

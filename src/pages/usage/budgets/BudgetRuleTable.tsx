@@ -1,13 +1,15 @@
 /** An account's budget rules, each with its switch, "Edit" and "Delete". */
-import type { BudgetRule } from "#common/api/budgets.ts";
+import type { BudgetRule, BudgetStanding } from "#common/api/budgets.ts";
 import { capitalize } from "#common/text.ts";
 import { Button, Chip, type Column, DataTable } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatDollars } from "../../../lib/format.ts";
 import { METRIC_LABELS } from "./ruleForm.ts";
+import { StandingMeter } from "./StandingMeter.tsx";
 
 export interface BudgetRuleTableProps {
   rules: readonly BudgetRule[];
+  standings: readonly BudgetStanding[];
   deletingId: string | undefined;
   onToggle(rule: BudgetRule): void;
   onEdit(rule: BudgetRule): void;
@@ -19,7 +21,14 @@ const formatQuota = ({ quota_tokens, quota_usd }: BudgetRule) =>
     .filter(Boolean)
     .join(" / ") || "—";
 
-export function BudgetRuleTable({ rules, deletingId, onToggle, onEdit, onDelete }: BudgetRuleTableProps) {
+export function BudgetRuleTable({
+  rules,
+  standings,
+  deletingId,
+  onToggle,
+  onEdit,
+  onDelete,
+}: BudgetRuleTableProps) {
   const columns: Column<BudgetRule>[] = [
     { key: "scope", header: <Term k="budget-scope">Period</Term>, cell: (rule) => capitalize(rule.scope) },
     {
@@ -40,6 +49,14 @@ export function BudgetRuleTable({ rules, deletingId, onToggle, onEdit, onDelete 
       cell: (rule) => `${rule.hard_pct}%`,
     },
     { key: "quota", header: "Quota", numeric: true, cell: formatQuota },
+    {
+      key: "used",
+      header: "Used",
+      cell: (rule) =>
+        standings
+          .filter(({ rule_id }) => rule_id === rule.id)
+          .map((standing) => <StandingMeter key={standing.metric} standing={standing} />),
+    },
     {
       key: "status",
       header: "Status",
@@ -72,7 +89,11 @@ export function BudgetRuleTable({ rules, deletingId, onToggle, onEdit, onDelete 
       columns={columns}
       rows={rules}
       rowKey={(rule) => rule.id}
-      empty="No budget rules yet. Add one to start tracking spend."
+      empty={
+        standings.length > 0
+          ? "You have set no budget rules yourself."
+          : "No budget rules yet. Add one to start tracking spend."
+      }
     />
   );
 }
