@@ -4,6 +4,9 @@ import type { Refusal } from "./errors.ts";
 
 type Failure = Pick<Refusal, "status" | "code" | "message">;
 
+export const NO_APPLICATION_KEY =
+  "This needs a valid application key of Corvane. Make one in its settings, under Advanced, Application keys.";
+
 const ANTHROPIC_TYPES: Record<number, string> = {
   400: "invalid_request_error",
   401: "authentication_error",

@@ -3,6 +3,7 @@
 import { type Context, Hono } from "hono";
 import { type Access, DEFAULT_MAX_BODY_BYTES, type Endpoint, splitRouteKey } from "#common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
+import { NO_APPLICATION_KEY } from "./dialectErrors.ts";
 import { forbidden, refuse } from "./errors.ts";
 import { csrfGuard, limitBody, noStore, speakDialect } from "./guards.ts";
 import { parseInput, readJson } from "./requests.ts";
@@ -12,9 +13,6 @@ import { isApplicationKey } from "./services/auth/sessions.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
 import { createErasure } from "./services/erasure.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
-
-const NO_APPLICATION_KEY =
-  "This needs a valid application key of Corvane. Make one in its settings, under Advanced, Application keys.";
 
 export interface MountedEndpoint {
   readonly method: string;

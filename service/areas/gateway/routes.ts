@@ -13,7 +13,8 @@ import { readJson } from "../../requests.ts";
 import { defineRoutes } from "../../routes.ts";
 import { readPrivacyMode } from "../../services/assistant/callers.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
-import { listModelNames, type NamedModel, readModelName } from "../../services/assistant/modelNames.ts";
+import { describeForGoogle, writeModelList } from "../../services/assistant/modelLists.ts";
+import { listModelNames, readModelName } from "../../services/assistant/modelNames.ts";
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
 import { passAnswer, translateAnswer } from "./answers.ts";
 import type { Json } from "./dialects/dialect.ts";
@@ -32,12 +33,6 @@ interface Question {
   readonly signal: AbortSignal;
   readonly c: Context;
 }
-
-const describeModel = ({ id, displayName }: NamedModel) => ({
-  name: `models/${id}`,
-  displayName,
-  supportedGenerationMethods: ["generateContent", "countTokens"],
-});
 
 export default defineRoutes(gatewayApi, ({ config, use }) => {
   const [keys, relays] = [use(createKeys), use(createRelay)];
@@ -168,11 +163,11 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
     "POST /v1/messages": ({ account, signal, c }) => answerByBody(account.id, "messages", signal, c),
     "POST /v1/messages/count_tokens": async ({ account, signal, c }) =>
       c.json({ input_tokens: await countTokens(await readQuestion(account.id, "messages", signal, c)) }),
-    "GET /v1beta/models": ({ account, c }) => c.json({ models: listNames(account.id).map(describeModel) }),
+    "GET /v1beta/models": ({ account, c }) => c.json(writeModelList("google", listNames(account.id))),
     "GET /v1beta/models/:name": ({ account, params, c }) => {
       const model = listNames(account.id).find(({ id }) => id === params.name);
       if (!model) throw notFound(`The service knows no model "${params.name}".`);
-      return c.json(describeModel(model));
+      return c.json(describeForGoogle(model));
     },
     "POST /v1beta/models/:call": ({ account, params, signal, c }) =>
       answerGoogle(account.id, params.call, signal, c),

@@ -46,6 +46,9 @@ export function createSignIn({ config, use }: ServiceContext) {
       deleteCookie(c, REFRESH, attributes(c));
     },
 
+    /** Whether the request brings an application key, be it valid or not. */
+    hasApplicationKey: (c: Context): boolean => tokenOf(c)?.startsWith(APPLICATION_KEY_PREFIX) === true,
+
     sessionOf(c: Context): Session | undefined {
       const token = tokenOf(c) ?? getCookie(c, SESSION);
       return token ? sessions.find(token) : undefined;

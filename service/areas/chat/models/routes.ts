@@ -2,10 +2,16 @@
 import { modelsApi, type OfferedModel } from "#common/api/models.ts";
 import { type Capability, REASONING_EFFORTS, supports } from "#node/vendors/capabilities.ts";
 import { type CatalogueModel, listModels } from "#node/vendors/catalogue.ts";
+import { describeFailure, NO_APPLICATION_KEY } from "../../../dialectErrors.ts";
+import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
+import { writeModelList } from "../../../services/assistant/modelLists.ts";
+import { listModelNames } from "../../../services/assistant/modelNames.ts";
 import { pinOf } from "../../../services/assistant/models.ts";
+import { isApplicationKey } from "../../../services/auth/sessions.ts";
+import { createSignIn } from "../../../services/auth/signIn.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
 
 const SHOWN_CAPABILITIES = [
@@ -51,9 +57,16 @@ function describe(model: CatalogueModel, isShared: boolean, available: boolean):
 
 export default defineRoutes(modelsApi, ({ log, use }) => {
   const recall = use(createRecall);
-  const [assistant, { sharedVendors, listTeamKeys }] = [use(createAssistant), use(createKeys)];
+  const [assistant, signIn] = [use(createAssistant), use(createSignIn)];
+  const { sharedVendors, listTeamKeys, resolve } = use(createKeys);
   return {
-    "GET /v1/models": ({ account }) => {
+    "GET /v1/models": ({ account, session, c }) => {
+      // Programs of the model vendors find their own vendor's list.
+      const dialect = c.req.header("anthropic-version") ? "anthropic" : "openai";
+      if (account && session && isApplicationKey(session))
+        return c.json(writeModelList(dialect, listModelNames(resolve({ accountId: account.id }))));
+      if (!session && signIn.hasApplicationKey(c))
+        return c.json(describeFailure(dialect, refuse(401, "unauthorized", NO_APPLICATION_KEY)), 401);
       // The chat asks for them when it opens: its first question then finds the account's memory loaded.
       if (account) recall.prepare(account.id).catch((failure) => log(`Recall is not ready: ${failure}`));
       const vendors = account ? assistant.listVendors({ accountId: account.id }) : sharedVendors;
