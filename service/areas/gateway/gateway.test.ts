@@ -1,8 +1,12 @@
 /** Official packages of three vendors, pointed at the service, which asks a local test vendor in each dialect. */
+import { randomUUID } from "node:crypto";
 import Anthropic from "@anthropic-ai/sdk";
 import { GoogleGenAI } from "@google/genai";
 import OpenAI from "openai";
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { createBlock } from "#common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { writeShellLine } from "#common/gatewayPrograms.ts";
 import {
   COUNTED_TOKENS,
   startTestVendors,
@@ -38,6 +42,7 @@ afterAll(async () => {
 beforeEach(() => vendors.reset());
 
 const MODELS = { openai: "gpt-5.4", anthropic: "claude-sonnet-5-5", google: "gemini-3.8-flash" };
+const readLastCall = () => cloud.db.prepare("SELECT * FROM calls ORDER BY key DESC LIMIT 1").get();
 const PIXEL =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 /** Inside JSON the backslash needs an escape. */
@@ -297,4 +302,139 @@ describe.each(PAIRS)("a program for %s, answered by %s", (program, vendor) => {
   });
 });
 
-test("counts", () => expect(COUNTED_TOKENS).toBe(42));
+async function newUser() {
+  const account = await register(cloud, `${randomUUID()}@example.org`);
+  return { ...account, key: String((await account.post("/v1/api-keys")).body.key) };
+}
+
+const send = (path: string, body?: object | string, headers: Record<string, string> = {}) =>
+  fetch(`${origin}${path}`, {
+    method: body === undefined ? "GET" : "POST",
+    headers: { authorization: `Bearer ${apiKey}`, ...headers },
+    ...(body !== undefined && { body: typeof body === "string" ? body : JSON.stringify(body) }),
+  });
+
+test("the shell lines of the page set what the packages read", async () => {
+  const line = [...(["anthropic", "gemini", "openai"] as const)].map((program) =>
+    writeShellLine(program, origin, apiKey),
+  );
+  for (const [, name = "", value = ""] of line.join(" ").matchAll(/(\w+)="([^"]*)"/g))
+    vi.stubEnv(name, value);
+  onTestFinished(() => void vi.unstubAllEnvs());
+
+  expect((await new Anthropic().models.list()).data.map(({ id }) => id)).toContain(MODELS.google);
+  expect((await new OpenAI().models.list()).data.map(({ id }) => id)).toContain(MODELS.anthropic);
+  const google: unknown[] = [];
+  for await (const { name } of await new GoogleGenAI({}).models.list()) google.push(name);
+  expect(google).toEqual(expect.arrayContaining(["models/corvane/auto", `models/${MODELS.openai}`]));
+  const answer = await new GoogleGenAI({}).models.generateContent({
+    model: "corvane/auto",
+    contents: "Hello",
+  });
+  expect(answer.text).toContain("sample answer");
+});
+
+test("a vendor of the program's own dialect gets and sends every byte as it is", async () => {
+  const request = `{"model": "${MODELS.anthropic}","max_tokens":9, "system":[{"type":"text","text":"A","cache_control":{"type":"ephemeral"}}],
+    "messages":[{"role":"user","content":"caf\u00e9"}],"future":{"2":1.0,"1":12345678901234567890},"stream":true}`;
+  const events = [
+    ': a comment\n\nevent: future_event\r\ndata: {"type":"future_event", "n":1.0}\r\n\r\n',
+    'event: message_delta\ndata: {"type":"message_delta","delta":{"stop_reason":"end_turn"},"usage":{"input_tokens":7,"output_tokens":5}}\n\n',
+  ];
+  vendors.answerNext({ contentType: "text/event-stream", pieces: events });
+  const reply = await send("/v1/messages?beta=true", request, { "anthropic-beta": "one,two" });
+  expect(await reply.text()).toBe(events.join(""));
+  expect(vendors.questions[0]?.raw).toBe(request);
+  expect(readLastCall()).toMatchObject({
+    vendor: "anthropic",
+    input_tokens: 7,
+    output_tokens: 5,
+    status: "ok",
+  });
+
+  const body = {
+    model: MODELS.openai,
+    input: [{ role: "user", content: `password: "${SECRET}"` }],
+    stream: true,
+  };
+  const delta = (type: string, text: string) =>
+    `data: ${JSON.stringify({ type, output_index: 0, delta: text })}\n\n`;
+  const completed = {
+    type: "response.completed",
+    response: { usage: { input_tokens: 3, output_tokens: 4 } },
+  };
+  vendors.answerNext({
+    contentType: "text/event-stream",
+    pieces: [
+      delta("response.function_call_arguments.delta", '{"text":"[PASS'),
+      delta("response.function_call_arguments.delta", 'WORD_1]"}'),
+      `data: ${JSON.stringify({ type: "response.output_item.done", item: { arguments: '{"text":"[PASSWORD_1]"}' } })}\n\n`,
+      `data: ${JSON.stringify(completed)}\n\n`,
+    ],
+  });
+  const sent = (await (await send("/v1/responses", body)).text()).split("\n\n").filter(Boolean);
+  const [first, second, done] = sent.map((event) => JSON.parse(event.slice(6)));
+  expect(JSON.parse(first.delta + second.delta)).toEqual({ text: SECRET });
+  expect(JSON.parse(done.item.arguments)).toEqual({ text: SECRET });
+  expect(vendors.questions[1]?.raw).not.toContain("hunter");
+  expect(readLastCall()).toMatchObject({ vendor: "openai", input_tokens: 3, output_tokens: 4 });
+});
+
+test("tokens are counted by the vendor, and nothing is booked for it", async () => {
+  const before = readLastCall();
+  const messages = [{ role: "user", content: "Hello" }];
+  const counted = await send("/v1/messages/count_tokens", { model: MODELS.anthropic, messages });
+  expect(await counted.json()).toEqual({ input_tokens: COUNTED_TOKENS });
+  const elsewhere = await send("/v1/messages/count_tokens", { model: MODELS.openai, messages });
+  expect(((await elsewhere.json()) as { input_tokens: number }).input_tokens).toBeGreaterThan(0);
+  expect(readLastCall()).toEqual(before);
+});
+
+const inEachForm = [
+  ["/v1/chat/completions", "authorization", { messages: [{ role: "user", content: "Hello geese" }] }],
+  ["/v1/messages", "x-api-key", { max_tokens: 9, messages: [{ role: "user", content: "Hello geese" }] }],
+  [
+    "/v1beta/models/MODEL:generateContent",
+    "x-goog-api-key",
+    { contents: [{ role: "user", parts: [{ text: "Hello geese" }] }] },
+  ],
+] as const;
+
+test.each(inEachForm)("%s refuses in its own form", async (path, header, body) => {
+  const ask = async (model: string, key = apiKey) => {
+    const headers = { authorization: "", [header]: header === "authorization" ? `Bearer ${key}` : key };
+    const reply = await send(path.replace("MODEL", model), { ...body, model }, headers);
+    return {
+      status: reply.status,
+      message: ((await reply.json()) as { error?: { message: string } }).error?.message,
+    };
+  };
+  const model = MODELS.openai;
+  expect(await ask(model, "dw_wrong")).toEqual({
+    status: 401,
+    message: expect.stringContaining("application key"),
+  });
+  expect(await ask("mistral-large-latest")).toEqual({
+    status: 402,
+    message: expect.stringContaining("no key for Mistral"),
+  });
+  expect(await ask("no-such-model")).toEqual({
+    status: 404,
+    message: expect.stringContaining("no-such-model"),
+  });
+
+  const other = await newUser();
+  const rule = (phrase: string) =>
+    generateRuleYaml(
+      phrase,
+      [createBlock("prompt_phrase", { phrases: phrase })],
+      [],
+      [createBlock("block", { message: `No ${phrase}.` })],
+    );
+  await other.post("/v1/dwp/import", { yaml: rule("geese") });
+  expect(await ask(model, other.key)).toEqual({ status: 403, message: "No geese." });
+  const poor = await newUser();
+  await poor.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "block" });
+  expect(await ask(model, poor.key)).toEqual({ status: 402, message: expect.stringMatching(/limit/i) });
+  expect(vendors.questions).toEqual([]);
+});

@@ -126,7 +126,7 @@ export default function Developer() {
             />
           )}
         </SettingsCard>
-        <WireGatewaySection />
+        <WireGatewaySection newKey={newKey} />
         <ProtocolDiagnosticsSection />
       </div>
       {question}

@@ -1,5 +1,6 @@
 /** Makes an application key. */
 import { useId, useState } from "react";
+import { Link } from "react-router";
 import type { ApplicationApiKey, ModeScope } from "#common/api/settings/apiKeys.ts";
 import { Button, Select, TextField, useAction } from "#ui/index.ts";
 import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
@@ -73,10 +74,13 @@ export function CreateKeyForm({
           />
         </div>
         <KeptKeyOffer what="A program with this key" />
-        <div>
+        <div className="row">
           <Button variant="primary" type="submit" busy={busy && "Creating…"}>
             Create key
           </Button>
+          <Link className="link" to="/app/help/api-webhooks">
+            How programs use a key
+          </Link>
         </div>
       </form>
     </SettingsCard>
