@@ -67,9 +67,10 @@ export function addressOf(
   origin?: string,
 ): string {
   const address = questionAddress(connection, { model, stream, origin });
-  // A server on this computer needs no encryption.
+  // A server on this computer needs no encryption. Ollama has none, and stands where its operator has put it.
   const { protocol, hostname } = new URL(address);
-  if (protocol !== "http:" || !isLoopbackHost(hostname)) assertHttps(address);
+  const needsNone = isLoopbackHost(hostname) || connection.vendor === "ollama";
+  if (protocol !== "http:" || !needsNone) assertHttps(address);
   return address;
 }
 
@@ -101,6 +102,11 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
   }
 }
 
+const sizeOf = ({ messages, system = "" }: VendorCall) => ({
+  characters: messages.reduce((sum, { content }) => sum + content.length, system.length),
+  pictures: messages.reduce((sum, { files = [] }) => sum + files.length, 0),
+});
+
 async function request(call: VendorCall): Promise<VendorAnswer> {
   const { connection, system, messages, onText, signal, origins } = call;
   const { timeoutMs = CALL_TIMEOUT_MS, idleTimeoutMs = timeoutMs, fetch: send = fetch } = call;
@@ -114,14 +120,16 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
 
   const timeout = new AbortController();
   const totalTimer = setTimeout(() => timeout.abort(), timeoutMs);
-  const idleTimer = stream ? setTimeout(() => timeout.abort(), idleTimeoutMs) : undefined;
+  // A model on this computer may have to be loaded first, which takes minutes for a large one.
+  const idleTimer =
+    stream && vendor !== "ollama" ? setTimeout(() => timeout.abort(), idleTimeoutMs) : undefined;
   const reader = createReplyReader(connection);
   const started = performance.now();
   const figures = (): AnsweredCall => ({
     ...model,
     ...spentOn(model, {
       counts: reader.received.counts,
-      sentLength: messages.reduce((sum, { content }) => sum + content.length, system?.length ?? 0),
+      sentLength: sizeOf(call).characters,
       receivedLength: reader.received.text.length,
       isWhole: reader.received.stopReason !== "",
     }),
@@ -149,7 +157,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
           stream,
           countStream: !COUNT_UNASKED.includes(vendor),
         }),
-        ...settingsBody(model, call),
+        ...settingsBody(model, call, sizeOf(call)),
       }),
       signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
     });

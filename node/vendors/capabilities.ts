@@ -3,6 +3,8 @@
 import { isVendorId, type VendorId } from "#common/vendors.ts";
 import type { ModelRef } from "./catalogue.ts";
 import { vendorOf } from "./chatModels.ts";
+import { contextLengthFor, listLocalModels, type SentSize } from "./localModels.ts";
+import type { Capability } from "./vendors.ts";
 
 export const REASONING_EFFORTS = ["low", "medium", "high"] as const;
 export type ReasoningEffort = (typeof REASONING_EFFORTS)[number];
@@ -15,7 +17,7 @@ export interface AnswerSettings {
   readonly reasoning?: ReasoningEffort | undefined;
 }
 
-export type Capability = "pictures" | "pdf" | "temperature" | "topP" | "reasoning" | "webSearch";
+export type { Capability };
 
 const SAMPLING = ["temperature", "topP"] as const;
 const FILES = ["pictures", "pdf"] as const;
@@ -47,6 +49,8 @@ const RULES: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Capab
 };
 
 function capabilitiesOf({ vendor, modelId }: ModelRef): readonly Capability[] {
+  if (vendor === "ollama")
+    return listLocalModels().find((model) => model.modelId === modelId)?.capabilities ?? SAMPLING;
   // The router's models are named "maker/model", and take what they take at their maker.
   const [maker, routed] = modelId.split("/");
   if (vendor === "openrouter" && isVendorId(maker) && routed)
@@ -58,7 +62,7 @@ export const supports = (model: ModelRef, capability: Capability): boolean =>
   capabilitiesOf(model).includes(capability);
 
 /** The fields that carry the settings in a request to this model. What it cannot take is left out. */
-export function settingsBody(model: ModelRef, settings: AnswerSettings): object {
+export function settingsBody(model: ModelRef, settings: AnswerSettings, sent: SentSize): object {
   const taken = <Name extends "temperature" | "topP" | "reasoning">(name: Name) =>
     supports(model, name) ? settings[name] : undefined;
   const [temperature, topP, effort] = [taken("temperature"), taken("topP"), taken("reasoning")];
@@ -75,6 +79,16 @@ export function settingsBody(model: ModelRef, settings: AnswerSettings): object 
     const thinkingConfig = effort && { thinkingLevel: effort };
     return { generationConfig: { temperature, topP, maxOutputTokens: maxTokens, thinkingConfig } };
   }
+  if (protocol === "ollama")
+    return {
+      ...(supports(model, "reasoning") && { think: effort !== undefined }),
+      options: {
+        temperature,
+        top_p: topP,
+        num_predict: maxTokens,
+        num_ctx: contextLengthFor(model.modelId, { ...sent, maxTokens }),
+      },
+    };
   if (protocol === "cohere") return { temperature, p: topP && Math.min(topP, 0.99), max_tokens: maxTokens };
   const limit = protocol === "azure" || model.vendor === "openai" ? "max_completion_tokens" : "max_tokens";
   return {

@@ -1,7 +1,8 @@
 /** Names, sizes and prices of the models, from the tables that the price package carries. */
 
-import { VENDOR_IDS } from "#common/vendors.ts";
+import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { vendorOf } from "./chatModels.ts";
+import { listLocalModels } from "./localModels.ts";
 import { isFree, type ModelRef, priceOf } from "./prices.ts";
 
 export { costOf, findVendorOf, type ModelRef, type TokenUsage, usageOf } from "./prices.ts";
@@ -13,6 +14,8 @@ export interface CatalogueModel extends ModelRef {
   readonly deprecated: boolean;
   readonly contextWindow?: number;
   readonly capabilities: readonly string[];
+  /** It answers on this computer, and costs nothing. */
+  readonly local?: true;
   /** US dollars. */
   readonly pricing?: { readonly inputPerMillion: number; readonly outputPerMillion: number };
 }
@@ -21,8 +24,25 @@ export interface CatalogueModel extends ModelRef {
 const tidyName = (name: string) =>
   name.replace(/^gpt[ -]/i, "GPT-").replace(/^[a-z]/, (letter) => letter.toUpperCase());
 
+function describeLocalModel(modelId: string): CatalogueModel {
+  const contextWindow = listLocalModels().find((model) => model.modelId === modelId)?.contextWindow;
+  return {
+    vendor: "ollama",
+    modelId,
+    displayName: modelId.replace(/:latest$/, ""),
+    tier: "fast",
+    // "Free" means a shared model of a vendor that may learn from what it is asked.
+    free: false,
+    local: true,
+    deprecated: false,
+    ...(contextWindow && { contextWindow }),
+    capabilities: ["streaming"],
+  };
+}
+
 /** Also for a model that the catalogue does not offer. */
 export function describeModel({ vendor, modelId }: ModelRef): CatalogueModel {
+  if (vendor === "ollama") return describeLocalModel(modelId);
   const price = priceOf(vendor, modelId, { input_tokens: 1, output_tokens: 1 });
   const perMillion = (part: unknown) =>
     typeof part === "number" ? part : ((part as { base?: number } | undefined)?.base ?? 0);
@@ -45,11 +65,15 @@ export function describeModel({ vendor, modelId }: ModelRef): CatalogueModel {
 
 let catalogue: readonly CatalogueModel[] | undefined;
 
+/** Those of the vendors, then those on this computer. */
 export function listModels(): readonly CatalogueModel[] {
-  catalogue ??= VENDOR_IDS.flatMap((vendor) =>
+  catalogue ??= KEY_VENDOR_IDS.flatMap((vendor) =>
     vendorOf(vendor).models.map((modelId) => describeModel({ vendor, modelId })),
   );
-  return catalogue;
+  const local = listLocalModels();
+  return local.length === 0
+    ? catalogue
+    : [...catalogue, ...local.map(({ modelId }) => describeLocalModel(modelId))];
 }
 
 export const findModel = (vendor: string, modelId: string): CatalogueModel | undefined =>

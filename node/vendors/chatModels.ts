@@ -1,5 +1,6 @@
 /** What the model vendors offer: their chat models. */
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
+import { listLocalModels } from "./localModels.ts";
 import { VENDORS, type Vendor } from "./vendors.ts";
 
 interface Offer {
@@ -64,8 +65,10 @@ const OFFERS: Record<VendorId, Offer> = {
   ollama: { models: [] },
 };
 
+/** Those of Ollama are the ones that it has at the moment. */
 export const vendorOf = (id: VendorId): Vendor & Offer & { readonly label: string } => ({
   label: vendorLabel(id),
   ...VENDORS[id],
   ...OFFERS[id],
+  ...(id === "ollama" && { models: listLocalModels().map(({ modelId }) => modelId) }),
 });

@@ -30,11 +30,13 @@ async function readJson(response: Response): Promise<unknown> {
   return parseJson(Buffer.concat(chunks).toString("utf8"));
 }
 
-/** The data of a stream's events, also of a last one that no line feed ends. */
-async function* eventDataOf(response: Response): AsyncGenerator<string> {
+/** The data of a stream's events, also of a last one that no line feed ends. Ollama writes them as bare lines. */
+async function* eventDataOf(response: Response, isBare: boolean): AsyncGenerator<string> {
   const reader = createLineReader();
   const dataIn = (chunk: Buffer) =>
-    (reader.push(chunk) ?? []).flatMap((line) => (line.startsWith("data:") ? [line.slice(5).trim()] : []));
+    (reader.push(chunk) ?? []).flatMap((line) =>
+      isBare ? line.trim() || [] : line.startsWith("data:") ? [line.slice(5).trim()] : [],
+    );
   for await (const chunk of chunksOf(response)) yield* dataIn(chunk);
   yield* dataIn(Buffer.from("\n"));
 }
@@ -78,7 +80,7 @@ export function createReplyReader({ vendor, credential }: VendorConnection) {
     /** `onEvent` gets the text that each event adds, which may be none. */
     async readStream(response: Response, onEvent: (text: string) => void): Promise<void> {
       let isDone = false;
-      for await (const data of eventDataOf(response)) {
+      for await (const data of eventDataOf(response, protocol === "ollama")) {
         isDone ||= data === "[DONE]";
         const event = asRecord(parseJson(data));
         const text = dialect.piece(event);

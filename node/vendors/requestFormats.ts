@@ -151,6 +151,26 @@ export const DIALECTS: Record<VendorProtocol, Dialect> = {
     stopReason: (reply) => text(at(reply, "finish_reason") ?? at(reply, "delta", "finish_reason")),
     refusal: () => "",
   },
+  ollama: {
+    headers: () => ({}),
+    body: ({ model, system, messages, stream }) => ({
+      model,
+      messages: [
+        ...(system ? [{ role: "system", content: system }] : []),
+        ...messages.map(({ role, content, files }) => ({
+          role,
+          content,
+          ...(files?.length && { images: files.map(({ base64 }) => base64) }),
+        })),
+      ],
+      // It streams unless it is told not to.
+      stream,
+    }),
+    text: (reply) => text(at(reply, "message", "content")),
+    piece: (event) => text(at(event, "message", "content")),
+    stopReason: (reply) => text(at(reply, "done_reason")),
+    refusal: () => "",
+  },
 };
 
 /** Vendors refuse a conversation that the assistant opens, and some refuse two turns of one side in a row. */

@@ -3,12 +3,17 @@ import { asRecord } from "#common/normalise.ts";
 import { costOf, estimateTokens, type ModelRef, type TokenUsage, usageOf } from "./catalogue.ts";
 import { at } from "./requestFormats.ts";
 
+/** Under OpenAI's names. */
+const readOllamaCounts = ({ prompt_eval_count, eval_count }: Record<string, unknown>) =>
+  eval_count === undefined ? undefined : { prompt_tokens: prompt_eval_count, completion_tokens: eval_count };
+
 /** Adds one part of a reply to what is known of the model and the token counts, in the shape of a whole reply. */
 export function mergeCounts(
   counts: Record<string, unknown>,
   part: Record<string, unknown>,
 ): Record<string, unknown> {
-  const usage = at(part, "message", "usage") ?? part.usage ?? at(part, "delta", "usage");
+  const usage =
+    at(part, "message", "usage") ?? part.usage ?? at(part, "delta", "usage") ?? readOllamaCounts(part);
   return {
     ...counts,
     ...part,

@@ -2,7 +2,10 @@
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { CodedError } from "../errors.ts";
 
-export type VendorProtocol = "openai" | "anthropic" | "google" | "cohere" | "azure";
+export type VendorProtocol = "openai" | "anthropic" | "google" | "cohere" | "azure" | "ollama";
+
+/** What a model takes besides text, and what it can do besides answering. */
+export type Capability = "pictures" | "pdf" | "temperature" | "topP" | "reasoning" | "tools" | "webSearch";
 
 export interface Vendor {
   readonly protocol: VendorProtocol;
@@ -74,7 +77,8 @@ export const VENDORS = {
     origin: "",
     path: "/openai/deployments/{deployment}/chat/completions",
   },
-  ollama: { protocol: "openai", origin: "http://127.0.0.1:11434", path: "/v1/chat/completions" },
+  // Its address in OpenAI's form has no field for the context length, and cuts long chats without a word.
+  ollama: { protocol: "ollama", origin: "http://127.0.0.1:11434", path: "/api/chat" },
 } as const satisfies Record<VendorId, Vendor>;
 
 /** A vendor with the credential that the user has stored for it; the last three are Azure's. */

@@ -3,6 +3,9 @@ import type { IncomingHttpHeaders } from "node:http";
 import { asRecord } from "#common/normalise.ts";
 import type { VendorProtocol } from "../vendors.ts";
 
+/** Every key that begins with this one is accepted, so that a test can tell whose key was used. */
+export const TEST_KEY = "key-of-the-test-user";
+
 type Json = Record<string, unknown>;
 
 export interface ReceivedFile {
@@ -236,17 +239,50 @@ const cohere: Protocol = {
   closingEvents: (reply) => [{ type: "message-end", delta: cohereEnding(reply) }],
 };
 
+const OLLAMA_STOPS = { complete: "stop", length: "length", filtered: "stop" };
+const ollamaEnding = ({ model, stop, inputTokens, outputTokens }: Reply) => ({
+  model,
+  done: true,
+  done_reason: OLLAMA_STOPS[stop],
+  prompt_eval_count: inputTokens,
+  eval_count: outputTokens,
+});
+
+const ollama: Protocol = {
+  // It asks for none.
+  readKey: () => TEST_KEY,
+  read(body) {
+    const messages = list(body.messages);
+    const { turns, system } = openai.read({ messages }, new URL("http://localhost")) as ReadRequest;
+    const images = messages.flatMap((message) => (Array.isArray(message.images) ? message.images : []));
+    return {
+      model: String(body.model),
+      system,
+      turns,
+      files: images.map((base64) => ({ mediaType: "image/*", base64: String(base64) })),
+    };
+  },
+  whole: (content, reply) => ({
+    message: { role: "assistant", content, thinking: "…" },
+    ...ollamaEnding(reply),
+  }),
+  textEvent: (content, { model }) => ({ model, message: { role: "assistant", content }, done: false }),
+  closingEvents: (reply) => [{ message: { role: "assistant", content: "" }, ...ollamaEnding(reply) }],
+};
+
 export const PROTOCOLS: Record<VendorProtocol, Protocol> = {
   openai,
   azure: { ...openai, readKey: (headers) => headers["api-key"] },
   anthropic,
   google,
   cohere,
+  ollama,
 };
 
 export function protocolOf({ pathname, searchParams }: URL): VendorProtocol | undefined {
   if (pathname === "/v1/messages") return "anthropic";
   if (pathname === "/v2/chat") return "cohere";
+  if (pathname === "/api/chat") return "ollama";
   if (/^\/v1beta\/models\/[^/]+:(streamG|g)enerateContent$/.test(pathname)) return "google";
   if (pathname.startsWith("/openai/deployments/"))
     return searchParams.has("api-version") ? "azure" : undefined;

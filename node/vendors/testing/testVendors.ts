@@ -6,17 +6,35 @@ import { setTimeout as delay } from "node:timers/promises";
 import { asRecord } from "#common/normalise.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { type Answer, answerByPrompt, type ReceivedQuestion, type ScriptedAnswer } from "./answerByPrompt.ts";
-import { PROTOCOLS, protocolOf, type Reply } from "./protocols.ts";
+import { PROTOCOLS, protocolOf, type Reply, TEST_KEY } from "./protocols.ts";
 
-export type { Answer, ReceivedQuestion };
-
-/** Every key that begins with this one is accepted, so that a test can tell whose key was used. */
-export const TEST_KEY = "key-of-the-test-user";
+export { type Answer, type ReceivedQuestion, TEST_KEY };
 
 /** What the servers say of every text that they are asked to count. */
 export const COUNTED_TOKENS = 42;
 
 export type TestVendors = Awaited<ReturnType<typeof startTestVendors>>;
+
+export interface SampleLocalModel {
+  readonly name: string;
+  /** "completion" when left out. */
+  readonly capabilities?: readonly string[];
+  readonly contextLength?: number;
+  /** Of a model that answers in a cloud. */
+  readonly remoteHost?: string;
+}
+
+const toTag = ({ name, remoteHost, ...rest }: SampleLocalModel) => ({
+  name,
+  model: name,
+  digest: JSON.stringify(rest),
+  ...(remoteHost && { remote_host: remoteHost, remote_model: name }),
+});
+
+const describeSample = ({ capabilities = ["completion"], contextLength = 40_960 }: SampleLocalModel) => ({
+  capabilities,
+  model_info: { "general.architecture": "sample", "sample.context_length": contextLength },
+});
 
 const sendJson = (response: ServerResponse, status: number, body: unknown) =>
   void response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
@@ -35,11 +53,16 @@ async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, 
   const reply: Reply = { model: question.model, call: answer.call, stop, inputTokens, outputTokens };
   const pieces = typeof text === "string" ? text.split(/(?<= )/) : text;
   const write = (chunk: string) => new Promise((resolve) => response.write(chunk, resolve));
+  const isBare = question.protocol === "ollama";
   const send = (event: { type?: unknown }) =>
-    write(`${event.type ? `event: ${event.type}\r\n` : ""}data: ${JSON.stringify(event)}\r\n\r\n`);
+    write(
+      isBare
+        ? `${JSON.stringify(event)}\n`
+        : `${event.type ? `event: ${event.type}\r\n` : ""}data: ${JSON.stringify(event)}\r\n\r\n`,
+    );
 
   if (question.stream) {
-    response.writeHead(200, { "content-type": "text/event-stream" });
+    response.writeHead(200, { "content-type": isBare ? "application/x-ndjson" : "text/event-stream" });
     for (const event of protocol.openingEvents?.(reply) ?? []) await send(event);
     for (const piece of pieces) {
       if (pieceDelayMs) await delay(pieceDelayMs);
@@ -73,6 +96,7 @@ export async function startTestVendors(
 ) {
   const questions: ReceivedQuestion[] = [];
   const scripted: Answer[] = [];
+  const localModels: SampleLocalModel[] = [];
   const waiting: ((question: ReceivedQuestion) => void)[] = [];
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -81,6 +105,14 @@ export async function startTestVendors(
     for await (const chunk of request) chunks.push(chunk);
     if (/count_?tokens$/i.test(url.pathname))
       return sendJson(response, 200, { input_tokens: COUNTED_TOKENS, totalTokens: COUNTED_TOKENS });
+    if (url.pathname === "/api/tags") return sendJson(response, 200, { models: localModels.map(toTag) });
+    if (url.pathname === "/api/show") {
+      const { model } = asRecord(JSON.parse(Buffer.concat(chunks).toString()));
+      const found = localModels.find(({ name }) => name === model);
+      return found
+        ? sendJson(response, 200, describeSample(found))
+        : sendJson(response, 404, { error: `model '${model}' not found` });
+    }
     const protocol = protocolOf(url);
     if (!protocol) return sendJson(response, 404, { error: { message: "no such address" } });
     const key = String(PROTOCOLS[protocol].readKey(request.headers));
@@ -93,7 +125,9 @@ export async function startTestVendors(
     const outcome = new Promise<"answered" | "aborted">((resolve) =>
       response.once("close", () => resolve(response.writableEnded ? "answered" : "aborted")),
     );
-    const stream = body.stream === true || url.searchParams.has("alt");
+    // Ollama streams unless it is told not to.
+    const stream =
+      body.stream === true || (protocol === "ollama" && body.stream !== false) || url.searchParams.has("alt");
     const question = { protocol, ...read, key, stream, raw, body, outcome };
     questions.push(question);
     for (const resolve of waiting.splice(0)) resolve(question);
@@ -118,6 +152,8 @@ export async function startTestVendors(
   const origin = `${certificate ? "https" : "http"}://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
     questions,
+    /** What the stand-in for Ollama has installed. */
+    localModels,
     origins: Object.fromEntries(VENDOR_IDS.map((id) => [id, origin])) as Record<VendorId, string>,
     /** The next questions get these answers, one each; after them `answer` decides again. */
     answerNext: (...answers: Answer[]) => void scripted.push(...answers),
@@ -126,6 +162,7 @@ export async function startTestVendors(
     /** Forgets the questions and the answers that nobody has taken. */
     reset(): void {
       questions.length = 0;
+      localModels.length = 0;
       scripted.length = 0;
     },
     stop: () =>

@@ -1,0 +1,83 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { callVendor, type VendorCall } from "./call.ts";
+import { findModel } from "./catalogue.ts";
+import { forgetLocalModels, listLocalModels, refreshLocalModels } from "./localModels.ts";
+import { startTestVendors } from "./testing/testVendors.ts";
+
+let vendors: Awaited<ReturnType<typeof startTestVendors>>;
+beforeAll(async () => {
+  vendors = await startTestVendors();
+});
+beforeEach(async () => {
+  vendors.reset();
+  vendors.localModels.push(
+    { name: "qwen3:8b", capabilities: ["completion", "tools", "thinking"], contextLength: 20_000 },
+    { name: "llava:latest", capabilities: ["completion", "vision"] },
+    { name: "nomic-embed-text:latest", capabilities: ["embedding"] },
+    { name: "gpt-oss:120b-cloud" },
+    { name: "renamed", remoteHost: "https://ollama.example" },
+  );
+  forgetLocalModels();
+  await refreshLocalModels({ origin: vendors.origins.ollama });
+});
+afterAll(() => vendors.stop());
+
+const ask = (options: Partial<VendorCall>) =>
+  callVendor({
+    connection: { vendor: "ollama", credential: "" },
+    messages: [{ role: "user", content: "Why? [[say: Because.]]" }],
+    origins: vendors.origins,
+    ...options,
+  });
+
+test("only chat models that answer on this computer are listed, with what they can do", async () => {
+  expect(listLocalModels()).toEqual([
+    {
+      modelId: "qwen3:8b",
+      capabilities: ["temperature", "topP", "reasoning", "tools"],
+      contextWindow: 20_000,
+    },
+    { modelId: "llava:latest", capabilities: ["temperature", "topP", "pictures"], contextWindow: 40_960 },
+  ]);
+  expect(findModel("ollama", "llava:latest")).toMatchObject({ displayName: "llava", local: true });
+  forgetLocalModels();
+  expect(await refreshLocalModels({ origin: "http://127.0.0.1:1" })).toEqual([]);
+});
+
+test("a model is asked in Ollama's own form, with a context that holds the chat", async () => {
+  const files = [{ name: "geese.png", mediaType: "image/png", base64: "cGlj" }];
+  const answer = await ask({
+    modelId: "llava:latest",
+    system: "Be brief.",
+    messages: [{ role: "user", content: "What is this? [[say: Geese.]]", files }],
+    maxTokens: 500,
+    temperature: 0.2,
+  });
+  expect(answer).toMatchObject({ text: "Geese.", inputTokens: 1_000, outputTokens: 100, costUsd: 0 });
+  expect(vendors.questions[0]?.body).toEqual({
+    model: "llava:latest",
+    messages: [
+      { role: "system", content: "Be brief." },
+      { role: "user", content: "What is this? [[say: Geese.]]", images: ["cGlj"] },
+    ],
+    stream: false,
+    options: { temperature: 0.2, num_predict: 500, num_ctx: 4_096 },
+  });
+
+  const long = { role: "user", content: "word ".repeat(6_000) } as const;
+  await ask({ modelId: "llava:latest", messages: [long] });
+  await ask({ modelId: "qwen3:8b", messages: [{ ...long, content: "word ".repeat(20_000) }] });
+  expect(vendors.questions.slice(1).map(({ body }) => (body.options as { num_ctx: number }).num_ctx)).toEqual(
+    [16_384, 20_000],
+  );
+});
+
+test("its stream is read line by line, and a failure in the middle is one", async () => {
+  const pieces: string[] = [];
+  const onText = (piece: string) => void pieces.push(piece);
+  vendors.answerNext({ text: ["Be", "cause"], ending: "length" });
+  expect(await ask({ onText })).toMatchObject({ text: "Because", cut: "length", outputTokens: 100 });
+  expect(pieces).toEqual(["Be", "cause"]);
+  vendors.answerNext({ text: "Half", ending: "eof" });
+  await expect(ask({ onText })).rejects.toMatchObject({ code: "PROVIDER_BROKE_OFF" });
+});

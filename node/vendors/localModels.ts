@@ -1,0 +1,136 @@
+/**
+ * The models of the Ollama server on this computer. They come and go while the program runs, so they are asked for;
+ * `listModels` and its like see those of the last refresh. Models that the server only passes on to a cloud are left out.
+ */
+import { asRecord, capList, cutText, isRecord } from "#common/normalise.ts";
+import { type Capability, VENDORS } from "./vendors.ts";
+
+export interface LocalModel {
+  readonly modelId: string;
+  readonly capabilities: readonly Capability[];
+  /** The longest context that the model can take, in tokens. */
+  readonly contextWindow?: number;
+}
+
+const FRESH_MS = 5_000;
+/** The server answers these at once, also while a model is at work. */
+const PATIENCE_MS = 1_000;
+const MAX_MODELS = 100;
+const CLOUD_NAME = /[:-]cloud$/;
+const CAPABILITIES = [
+  ["vision", "pictures"],
+  ["thinking", "reasoning"],
+  ["tools", "tools"],
+] as const;
+
+let known: readonly LocalModel[] = [];
+let knownAt = Number.NEGATIVE_INFINITY;
+let refreshing: Promise<readonly LocalModel[]> | undefined;
+/** By the digest of a model's files, which changes with them. */
+const described = new Map<string, LocalModel | undefined>();
+
+export const listLocalModels = (): readonly LocalModel[] => known;
+
+interface Server {
+  /** Undefined for the usual address. */
+  readonly origin?: string | undefined;
+  readonly fetch?: typeof fetch | undefined;
+}
+
+async function call(
+  { origin = VENDORS.ollama.origin, fetch: send = fetch }: Server,
+  path: string,
+  body?: object,
+) {
+  const response = await send(`${origin}${path}`, {
+    ...(body && { method: "POST", body: JSON.stringify(body) }),
+    headers: { "content-type": "application/json" },
+    redirect: "error",
+    signal: AbortSignal.timeout(PATIENCE_MS),
+  });
+  if (!response.ok) throw new Error(`Ollama answered ${path} with status ${response.status}.`);
+  return asRecord(await response.json());
+}
+
+/** Undefined for a model that is not for chats, or that answers elsewhere. */
+async function describe(server: Server, modelId: string): Promise<LocalModel | undefined> {
+  const { capabilities, model_info, remote_host, remote_model } = await call(server, "/api/show", {
+    model: modelId,
+  });
+  const able = Array.isArray(capabilities) ? capabilities : [];
+  if (remote_host || remote_model || !able.includes("completion")) return undefined;
+  const info = asRecord(model_info);
+  const contextWindow = info[`${info["general.architecture"]}.context_length`];
+  return {
+    modelId,
+    capabilities: [
+      "temperature",
+      "topP",
+      ...CAPABILITIES.flatMap(([name, capability]) => (able.includes(name) ? [capability] : [])),
+    ],
+    ...(typeof contextWindow === "number" && contextWindow > 0 && { contextWindow }),
+  };
+}
+
+async function readModels(server: Server): Promise<LocalModel[]> {
+  const { models } = await call(server, "/api/tags");
+  const local = capList(models, MAX_MODELS, (model) => {
+    const { name, digest, remote_host, remote_model } = asRecord(model);
+    const modelId = cutText(name, 200);
+    return modelId === "" || remote_host || remote_model || CLOUD_NAME.test(modelId)
+      ? undefined
+      : { modelId, key: `${modelId} ${digest}` };
+  }).filter(isRecord) as { modelId: string; key: string }[];
+  await Promise.all(
+    local.map(async ({ modelId, key }) => {
+      // One that can't be described now is asked about again at the next refresh.
+      if (!described.has(key)) described.set(key, await describe(server, modelId));
+    }),
+  );
+  return local.flatMap(({ key }) => described.get(key) ?? []);
+}
+
+/** Empty while no server runs. Never fails. */
+export function refreshLocalModels(server: Server = {}): Promise<readonly LocalModel[]> {
+  if (performance.now() - knownAt < FRESH_MS) return Promise.resolve(known);
+  refreshing ??= readModels(server)
+    .catch(() => [])
+    .then((models) => {
+      known = models;
+      knownAt = performance.now();
+      refreshing = undefined;
+      return models;
+    });
+  return refreshing;
+}
+
+/** Makes the next refresh ask anew, also right after the last one. */
+export function forgetLocalModels(): void {
+  known = [];
+  knownAt = Number.NEGATIVE_INFINITY;
+}
+
+const CONTEXT_STEPS = [4_096, 8_192, 16_384, 32_768, 65_536, 131_072, 262_144];
+/** Code and many languages need more than one token for four characters. */
+const CHARACTERS_PER_TOKEN = 3;
+const PICTURE_TOKENS = 1_500;
+const ANSWER_TOKENS = 2_048;
+
+/** Of a question with everything that goes along. */
+export interface SentSize {
+  readonly characters: number;
+  readonly pictures: number;
+}
+
+/**
+ * The context length to load a model with. A longer chat would lose its oldest messages without a word. It grows in
+ * steps, as each new value makes the server load the model again.
+ */
+export function contextLengthFor(
+  modelId: string,
+  { characters, pictures, maxTokens = ANSWER_TOKENS }: SentSize & { maxTokens?: number | undefined },
+): number {
+  const needed = Math.ceil(characters / CHARACTERS_PER_TOKEN) + pictures * PICTURE_TOKENS + maxTokens;
+  const most = known.find((model) => model.modelId === modelId)?.contextWindow ?? Number.POSITIVE_INFINITY;
+  return Math.min(CONTEXT_STEPS.find((step) => step >= needed) ?? needed, most);
+}
