@@ -17,7 +17,7 @@ export type OfferedModel = {
   model_id: string;
   display_name: string;
   label: string;
-  /** The operator's shared key or a team's key reaches it. */
+  /** The operator's shared key or a team's key reaches it, or it answers on the service's own computer. */
   keyless_allowed: boolean;
   byok_only: boolean;
   /** The service has a key for it at the moment: a remembered one of the caller, a team's or the shared one. */

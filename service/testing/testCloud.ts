@@ -33,6 +33,8 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
   const cloud = createCloud({
     db,
     webOrigin: WEB,
+    // Nothing answers there: a test must not find the models of the computer that it runs on.
+    vendorOrigins: { ollama: "http://127.0.0.1:9" },
     webFolder: folder,
     desktopOrigins: [FRAMED],
     now: () => clock.now,

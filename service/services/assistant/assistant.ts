@@ -55,6 +55,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     chooseRoute: (turn: Turn, retrieved: Retrieved, classification: PromptClassification) => R,
     onStage?: (stage: TraceStage) => void,
   ): Promise<RoutedTurn<R>> {
+    await keys.findLocalModels();
     const turn = resolveTurn(request);
     const trace = createTrace(now, turn.signal);
     if (onStage) trace.watch(onStage);

@@ -4,7 +4,9 @@
  */
 
 import { VENDOR_IDS } from "#common/vendors.ts";
+import { isLoopbackHost } from "#node/privateAddress.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
+import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
 import type { ServiceContext } from "../../context.ts";
 import type { NewCall } from "../ledger/calls.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";
@@ -61,8 +63,21 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
       .openKeysOfMember(accountId)
       .flatMap((key) => (teamId && key.teamId !== teamId ? [] : [{ ...key, source: "team" as const }]));
 
+  /**
+   * The model server on the service's own computer is its users' own only where nobody else reaches the service. Else
+   * its operator offers it, by naming its address.
+   */
+  const { ollama: origin } = config.vendorOrigins;
+  const offersLocalModels = origin !== undefined || isLoopbackHost(new URL(config.webOrigin).hostname);
+  const localServer = (): VendorKey[] =>
+    offersLocalModels && listLocalModels().length > 0
+      ? [{ vendor: "ollama", credential: "", source: "own" }]
+      : [];
+
   return {
     listTeamKeys,
+    /** Before `resolve`, which counts with the models that are there now. */
+    findLocalModels: async () => (offersLocalModels ? refreshLocalModels({ origin }) : []),
     sharedVendors: shared.map(({ vendor }) => vendor),
 
     lend,
@@ -82,6 +97,7 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
         ...takeOwnKeys(request),
         ...listKeptKeys(request.accountId),
         ...listTeamKeys(request),
+        ...localServer(),
         ...shared,
       ];
       return all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);

@@ -96,7 +96,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     ...(answer.cut && { interrupted: CUT_NOTES[answer.cut] }),
     vendor: answer.vendor,
     model: pinOf(answer),
-    ...(author && { key_owner: author.keySource }),
+    ...(author && author.vendor !== "ollama" && { key_owner: author.keySource }),
     mode: turn.mode === "auto" ? answer.mode : turn.mode,
     usage: {
       input_tokens: inputTokens,

@@ -7,6 +7,7 @@ import { ComposerBanners } from "./banners/ComposerBanners.tsx";
 import { ThreadNotices } from "./banners/ThreadNotices.tsx";
 import { Composer } from "./composer/Composer.tsx";
 import { focusMessageBox } from "./composer/MessageBox.tsx";
+import { LocalModelsOffer } from "./models/LocalModelsOffer.tsx";
 import { useChatPage, useConversationState } from "./state/context.ts";
 import { replaceComposerDraft } from "./state/page.ts";
 import { ChatEmptyState } from "./thread/ChatEmptyState.tsx";
@@ -37,6 +38,7 @@ export function ChatView() {
       <div className="chat__banners writing-place">
         <ComposerBanners />
         <ThreadNotices />
+        <LocalModelsOffer />
       </div>
       <ThreadScroller>
         {isOpening && (

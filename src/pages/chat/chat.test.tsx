@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
+import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
@@ -126,6 +127,18 @@ describe("sending", () => {
     await pick(/^GPT-5.4 mini/i);
     await press("Retry");
     await waitFor(() => expect(asked().slice(2)).toEqual(["gpt-4o-mini", "gpt-4o-mini", "gpt-5.4-mini"]));
+  });
+
+  test("who has no key is offered the models on this computer", async () => {
+    clearVendorKeys();
+    forgetLocalModels();
+    chat.vendors.localModels.push({ name: "qwen3:8b" }, { name: "gemma3:4b" });
+    chat.open();
+    await screen.findByText("Ollama is running here with 2 models: ask one");
+    await press("Ask qwen3:8b");
+    await chat.ask("Hello");
+    expect(chat.vendors.questions[0]).toMatchObject({ protocol: "ollama", model: "qwen3:8b" });
+    await screen.findByText(/^Answered by qwen3:8b/);
   });
 
   test("before it is sent, a question says that several models would answer it", async () => {

@@ -16,19 +16,20 @@ import { createRecall } from "../../../services/recall/recall.ts";
 
 const SHOWN_CAPABILITIES = [
   ["vision", "pictures"],
+  ["tools", "tools"],
   ["reasoning", "reasoning"],
   ["web_search", "webSearch"],
 ] as const;
 
-function describe(model: CatalogueModel, isShared: boolean, available: boolean): OfferedModel {
+function describe(model: CatalogueModel, needsNoKey: boolean, available: boolean): OfferedModel {
   const option = (capability: Capability) => ({ supported: supports(model, capability) });
   return {
     vendor: model.vendor,
     model_id: model.modelId,
     display_name: model.displayName,
     label: model.displayName,
-    keyless_allowed: isShared,
-    byok_only: !isShared,
+    keyless_allowed: needsNoKey,
+    byok_only: !needsNoKey,
     available,
     secondary: false,
     tier: model.tier,
@@ -39,7 +40,7 @@ function describe(model: CatalogueModel, isShared: boolean, available: boolean):
     pricing: {
       input_per_mtok: model.pricing?.inputPerMillion ?? null,
       output_per_mtok: model.pricing?.outputPerMillion ?? null,
-      free: model.free,
+      free: model.free || model.local === true,
     },
     // The defaults are the chat's own.
     options: {
@@ -50,7 +51,7 @@ function describe(model: CatalogueModel, isShared: boolean, available: boolean):
       vision: option("pictures"),
       pdf_input: option("pdf"),
       web_search: option("webSearch"),
-      tools: { supported: false },
+      tools: option("tools"),
     },
   };
 }
@@ -58,9 +59,10 @@ function describe(model: CatalogueModel, isShared: boolean, available: boolean):
 export default defineRoutes(modelsApi, ({ log, use }) => {
   const recall = use(createRecall);
   const [assistant, signIn] = [use(createAssistant), use(createSignIn)];
-  const { sharedVendors, listTeamKeys, resolve } = use(createKeys);
+  const { sharedVendors, listTeamKeys, resolve, findLocalModels } = use(createKeys);
   return {
-    "GET /v1/models": ({ account, session, c }) => {
+    "GET /v1/models": async ({ account, session, c }) => {
+      await findLocalModels();
       // Programs of the model vendors find their own vendor's list.
       const dialect = c.req.header("anthropic-version") ? "anthropic" : "openai";
       if (account && session && isApplicationKey(session))
@@ -71,11 +73,18 @@ export default defineRoutes(modelsApi, ({ log, use }) => {
       if (account) recall.prepare(account.id).catch((failure) => log(`Recall is not ready: ${failure}`));
       const vendors = account ? assistant.listVendors({ accountId: account.id }) : sharedVendors;
       const teamKeys = account ? listTeamKeys({ accountId: account.id }) : [];
-      const isShared = ({ vendor }: CatalogueModel) =>
-        sharedVendors.includes(vendor) || teamKeys.some((key) => key.vendor === vendor);
-      const keyless = listModels().filter(isShared).map(pinOf);
+      const needsNoKey = ({ vendor, local }: CatalogueModel) =>
+        local === true || sharedVendors.includes(vendor) || teamKeys.some((key) => key.vendor === vendor);
+      const offered = listModels();
+      // What costs nothing and stays on this computer is offered first.
+      const keyless = offered
+        .filter(needsNoKey)
+        .sort((a, b) => Number(b.local ?? false) - Number(a.local ?? false))
+        .map(pinOf);
       return {
-        models: listModels().map((model) => describe(model, isShared(model), vendors.includes(model.vendor))),
+        models: offered.map((model) =>
+          describe(model, needsNoKey(model), model.local === true || vendors.includes(model.vendor)),
+        ),
         has_shared_key: sharedVendors.length > 0,
         keyless_allowed_models: keyless,
         keyless_default_model: keyless[0] ?? null,

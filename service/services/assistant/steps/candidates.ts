@@ -62,9 +62,10 @@ export function createCandidates({ use }: ServiceContext) {
       const soleVendor = findSoleVendor(turn);
       const allKeys = facts.keys.filter(({ vendor }) => !soleVendor || vendor === soleVendor);
       const { quality, webSearch, blockedModels = [] } = turn.routing ?? {};
-      // The operator's key is a last resort: it answers by itself only for who has no other.
+      // The models on this computer answer by themselves only for who has no key, and the operator's key comes last.
       const others = allKeys.filter(({ source }) => source !== "shared");
-      const keys = others.length > 0 ? others : allKeys;
+      const withKey = others.filter(({ vendor }) => vendor !== "ollama");
+      const keys = [withKey, others, allKeys].find(({ length }) => length > 0) ?? [];
       const offered = listReachable(keys).filter((candidate) => !isFree(modelOf(candidate)));
       const byPrice = offered.filter(priceLevelOf).sort((a, b) => priceLevelOf(a) - priceLevelOf(b));
       const searching = offered.filter((candidate) => supports(modelOf(candidate), "webSearch"));

@@ -131,6 +131,13 @@ function resolvePin(
       { allowed_models: allowed.map(pinOf) },
     );
   }
+  // Whoever picks a model on this computer may do so to keep the question here.
+  if (choice?.vendor === "ollama")
+    throw refuse(
+      503,
+      "local_model_unavailable",
+      `Ollama has no model ${choice.modelId ?? ""} ready on this computer. Start it, or pick another model.`,
+    );
   const substitute = choice && reach({ vendor: choice.vendor }, keys);
   if (substitute)
     return {

@@ -1,4 +1,6 @@
 /** Brings the vendor keys that the account has saved into memory before a turn needs them. */
+
+import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { canUnlockVault } from "../../../lib/vault/useVault.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
@@ -15,7 +17,9 @@ export async function unlockSavedKeys(page: ChatPage): Promise<boolean> {
 }
 
 /** False when the turn must not go on. */
-export async function loadSavedKeys({ page, conversation }: Turn): Promise<boolean> {
+export async function loadSavedKeys({ page, conversation, plan }: Turn): Promise<boolean> {
+  // A model on this computer needs none.
+  if (vendorOfPin(plan.turnModelOverride) === "ollama") return true;
   const state = page.getState();
   const withSharedKey = (text: string) => (hasSharedKey(state) ? text : "");
   if (areSavedKeysLocked(page)) {

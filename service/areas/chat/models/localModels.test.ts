@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { forgetLocalModels } from "#node/vendors/localModels.ts";
+import { startTestCloud } from "../../../testing/testCloud.ts";
+import { keysFor, setUpChatScene } from "../testing/chatScene.ts";
+
+const scene = setUpChatScene();
+beforeEach(() => {
+  forgetLocalModels();
+  scene.vendors.localModels.push({ name: "qwen3:8b", capabilities: ["completion", "tools"] });
+});
+afterEach(forgetLocalModels);
+
+const NO_KEYS = { endpoints: {} };
+const pinned = (model_pin: string) => ({ prompt_options: { model_pin } });
+
+test("a user without any key is offered the models on this computer, and asks them in private too", async () => {
+  const user = await scene.newUser();
+  const { body } = await user.get("/v1/models");
+  expect(body).toMatchObject({ keyless_default_model: "ollama:qwen3:8b", has_shared_key: false });
+  expect(body.models.at(-1)).toMatchObject({
+    display_name: "qwen3:8b",
+    available: true,
+    capabilities: ["tools"],
+    context_window: 40_960,
+    pricing: { free: true },
+  });
+  const { body: reply } = await user.ask(NO_KEYS, { "X-DW-Privacy-Mode": "private" });
+  expect(reply).toMatchObject({ vendor: "ollama", model: "ollama:qwen3:8b", usage: { cost_usd: 0 } });
+  expect(reply).not.toHaveProperty("key_owner");
+});
+
+test("beside a vendor's key they answer only when picked, and no vendor ever answers in their place", async () => {
+  const user = await scene.newUser();
+  const endpoints = keysFor("openai");
+  expect((await user.ask({ endpoints })).body.vendor).toBe("openai");
+  expect((await user.ask({ endpoints, ...pinned("ollama:qwen3:8b") })).body.vendor).toBe("ollama");
+  scene.vendors.reset();
+  forgetLocalModels();
+  const refused = await user.ask({ endpoints, ...pinned("ollama:qwen3:8b") });
+  expect(refused).toMatchObject({ status: 503, body: { error: "local_model_unavailable" } });
+  expect(scene.vendors.questions).toEqual([]);
+});
+
+test("a service that others reach does not look for them unless its operator names their address", async () => {
+  const cloud = startTestCloud({ webOrigin: "https://corvane.example", vendorOrigins: {} });
+  const fetch = vi.spyOn(globalThis, "fetch");
+  await cloud.browser().get("/v1/models");
+  expect(fetch).not.toHaveBeenCalled();
+  fetch.mockRestore();
+  await cloud.close();
+});
