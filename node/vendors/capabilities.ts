@@ -61,8 +61,10 @@ function capabilitiesOf({ vendor, modelId }: ModelRef): readonly Capability[] {
 export const supports = (model: ModelRef, capability: Capability): boolean =>
   capabilitiesOf(model).includes(capability);
 
+const NOTHING_SENT: SentSize = { characters: 0, pictures: 0 };
+
 /** The fields that carry the settings in a request to this model. What it cannot take is left out. */
-export function settingsBody(model: ModelRef, settings: AnswerSettings, sent: SentSize): object {
+export function settingsBody(model: ModelRef, settings: AnswerSettings, sent = NOTHING_SENT): object {
   const taken = <Name extends "temperature" | "topP" | "reasoning">(name: Name) =>
     supports(model, name) ? settings[name] : undefined;
   const [temperature, topP, effort] = [taken("temperature"), taken("topP"), taken("reasoning")];

@@ -5,6 +5,7 @@ import { anthropic } from "./dialects/anthropic.ts";
 import { cohere } from "./dialects/cohere.ts";
 import type { ClientSide, PassedDialect, VendorSide } from "./dialects/dialect.ts";
 import { google } from "./dialects/google.ts";
+import { ollama } from "./dialects/ollama.ts";
 import { openai } from "./dialects/openai.ts";
 import { responses } from "./dialects/responses.ts";
 import type { Form } from "./vendorRequest.ts";
@@ -30,4 +31,5 @@ export const VENDOR_SIDES: Record<VendorProtocol, VendorSide> = {
   anthropic,
   google,
   cohere,
+  ollama,
 };
