@@ -26,6 +26,9 @@ const FIXTURES = import.meta.glob<CreateAccessFixture>("./areas/**/testing/acces
   import: "default",
 });
 
+/** They refuse what they are sent, which is no session. */
+const HAS_OWN_401 = ["/v1/oauth/2fa/verify", "/oauth/token"];
+
 test("every endpoint of an account needs a session, and no other one asks for it", async () => {
   const visitor = cloud.browser();
   const statuses: Record<string, number> = {};
@@ -36,7 +39,7 @@ test("every endpoint of an account needs a session, and no other one asks for it
       method === "GET" ? undefined : {},
     );
     if (method === "GET") expect(headers.get("cache-control"), path).toBe("no-store");
-    const isRight = access !== "public" ? status === 401 : status !== 401 || path === "/v1/oauth/2fa/verify";
+    const isRight = access !== "public" ? status === 401 : status !== 401 || HAS_OWN_401.includes(path);
     if (!isRight || (status >= 500 && status !== 501)) statuses[`${method} ${path}`] = status;
   }
   expect(statuses).toEqual({});

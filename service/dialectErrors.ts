@@ -5,7 +5,7 @@ import type { Refusal } from "./errors.ts";
 type Failure = Pick<Refusal, "status" | "code" | "message">;
 
 export const NO_APPLICATION_KEY =
-  "This needs a valid application key of Corvane. Make one in its settings, under Advanced, Application keys.";
+  "This needs a valid API key of Corvane. Make one in its settings, under Advanced, API keys.";
 
 const ANTHROPIC_TYPES: Record<number, string> = {
   400: "invalid_request_error",

@@ -9,6 +9,7 @@ import { csrfGuard, limitBody, noStore, speakDialect } from "./guards.ts";
 import { parseInput, readJson } from "./requests.ts";
 import type { Route } from "./routes.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { createPrograms } from "./services/auth/programs.ts";
 import { isApplicationKey } from "./services/auth/sessions.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
 import { createErasure } from "./services/erasure.ts";
@@ -41,18 +42,19 @@ function listSpellings(routes: readonly Route[]) {
 
 export function createRouter({ use, config }: ServiceContext, routes: readonly Route[]) {
   const [accounts, signIn] = [use(createAccounts), use(createSignIn)];
+  const programs = use(createPrograms);
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
 
   function requireAccess(c: Context, { access, sessionOnly, dialect }: Endpoint) {
-    const session = signIn.sessionOf(c);
+    const session = access === "program" ? programs.requireSession(c) : signIn.sessionOf(c);
     if (!session) {
       if (access === "public") return {};
       throw refuse(401, "unauthorized", dialect ? NO_APPLICATION_KEY : "Sign in first.");
     }
     if (sessionOnly && isApplicationKey(session))
-      throw forbidden("An application key may not do that. Sign in instead.");
+      throw forbidden("An API key may not do that. Sign in instead.");
     const account = accounts.get(session.account_id);
     if (access === "admin" && !accounts.isAdmin(account)) throw forbidden("Only administrators may do that.");
     if (access === "operator" && !accounts.isOperator(account))

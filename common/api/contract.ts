@@ -7,8 +7,11 @@ import type { z } from "zod";
 export type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 export type RouteKey = `${Method} /${string}`;
 
-/** Who may call an endpoint. Rights to shared things are checked by the handler, with `admit`. */
-export type Access = "public" | "account" | "admin" | "operator";
+/**
+ * Who may call an endpoint. Rights to shared things are checked by the handler, with `admit`. A "program" holds an
+ * API key or a token from the sign-in for programs; cookies don't count.
+ */
+export type Access = "public" | "account" | "admin" | "operator" | "program";
 
 /** The vendors whose programs the service answers in their own form. */
 export type WireDialect = "openai" | "anthropic" | "google";
@@ -20,7 +23,7 @@ export interface ReplyType<T> {
 
 export interface Endpoint {
   readonly access: Access;
-  /** Refuses application keys: for what makes keys, changes the sign-in or ends the account. */
+  /** Refuses API keys: for what makes keys, changes the sign-in or ends the account. */
   readonly sessionOnly?: boolean;
   /** Values arrive as texts: use `z.coerce` for numbers. */
   readonly query?: z.ZodType;
@@ -35,7 +38,7 @@ export interface Endpoint {
   readonly erases?: boolean;
   /** Parses a document or runs patterns, which can hold the service's thread: the account's time for that is limited. */
   readonly isHeavy?: boolean;
-  /** Takes an application key and refuses requests as this vendor does, whose programs call it. */
+  /** Takes an API key and refuses requests as this vendor does, whose programs call it. */
   readonly dialect?: WireDialect;
   /** Lifts the CSRF guard. Only for a public endpoint that trusts a signature in the request, never its cookies. */
   readonly acceptsOtherSites?: boolean;

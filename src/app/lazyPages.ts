@@ -61,6 +61,7 @@ export const LAZY_PAGES = {
   NewSettings: lazyPage(() => import("../pages/settings/NewSettings.tsx")),
   Context: lazyPage(() => import("../pages/settings/Context.tsx")),
   Data: lazyPage(() => import("../pages/settings/Data.tsx")),
+  ProgramAccess: lazyPage(() => import("../pages/settings/connectors/ProgramAccess.tsx")),
   Developer: lazyPage(() => import("../pages/settings/Developer.tsx")),
   ConnectorsSettings: lazyPage(() => import("../pages/settings/ConnectorsSettings.tsx")),
   ToolAudit: lazyPage(() => import("../pages/usage/ToolAudit.tsx")),

@@ -1,6 +1,6 @@
 /** Keys with which programs reach the API as an account, and the paths for programs that this service lacks. */
 import { z } from "zod";
-import { type Contract, emptyReply, rawReply, reply } from "../contract.ts";
+import { type Contract, emptyReply, reply } from "../contract.ts";
 
 const modeScope = z.enum(["inherit", "simple", "advanced"]);
 export type ModeScope = z.infer<typeof modeScope>;
@@ -11,7 +11,9 @@ export interface ApplicationApiKey {
   created_at: string;
   expires_at: string | null;
   mode_scope: ModeScope;
+  /** ["api"] for a key, which does whatever its account can; the rights of a program that was let in by its sign-in. */
   scopes: string[];
+  last_used_at: string | null;
 }
 
 export const apiKeysApi = {
@@ -28,6 +30,4 @@ export const apiKeysApi = {
     reply: reply<ApplicationApiKey & { key: string }>(),
   },
   "DELETE /v1/api-keys/:id": { access: "account", sessionOnly: true, reply: emptyReply },
-
-  "POST /mcp": { access: "public", alias: ["GET /mcp", "GET /mcp/actions/openapi.json"], reply: rawReply },
 } satisfies Contract;

@@ -412,7 +412,7 @@ test.each(inEachForm)("%s refuses in its own form", async (path, header, body) =
   const model = MODELS.openai;
   expect(await ask(model, "dw_wrong")).toEqual({
     status: 401,
-    message: expect.stringContaining("application key"),
+    message: expect.stringContaining("API key of Corvane"),
   });
   expect(await ask("mistral-large-latest")).toEqual({
     status: 402,

@@ -1,5 +1,5 @@
 /**
- * The gateway: programs that were written for one vendor ask here, with an application key, and the account's keys,
+ * The gateway: programs that were written for one vendor ask here, with an API key, and the account's keys,
  * rules, redaction and budgets hold. A vendor that speaks the program's own dialect gets the request as it came.
  */
 import type { Context } from "hono";

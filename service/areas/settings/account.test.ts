@@ -1,6 +1,5 @@
-/** Application keys, the switch of private encryption, the export and the end of an account. */
+/** The switch of private encryption, the export and the end of an account. */
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { DAY_MS } from "#common/periods.ts";
 import { createInvitations } from "../../services/auth/invitations.ts";
 import type { CreateAccessFixture } from "../../testing/areaFixtures.ts";
 import {
@@ -34,41 +33,6 @@ const enable = (more = {}) =>
     ...more,
   });
 const me = async () => (await ada.get("/v1/auth/me")).body.user;
-
-test("an application key acts as its account until it expires or is revoked, and is no device", async () => {
-  const create = async (body = {}) => (await ada.post("/v1/api-keys", body)).body;
-  const [lasting, expiring] = [await create(), await create({ expires_in_days: 1 })];
-  const statusWith = async ({ key }: { key: string }) =>
-    (await cloud.browser({ authorization: `Bearer ${key}` }).get("/v1/auth/me")).status;
-  expect((await ada.get("/v1/auth/devices")).body.devices).toHaveLength(1);
-  expect((await ada.post("/v1/api-keys", { mode_scope: "advanced" })).status).toBe(403);
-
-  cloud.clock.now += DAY_MS / 2;
-  expect([await statusWith(lasting), await statusWith(expiring), (await me()).id]).toEqual([
-    200,
-    200,
-    ada.id,
-  ]);
-  cloud.clock.now += DAY_MS / 2;
-  expect([await statusWith(lasting), await statusWith(expiring)]).toEqual([200, 401]);
-  await ada.delete(`/v1/api-keys/${lasting.id}`);
-  expect(await statusWith(lasting)).toBe(401);
-});
-
-test.each([
-  "POST /v1/api-keys",
-  "POST /v1/auth/issue-tray-token",
-  "POST /v1/auth/corvane-2fa/setup",
-  "POST /v1/auth/corvane-2fa/disable",
-  "POST /v1/user/encryption/enable",
-  "POST /sso/orgs/x/sso-config",
-  "DELETE /v1/auth/devices/x",
-  "DELETE /v1/auth/me",
-])("an application key may not %s", async (call) => {
-  const { key } = (await ada.post("/v1/api-keys")).body;
-  const [method = "", path = ""] = call.split(" ");
-  expect((await cloud.browser({ authorization: `Bearer ${key}` }).send(method, path, {})).status).toBe(403);
-});
 
 test("Private mode keeps its first salt and check value, and moves the vendor keys in the same step or not at all", async () => {
   await ada.post("/v1/byok/openai", { key_blob: blobOf("01"), label: "Mine" });

@@ -37,6 +37,14 @@ const APPLICATION_KEY = "application-key";
 export const APPLICATION_KEY_PREFIX = "dw_";
 const NEVER = Number.MAX_SAFE_INTEGER;
 
+/**
+ * A program that its user let in at its sign-in. Its tokens are of kinds of their own, so that only the endpoints for
+ * programs take them.
+ */
+const PROGRAM = "program";
+const tokenKind = (platform: string, kind: "access" | "refresh") =>
+  platform === PROGRAM ? `${PROGRAM}-${kind}` : kind;
+
 export const isApplicationKey = ({ platform }: Session): boolean => platform === APPLICATION_KEY;
 
 const MINUTE = 60_000;
@@ -45,7 +53,7 @@ const DAY = 24 * 60 * MINUTE;
 const GRACE = MINUTE;
 
 const lifetimeOf = ({ platform, remembered }: Pick<Session, "platform" | "remembered">) => {
-  if (platform === "desktop") return { access: 60 * MINUTE, refresh: 90 * DAY };
+  if (platform === "desktop" || platform === PROGRAM) return { access: 60 * MINUTE, refresh: 90 * DAY };
   const both = remembered ? 30 * DAY : DAY;
   return { access: both, refresh: both };
 };
@@ -92,8 +100,13 @@ export function createSessions({ db, now }: ServiceContext) {
     const { access, refresh } = lifetimeOf(session);
     const [accessToken, refreshToken] = [newToken(), newToken()];
     retire.run(now() + GRACE, session.id);
-    addToken.run(hashToken(accessToken), session.id, "access", now() + access);
-    addToken.run(hashToken(refreshToken), session.id, "refresh", now() + refresh);
+    addToken.run(hashToken(accessToken), session.id, tokenKind(session.platform, "access"), now() + access);
+    addToken.run(
+      hashToken(refreshToken),
+      session.id,
+      tokenKind(session.platform, "refresh"),
+      now() + refresh,
+    );
     return { accessToken, refreshToken, remembered: session.remembered === 1 };
   });
 
@@ -109,18 +122,45 @@ export function createSessions({ db, now }: ServiceContext) {
     return issue(session);
   });
 
+  function startNameless(accountId: string, platform: string): string {
+    const id = randomUUID();
+    db.prepare(
+      "INSERT INTO sessions (id, account_id, name, platform, created_at, last_seen_at, remembered) VALUES (?, ?, '', ?, ?, ?, 0)",
+    ).run(id, accountId, platform, now(), now());
+    return id;
+  }
+
   return {
     start: (accountId: string, device: Device): Grant => start(accountId, device),
 
-    /** A session whose one token is an application key. It is never renewed, and is no device. Answers its id. */
+    /** A session whose one token is an API key. It is never renewed, and is no device. Answers its id. */
     startForKey(accountId: string, key: string, expiresAt: number | null): string {
-      const id = randomUUID();
-      db.prepare(
-        "INSERT INTO sessions (id, account_id, name, platform, created_at, last_seen_at, remembered) VALUES (?, ?, '', ?, ?, ?, 0)",
-      ).run(id, accountId, APPLICATION_KEY, now(), now());
+      const id = startNameless(accountId, APPLICATION_KEY);
       addToken.run(hashToken(key), id, "access", expiresAt ?? NEVER);
       return id;
     },
+
+    startForProgram(accountId: string): Grant & { id: string } {
+      const id = startNameless(accountId, PROGRAM);
+      return { id, ...issue({ id, platform: PROGRAM, remembered: 0 }) };
+    },
+
+    findProgram(accessToken: string): Session | undefined {
+      const session = find.get(hashToken(accessToken), tokenKind(PROGRAM, "access"), now());
+      if (session) seen.run(now(), session.id);
+      return session;
+    },
+
+    /** A token that was exchanged a while ago and comes again has been stolen, from the program or by it: both lose access. */
+    findProgramByRefresh(refreshToken: string): Session | undefined {
+      const [hash, kind] = [hashToken(refreshToken), tokenKind(PROGRAM, "refresh")];
+      const session = find.get(hash, kind, now());
+      const spent = session ? undefined : find.get(hash, kind, 0);
+      if (spent) end.run(spent.id, spent.account_id);
+      return session;
+    },
+
+    renewProgram: (session: Session): Grant => issue(session),
 
     /** The session of an access token. Using a browser's session keeps it alive. */
     find(accessToken: string): Session | undefined {
@@ -147,7 +187,7 @@ export function createSessions({ db, now }: ServiceContext) {
       db
         .prepare<[string], Session>("SELECT * FROM sessions WHERE account_id = ? ORDER BY last_seen_at DESC")
         .all(accountId)
-        .filter((session) => !isApplicationKey(session)),
+        .filter(({ platform }) => platform !== APPLICATION_KEY && platform !== PROGRAM),
 
     end: (accountId: string, id: string): boolean => end.run(id, accountId).changes > 0,
     endAll: (accountId: string) =>

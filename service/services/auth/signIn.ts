@@ -24,7 +24,7 @@ export function createSignIn({ config, use }: ServiceContext) {
       ? ({ path: "/", httpOnly: true, secure: true, sameSite: "None", partitioned: true } as const)
       : ({ path: "/", httpOnly: true, sameSite: "Lax" } as const);
 
-  /** Programs of the model vendors send an application key where their vendor expects its own. */
+  /** Programs of the model vendors send an API key where their vendor expects its own. */
   function tokenOf(c: Context): string | undefined {
     const bearer = /^Bearer (\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
     const inAddress = dialectOf(c) === "google" ? c.req.query("key") : undefined;
@@ -46,7 +46,7 @@ export function createSignIn({ config, use }: ServiceContext) {
       deleteCookie(c, REFRESH, attributes(c));
     },
 
-    /** Whether the request brings an application key, be it valid or not. */
+    /** Whether the request brings an API key, be it valid or not. */
     hasApplicationKey: (c: Context): boolean => tokenOf(c)?.startsWith(APPLICATION_KEY_PREFIX) === true,
 
     sessionOf(c: Context): Session | undefined {

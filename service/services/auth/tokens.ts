@@ -18,7 +18,8 @@ export type TokenKind =
   | "sso-answer"
   | "expense"
   | "oauth-state"
-  | "oauth-second-factor";
+  | "oauth-second-factor"
+  | "program-code";
 
 export function createOneTimeTokens({ db, now }: ServiceContext) {
   migrate(db, "one-time-tokens", [

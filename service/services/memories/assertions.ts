@@ -7,11 +7,13 @@ import { createMemoryReviews, reword } from "./reviews.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
 import { createMemoryStore, type MemoryState } from "./store.ts";
+import { ANSWER_STYLE } from "./topics.ts";
 import { createWording } from "./wording.ts";
 
 /** What the user states counts for more than what was only clipped from somewhere. */
 const ORIGINS = {
   assertion: { authority: "user_assertion", trust: 1 },
+  program: { authority: "program", trust: 0.6 },
   capture: { authority: "user_capture", trust: 0.8 },
   share: { authority: "shared_content", trust: 0.6 },
   conversation: { authority: "user_statement", trust: 0.9 },
@@ -88,6 +90,9 @@ export function createAssertions({ db, use }: ServiceContext) {
       scopeType: before.scope.type,
       profileField: before.profileField,
     });
+    // A wish about answers steers every one of them. What led a program to it may have been a page or a file.
+    const isForeignWish = origin === "program" && wording.topics.includes(ANSWER_STYLE);
+    const reason = reviewReason ?? (isForeignWish ? "wish_from_program" : undefined);
     const evidence: MemoryEvidence = {
       source_type: origin,
       ...(assertion.sourceId && { source_id: assertion.sourceId }),
@@ -108,9 +113,9 @@ export function createAssertions({ db, use }: ServiceContext) {
     };
     const change = { accountId, action: target ? "correction" : origin, rationale: "" };
 
-    if (reviewReason) {
+    if (reason) {
       const memoryId = target?.id ?? store.insert({ ...proposed, status: "pending_review" }, change).id;
-      reviews.queue(accountId, reviewReason, {
+      reviews.queue(accountId, reason, {
         memoryId,
         isCorrection: target !== undefined,
         proposed,

@@ -64,7 +64,7 @@ export const ADVANCED_TABS = [
   { id: "retrieval", label: "Retrieval" },
   { id: "tool-audit", label: "Tool audit" },
   { id: "trace", label: "Trace timeline" },
-  { id: "api-keys", label: "Application keys" },
+  { id: "api-keys", label: "API keys" },
 ] as const satisfies readonly Labelled[];
 
 export const LIBRARY_MEMORY_SECTIONS = [

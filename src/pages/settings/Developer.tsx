@@ -41,6 +41,9 @@ function NewKeyBanner({ fullKey, onDismiss }: { fullKey: string; onDismiss(): vo
   );
 }
 
+/** A program that was let in at its sign-in holds no key of the user's, and reaches the memory alone. */
+const isLetIn = (scopes: readonly string[]) => !scopes.includes("api");
+
 const CREATED_COLUMN = {
   key: "created",
   header: "Created",
@@ -55,9 +58,9 @@ export default function Developer() {
   const revocation = useAction();
   const [confirm, question] = useConfirmDialog();
 
-  const revoke = async ({ id, label }: ApplicationApiKey) => {
+  const revoke = async ({ id, label, scopes }: ApplicationApiKey) => {
     const confirmed = await confirm({
-      title: "Revoke this application key?",
+      title: isLetIn(scopes) ? "End this program's access?" : "Revoke this API key?",
       message: `${label || "This key"} will stop working immediately. Anything using it will lose access.`,
       confirmLabel: "Revoke",
     });
@@ -70,7 +73,7 @@ export default function Developer() {
 
   return (
     <div className="page">
-      <PageHeader title="Application keys" />
+      <PageHeader title="API keys" />
       <div className="settings-stack">
         <CreateKeyForm
           onCreated={({ key, ...record }) => {
@@ -80,7 +83,7 @@ export default function Developer() {
         />
         {newKey && <NewKeyBanner key={newKey} fullKey={newKey} onDismiss={() => setNewKey(undefined)} />}
         <SettingsCard title="Your API keys">
-          <QueryError error={error as Error | null} what="your application keys" onRetry={refetch} />
+          <QueryError error={error as Error | null} what="your API keys" onRetry={refetch} />
           <ErrorLine text={revocation.error} />
           {loading && <LoadingState />}
           {!loading && keys && (
@@ -90,13 +93,27 @@ export default function Developer() {
               rowKey={({ id }) => id}
               empty={<p className="note">No keys yet.</p>}
               columns={[
-                { key: "label", header: "Label", cell: ({ label }) => label || <i>unnamed</i> },
+                {
+                  key: "label",
+                  header: "Label",
+                  cell: ({ label, last_used_at }) => (
+                    <>
+                      {label || <i>unnamed</i>}
+                      <div className="note">
+                        {last_used_at ? `Last used ${formatDate(last_used_at)}` : "Not used yet"}
+                      </div>
+                    </>
+                  ),
+                },
                 {
                   key: "scope",
                   header: "Scope",
-                  cell: ({ mode_scope }) => (
-                    <Badge tone={mode_scope === "inherit" ? undefined : "good"}>{mode_scope}</Badge>
-                  ),
+                  cell: ({ mode_scope, scopes }) =>
+                    isLetIn(scopes) ? (
+                      <Badge>{scopes.includes("memory.write") ? "memory" : "memory, read only"}</Badge>
+                    ) : (
+                      <Badge tone={mode_scope === "inherit" ? undefined : "good"}>{mode_scope}</Badge>
+                    ),
                 },
                 // On a phone "Revoke" needs the room.
                 ...(isMobile ? [] : [CREATED_COLUMN]),

@@ -3,6 +3,7 @@
 import type { accountApi, recoveryApi, secondFactorApi } from "#common/api/account.ts";
 import type { InputOf } from "#common/api/contract.ts";
 import type { historyApi } from "#common/api/history.ts";
+import type { AccessRequest, mcpApi } from "#common/api/mcp.ts";
 import type { memoryApi } from "#common/api/memory.ts";
 import type { apiKeysApi } from "#common/api/settings/apiKeys.ts";
 import type { encryptionApi } from "#common/api/settings/encryption.ts";
@@ -23,6 +24,7 @@ type Api = typeof preferencesApi &
   typeof storageApi &
   typeof learningApi &
   typeof apiKeysApi &
+  typeof mcpApi &
   typeof historyApi &
   typeof memoryApi &
   typeof sourcesApi &
@@ -136,11 +138,15 @@ export const clearRoutingTelemetry = () => call("DELETE /v1/telemetry/crowd-wisd
 export const loadEvalDatasets = () => call("GET /v1/eval-datasets");
 export const revokeEvalConsent = () => call("DELETE /v1/eval-datasets/consent");
 
-/* Application keys */
+/* API keys, and the programs that were let in */
 
 export const loadApplicationKeys = async () => (await call("GET /v1/api-keys")).keys;
 export const createApplicationKey = (body: Body<"POST /v1/api-keys">) => call("POST /v1/api-keys", { body });
 export const revokeApplicationKey = (id: string) => call("DELETE /v1/api-keys/:id", { params: { id } });
+
+export const loadAccessQuestion = (query: AccessRequest) => call("GET /v1/program-access", { query });
+export const answerProgram = (request: AccessRequest, allow: boolean) =>
+  call("POST /v1/program-access", { body: { ...request, allow } });
 
 /* Routines */
 

@@ -98,7 +98,7 @@ test("a name that was not saved keeps its button, and one that was is the user's
   await expect.poll(async () => (await account.get("/v1/auth/me")).body.user.name).toBe("Ada");
 });
 
-test("a new application key is shown once, works, and ends when it is revoked", async () => {
+test("a new API key is shown once, works, and ends when it is revoked", async () => {
   const { cloud } = await startTestService();
   renderPage(<Developer />);
   await screen.findByText("No keys yet.");

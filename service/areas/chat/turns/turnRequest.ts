@@ -141,7 +141,7 @@ export function listUnsupported({
   ];
 }
 
-/** For a simple application key: what is asked stays, while how it is answered is left to the account's settings. */
+/** For a simple API key: what is asked stays, while how it is answered is left to the account's settings. */
 export function withoutAdvancedParameters(body: TurnBody): TurnBody {
   const { prompt, context, attachments, endpoints, session_id, turn_idx, stream, confirm_token, mode } = body;
   const { project_id, ephemeral } = body.prompt_options;

@@ -1,6 +1,5 @@
-/** The account's application keys, and an honest answer at the paths for programs that this service lacks. */
+/** The programs that act for the account: its API keys, and those that were let in. */
 import { apiKeysApi } from "#common/api/settings/apiKeys.ts";
-import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createApiKeys } from "../../../services/auth/apiKeys.ts";
 
@@ -12,10 +11,6 @@ export default defineRoutes(apiKeysApi, ({ use }) => {
     "DELETE /v1/api-keys/:id": ({ account, params }) => {
       keys.revoke(account.id, params.id);
       return {};
-    },
-
-    "POST /mcp": () => {
-      throw refuse(501, "not_implemented", "This service has no endpoints for other AI tools.");
     },
   };
 });

@@ -1,4 +1,4 @@
-/** Makes an application key. */
+/** Makes an API key. */
 import { useId, useState } from "react";
 import { Link } from "react-router";
 import type { ApplicationApiKey, ModeScope } from "#common/api/settings/apiKeys.ts";
