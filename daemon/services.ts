@@ -23,6 +23,7 @@ import { createOutgoing, type Outgoing } from "./services/outgoing.ts";
 import { createPrivacy, type Privacy } from "./services/privacy.ts";
 import { createProjects, type Projects } from "./services/projects.ts";
 import { createRepositories, type Repositories } from "./services/repositories.ts";
+import { createRetiredFacts, type RetiredFacts } from "./services/retiredFacts.ts";
 import { createSystemKeystore } from "./services/secrets.ts";
 import { createSession, type Session } from "./services/session.ts";
 import { createDaemonSharedSettings, type SharedSettings } from "./services/sharedSettings.ts";
@@ -46,6 +47,8 @@ export interface Services {
   readonly history: History;
   /** Finds what the history says about a question. */
   readonly recall: HistoryRecall;
+  /** What the user has corrected or withdrawn in the account. */
+  readonly retiredFacts: RetiredFacts;
   readonly projects: Projects;
   /** The user's account at the cloud service. */
   readonly session: Session;
@@ -93,7 +96,13 @@ export function createServices(options: ServiceOptions): Services {
   const choices = createChoices({ documents, account: accountChoices, connections, privacy });
   const history = createHistory(db);
   const { sentenceModel: model = createSentenceModel({ log }) } = options;
-  const recall = createHistoryRecall({ db, history, model, log });
+  const recall = createHistoryRecall({
+    db,
+    history,
+    model,
+    log,
+    isRetired: (text) => retiredFacts.isRepeatedIn(text),
+  });
   const session = createSession({
     secrets,
     log,
@@ -109,6 +118,12 @@ export function createServices(options: ServiceOptions): Services {
     privacy,
     accountService,
     accountSync,
+  });
+  const retiredFacts = createRetiredFacts({
+    documents,
+    accountService,
+    accountSync,
+    isFollowed: async () => !privacy.isLocalOnly() && (await session.status()).authenticated,
   });
   const projects = createProjects({ db, documents, session, accountService, privacy, now });
   const sharedSettings = createDaemonSharedSettings({
@@ -150,6 +165,7 @@ export function createServices(options: ServiceOptions): Services {
     privacy,
     history,
     recall,
+    retiredFacts,
     projects,
     session,
     accountService,

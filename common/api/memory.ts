@@ -77,6 +77,11 @@ export const memoryApi = {
     }),
     reply: reply<{ memories: MemoryRecord[]; next_cursor: string | null }>(),
   },
+  /** What was corrected, withdrawn or has expired, for the account's computers. `present` is empty where nothing holds now. */
+  "GET /v1/tesk/memory/retired": {
+    access: "account",
+    reply: reply<{ facts: { wording: string; present: string }[] }>(),
+  },
   "GET /v1/tesk/memory/:id": { access: "account", reply: reply<{ memory: MemoryRecord }>() },
   "GET /v1/tesk/memory/:id/revisions": { access: "account", reply: reply<{ revisions: MemoryRevision[] }>() },
   "PATCH /v1/tesk/memory/:id": {

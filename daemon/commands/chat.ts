@@ -27,8 +27,8 @@ export const chat: CreateCommandGroup = (services) => {
         await session.requireSignIn();
         const prompt = requiredText(args, "prompt", 100_000);
         const messages = capList(args.messages, 100, readMessage);
-        // A privacy mode or model that was chosen on the web a moment ago holds for this turn.
-        await choicesSync.refresh();
+        // A privacy mode or model that was chosen on the web a moment ago or a fact corrected there, holds for this turn.
+        await Promise.all([choicesSync.refresh(), services.retiredFacts.refresh()]);
         const known = await contextFor(services, {
           prompt,
           allowed: args.allow_context === true,

@@ -33,7 +33,12 @@ export function readPinnedMemories(history: History, { memoryScopeIds }: Project
 }
 
 export async function contextFor(
-  { history, recall, projects }: Pick<Services, "history" | "recall" | "projects">,
+  {
+    history,
+    recall,
+    projects,
+    retiredFacts,
+  }: Pick<Services, "history" | "recall" | "projects" | "retiredFacts">,
   turn: { prompt: string; allowed: boolean; given: string; messages: readonly Message[] },
 ): Promise<Context> {
   if (!turn.allowed) return { instructions: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
@@ -46,6 +51,7 @@ export async function contextFor(
     except: pinned.map(({ id }) => id),
   });
   const text = [
+    ...[retiredFacts.noteFor(turn.messages.map(({ content }) => content))].filter(Boolean),
     ...(turn.given ? [turn.given] : []),
     ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
     ...recalled.map(({ title, passage }) => `From the earlier conversation “${title}”:\n${passage}`),

@@ -23,6 +23,7 @@ export interface HistoryQuestion {
 }
 
 const GROUP = "history";
+const UNTITLED = "Untitled";
 const USUAL_CHARACTERS = 3_600;
 /** Of one conversation in a list for the user. */
 const LISTED_CHARACTERS = 1_200;
@@ -50,6 +51,7 @@ export function createHistoryRecall({
   model,
   log,
   leavesIndexing = false,
+  isRetired = () => false,
 }: {
   db: Database;
   history: Pick<History, "getRecallable">;
@@ -57,6 +59,8 @@ export function createHistoryRecall({
   log: (line: string) => void;
   /** True beside a daemon, which gives the texts their vectors. */
   leavesIndexing?: boolean;
+  /** Whether a text repeats what the user has withdrawn or corrected. */
+  isRetired?: (text: string) => boolean;
 }) {
   migrate(db, "history-recall", [`${passageTables()}; ${TRIGGERS}`, ANNOUNCE]);
   // This history is not encrypted, so neither are its vectors.
@@ -92,12 +96,15 @@ export function createHistoryRecall({
       const found = history.getRecallable(id);
       if (found) summaries.set(id, found.summary);
       return quotePassages(found?.messages ?? []).map((passage) =>
-        known.some((text) => text.includes(passage.replace(/^[QA]: /, ""))) ? "" : passage,
+        known.some((text) => text.includes(passage.replace(/^[QA]: /, ""))) || isRetired(passage)
+          ? ""
+          : passage,
       );
     };
     return joinPassages(passages, read, characters).flatMap(({ id, text }) => {
       const summary = summaries.get(id);
-      return summary ? { ...summary, passage: text } : [];
+      if (!summary) return [];
+      return { ...summary, title: isRetired(summary.title) ? UNTITLED : summary.title, passage: text };
     });
   }
 

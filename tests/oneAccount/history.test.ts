@@ -9,6 +9,7 @@ import { createVectorStore } from "#core/retrieval/vectorStore.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
+import { assertMemory, remember } from "#service/areas/memory/testing/memories.ts";
 import { createConversations } from "#service/services/conversations/conversations.ts";
 import { register, type TestAccount } from "#service/testing/testCloud.ts";
 import { type Computer, startComputer, startSignedIn } from "./testing/computers.ts";
@@ -372,4 +373,32 @@ test("Private mode recalls the account's Smart chats, redacted, and no captured 
   expect(await shapeQuestion(shaper, { question: "Whose geese?", contextEnabled: false })).toMatchObject({
     sources: [],
   });
+});
+
+test("a fact that was corrected in the account is so from the window's next answer on, also in the open chat", async () => {
+  const { daemon, browser, sync } = await start();
+  const OLD = "My dentist is Kim Osei.";
+  const id = await remember(browser, OLD);
+  await uploadConversation(browser, { id: "told", question: OLD, answer: "Noted." });
+  await sync();
+  const chat = createChatRuntimeProvider(daemon.client);
+  const messages = [
+    { role: "user", content: "Draft a note to my dentist." },
+    { role: "assistant", content: "Dear Kim Osei, your patient is late." },
+  ] as const;
+  const sent = async (prompt: string, earlier: readonly (typeof messages)[number][] = []) => {
+    await chat.send({
+      ...{ prompt, messages: [...earlier], sessionId: randomUUID(), mode: "single" },
+      ...{ contextEnabled: true, saveHistory: false },
+    });
+    return daemon.questions.at(-1)?.system ?? "";
+  };
+  expect(await sent("Who is my dentist?")).toContain(OLD);
+  expect(await sent("Write it again, shorter.", messages)).toBe("");
+
+  await assertMemory(browser, "My dentist is Ada Lind.", { intent: "correction", target_memory_id: id });
+  expect(await sent("Who is my dentist?")).not.toContain("Osei");
+  expect(await sent("Write it again, shorter.", messages)).toContain("My dentist is Ada Lind.");
+  await browser.post(`/v1/tesk/memory/${id}/withdraw`, { rationale: "Wrong" });
+  expect(await sent("Write it again, shorter.", messages)).toContain(`No longer: ${OLD}`);
 });

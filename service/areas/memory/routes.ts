@@ -15,6 +15,7 @@ import { createLearnedFacts } from "../../services/memories/learning/learnedFact
 import { createRestedChats } from "../../services/memories/learning/restedChats.ts";
 import { createMemories } from "../../services/memories/memories.ts";
 import { PROFILE_SCHEMAS } from "../../services/memories/profileSchemas.ts";
+import { createRetiredWordings } from "../../services/memories/retiredWordings.ts";
 import { createMemoryReviews } from "../../services/memories/reviews.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
@@ -38,10 +39,12 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [assertions, reviews] = [use(createAssertions), use(createMemoryReviews)];
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
   const [restedChats, imports] = [use(createRestedChats), use(createImportReading)];
+  const retiredWordings = use(createRetiredWordings);
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
   return {
     "GET /v1/tesk/memory": ({ account, query }) => search.list(account.id, query),
+    "GET /v1/tesk/memory/retired": ({ account }) => ({ facts: retiredWordings.list(account.id) }),
     "GET /v1/tesk/memory/:id": ({ account, params }) => ({ memory: memories.get(account.id, params.id) }),
     "GET /v1/tesk/memory/:id/revisions": ({ account, params }) => ({
       revisions: memories.revisionsOf(account.id, params.id),

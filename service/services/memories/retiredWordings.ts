@@ -1,20 +1,10 @@
-/**
- * Keeps a withdrawn, expired, corrected or moved fact from coming back through an earlier conversation that repeats it.
- * A repetition is told by its words, so one in other words altogether is not seen.
- */
-import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
+/** Keeps a withdrawn, expired, corrected or moved fact from coming back through an earlier conversation that repeats it. */
+import { detectRepetition, type RetiredFact, wordsIn } from "#node/recall/retiredFacts.ts";
+import { indexTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
 import { createMemoryStore, type MemoryRow, revisedTerm, textOf } from "./store.ts";
-
-interface RetiredWording {
-  readonly memoryId: string;
-  /** Its telling words, with how much each tells. */
-  readonly terms: ReadonlyMap<string, number>;
-  /** Those that the memory's wording in force does not have. */
-  readonly dropped: readonly string[];
-}
 
 interface Quotation {
   readonly accountId: string;
@@ -26,18 +16,15 @@ interface Quotation {
 }
 
 const MAX_CANDIDATES = 50;
-
-const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0);
+const LISTED = 500;
 
 export function createRetiredWordings({ use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
 
-  function listRetired(row: MemoryRow, isInForce: boolean): RetiredWording[] {
-    const current = new Set(isInForce ? indexTermsOf(textOf(store.stateOf(row))) : []);
-    return [...new Set(store.listStates(row).map(textOf))].map((text) => {
-      const terms = tellingTermsOf(text);
-      return { memoryId: row.id, terms, dropped: [...terms.keys()].filter((term) => !current.has(term)) };
-    });
+  function listRetired(row: MemoryRow, isInForce: boolean): RetiredFact[] {
+    const present = isInForce ? textOf(store.stateOf(row)) : "";
+    const wordings = new Set(store.listStates(row).map(textOf));
+    return [...wordings].filter((wording) => wording !== present).map((wording) => ({ wording, present }));
   }
 
   return {
@@ -50,19 +37,33 @@ export function createRetiredWordings({ use }: ServiceContext) {
       ];
       const ids = rows.map(({ id }) => id);
       const inForce = new Set(search.findByIds(readable, ids).map(({ id }) => id));
-      const retired = rows.flatMap((row) => listRetired(row, inForce.has(row.id)));
+      const retired = rows.flatMap((row) => {
+        const isKnownUse = usedMemoryIds.includes(row.id);
+        return listRetired(row, inForce.has(row.id)).map((fact) => ({
+          isRepeatedIn: detectRepetition(fact),
+          isKnownUse,
+        }));
+      });
 
       return (piece) => {
-        const words = new Set(indexTermsOf(piece));
-        // Where the model was given the memory, one word is enough: the whole answer may be a name.
-        return retired.some(
-          ({ memoryId, terms, dropped }) =>
-            dropped.some((term) => words.has(term)) &&
-            (usedMemoryIds.includes(memoryId) ||
-              sum([...terms].map(([term, telling]) => (words.has(term) ? telling : 0))) >
-                sum(terms.values()) / 2),
-        );
+        const words = wordsIn(piece);
+        return retired.some(({ isRepeatedIn, isKnownUse }) => isRepeatedIn(words, isKnownUse));
       };
+    },
+
+    /** For the account's computers, which quote its conversations too. The latest changes come first. */
+    list(accountId: string): RetiredFact[] {
+      const readable = scopes.listForTurn(accountId, null);
+      const rows = search.findRevised(readable, LISTED);
+      const inForce = new Set(
+        search
+          .findByIds(
+            readable,
+            rows.map(({ id }) => id),
+          )
+          .map(({ id }) => id),
+      );
+      return rows.flatMap((row) => listRetired(row, inForce.has(row.id))).slice(0, LISTED);
     },
   };
 }

@@ -54,6 +54,10 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     return (readable: readonly Scope[], ids: readonly string[]): MemoryRow[] =>
       select.all({ ...within(readable), ids: JSON.stringify(ids) });
   }
+  const revised = db.prepare<[object], MemoryRow>(
+    `SELECT * FROM memories WHERE ${IN_SCOPES} AND deleted = 0 AND status <> 'pending_review'
+     AND (revision > 1 OR expires_at <= $now) ORDER BY updated_at DESC, key DESC LIMIT $limit`,
+  );
   const standing = db.prepare<[object], MemoryRow>(
     `SELECT * FROM memories INDEXED BY memories_standing WHERE standing > 0 AND ${IN_FORCE}
      ORDER BY standing DESC, key DESC LIMIT $limit`,
@@ -128,6 +132,9 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
       const owners = readable.map(({ id }) => id);
       return byTerms.all({ ...within(readable), limit, words: index.query(owners, terms, "any") });
     },
+    /** Those that have, or had, another wording than the one in force. The last changed come first. */
+    findRevised: (readable: readonly Scope[], limit: number): MemoryRow[] =>
+      revised.all({ ...within(readable), limit }),
     findByIds: prepareFindByIds(IN_FORCE),
     /** The same for memories of any status. */
     findAnyByIds: prepareFindByIds(IN_SCOPES),
