@@ -15,6 +15,8 @@ export interface HistoryListItem {
   vendor?: string | null;
   model?: string | null;
   storage_mode: "e2e" | "standard";
+  /** Title and date of an end-to-end encrypted conversation, for its owner's browser to decrypt. */
+  sealed_head?: string | undefined;
   /** Of a search by meaning: from 0 to 1. */
   score?: number;
 }
@@ -77,6 +79,7 @@ const id = z.string().min(1).max(256);
 const word = z.string().min(1).max(200).optional();
 const time = z.iso.datetime({ offset: true }).transform(Date.parse).optional();
 const BLOB_BYTES = 64 * 1_024 * 1_024;
+const sealedHead = z.string().min(1).max(8_000);
 
 export const historyApi = {
   "POST /v1/sync/upload": {
@@ -93,6 +96,7 @@ export const historyApi = {
       storageMode: z.enum(["e2e", "standard"]).optional(),
       encrypted: z.boolean().optional(),
       blob: z.string().min(1),
+      sealedHead: sealedHead.optional(),
       privacyLevel: z.enum(["private", "personal", "team", "project", "public"]).optional(),
       teskProjectId: id.nullish(),
       encryption_salt: knownEncryptionSalt,
@@ -105,7 +109,12 @@ export const historyApi = {
   "GET /v1/sync/delta": {
     access: "account",
     alias: ["GET /v1/conversations"],
-    query: z.object({ limit: pageLimit(50, 500), since: z.coerce.number().int().min(0).optional() }),
+    query: z.object({
+      limit: pageLimit(50, 500),
+      since: z.coerce.number().int().min(0).optional(),
+      /** Leaves out the blobs, for who only lists. */
+      heads: z.literal("only").optional(),
+    }),
     reply: reply<{ conversations: HistoryListItem[] } | HistoryDelta>(),
   },
   "GET /v1/sync/search": {
@@ -119,10 +128,15 @@ export const historyApi = {
       tesk_project_id: word,
       from: time,
       to: time,
-      limit: pageLimit(50, 200),
+      limit: pageLimit(50, 500),
       cursor: z.string().max(64).optional(),
     }),
     reply: reply<{ hits: HistoryListItem[]; cursor?: string | null }>(),
+  },
+  /** What the list can be filtered by. */
+  "GET /v1/sync/choices": {
+    access: "account",
+    reply: reply<{ tools: string[]; vendors: string[]; models: string[] }>(),
   },
   "GET /v1/sync/semantic-search": {
     access: "account",
@@ -141,6 +155,17 @@ export const historyApi = {
     access: "account",
     query: z.object({ encrypted: z.literal("true") }),
     reply: reply<{ conversations: { id: string; blob: string; revision: string }[] }>(),
+  },
+  /** Several conversations to read. Those that no longer fit into the reply are named in `rest`; deleted ones are absent. */
+  "POST /v1/sync/conversations/read": {
+    access: "account",
+    body: z.object({ ids: z.array(id).min(1).max(200) }),
+    reply: reply<{ conversations: { id: string; blob: string; encrypted: boolean }[]; rest: string[] }>(),
+  },
+  "PUT /v1/sync/conversation/:id/head": {
+    access: "account",
+    body: z.object({ sealedHead }),
+    reply: emptyReply,
   },
   "GET /v1/sync/conversation/:id": {
     access: "account",

@@ -15,6 +15,8 @@ import { createConversationShares } from "./shares.ts";
 
 /** A page of the delta ends with the conversation that takes it beyond this. */
 const DELTA_CHARACTERS = 1_000_000;
+/** As many are read for a search at once. */
+const READ_CHARACTERS = 4_000_000;
 
 const toHit = (row: ConversationRow): HistoryListItem => ({
   id: row.id,
@@ -25,6 +27,7 @@ const toHit = (row: ConversationRow): HistoryListItem => ({
   vendor: row.vendor,
   model: row.model,
   storage_mode: row.encrypted ? "e2e" : "standard",
+  ...(row.sealed_head && { sealed_head: row.sealed_head }),
 });
 
 export default defineRoutes(historyApi, ({ now, use }) => {
@@ -39,7 +42,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       throw refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
   }
 
-  function readDelta(account: Account, since: number, limit: number): HistoryDelta {
+  function readDelta(account: Account, since: number, limit: number, headsOnly: boolean): HistoryDelta {
     const changes = conversations.listChanges(account.id, since, limit + 1);
     const page: Pick<HistoryDelta, "conversations" | "removed" | "cursor"> = {
       conversations: [],
@@ -50,7 +53,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
     for (const { id, sequence } of changes.slice(0, limit)) {
       if (characters > DELTA_CHARACTERS) break;
       const row = conversations.find(account.id, id);
-      const blob = row && !row.encrypted ? conversations.blobOf(account.id, row) : "";
+      const blob = row && !row.encrypted && !headsOnly ? conversations.blobOf(account.id, row) : "";
       if (row) page.conversations.push({ ...toHit(row), project_id: row.project_id, ...(blob && { blob }) });
       else page.removed.push(id);
       characters += blob.length;
@@ -74,6 +77,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         tool: body.tool,
         title: body.title ?? null,
         blob: body.blob,
+        sealedHead: body.sealedHead,
         encrypted,
         privacy: body.privacyLevel,
         // A project that was deleted meanwhile must not cost the conversation.
@@ -81,14 +85,15 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       });
       return { id };
     },
-    "GET /v1/sync/delta": ({ account, query: { since, limit } }) =>
+    "GET /v1/sync/delta": ({ account, query: { since, limit, heads } }) =>
       since === undefined
         ? { conversations: search.list(account.id, { limit }).rows.map(toHit) }
-        : readDelta(account, since, limit),
+        : readDelta(account, since, limit, heads === "only"),
     "GET /v1/sync/search": ({ account, query: { tesk_project_id, ...filter } }) => {
       const { rows, cursor } = search.list(account.id, { ...filter, projectId: tesk_project_id });
       return { hits: rows.map(toHit), cursor };
     },
+    "GET /v1/sync/choices": ({ account }) => search.listChoices(account.id),
     "GET /v1/sync/semantic-search": async ({ account, query: { q, limit } }) => {
       const { waiting, total } = recall.progress(account.id);
       const found = await recall.search({ accountId: account.id, query: q, kinds: ["conversation"], limit });
@@ -109,6 +114,23 @@ export default defineRoutes(historyApi, ({ now, use }) => {
           revision: conversations.revisionOf(row),
         })),
     }),
+
+    "POST /v1/sync/conversations/read": ({ account, body: { ids } }) => {
+      const read: { id: string; blob: string; encrypted: boolean }[] = [];
+      let [at, characters] = [0, 0];
+      for (; at < ids.length && characters < READ_CHARACTERS; at++) {
+        const row = conversations.find(account.id, ids[at] as string);
+        if (!row) continue;
+        const blob = conversations.blobOf(account.id, row);
+        characters += blob.length;
+        read.push({ id: row.id, blob, encrypted: row.encrypted === 1 });
+      }
+      return { conversations: read, rest: ids.slice(at) };
+    },
+    "PUT /v1/sync/conversation/:id/head": ({ account, params, body }) => {
+      conversations.setSealedHead(account.id, params.id, body.sealedHead);
+      return {};
+    },
 
     "GET /v1/sync/conversation/:id": ({ account, params }) => {
       const row = conversations.get(account.id, params.id);

@@ -20,6 +20,8 @@ export interface NewConversation {
   /** End to end: the service never looks into such a blob. */
   readonly encrypted: boolean;
   readonly blob: string;
+  /** Its title and date for lists, encrypted like the blob. */
+  readonly sealedHead?: string | undefined;
   readonly privacy?: string | undefined;
   readonly projectId?: string | null | undefined;
 }
@@ -36,6 +38,7 @@ export interface ConversationRow {
   readonly vendor: string | null;
   readonly model: string | null;
   readonly updated_at: number;
+  readonly sealed_head: string | null;
 }
 
 type Listener = (accountId: string, conversationId: string) => void;
@@ -49,11 +52,11 @@ export function createConversations({ db, now, use }: ServiceContext) {
 
   const upsert = db
     .prepare<[object], number>(
-      `INSERT INTO conversations (account_id, id, tool, title, search_text, encrypted, privacy, project_id, vendor, model, updated_at)
-       VALUES ($accountId, $id, $tool, $title, $searchText, $encrypted, $privacy, $projectId, $vendor, $model, $updatedAt)
+      `INSERT INTO conversations (account_id, id, tool, title, search_text, encrypted, privacy, project_id, vendor, model, updated_at, sealed_head)
+       VALUES ($accountId, $id, $tool, $title, $searchText, $encrypted, $privacy, $projectId, $vendor, $model, $updatedAt, $sealedHead)
        ON CONFLICT (account_id, id) DO UPDATE SET tool = $tool, title = $title, search_text = $searchText,
          encrypted = $encrypted, privacy = $privacy, project_id = $projectId, vendor = $vendor, model = $model,
-         updated_at = $updatedAt
+         updated_at = $updatedAt, sealed_head = $sealedHead
        RETURNING key`,
     )
     .pluck();
@@ -72,6 +75,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
     .prepare<[number], string>("SELECT hex(substr(body, 1, 12)) FROM conversation_bodies WHERE key = ?")
     .pluck();
   const drop = db.prepare("DELETE FROM conversations WHERE account_id = ? AND id = ?");
+  const updateHead = db.prepare("UPDATE conversations SET sealed_head = ? WHERE key = ? AND encrypted");
   const updateScope = db.prepare("UPDATE conversations SET scope = ? WHERE key = ?");
 
   const write = db.transaction(
@@ -90,6 +94,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
         vendor: plain?.vendor ?? null,
         model: plain?.model ?? null,
         updatedAt: updatedAt ?? Math.min(plain?.updatedAt ?? now(), now()),
+        sealedHead: (given.encrypted && given.sealedHead) || null,
       }) as number;
       changeLog.record(accountId, id);
       putBody.run(key, encryption.encrypt(accountId, given.blob));
@@ -160,11 +165,24 @@ export function createConversations({ db, now, use }: ServiceContext) {
     listChanges: changeLog.listSince,
     count: (accountId: string): number => countAll.get(accountId) ?? 0,
 
-    /** Puts another form of the same conversation in its place, as when its owner has decrypted it. */
+    /**
+     * Puts another form of the same conversation in its place, as when its owner has decrypted it: then its own title
+     * and date take the place of what stood for them.
+     */
     replaceBlob(accountId: string, id: string, change: Pick<NewConversation, "blob" | "encrypted">): void {
-      const { tool, title, privacy, project_id, updated_at } = get(accountId, id);
-      save(accountId, { id, tool, title, privacy, projectId: project_id, ...change }, updated_at);
+      const row = get(accountId, id);
+      const opened = row.encrypted && !change.encrypted ? readPlainConversation(change.blob) : undefined;
+      const { tool, privacy, project_id } = row;
+      save(
+        accountId,
+        { id, tool, title: opened?.title ?? row.title, privacy, projectId: project_id, ...change },
+        Math.min(opened?.updatedAt ?? row.updated_at, now()),
+      );
     },
+
+    /** For a conversation that was uploaded without one. */
+    setSealedHead: (accountId: string, id: string, head: string) =>
+      void updateHead.run(head, get(accountId, id).key),
 
     setScope: (accountId: string, id: string, scope: string) =>
       void updateScope.run(scope, get(accountId, id).key),

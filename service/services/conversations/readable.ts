@@ -23,6 +23,7 @@ export function readPlainConversation(blob: string) {
       typeof content === "string" ? [{ role: role === "user" ? "user" : "assistant", content }] : [],
     ),
     usedMemoryIds: [...new Set(messages.flatMap(listMemoryIds))],
+    title: cutText(record.title, 500) || null,
     vendor: cutText(lastAnswer?.vendor, 64) || null,
     model: cutText(lastAnswer?.model, 200) || null,
     /** An imported conversation says when it was last changed; the chat's says nothing. */

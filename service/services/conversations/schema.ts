@@ -49,4 +49,6 @@ export const CONVERSATION_MIGRATIONS = [
   DROP TABLE conversation_vectors;
   DROP TABLE conversation_words;
   CREATE INDEX conversations_by_project ON conversations (account_id, project_id) WHERE project_id NOT NULL`,
+  // Title and date of an end-to-end encrypted conversation, which only its owner's browser can read.
+  "ALTER TABLE conversations ADD COLUMN sealed_head TEXT",
 ];

@@ -48,6 +48,15 @@ export function createConversationSearch({ db, use }: ServiceContext) {
     )
     .pluck();
 
+  const choices = (column: "tool" | "vendor" | "model") =>
+    db
+      .prepare<[string], string>(
+        `SELECT ${column} FROM conversations WHERE account_id = ? AND ${column} <> ''
+         GROUP BY ${column} ORDER BY max(updated_at) DESC LIMIT 500`,
+      )
+      .pluck();
+  const [tools, vendors, models] = [choices("tool"), choices("vendor"), choices("model")];
+
   /** The keys of all titles that hold the text, or undefined when the index is of no help. */
   function findFewMatches(q: string): number[] | undefined {
     if ([...q].length < 3 || q.includes("\0")) return undefined;
@@ -74,5 +83,12 @@ export function createConversationSearch({ db, use }: ServiceContext) {
       const last = rows.length > limit ? rows[limit - 1] : undefined;
       return { rows: rows.slice(0, limit), cursor: last ? `${last.updated_at}_${last.key}` : null };
     },
+
+    /** Every value that the account's conversations have, the latest used first. */
+    listChoices: (accountId: string) => ({
+      tools: tools.all(accountId),
+      vendors: vendors.all(accountId),
+      models: models.all(accountId),
+    }),
   };
 }

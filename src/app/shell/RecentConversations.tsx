@@ -2,6 +2,7 @@
 import { Link } from "react-router";
 import { useLoad } from "#ui/index.ts";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
+import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../lib/history/changes.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { listRecentConversations } from "./api.ts";
@@ -14,6 +15,7 @@ const withoutQuotes = (title: string) => title.replace(/^"(.*)"$/s, "$1");
 export function RecentConversations({ onNavigate }: { onNavigate(): void }) {
   const { data: conversations = [], reload } = useLoad(listRecentConversations);
   useWindowEvent(CONVERSATIONS_CHANGED, reload);
+  useWindowEvent(ENCRYPTION_KEY_CHANGED, reload);
   if (conversations.length === 0) return null;
   return (
     <div className="sidebar__recent">

@@ -4,6 +4,7 @@ import type { workspacesApi } from "#common/api/workspaces.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
+import { authStore } from "../../lib/stores/auth.ts";
 
 export interface ConversationLink {
   id: string;
@@ -16,11 +17,17 @@ const call = clientFor<typeof notificationsApi & typeof workspacesApi>();
 
 type Conversations = { conversations?: ConversationLink[] };
 
-export const listRecentConversations = async () =>
-  (await apiClient.get<Conversations>("/v1/sync/delta?limit=10"))?.conversations ?? [];
+async function listNewest(count: number): Promise<ConversationLink[]> {
+  // With end-to-end encryption, only this browser knows the titles and dates.
+  if (authStore.getState().user?.encryption_mode === "private") {
+    const { loadPrivateList } = await import("../../lib/history/privateList.ts");
+    return (await loadPrivateList()).slice(0, count);
+  }
+  return (await apiClient.get<Conversations>(`/v1/sync/delta?limit=${count}`))?.conversations ?? [];
+}
 
-export const listConversations = async () =>
-  (await apiClient.get<Conversations>("/v1/conversations?limit=50"))?.conversations ?? [];
+export const listRecentConversations = () => listNewest(10);
+export const listConversations = () => listNewest(50);
 
 export const listPersonas = async () =>
   (await apiClient.get<{ personas?: { id: string; name?: string }[] }>("/v1/corvane/personas"))?.personas ??

@@ -5,6 +5,7 @@ import { authStore } from "../stores/auth.ts";
 import { currentEncryptionSalt, withCurrentEncryption } from "../vault/encryptionMode.ts";
 import { encryptIfNeeded } from "../vault/useEncryption.ts";
 import { announceConversationsChanged } from "./changes.ts";
+import { sealHead } from "./privateList.ts";
 import { type ConversationRecord, toHistoryMessage } from "./record.ts";
 
 const ENCRYPTED_TITLE = "Private conversation";
@@ -36,6 +37,7 @@ export async function uploadConversation(
       storageMode: encrypted ? "e2e" : "standard",
       encrypted,
       blob: body,
+      ...(encrypted && { sealedHead: await sealHead(record) }),
       encryption_salt,
     });
   });

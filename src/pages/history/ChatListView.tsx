@@ -4,7 +4,7 @@ import { History, SearchX } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import { pluralize } from "#common/text.ts";
-import { AlertLine, Button, Checkbox, LoadMore, Skeleton } from "#ui/index.ts";
+import { AlertLine, Button, Checkbox, errorText, LoadMore, Meter, Skeleton } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { DEFAULT_FILTERS, filterLoaded, hasActiveFilter } from "./list/filters.ts";
@@ -32,12 +32,28 @@ const EmptyHistory = () => (
   </EmptyPanel>
 );
 
-const NoHistoryMatches = ({ onClear }: { onClear(): void }) => (
+/** Titles were searched, and the words may well stand in a message. */
+const NoHistoryMatches = ({
+  onClear,
+  onSearch,
+}: {
+  onClear(): void;
+  onSearch?: (() => void) | undefined;
+}) => (
   <EmptyPanel
     icon={SearchX}
     title="No conversations match your filters"
-    text="Try a different search term or clear filters."
+    text={
+      onSearch
+        ? "No title or tool name matches. The words may stand in the messages."
+        : "Try a different search term or clear filters."
+    }
   >
+    {onSearch && (
+      <Button variant="primary" onClick={onSearch}>
+        Search the messages
+      </Button>
+    )}
     <Button onClick={onClear}>Clear all filters</Button>
   </EmptyPanel>
 );
@@ -48,6 +64,8 @@ export default function ChatListView() {
   const list = useHistoryList({ filters, semantic, projectId });
   const deletion = useDeletion((gone) => list.setItems((hits) => hits.filter(({ id }) => !gone.has(id))));
   const { selection, deletingMany } = deletion;
+  const [selecting, setSelecting] = useState(false);
+  const [selectError, setSelectError] = useState("");
 
   const [shown, setShown] = useState({ request: list.request, rows: ROWS_AT_ONCE });
   if (shown.request !== list.request) {
@@ -55,17 +73,34 @@ export default function ChatListView() {
     deletion.clearError();
   }
 
-  const loaded = list.data?.items ?? [];
-  const hits = filterLoaded(loaded, filters, list.data?.found);
+  const { progress } = list;
+  const loaded = list.data?.items ?? progress?.found ?? [];
+  const found = progress ? "by-content" : list.data?.found;
+  const hits = filterLoaded(loaded, filters, found);
   const ids = hits.map(({ id }) => id);
   const selectedIds = ids.filter((id) => selection.ids.has(id));
   const loadError = list.error && (list.error.message || "Failed to load history");
-  const error = deletion.error || loadError || list.moreError || list.data?.notice;
+  const error = deletion.error || loadError || selectError || list.moreError || list.data?.notice;
 
   async function showMore() {
     const rows = Math.min(shown.rows, hits.length) + ROWS_AT_ONCE;
     if (hits.length <= shown.rows) await list.loadMore();
     setShown((before) => ({ ...before, rows }));
+  }
+  async function selectAll(selected: boolean) {
+    if (!selected || !list.hasMore) return selection.mark(ids, selected);
+    setSelecting(true);
+    setSelectError("");
+    try {
+      const all = filterLoaded(await list.loadAll(), filters, found);
+      selection.mark(
+        all.map(({ id }) => id),
+        true,
+      );
+    } catch (failure) {
+      setSelectError(errorText(failure, "The rest of the list could not be loaded"));
+    }
+    setSelecting(false);
   }
   async function deleteSelectedConversations() {
     if (await deletion.deleteMany(selectedIds)) await list.loadMore();
@@ -79,7 +114,7 @@ export default function ChatListView() {
         onChange={changeFilters}
         semantic={semantic}
         onSemanticChange={setSemantic}
-        choices={{ ...list.known, tools: loaded.map(({ tool }) => tool) }}
+        choices={list.choices}
       />
       {error && (
         <AlertLine onRetry={list.error && list.reload}>
@@ -92,30 +127,33 @@ export default function ChatListView() {
           Still indexing: {pluralize(list.data.waiting, "conversation")} can be found by words only, so far.
         </p>
       ) : null}
-      {!list.data && !list.error && <Skeleton lines={6} label="Loading..." />}
+      {progress && (
+        <Meter
+          label="Searching the messages"
+          value={progress.searched}
+          max={progress.total}
+          start={`${progress.searched.toLocaleString()} of ${progress.total.toLocaleString()} searched`}
+        />
+      )}
+      {!list.data && !list.error && hits.length === 0 && <Skeleton lines={6} label="Loading..." />}
       {hits.length > 0 && (
         <div>
           <div className="history-selection">
             <Checkbox
               aria-label="Select all visible conversations"
-              checked={selectedIds.length === ids.length}
-              disabled={deletingMany}
-              onChange={({ target }) => selection.mark(ids, target.checked)}
+              checked={selectedIds.length === ids.length && !list.hasMore}
+              disabled={deletingMany !== undefined || selecting || progress !== undefined}
+              onChange={({ target }) => selectAll(target.checked)}
             >
               Select all filtered conversations
             </Checkbox>
             {selectedIds.length > 0 && (
-              <Button
-                variant="danger"
-                small
-                busy={deletingMany && `Deleting ${selectedIds.length}…`}
-                onClick={deleteSelectedConversations}
-              >
+              <Button variant="danger" small busy={deletingMany} onClick={deleteSelectedConversations}>
                 Delete selected ({selectedIds.length})
               </Button>
             )}
           </div>
-          <ul className="history-rows" aria-label="Conversations" inert={deletingMany}>
+          <ul className="history-rows" aria-label="Conversations" inert={deletingMany !== undefined}>
             {hits.slice(0, shown.rows).map((hit) => (
               <HistoryRow
                 key={hit.id}
@@ -131,7 +169,17 @@ export default function ChatListView() {
       {list.data &&
         hits.length === 0 &&
         (loaded.length > 0 || list.hasMore || hasActiveFilter(list.request?.filters ?? filters) ? (
-          <NoHistoryMatches onClear={() => changeFilters(DEFAULT_FILTERS)} />
+          <NoHistoryMatches
+            onClear={() => changeFilters(DEFAULT_FILTERS)}
+            onSearch={
+              filters.q.trim() && !filters.content.trim()
+                ? () => {
+                    setSemantic(false);
+                    changeFilters({ q: "", content: filters.q });
+                  }
+                : undefined
+            }
+          />
         ) : (
           <EmptyHistory />
         ))}

@@ -8,8 +8,9 @@ import { createConversationTurns } from "#service/services/conversations/turns.t
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { apiClient } from "../../lib/api/client.ts";
+import { encryptBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
-import { saveChatConversation } from "../../lib/history/upload.ts";
+import { saveChatConversation, uploadConversation as uploadEncrypted } from "../../lib/history/upload.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { subscribeToasts } from "../../lib/toastBus.ts";
 import ChatListView from "./ChatListView.tsx";
@@ -94,6 +95,53 @@ describe("the list", () => {
     await press("Try again");
     await userEvent.click(await screen.findByText("Load more"));
     await screen.findByText("Floor");
+  });
+
+  it("selects, and matches exactly, also what is not loaded yet", async () => {
+    for (let at = 0; at < 50; at++) await uploadConversation(service.account, { id: `more ${at}` });
+    const { unmount } = renderPage(<ChatListView />);
+    await userEvent.click(await screen.findByLabelText("Select all visible conversations"));
+    await screen.findByRole("button", { name: "Delete selected (53)" });
+    unmount();
+    renderPage(<ChatListView />, { at: "/?mode=exact&q=floor" });
+    await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
+  });
+
+  it("offers to look for words in the messages when no title has them, and every tool of the account", async () => {
+    renderPage(<ChatListView />, { at: "/?q=joists" });
+    await press("Search the messages");
+    await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
+    await userEvent.click(screen.getByLabelText("Filter by tool"));
+    screen.getByRole("option", { name: "claude" });
+  });
+
+  it("shows and searches the titles and dates that only this browser can read, new and old", async () => {
+    authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
+    const messages = [{ role: "user", content: "Hi" }];
+    const record = { tool: "chatgpt", messages, created_at: "2024-05-01T10:00:00.000Z" };
+    const dated = { ...record, updated_at: "2024-05-02T10:00:00.000Z" };
+    await uploadEncrypted({ ...dated, title: "The boiler" }, { conversationId: "new" });
+    await service.account.post("/v1/sync/upload", {
+      conversationId: "old",
+      title: "Private conversation",
+      tool: "chatgpt",
+      encrypted: true,
+      blob: await encryptBlob(getEncryptionKey() as Uint8Array<ArrayBuffer>, {
+        ...record,
+        title: "The dentist",
+      }),
+    });
+
+    const { unmount } = renderPage(<ChatListView />, { at: "/?q=the%20&date=custom&to=2024-12-31" });
+    await waitFor(() => expect(listedTitles()).toEqual(["The boiler", "The dentist"]));
+    screen.getByText(/May 2, 2024/);
+    unmount();
+    const { hits } = (await service.account.get("/v1/sync/search?tool=chatgpt")).body;
+    expect(hits).toHaveLength(2);
+    for (const { title, updated_at } of hits) {
+      expect(title).toBe("Private conversation");
+      expect(Date.parse(updated_at)).toBeGreaterThan(Date.parse("2025-01-01"));
+    }
   });
 
   it("sends a custom range as whole days in UTC, and no pattern to the service", () => {

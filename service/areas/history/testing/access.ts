@@ -22,6 +22,7 @@ export default (async ({ cloud, owner, secret }) => {
       scope: "public",
       ids: [id],
       blob: "{}",
+      sealedHead: "x",
       encrypted: true,
     }),
   };

@@ -106,11 +106,16 @@ function FilterPanel({ filters, onChange, semantic, choices }: Props) {
 export function HistoryFilterBar(props: Props) {
   const { filters, onChange, semantic, onSemanticChange, choices } = props;
   const [panelOpen, setPanelOpen] = useState(false);
-  const [contentOpen, setContentOpen] = useState(filters.content !== "");
+  const [contentWanted, setContentWanted] = useState(false);
+  const contentOpen = contentWanted || filters.content !== "";
 
   function toggleSemantic() {
     onSemanticChange(!semantic);
     if (!semantic) onChange({ vendor: "all", model: "all" });
+  }
+  function toggleContent() {
+    setContentWanted(!contentOpen);
+    if (contentOpen) onChange({ content: "" });
   }
   function typeContent(content: string) {
     onChange({ content });
@@ -135,7 +140,7 @@ export function HistoryFilterBar(props: Props) {
       </div>
       <LevelGate min="intermediate">
         <div className="row">
-          <Chip checked={contentOpen} onClick={() => setContentOpen(!contentOpen)}>
+          <Chip checked={contentOpen} onClick={toggleContent}>
             {contentOpen ? "✕ Content search" : "+ Search content"}
           </Chip>
           <Chip
@@ -159,22 +164,22 @@ export function HistoryFilterBar(props: Props) {
             those in other languages by their words.
           </p>
         )}
-        {contentOpen && (
-          <div className="field">
-            <SearchField
-              label="Search message content"
-              placeholder="Search summaries and topics..."
-              value={filters.content}
-              onType={typeContent}
-            />
-            <p className="field__hint">
-              Searches message content locally after authenticated download. Encrypted messages are decrypted
-              only in your browser.
-            </p>
-          </div>
-        )}
         {panelOpen && <FilterPanel {...props} />}
       </LevelGate>
+      {contentOpen && (
+        <div className="field">
+          <SearchField
+            label="Search message content"
+            placeholder="Search summaries and topics..."
+            value={filters.content}
+            onType={typeContent}
+          />
+          <p className="field__hint">
+            Searches message content locally after authenticated download. Encrypted messages are decrypted
+            only in your browser.
+          </p>
+        </div>
+      )}
     </search>
   );
 }

@@ -61,13 +61,14 @@ function dateBounds({ date, from, to }: HistoryFilters): Pick<HistoryQuery, "fro
 export function buildHistoryQuery(
   filters: HistoryFilters,
   projectId: string | null,
-  { serverSide = true, includeVendorModel = true, limit = 50 } = {},
+  { serverSide = true, limit = 50 } = {},
 ): HistoryQuery {
   const chosen = (value: string) => (value === "all" ? undefined : value);
   return {
     q: (serverSide && filters.mode === "contains" && filters.q.trim()) || undefined,
     tool: chosen(filters.tool),
-    ...(includeVendorModel && { vendor: chosen(filters.vendor), model: chosen(filters.model) }),
+    vendor: chosen(filters.vendor),
+    model: chosen(filters.model),
     privacy: chosen(filters.privacy),
     tesk_project_id: projectId || undefined,
     ...dateBounds(filters),

@@ -5,13 +5,16 @@ import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { deleteConversation } from "../api.ts";
 import { useSelection } from "../useSelection.ts";
 
+const DELETED_AT_ONCE = 10;
+
 const conversations = (count: number) => `${count} ${count === 1 ? "conversation" : "conversations"}`;
 
 export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
   const selection = useSelection();
   const [confirm, question] = useConfirmDialog();
   const [error, setError] = useState("");
-  const [deletingMany, setDeletingMany] = useState(false);
+  /** What the button says while many are deleted. */
+  const [deletingMany, setDeletingMany] = useState<string>();
 
   function forget(ids: string[]): void {
     onDeleted(new Set(ids));
@@ -37,19 +40,30 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
         "This cannot be undone. Shared or team conversations may also disappear for other participants.",
     });
     if (!confirmed) return false;
-    setDeletingMany(true);
     setError("");
     const failed = new Set<string>();
-    for (const id of ids) await deleteConversation(id).catch(() => failed.add(id));
+    for (let at = 0; at < ids.length; at += DELETED_AT_ONCE) {
+      setDeletingMany(`Deleting ${(ids.length - at).toLocaleString()}…`);
+      const group = ids.slice(at, at + DELETED_AT_ONCE);
+      await Promise.all(group.map((id) => deleteConversation(id).catch(() => failed.add(id))));
+    }
     forget(ids.filter((id) => !failed.has(id)));
     selection.replace([...failed]);
     if (failed.size > 0)
       setError(
         `${conversations(failed.size)} could not be deleted. Nothing was hidden for failed deletions.`,
       );
-    setDeletingMany(false);
+    setDeletingMany(undefined);
     return failed.size === 0;
   }
 
-  return { selection, question, error, clearError: () => setError(""), deletingMany, deleteOne, deleteMany };
+  return {
+    selection,
+    question,
+    error,
+    clearError: () => setError(""),
+    deletingMany,
+    deleteOne,
+    deleteMany,
+  };
 }

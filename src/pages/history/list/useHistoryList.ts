@@ -1,14 +1,17 @@
 /** Loads the history in one of three ways: the service's list, its search by meaning, or the search of contents here. */
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { HistoryListItem } from "#common/api/history.ts";
-import { useLatest } from "#ui/index.ts";
+import { useLatest, useLoad } from "#ui/index.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
+import { CONVERSATIONS_CHANGED } from "../../../lib/history/changes.ts";
+import { hasPrivateList } from "../../../lib/history/privateList.ts";
 import { type ListPage, usePagedList } from "../../../lib/usePagedList.ts";
 import { useSettledValue } from "../../../lib/useSettledValue.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
-import { searchByMeaning, searchHistory } from "../api.ts";
-import { searchContent } from "./contentSearch.ts";
+import { getHistoryChoices, searchByMeaning, searchHistory } from "../api.ts";
+import { type SearchProgress, searchContent } from "./contentSearch.ts";
 import { buildHistoryQuery, createMatcher, type HistoryFilters } from "./filters.ts";
+import { loadWholeList } from "./wholeList.ts";
 
 interface HistoryPage extends ListPage<HistoryListItem> {
   found?: "by-meaning" | "by-content";
@@ -29,59 +32,40 @@ const NO_RESULT_TEXTS: Record<string, string> = {
   no_embeddings: "Still indexing — try again later",
 };
 
-const withNew = (known: string[], values: (string | null | undefined)[]) => [
-  ...new Set([...known, ...values.filter((value): value is string => Boolean(value))]),
-];
+const NO_CHOICES = { tools: [], vendors: [], models: [] };
 
 export function useHistoryList(wanted: Request) {
   const [keyChanges, setKeyChanges] = useState(0);
   useWindowEvent(ENCRYPTION_KEY_CHANGED, () => setKeyChanges((count) => count + 1));
   const [request] = useSettledValue({ ...wanted, keyChanges }, 250);
-  const [known, setKnown] = useState({ vendors: [] as string[], models: [] as string[] });
+  const choices = useLoad(getHistoryChoices);
   const begin = useLatest();
-
-  const learnOptions = (hits: HistoryListItem[]) =>
-    setKnown(({ vendors, models }) => ({
-      vendors: withNew(
-        vendors,
-        hits.map(({ vendor }) => vendor),
-      ),
-      models: withNew(
-        models,
-        hits.map(({ model }) => model),
-      ),
-    }));
+  const texts = useRef(new Map<string, string>());
+  const [progress, setProgress] = useState<SearchProgress & { request: unknown }>();
 
   async function loadPage(cursor?: string): Promise<HistoryPage> {
     const { filters, semantic, projectId } = request as Request;
     const [q, content] = [filters.q.trim(), filters.content.trim()];
     const isNewest = begin();
     if (content) {
-      const query = buildHistoryQuery(filters, projectId, { serverSide: false, limit: 200 });
-      const { searched, found, notice } = await searchContent(
-        query,
-        createMatcher(content, filters.mode),
-        isNewest,
-      );
-      learnOptions(searched);
+      const { found, notice } = await searchContent({
+        query: buildHistoryQuery(filters, projectId, { serverSide: false }),
+        matches: createMatcher(content, filters.mode),
+        texts: texts.current,
+        isWanted: isNewest,
+        onProgress: (latest) => isNewest() && setProgress({ ...latest, request }),
+      });
       return { items: found, found: "by-content", notice };
     }
     if (semantic && q) {
       const { mode, hits, waiting } = await searchByMeaning(q);
       return { items: hits, found: "by-meaning", notice: NO_RESULT_TEXTS[mode], waiting };
     }
-    // A list that is narrowed to one vendor or model would never show the others to choose from.
-    const lacksOptions =
-      !cursor &&
-      (filters.vendor !== "all" || filters.model !== "all") &&
-      !(known.vendors.length && known.models.length);
-    const [page, unnarrowed] = await Promise.all([
-      searchHistory({ ...buildHistoryQuery(filters, projectId), cursor }),
-      lacksOptions
-        ? searchHistory(buildHistoryQuery(filters, projectId, { includeVendorModel: false }))
-        : undefined,
-    ]);
-    learnOptions([...page.hits, ...(unnarrowed?.hits ?? [])]);
+    const query = buildHistoryQuery(filters, projectId);
+    // The service looks for parts of a title only, and knows no title of an end-to-end encrypted conversation.
+    if (hasPrivateList() || (q && filters.mode !== "contains"))
+      return { items: (await loadWholeList(query, isNewest)).hits };
+    const page = await searchHistory({ ...query, cursor });
     return { items: page.hits, cursor: page.cursor };
   }
 
@@ -90,5 +74,26 @@ export function useHistoryList(wanted: Request) {
     enabled: request !== undefined,
     moreFailedText: "Failed to load more history",
   });
-  return { ...list, known, request };
+  useWindowEvent(CONVERSATIONS_CHANGED, () => {
+    void choices.reload();
+    // Titles and dates may have been decrypted meanwhile. Another list would lose its further pages.
+    if (hasPrivateList() && !request?.filters.content) void list.reload();
+  });
+
+  /** Brings in what the filters leave beyond the loaded pages. */
+  async function loadAll(): Promise<readonly HistoryListItem[]> {
+    if (!list.hasMore || !request) return list.data?.items ?? [];
+    const { hits } = await loadWholeList(buildHistoryQuery(request.filters, request.projectId));
+    list.setData({ items: hits });
+    return hits;
+  }
+
+  return {
+    ...list,
+    loadAll,
+    choices: choices.data ?? NO_CHOICES,
+    request,
+    /** Of a search that is still under way. */
+    progress: !list.data && !list.error && progress?.request === request ? progress : undefined,
+  };
 }
