@@ -133,6 +133,8 @@ export const VENDOR_IDS = Object.keys(VENDORS) as VendorId[];
 export const isVendorId = (value: unknown): value is VendorId =>
   typeof value === "string" && Object.hasOwn(VENDORS, value);
 
+export const isLocalVendor = (value: unknown): boolean => isVendorId(value) && !VENDORS[value].needsKey;
+
 export const isKeyVendorId = (value: unknown): value is KeyVendorId =>
   isVendorId(value) && VENDORS[value].needsKey;
 
@@ -141,7 +143,7 @@ export const KEY_VENDOR_IDS = VENDOR_IDS.filter(isKeyVendorId);
 export const keyVendorOf = (id: KeyVendorId): VendorWithKey => VENDORS[id];
 
 /** The one name that every screen shows. A name that is not in the table is put in words: "acme-cloud" is "Acme Cloud". */
-export const vendorLabel = (id: string): string =>
+export const vendorLabel = (id = ""): string =>
   isVendorId(id) ? VENDORS[id].label : id.split(/[-_]/).map(capitalize).join(" ");
 
 export const vendorDescription = (id: string): string =>

@@ -1,4 +1,5 @@
 /** A team's roles as the web app names them, and the settings that a team can lock for its members. */
+import type { KeyVendorId } from "../vendors.ts";
 
 export type TeamRole = "owner" | "team_admin" | "admin" | "project_admin" | "member" | "viewer" | "external";
 
@@ -25,14 +26,18 @@ export interface TeamLockedFields {
 }
 export type LockableField = keyof TeamLockedFields;
 
-export const TEAM_KEY_VENDORS = new Map([
-  ["anthropic", "Anthropic (Claude)"],
-  ["openai", "OpenAI"],
-  ["google", "Google (Gemini)"],
-  ["deepseek", "DeepSeek"],
-  ["openrouter", "OpenRouter"],
-  ["mistral", "Mistral"],
-  ["groq", "Groq"],
-  ["together", "Together AI"],
-  ["xai", "xAI (Grok)"],
-]);
+/** The vendors for which a team can share a key. */
+export const TEAM_KEY_VENDORS = [
+  "anthropic",
+  "openai",
+  "google",
+  "deepseek",
+  "openrouter",
+  "mistral",
+  "groq",
+  "together",
+  "xai",
+] as const satisfies readonly KeyVendorId[];
+
+export const isTeamKeyVendor = (vendor: string): boolean =>
+  (TEAM_KEY_VENDORS as readonly string[]).includes(vendor);

@@ -26,8 +26,8 @@ test("without a key at the service Compare says how to get one, and then offers 
   await page.goto("/app/compare");
   await button(page, "Auto").first().click();
   const picker = page.getByRole("dialog", { name: "Choose a model" });
-  await expect(picker.getByText("mistral", { exact: true }).first()).toBeVisible();
-  await expect(picker.getByText("openai", { exact: true })).toHaveCount(0);
+  await expect(picker.getByText("Mistral", { exact: true }).first()).toBeVisible();
+  await expect(picker.getByText("OpenAI", { exact: true })).toHaveCount(0);
 });
 
 test.describe("with the operator's keys", () => {

@@ -1,4 +1,5 @@
 /** A made-up user's computer: an architect at work on a library. What is changed in the window holds until a reload. */
+import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import type { Answers } from "./fakeBridge.ts";
 import { workspaceAnswers } from "./workspaceAnswers.ts";
 
@@ -12,11 +13,6 @@ const PHRASE =
 const fail = (code: string, message: string) => (): never => {
   throw Object.assign(new Error(message), { code });
 };
-
-const VENDORS =
-  "anthropic openai google deepseek openrouter mistral xai groq perplexity together fireworks cerebras cohere azure".split(
-    " ",
-  ) as ("anthropic" | "azure" | "mistral")[];
 
 export function sampleAnswers(scene: Scene = "at-home"): Answers {
   const known = scene === "at-home" || scene === "offline";
@@ -241,7 +237,7 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
       ),
     }),
     "connections.list": () => ({
-      connections: VENDORS.map((vendor) => {
+      connections: KEY_VENDOR_IDS.map((vendor) => {
         const label = configured.get(vendor);
         return { vendor, configured: configured.has(vendor), ...(label ? { label } : {}) };
       }),

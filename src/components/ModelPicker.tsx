@@ -1,7 +1,9 @@
 /** A searchable drop-down of the models that can be asked, with the account's favourites on top. */
+
 import { ChevronDown } from "lucide-react";
 import { useState } from "react";
 import type { ModelPin } from "#common/chat/wire.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Button, Popover, SvgIcon } from "#ui/index.ts";
 import { matchesModelSearch, modelName } from "../lib/chat/modelLabels.ts";
 import { pinOf } from "../lib/chat/models.ts";
@@ -63,7 +65,7 @@ export function ModelPicker({
       selected={model === selected}
       details={
         <>
-          <span>{model.vendor}</span>
+          <span>{vendorLabel(model.vendor)}</span>
           {userVendorKeys.has(model.vendor) && <span title="Bring your own key">Your key</span>}
           {model.free && <span>free</span>}
           {model.deprecated && <span>⚠ deprecated</span>}

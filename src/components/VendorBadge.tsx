@@ -1,6 +1,6 @@
 /** A pill that names a model's vendor and, after a dot, the model. */
+import { isVendorId, vendorLabel } from "#common/vendors.ts";
 import { cx } from "#ui/index.ts";
-import { VENDOR_LABELS } from "../lib/chat/models.ts";
 import "./VendorBadge.css";
 
 export interface VendorStyle {
@@ -10,7 +10,7 @@ export interface VendorStyle {
   label: string;
 }
 
-const styleOf = (vendor: string, label: string): VendorStyle => ({
+const styleOf = (vendor: string, label = vendorLabel(vendor)): VendorStyle => ({
   bg: `var(--vendor-${vendor}-bg)`,
   border: `var(--vendor-${vendor}-border)`,
   text: `var(--vendor-${vendor}-text)`,
@@ -19,16 +19,16 @@ const styleOf = (vendor: string, label: string): VendorStyle => ({
 
 /** Also for pages that colour charts and chips by vendor. */
 export const VENDOR_STYLES = {
-  anthropic: styleOf("anthropic", "Claude"),
-  openai: styleOf("openai", "OpenAI"),
-  google: styleOf("google", "Google"),
-  xai: styleOf("xai", "Grok"),
-  deepseek: styleOf("deepseek", "DeepSeek"),
-  openrouter: styleOf("openrouter", "OpenRouter"),
-  local: styleOf("local", "Local"),
+  anthropic: styleOf("anthropic"),
+  openai: styleOf("openai"),
+  google: styleOf("google"),
+  xai: styleOf("xai"),
+  deepseek: styleOf("deepseek"),
+  openrouter: styleOf("openrouter"),
+  local: styleOf("local"),
   byo: styleOf("byo", "Custom"),
   free: { bg: "var(--sheet)", border: "var(--rule)", text: "var(--ink-3)", label: "Free" },
-  unknown: styleOf("unknown", "Unknown"),
+  unknown: styleOf("unknown"),
 } satisfies Record<string, VendorStyle>;
 
 export type VendorStyleKey = keyof typeof VENDOR_STYLES;
@@ -92,6 +92,8 @@ function modelDisplayName(model: string): string {
   return MODEL_DISPLAY_NAMES.get(id) ?? id;
 }
 
+const labelOfVendor = (id: string | undefined) => isVendorId(id) && vendorLabel(id);
+
 function freeModelLabel(model: string): string | undefined {
   return FREE_MODEL_LABELS.get(
     model
@@ -114,7 +116,7 @@ export function VendorBadge({ model, vendor, size = "md", showModel = true }: Ve
   const paidKey = vendor ? toStyleKey(vendor) : vendorOfModel(model);
   const style = VENDOR_STYLES[freeName === undefined ? paidKey : "free"];
   // A vendor without colours of its own still has its name.
-  const ownLabel = style === VENDOR_STYLES.unknown && VENDOR_LABELS.get(vendor || model?.split(":")[0] || "");
+  const ownLabel = style === VENDOR_STYLES.unknown && labelOfVendor(vendor || model?.split(":")[0]);
   const name = freeName ?? modelDisplayName(model ?? "");
   return (
     <span

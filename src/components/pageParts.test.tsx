@@ -6,14 +6,14 @@ import { QueryError } from "./QueryError.tsx";
 import { VendorBadge } from "./VendorBadge.tsx";
 
 it.each([
-  ["anthropic:claude-opus-4-7", undefined, "Claude · Opus 4.7"],
+  ["anthropic:claude-opus-4-7", undefined, "Anthropic · Opus 4.7"],
   ["openrouter:openai/gpt-oss-20b:free", "openai", "Free · GPT-OSS"],
   ["openrouter/free", undefined, "Free"],
   ["openrouter:other/model:free", undefined, "OpenRouter · other/model"],
   ["mistral:mistral-large-latest", undefined, "Mistral · mistral-large-latest"],
   ["gpt-4o", undefined, "Unknown · GPT-4o"],
   ["gpt-4o", "openai", "OpenAI · GPT-4o"],
-  ["xai:grok-3:beta", undefined, "Grok · Grok 3"],
+  ["xai:grok-3:beta", undefined, "xAI · Grok 3"],
   ["constructor:constructor", undefined, "Unknown · constructor"],
 ])("VendorBadge names %s (vendor %s)", (model, vendor, text) => {
   expect(render(<VendorBadge model={model} vendor={vendor} />).container.textContent).toBe(text);

@@ -46,17 +46,5 @@ export const config = {
   /** Empty: the tag, which is another site's script and runs without consent, is never loaded. */
   sessionReplayId: env.VITE_SESSION_REPLAY_ID ?? "",
 
-  vendorKeyPages: {
-    openai: "https://platform.openai.com/api-keys",
-    anthropic: "https://console.anthropic.com/settings/keys",
-    google: "https://aistudio.google.com/apikey",
-    openrouter: "https://openrouter.ai/keys",
-    mistral: "https://console.mistral.ai/api-keys",
-    deepseek: "https://platform.deepseek.com/api_keys",
-    xai: "https://console.x.ai",
-    groq: "https://console.groq.com/keys",
-    perplexity: "https://www.perplexity.ai/settings/api",
-  },
-
   buildVersion: env.VITE_BUILD_VERSION ?? "unknown",
 } as const;

@@ -2,12 +2,13 @@
 
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
+import { answersInEurope } from "#common/residency.ts";
 import { isPoll, isRepeatedPoll } from "#common/traceEntries.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { localStore } from "#ui/helpers/storage.ts";
 import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "#ui/index.ts";
 import { useSyncStatus } from "../bars/useStatus.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
-import { answersInEurope, vendorDisplayName } from "../lib/vendorName.ts";
 import { costText } from "../workspaces/chat/thread/texts.ts";
 import { type AnswerTrace, destinationsOf } from "./answerTrace.ts";
 
@@ -114,7 +115,7 @@ function Answer({ trace }: { trace: AnswerTrace }) {
         <span className="note">Destination</span>
         {destinations.map(({ vendor, model }) => (
           <Fragment key={`${vendor} ${model}`}>
-            <strong>{vendorDisplayName(vendor)}</strong>
+            <strong>{vendorLabel(vendor)}</strong>
             <small>{model}</small>
           </Fragment>
         ))}

@@ -1,5 +1,5 @@
 /** The tiles of a conversation: what it cost, how long it took and how much room is left. */
-import { answersInEurope } from "../lib/vendorName.ts";
+import { answersInEurope } from "#common/residency.ts";
 import {
   dollars,
   figure,

@@ -1,8 +1,10 @@
 /** The sections of a trace that tell who answered, under which rules, how fast and at what cost. */
+
 import { Flag, Scissors, Zap } from "lucide-react";
+import { vendorLabel } from "#common/vendors.ts";
 import { isSafeUrl } from "#ui/helpers/isSafeUrl.ts";
 import { Badge, SvgIcon } from "#ui/index.ts";
-import { modelOfPin, vendorLabel } from "../../lib/chat/models.ts";
+import { modelOfPin } from "../../lib/chat/models.ts";
 import {
   listOf,
   normalizeTraceTiming,

@@ -1,6 +1,8 @@
 /** The sections of a trace that tell its steps in order. */
+
 import { Check, Ellipsis, Minus, TriangleAlert, X } from "lucide-react";
 import type { ToolChainStep } from "#common/chat/wire.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Badge, type LucideIcon, SvgIcon } from "#ui/index.ts";
 import { modelOfPin } from "../../lib/chat/models.ts";
 import { traceStageLabel } from "../../lib/inspector/stageLabels.ts";
@@ -100,7 +102,9 @@ export function ToolChainSection({ steps }: { steps: readonly ToolChainStep[] })
               <span>{step.action_name || step.actionName || step.tool_name || "action"}</span>
               <small>{milliseconds(step.duration_ms) ?? (step.status || "completed")}</small>
             </div>
-            <p className="note">{[step.vendor || "vendor", step.model].filter(Boolean).join("/")}</p>
+            <p className="note">
+              {[vendorLabel(step.vendor || "vendor"), step.model].filter(Boolean).join("/")}
+            </p>
             {step.descriptor_signature && <p className="note">Brel sig: {step.descriptor_signature}</p>}
             {step.summary && <p>{step.summary}</p>}
           </>

@@ -6,7 +6,7 @@ import { resolveConversationSettings, writeConversationSettings } from "./conver
 import { compactTokens, costRangeLabel, injectedTokensTooltip, meterCost } from "./formats.ts";
 import { estimateTurnCost } from "./modeCosts.ts";
 import { contextLabel, latencyLabel, priceLabel } from "./modelLabels.ts";
-import { currentModelLabel, vendorLabel } from "./models.ts";
+import { currentModelLabel } from "./models.ts";
 
 test.each([
   ["notes.MD", "", true],
@@ -82,7 +82,6 @@ test.each([
   [contextLabel(1_048_576), "1.0M"],
   [contextLabel(2_000_000), "2M"],
   [latencyLabel(999.6), "1000 ms"],
-  [vendorLabel("constructor"), "Constructor"],
   [costRangeLabel(0.0012, 0.06), "$0.0012 to $0.06"],
   [meterCost(0.00456), "$0.0046"],
   [compactTokens(1000), "1.0k"],

@@ -1,26 +1,12 @@
-/** How a choice of model is written, and the vendors that the chat knows by name. */
+/** How a choice of model is written, and the order of the vendors in the pickers. */
+
 import type { Attribution, ModelPin } from "#common/chat/wire.ts";
-import { capitalize } from "#common/text.ts";
+import { type VendorId, vendorLabel } from "#common/vendors.ts";
 
 /** The service's shared free router. */
 export const FREE_ROUTER_MODEL = "openrouter:openrouter/free";
 
-export const VENDOR_LABELS: ReadonlyMap<string, string> = new Map([
-  ["openai", "OpenAI"],
-  ["anthropic", "Anthropic"],
-  ["google", "Google"],
-  ["xai", "xAI"],
-  ["deepseek", "DeepSeek"],
-  ["mistral", "Mistral"],
-  ["cohere", "Cohere"],
-  ["openrouter", "OpenRouter"],
-  ["groq", "Groq"],
-  ["perplexity", "Perplexity"],
-  ["together", "Together"],
-  ["cerebras", "Cerebras"],
-  ["ollama", "Local (Ollama)"],
-]);
-
+/** In the pickers, before the others. */
 export const VENDOR_ORDER: readonly string[] = [
   "openai",
   "anthropic",
@@ -31,7 +17,7 @@ export const VENDOR_ORDER: readonly string[] = [
   "cohere",
   "openrouter",
   "groq",
-];
+] satisfies VendorId[];
 
 /** The pin that stands for a vendor when only the vendor is chosen. */
 export const DEFAULT_MODEL_BY_VENDOR: ReadonlyMap<string, ModelPin> = new Map([
@@ -56,15 +42,12 @@ export interface VendorChoice {
 
 export const VENDOR_CHOICES: readonly VendorChoice[] = [
   { id: "auto", vendor: null, label: "Auto (Corvane picks)" },
-  { id: "anthropic", vendor: "anthropic", label: "Anthropic Claude" },
-  { id: "openai", vendor: "openai", label: "OpenAI GPT" },
-  { id: "google", vendor: "google", label: "Google Gemini" },
-  { id: "deepseek", vendor: "deepseek", label: "DeepSeek" },
+  { id: "anthropic", vendor: "anthropic", label: vendorLabel("anthropic") },
+  { id: "openai", vendor: "openai", label: vendorLabel("openai") },
+  { id: "google", vendor: "google", label: vendorLabel("google") },
+  { id: "deepseek", vendor: "deepseek", label: vendorLabel("deepseek") },
   { id: "openrouter", vendor: "openrouter", label: "Free (auto)" },
 ];
-
-export const vendorLabel = (id: string | null | undefined): string =>
-  id ? (VENDOR_LABELS.get(id) ?? capitalize(id)) : "Other";
 
 export const vendorRank = (id: string): number =>
   VENDOR_ORDER.includes(id) ? VENDOR_ORDER.indexOf(id) : VENDOR_ORDER.length;

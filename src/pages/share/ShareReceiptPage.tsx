@@ -1,6 +1,8 @@
 /** Shows one answer of several models that somebody made public, with its question and each model's reply. */
+
 import { useEffect, useState } from "react";
 import { useParams } from "react-router";
+import { vendorLabel } from "#common/vendors.ts";
 import { LoadingState } from "#ui/index.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
@@ -82,7 +84,7 @@ export function ShareReceiptPage() {
           // biome-ignore lint/suspicious/noArrayIndexKey: the replies never change their order
           <article className="card" key={at}>
             <h3 className="heading">
-              {vendor}
+              {vendorLabel(vendor)}
               {model && ` (${model})`}
             </h3>
             <p className="as-written">{content}</p>

@@ -1,5 +1,7 @@
 /** What one conversation cost, call by call. */
+
 import { Link, useParams } from "react-router";
+import { vendorLabel } from "#common/vendors.ts";
 import { Badge, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { formatUsd } from "../../lib/format.ts";
@@ -50,7 +52,7 @@ export default function SessionDetail() {
                       <span className="report-line__grow">
                         {event.model || event.description || event.type}
                       </span>
-                      <span className="note">{event.vendor}</span>
+                      <span className="note">{vendorLabel(event.vendor)}</span>
                       {event.metadata.cache_hit && <Badge tone="good">cache</Badge>}
                       <span className="cost">{formatUsd(event.cost_usd)}</span>
                     </p>

@@ -1,7 +1,8 @@
 /** What reusing context saved in the last 30 days, by vendor and kind of reuse. */
+
 import type { TokenSavingsRow } from "#common/api/usage/costs.ts";
 import { sumBy } from "#common/figures.ts";
-import { capitalize } from "#common/text.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { type Column, DataTable, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { formatDollars } from "../../lib/format.ts";
@@ -14,7 +15,7 @@ const REUSE_KIND_LABELS = new Map([
 ]);
 
 const COLUMNS: Column<TokenSavingsRow>[] = [
-  { key: "vendor", header: "Vendor", cell: ({ vendor = "" }) => capitalize(vendor) },
+  { key: "vendor", header: "Vendor", cell: ({ vendor = "" }) => vendorLabel(vendor) },
   { key: "kind", header: "Kind", cell: ({ reuse_kind }) => REUSE_KIND_LABELS.get(reuse_kind) ?? reuse_kind },
   {
     key: "tokens",

@@ -37,12 +37,12 @@ test("costs sort, come from memory for a minute, and never show the last account
   book({ vendor: "mistral", costUsd: 1 });
   const { unmount } = renderPage(<SpendDashboard />);
   await screen.findAllByText("$5.0000");
-  expect(firstCells("Breakdown")).toEqual(["openai", "mistral", "Total"]);
+  expect(firstCells("Breakdown")).toEqual(["OpenAI", "Mistral", "Total"]);
   await press(/^Calls/);
-  expect(firstCells("Breakdown")).toEqual(["mistral", "openai", "Total"]);
+  expect(firstCells("Breakdown")).toEqual(["Mistral", "OpenAI", "Total"]);
   await press("Stack by vendor");
   within(screen.getByRole("table", { name: "Cost over time" })).getByRole("columnheader", {
-    name: "mistral",
+    name: "Mistral",
   });
 
   await press("7d");
@@ -106,8 +106,8 @@ test("the dashboard filters by vendor", async () => {
   book({ conversationId: "a", taskClass: "code.debug", costUsd: 3 });
   book({ conversationId: "b", taskClass: "translation", vendor: "anthropic", costUsd: 1 });
   renderPage(<Dashboard />);
-  await userEvent.click(await screen.findByTitle("Click to filter to Claude"));
-  screen.getByRole("heading", { name: "Most expensive — Claude" });
+  await userEvent.click(await screen.findByTitle("Click to filter to Anthropic"));
+  screen.getByRole("heading", { name: "Most expensive — Anthropic" });
   expect(screen.queryByRole("link", { name: /code.debug/ })).toBeNull();
   expect(screen.getByRole("list", { name: "Daily cost" }).lastChild?.textContent).toMatch(/\$1\.0000$/);
   screen.getByText("Total $4.0000");

@@ -2,7 +2,7 @@
 import { useEffect, useId, useRef, useState } from "react";
 import { createLatestOnly } from "../../lib/latestOnly.ts";
 import { validateVendorKey } from "./api.ts";
-import { type KeyVendor, keyPageOf } from "./keyVendors.ts";
+import type { KeyVendor } from "./keyVendors.ts";
 
 const PAUSE_MS = 500;
 
@@ -67,7 +67,7 @@ export function VendorKeyField({
     <div className="field">
       <div className="card-head">
         <label htmlFor={id}>{vendor.label}</label>
-        <a className="note" href={keyPageOf(vendor.id)} target="_blank" rel="noopener noreferrer">
+        <a className="note" href={vendor.keyPage} target="_blank" rel="noopener noreferrer">
           Get key →
         </a>
       </div>
@@ -79,7 +79,7 @@ export function VendorKeyField({
           type="password"
           autoComplete="off"
           aria-label={`${vendor.label} API key`}
-          placeholder={vendor.placeholder}
+          placeholder={vendor.keyForm}
           value={text}
           onChange={(event) => onType(event.target.value)}
         />

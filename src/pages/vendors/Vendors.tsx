@@ -1,6 +1,8 @@
 /** The user's own keys for model vendors: which are stored, and the way to add, replace or remove one. */
+
 import { useState } from "react";
 import { Link } from "react-router";
+import { vendorLabel } from "#common/vendors.ts";
 import { Badge, Button, LoadingState, Notice, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
 import { KEPT_KEY_TITLE, KeptKeyNote, KeptKeySwitch } from "../../components/keptKeys/KeptKeySwitch.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
@@ -80,7 +82,7 @@ function ProviderRow({
   const [confirm, question] = useConfirmDialog();
   const removal = useAction();
   const vendor = KEY_VENDORS.find((known) => known.id === id);
-  const label = vendor?.label ?? id;
+  const label = vendorLabel(id);
 
   const remove = async () => {
     const confirmed = await confirm({

@@ -1,6 +1,8 @@
 /** Sets up the keys of several model vendors at once: choose, paste, done. */
+
 import { useState } from "react";
 import { Link } from "react-router";
+import { vendorLabel } from "#common/vendors.ts";
 import { Button, cx } from "#ui/index.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { useContentKey } from "../../lib/vault/useContentKey.tsx";
@@ -150,12 +152,12 @@ function DoneStep({ saved, failed }: Outcome) {
       </h2>
       {saved.length > 0 && (
         <p>
-          Saved {saved.length} {keys(saved.length)}: {saved.join(", ")}
+          Saved {saved.length} {keys(saved.length)}: {saved.map(vendorLabel).join(", ")}
         </p>
       )}
       {failed.length > 0 && (
         <p>
-          {failed.length} failed: {failed.map(({ vendor }) => vendor).join(", ")}
+          {failed.length} failed: {failed.map(({ vendor }) => vendorLabel(vendor)).join(", ")}
         </p>
       )}
       <p>

@@ -36,7 +36,7 @@ it("checks a key, makes the missing vault only with the account's own password, 
   await screen.findByText("That is not your account's password.");
   await fill("Password", "correct horse");
   await userEvent.keyboard("{Enter}");
-  await screen.findByText("Saved 1 key: openai");
+  await screen.findByText("Saved 1 key: OpenAI");
 
   const { key_blob, label } = (await account.get("/v1/byok/openai")).body;
   expect([label, await decryptLegacyBlob(encKey, key_blob)]).toEqual(["OpenAI", TEST_KEY]);
@@ -48,7 +48,7 @@ it("adds and removes one provider's key, and names a key that can no longer be o
   await account.post("/v1/byok/google", { key_blob: '{"iv":"00","ciphertext":"00"}' });
   renderPage(<Vendors />);
   const row = async (name: string) => within(await screen.findByRole("listitem", { name }));
-  (await row("Google AI")).getByText("Enter this key again");
+  (await row("Google")).getByText("Enter this key again");
 
   const openAi = await row("OpenAI");
   await userEvent.click(openAi.getByText("Add key"));

@@ -1,8 +1,8 @@
 /** Takes one vendor's key. What was typed is gone as soon as it has been sent, whether it was accepted or not. */
 import { type FormEvent, useId, useState } from "react";
+import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, Dialog, StatusLine, TextField } from "#ui/index.ts";
 import type { Connection, Payload } from "../../lib/bridge/index.ts";
-import { providerLabel } from "./providers.ts";
 
 interface ConnectionDialogInput {
   connection: Connection;
@@ -19,7 +19,7 @@ const EMPTY = { credential: "", label: "", endpoint: "", deployment: "", apiVers
 
 export function ConnectionDialog(input: ConnectionDialogInput) {
   const { vendor, configured } = input.connection;
-  const { name } = providerLabel(vendor);
+  const name = vendorLabel(vendor);
   const [form, setForm] = useState(EMPTY);
   const formId = useId();
   const busy = input.saving || input.removing;

@@ -1,11 +1,12 @@
 /** The user's own keys for model vendors: a card for each vendor, whose dialog takes the key and never shows it. */
 
 import { useState } from "react";
+import { vendorDescription, vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Badge, SearchField, Skeleton, StatusLine, Tile, useAction, useLoad } from "#ui/index.ts";
 import { type Connection, connectionsBridge, type Payload } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { ConnectionDialog } from "./ConnectionDialog.tsx";
-import { matchesProvider, providerLabel } from "./providers.ts";
+import { matchesProvider } from "./providers.ts";
 
 export function ConnectionsWorkspace() {
   const list = useLoad(connectionsBridge.list);
@@ -32,7 +33,7 @@ export function ConnectionsWorkspace() {
     setDoing("save");
     return action.run(async () => {
       const { validated } = await connectionsBridge.set(fields);
-      const { name } = providerLabel(fields.vendor);
+      const name = vendorLabel(fields.vendor);
       setNotice(
         validated
           ? `${name} was validated and connected.`
@@ -45,7 +46,7 @@ export function ConnectionsWorkspace() {
   };
 
   const disconnect = async ({ vendor }: Connection) => {
-    const { name } = providerLabel(vendor);
+    const name = vendorLabel(vendor);
     const question = `Remove the encrypted ${name} credential from this computer?`;
     if (!(await confirmed(question, "Remove"))) return;
     setDoing("remove");
@@ -81,7 +82,7 @@ export function ConnectionsWorkspace() {
           {rows
             .filter((row) => matchesProvider(row, search))
             .map((row) => {
-              const { name, description } = providerLabel(row.vendor);
+              const [name, description] = [vendorLabel(row.vendor), vendorDescription(row.vendor)];
               return (
                 <Tile
                   key={row.vendor}

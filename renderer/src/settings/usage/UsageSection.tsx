@@ -1,12 +1,9 @@
 /** This month's model cost, the budget guard and the spend per vendor. Read again whenever the window is focused. */
 import { useEffect } from "react";
-import { capitalize } from "#common/text.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, cx, DescriptionList, LoadingState, useLoad } from "#ui/index.ts";
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
 import { formatCount, formatMoney } from "../../lib/format.ts";
-import { VENDOR_NAMES } from "../../lib/vendorName.ts";
-
-export const spendVendorName = (id: string): string => VENDOR_NAMES[id] ?? capitalize(id);
 
 const SCOPE_NOTES: Record<UsageDashboard["scope"], string> = {
   computer: "These are the calls of this computer that no account counts. Months begin at midnight UTC.",
@@ -109,7 +106,7 @@ function Dashboard({
             <tbody>
               {vendorSpend.map((row) => (
                 <tr key={row.vendor}>
-                  <th scope="row">{spendVendorName(row.vendor)}</th>
+                  <th scope="row">{vendorLabel(row.vendor)}</th>
                   <td className="number">{formatCount(row.calls)} calls</td>
                   <td className="number cost">{formatMoney(row.estimatedUsd)}</td>
                 </tr>

@@ -1,6 +1,6 @@
 /** The chat's tables and figures. */
 import { expect, test, vi } from "vitest";
-import { vendorDisplayName } from "../../lib/vendorName.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { filterModelCatalog, modelTexts } from "./models/catalog.ts";
 import { loadChatPrefs } from "./preferences.ts";
 import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
@@ -152,7 +152,7 @@ test("orders and describes the models", () => {
   expect(ids({ query: "  " })).toEqual(["g", "a", "b"]);
   expect(ids({ vendor: "saved" })).toEqual(["g"]);
   expect(ids({ query: "CLOUD b" })).toEqual(["b"]);
-  expect(["openai", "acme-cloud"].map(vendorDisplayName)).toEqual(["OpenAI", "Acme Cloud"]);
+  expect(["openai", "acme-cloud"].map(vendorLabel)).toEqual(["OpenAI", "Acme Cloud"]);
   expect(modelTexts(all[1] as never)).toEqual({
     vendor: "Acme Cloud",
     tier: "Balanced",

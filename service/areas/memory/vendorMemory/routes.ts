@@ -1,6 +1,8 @@
 /** Entries that came from other assistants' memory. They stay apart from memory, and no answer draws on them. */
+
 import { vendorMemoryApi } from "#common/api/memory.ts";
 import type { VendorMemoryEntry, VendorMemoryStatus } from "#common/memory.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { isoDate } from "#node/commands.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { notFound } from "../../../errors.ts";
@@ -8,7 +10,6 @@ import { defineRoutes } from "../../../routes.ts";
 import { createRecords } from "../../../services/records.ts";
 
 const KIND = "vendor-memory";
-const VENDOR_NAMES = { openai: "OpenAI", anthropic: "Anthropic", google: "Google" };
 
 export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
   const records = use(createRecords);
@@ -38,7 +39,7 @@ export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
     },
     // The key is neither used nor kept: there is nothing that it could open.
     "POST /v1/vendor-memory/sync": ({ body }) => ({
-      error: `${VENDOR_NAMES[body.vendor]} offers no way to read its memory by API. Import your history instead.`,
+      error: `${vendorLabel(body.vendor)} offers no way to read its memory by API. Import your history instead.`,
     }),
     "POST /v1/vendor-memory/notes": ({ account, body }) => {
       const imported_at = isoDate(now());

@@ -1,7 +1,7 @@
 /** The team page's endpoints. The teams are those of the desktop window. */
 import { type TeamRecord, teamsApi } from "#common/api/people/teams.ts";
 import type { Project } from "#common/api/projects.ts";
-import { TEAM_KEY_VENDORS, type TeamLockedFields } from "#common/people/teams.ts";
+import { isTeamKeyVendor, type TeamLockedFields } from "#common/people/teams.ts";
 import type { Right, Space } from "#node/people/members.ts";
 import { badRequest, forbidden, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -97,8 +97,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
     "GET /v1/teams/:id/keys": (request) => ({ keys: settings.listKeys(admit(request, "manage").id) }),
     "POST /v1/teams/:id/keys/:vendor": (request) => {
       const [team, { params, body }] = [admit(request, "manage"), request];
-      if (!TEAM_KEY_VENDORS.has(params.vendor))
-        throw badRequest("A team cannot share a key for this vendor.");
+      if (!isTeamKeyVendor(params.vendor)) throw badRequest("A team cannot share a key for this vendor.");
       settings.saveKey(team.id, params.vendor, body.key, body.label || null);
       return {};
     },

@@ -1,19 +1,34 @@
 /** The five filters of the audit log. */
+import { VENDOR_IDS, vendorLabel } from "#common/vendors.ts";
 import { Field, Select, TextField } from "#ui/index.ts";
 import type { AuditListFilters } from "../api.ts";
 
 export const NO_AUDIT_FILTERS = { vendor: "", call_type: "", status: "", after: "", before: "" };
 export type AuditForm = typeof NO_AUDIT_FILTERS;
 
+const asWritten = (value: string) => value;
 const CHOICES = [
   {
     name: "vendor",
     label: "Vendor",
     all: "All vendors",
-    values: ["anthropic", "openai", "google", "mistral", "cohere", "groq", "openrouter"],
+    values: VENDOR_IDS,
+    labelOf: vendorLabel,
   },
-  { name: "call_type", label: "Call type", all: "All types", values: ["managed", "byok"] },
-  { name: "status", label: "Status", all: "All statuses", values: ["ok", "error", "policy-blocked"] },
+  {
+    name: "call_type",
+    label: "Call type",
+    all: "All types",
+    values: ["managed", "byok"],
+    labelOf: asWritten,
+  },
+  {
+    name: "status",
+    label: "Status",
+    all: "All statuses",
+    values: ["ok", "error", "policy-blocked"],
+    labelOf: asWritten,
+  },
 ] as const;
 const TIMES = [
   { name: "after", label: "After" },
@@ -37,11 +52,11 @@ export const toAuditFilters = (form: AuditForm): AuditListFilters => ({
 export function AuditFilterBar({ form, onChange }: { form: AuditForm; onChange(form: AuditForm): void }) {
   return (
     <div className="audit-filters">
-      {CHOICES.map(({ name, label, all, values }) => (
+      {CHOICES.map(({ name, label, all, values, labelOf }) => (
         <Field key={name} label={label}>
           <Select
             value={form[name]}
-            options={[["", all], ...values.map((value) => [value, value] as const)]}
+            options={[["", all], ...values.map((value) => [value, labelOf(value)] as const)]}
             onPick={(value) => onChange({ ...form, [name]: value })}
           />
         </Field>

@@ -1,6 +1,8 @@
 /** The audit log's calls to models. */
+
 import type { AuditEvent } from "#common/api/admin/audit.ts";
 import { answersInEurope } from "#common/residency.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Badge, type Column, DataTable } from "#ui/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 
@@ -17,7 +19,7 @@ const AuditBadge = ({ value }: { value: string | null }) => (
 
 const COLUMNS: Column<AuditEvent>[] = [
   { key: "time", header: "Time", cell: (event) => formatDateTime(event.occurred_at) },
-  { key: "vendor", header: "Vendor", cell: (event) => event.vendor || "—" },
+  { key: "vendor", header: "Vendor", cell: ({ vendor }) => (vendor ? vendorLabel(vendor) : "—") },
   {
     key: "residency",
     header: "Residency",

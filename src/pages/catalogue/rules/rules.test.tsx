@@ -111,7 +111,7 @@ it("lists saved prompts, the last saved first, and sorts and filters them", asyn
 it("shows what a guideline adds to a turn, and stores its rating", async () => {
   await service.account.post("/v1/templates/guideline-be-concise/install");
   await openTab("My library");
-  await screen.findByText(/^\+[1-9]\d*t · Claude <?\$/);
+  await screen.findByText(/^\+[1-9]\d*t · Anthropic <?\$/);
   await press("Rate this template");
   await userEvent.click(await screen.findByLabelText(/^(Rate )?4 /));
   fill("Comment", "Short indeed");

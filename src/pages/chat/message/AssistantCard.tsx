@@ -3,10 +3,11 @@
 import { lazy, Suspense } from "react";
 import { Link } from "react-router";
 import { formatFixedUsd } from "#common/figures.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Badge, Button, cx, Notice, textDirection } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import { findPromptMessage } from "../../../lib/chat/messages.ts";
-import { formatAnsweringModel, vendorLabel } from "../../../lib/chat/models.ts";
+import { formatAnsweringModel } from "../../../lib/chat/models.ts";
 import { NextActionHints } from "../hints/NextActionHints.tsx";
 import { AnswerMetaLine } from "./AnswerMetaLine.tsx";
 import { AnswerSummaryLine } from "./AnswerSummaryLine.tsx";

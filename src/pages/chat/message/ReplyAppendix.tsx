@@ -1,5 +1,7 @@
 /** What stands behind an answer of several models or of a web search. Most replies have none of it. */
+
 import type { VerifyResult } from "#common/chat/wire.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Disclosure } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { CouncilResult } from "../details/CouncilResult.tsx";
@@ -23,7 +25,7 @@ export default function ReplyAppendix({
         <>
           <Disclosure summary={`View individual responses (${responses.length})`}>
             {Array.from(responses.entries(), ([place, { vendor, model, content }]) => (
-              <Excerpt key={place} title={vendor} note={model} text={content} />
+              <Excerpt key={place} title={vendorLabel(vendor)} note={model} text={content} />
             ))}
           </Disclosure>
           <ShareReceiptButton {...receipt} />

@@ -1,5 +1,6 @@
 /** The groups of the composer's model picker. */
-import { vendorLabel, vendorRank } from "../../../lib/chat/models.ts";
+import { isLocalVendor, vendorLabel } from "#common/vendors.ts";
+import { vendorRank } from "../../../lib/chat/models.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
 
 export interface VendorGroup {
@@ -17,7 +18,7 @@ export function groupModelsByVendor(
   return [...new Set(models.map(vendorOf))]
     .map((vendor) => ({
       vendor,
-      label: vendorLabel(vendor),
+      label: isLocalVendor(vendor) ? `Local (${vendorLabel(vendor)})` : vendorLabel(vendor),
       models: models.filter((model) => vendorOf(model) === vendor),
     }))
     .sort(

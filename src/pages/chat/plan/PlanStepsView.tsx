@@ -1,6 +1,8 @@
 /** A plan that a reply proposes, as a checklist that can be edited and, given a runner, run. */
+
 import { ChevronDown, ChevronRight, CircleX, LoaderCircle, Square, SquareCheck, X } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
+import { vendorLabel } from "#common/vendors.ts";
 import { Badge, Button, Chip, IconButton, LinkButton } from "#ui/index.ts";
 import { loadPlanExecutionMode, SIDE_EFFECT_LABELS } from "./approval.ts";
 import { type PendingApproval, type PlanStep, type StepRunner, usePlanRun } from "./usePlanRun.ts";
@@ -140,7 +142,7 @@ function PlanStepRow({
             {step.modified && <Badge>modified</Badge>}
           </>
         )}
-        {step.vendor && <code className="note">{step.vendor}</code>}
+        {step.vendor && <span className="note">{vendorLabel(step.vendor)}</span>}
         {step.output && (
           <LinkButton
             title="Toggle step output"

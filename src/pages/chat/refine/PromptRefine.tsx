@@ -1,6 +1,8 @@
 /** Has a model improve the draft in the composer. The draft only changes when the user accepts the result. */
+
 import { Palette, Sparkles } from "lucide-react";
 import { lazy, Suspense, useEffect, useState } from "react";
+import { vendorLabel } from "#common/vendors.ts";
 import { Button, Menu, MenuItem, Popover, SvgIcon, useAction } from "#ui/index.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { ControlBubble } from "../tools/ControlBubble.tsx";
@@ -17,9 +19,9 @@ const REPHRASE_STYLES = [
 ] as const;
 
 const TUNE_TARGETS = [
-  ["anthropic", "Anthropic"],
-  ["openai", "OpenAI"],
-  ["google", "Google"],
+  ["anthropic", vendorLabel("anthropic")],
+  ["openai", vendorLabel("openai")],
+  ["google", vendorLabel("google")],
   ["openrouter", "Open-source"],
 ] as const;
 

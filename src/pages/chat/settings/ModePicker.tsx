@@ -1,6 +1,8 @@
 /** Chooses the way in which the conversation is answered: by one model, by several, in a debate. */
+
 import { ChevronDown } from "lucide-react";
 import type { ChatMode } from "#common/chat/wire.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { SvgIcon } from "#ui/index.ts";
 import { CHAT_MODES, type ChatModeEntry, findModeEntry, type ModeConfig } from "../../../lib/chat/modes.ts";
 import { chooseMode } from "../controller/settingsCommands.ts";
@@ -12,7 +14,7 @@ function describeMode({ id, label, cost = 1, tip }: ChatModeEntry, config: ModeC
   return {
     id,
     text: cost > 1 ? `${label}${count ? ` ×${count}` : ""} · ${cost}×` : label,
-    tooltip: `${tip}${vendors?.length ? ` Vendors: ${vendors.join(", ")}.` : ""}${count ? ` Participants: ${count}.` : ""}`,
+    tooltip: `${tip}${vendors?.length ? ` Vendors: ${vendors.map(vendorLabel).join(", ")}.` : ""}${count ? ` Participants: ${count}.` : ""}`,
   };
 }
 

@@ -1,5 +1,6 @@
 /** Recognises a vendor's own words for a bad key or an empty balance, in a refusal or inside an answer. */
 import type { OrchestrateResult, TraceStage } from "#common/chat/wire.ts";
+import { VENDOR_IDS } from "#common/vendors.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { routedModel } from "./stages.ts";
@@ -9,7 +10,8 @@ const VENDOR_FAILURE_PATTERNS =
 
 const BALANCE_PATTERNS = /credit|billing|quota/;
 
-const VENDOR_SEARCH_ORDER = ["anthropic", "openai", "google", "deepseek", "mistral", "groq", "openrouter"];
+/** "together" is more often a plain word than a vendor. */
+const NAMED_VENDORS = VENDOR_IDS.filter((id) => id !== "together");
 
 /** Refusals of the service itself, whatever words they use. */
 const OWN_REFUSAL =
@@ -26,7 +28,7 @@ export function detectVendorFailureText(text: string | undefined): VendorFailure
   const lower = text?.toLowerCase() ?? "";
   if (!text || !VENDOR_FAILURE_PATTERNS.test(lower)) return null;
   return {
-    vendor: VENDOR_SEARCH_ORDER.find((name) => lower.includes(name)) ?? "configured vendor",
+    vendor: NAMED_VENDORS.find((name) => lower.includes(name)) ?? "configured vendor",
     cause: BALANCE_PATTERNS.test(lower) ? "balance" : "key",
   };
 }

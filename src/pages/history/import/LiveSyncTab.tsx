@@ -1,6 +1,7 @@
 /** What other assistants remembered about the user. None offers it by API, so only exports bring some. */
 import { Brain } from "lucide-react";
 import type { VendorMemoryEntry } from "#common/memory.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { DataTable, InlineConfirm, Skeleton, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { EmptyPanel } from "../../../components/EmptyPanel.tsx";
@@ -54,7 +55,7 @@ export function LiveSyncTab() {
               />
             }
             columns={[
-              { key: "vendor", header: "Vendor", cell: ({ vendor_name }) => vendor_name },
+              { key: "vendor", header: "Vendor", cell: ({ vendor_name }) => vendorLabel(vendor_name) },
               { key: "content", header: "Content", cell: entryPreview },
               { key: "imported", header: "Imported", cell: entryDate },
               {

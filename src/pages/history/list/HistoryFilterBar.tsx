@@ -1,5 +1,7 @@
 /** The search field of the history, its two other kinds of search, and the panel of filters. */
+
 import { useState } from "react";
+import { vendorLabel } from "#common/vendors.ts";
 import { Button, Chip, Field, SearchField, Select, TextField } from "#ui/index.ts";
 import { toolLabel } from "../../../lib/history/tools.ts";
 import { LevelGate } from "../../../lib/preferences/userMode.tsx";
@@ -60,7 +62,7 @@ function FilterPanel({ filters, onChange, semantic, choices }: Props) {
           {...pick("vendor")}
           aria-label="Filter by vendor"
           disabled={semantic}
-          options={optionsOf("Any vendor", choices.vendors, filters.vendor)}
+          options={optionsOf("Any vendor", choices.vendors, filters.vendor, vendorLabel)}
         />
       </Field>
       <Field label="Model">

@@ -1,8 +1,10 @@
 /** The stored trace of a conversation's latest turn. It is fetched only when somebody opens it. */
+
 import { useState } from "react";
 import { Link } from "react-router";
 import type { ConversationTrace } from "#common/api/history.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Button, LoadingState, useLoad } from "#ui/index.ts";
 import { isCapturedTool, isConnectorTool } from "../../../lib/history/tools.ts";
 import { getTrace } from "../api.ts";
@@ -13,7 +15,7 @@ function TraceLines({ trace }: { trace: ConversationTrace }) {
   const { model, vendor, cost_usd, latency_ms, tokens_in, tokens_out, cache_hit, stages = [] } = trace;
   const lines = [
     model && `model: ${model}`,
-    vendor && `vendor: ${vendor}`,
+    vendor && `vendor: ${vendorLabel(vendor)}`,
     cost_usd != null && `cost: $${cost_usd.toFixed(6)}`,
     latency_ms != null && `latency: ${latency_ms}ms`,
     tokens_in != null && `tokens in/out: ${tokens_in} / ${tokens_out}`,

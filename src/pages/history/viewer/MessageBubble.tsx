@@ -1,6 +1,8 @@
 /** One stored message, with what a multi-model answer was made of and the snapshot of its turn. */
+
 import type { TurnSnapshot } from "#common/api/history.ts";
 import { asRecord } from "#common/normalise.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { cx, Disclosure, Mark } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import type { HistoryMessage } from "../../../lib/history/record.ts";
@@ -50,7 +52,7 @@ function AnswerParts({ message }: { message: HistoryMessage }) {
       {responses.length > 0 && (
         <NamedTexts
           summary={`View individual responses (${responses.length})`}
-          texts={responses.map(({ vendor, content }) => [text(vendor), text(content)])}
+          texts={responses.map(({ vendor, content }) => [vendorLabel(text(vendor)), text(content)])}
         />
       )}
       {stages.length > 0 && (

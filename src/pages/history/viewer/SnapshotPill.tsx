@@ -5,11 +5,10 @@ import { useState } from "react";
 import type { TurnSnapshot } from "#common/api/history.ts";
 import { formatFixedUsd } from "#common/figures.ts";
 import { capitalize } from "#common/text.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { DescriptionList, IconButton, StatusDot } from "#ui/index.ts";
-import { VENDOR_STYLES, vendorOfModel } from "../../../components/VendorBadge.tsx";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 
-const vendorLabel = (vendor: string | undefined) => VENDOR_STYLES[vendorOfModel(vendor)].label;
 const formatSnapshotCost = (cost: number | undefined) => (cost == null ? "" : `~${formatFixedUsd(cost)}`);
 
 function SnapshotDetails({ snapshot, onClose }: { snapshot: TurnSnapshot; onClose(): void }) {
@@ -19,8 +18,8 @@ function SnapshotDetails({ snapshot, onClose }: { snapshot: TurnSnapshot; onClos
   const rulesLabel = useUserMode().level === "novice" ? "Rules" : "Artifacts";
   const attempts = [...fallback_chain.entries()].map(([at, attempt]) => (
     <p key={at}>
-      <StatusDot tone={attempt.reason === "success" ? "ok" : "warning"} /> {attempt.vendor} · {attempt.model}{" "}
-      — {attempt.reason}
+      <StatusDot tone={attempt.reason === "success" ? "ok" : "warning"} /> {vendorLabel(attempt.vendor)} ·{" "}
+      {attempt.model} — {attempt.reason}
       {attempt.latency_ms ? ` (${attempt.latency_ms}ms)` : ""}
     </p>
   ));

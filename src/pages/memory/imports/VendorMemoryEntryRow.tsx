@@ -1,6 +1,8 @@
 /** One entry from another assistant's memory, to edit, exclude or delete. */
+
 import { useState } from "react";
 import type { VendorMemoryEntry } from "#common/memory.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Button, cx, InlineConfirm, LinkButton, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
@@ -44,7 +46,7 @@ export function VendorMemoryEntryRow({
 
   return (
     <tr className={cx(excluded && "memory-entry--excluded")}>
-      <td>{entry.vendor_name}</td>
+      <td>{vendorLabel(entry.vendor_name)}</td>
       <td>
         {draft === undefined ? (
           <>

@@ -1,6 +1,8 @@
 /** The vendor keys that the team shares. A key is sent once and never comes back. */
+
 import { useState } from "react";
 import { TEAM_KEY_VENDORS } from "#common/people/teams.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Button, Select, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { formatDate } from "../../../lib/format.ts";
@@ -10,8 +12,6 @@ import { Section } from "../parts/Section.tsx";
 import { listKeys, removeKey, saveKey } from "./api.ts";
 import type { TeamTabProps } from "./tabProps.ts";
 import { useRemoval } from "./useRemoval.tsx";
-
-const labelOf = (vendor: string) => TEAM_KEY_VENDORS.get(vendor) ?? vendor;
 
 export function TeamKeysTab({ team }: TeamTabProps) {
   const keys = useLoad(() => listKeys(team.id), { key: team.id });
@@ -40,7 +40,12 @@ export function TeamKeysTab({ team }: TeamTabProps) {
         note="API keys uploaded here are available to all team members. Keys are stored server-side encrypted — members never see the plaintext."
       >
         <form className="people-form" onSubmit={onSubmit(() => run(save, "Failed to save key"))}>
-          <Select aria-label="Vendor" value={vendor} options={[...TEAM_KEY_VENDORS]} onPick={setVendor} />
+          <Select
+            aria-label="Vendor"
+            value={vendor}
+            options={TEAM_KEY_VENDORS.map((id) => [id, vendorLabel(id)] as const)}
+            onPick={setVendor}
+          />
           <input
             className="input"
             type="password"
@@ -69,13 +74,14 @@ export function TeamKeysTab({ team }: TeamTabProps) {
           {(row) => (
             <li key={row.vendor}>
               <div className="ruled-list__main">
-                <strong>{labelOf(row.vendor)}</strong>
+                <strong>{vendorLabel(row.vendor)}</strong>
                 <span className="note">
                   {row.label && `${row.label} · `}Updated {formatDate(row.updated_at)}
                 </span>
               </div>
-              {removal.renderButton(`${labelOf(row.vendor)} will stop working for every team member.`, () =>
-                remove(row.vendor),
+              {removal.renderButton(
+                `${vendorLabel(row.vendor)} will stop working for every team member.`,
+                () => remove(row.vendor),
               )}
             </li>
           )}

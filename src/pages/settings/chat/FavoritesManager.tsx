@@ -1,7 +1,9 @@
 /** The account's favourite vendors and models, in their order, and its default model. Every change is saved at once. */
+
 import { ChevronDown, ChevronUp, Star } from "lucide-react";
 import { useRef, useState } from "react";
 import { type AccountPreferences, type FavoriteModel, isSameModel } from "#common/preferences.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Badge, Button, Checkbox, cx, errorText, IconButton, Notice, useLoad } from "#ui/index.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
 import {
@@ -15,13 +17,9 @@ import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
 import { moveItem, toggleItem } from "../parts/lists.ts";
 import "./favorites.css";
 
-const FAVORITE_ENGINES = [
-  ["anthropic", "Anthropic Claude"],
-  ["openai", "OpenAI GPT"],
-  ["google", "Google Gemini"],
-  ["deepseek", "DeepSeek"],
-  ["openrouter", "OpenRouter"],
-] as const;
+const FAVORITE_ENGINES = (["anthropic", "openai", "google", "deepseek", "openrouter"] as const).map(
+  (id) => [id, vendorLabel(id)] as const,
+);
 
 type Favorites = Pick<AccountPreferences, "favorite_vendors" | "favorite_models" | "default_model">;
 type Change = (fields: Partial<Favorites>) => void;
@@ -114,7 +112,7 @@ function ModelRow({
         aria-pressed={isStarred}
         onClick={toggleStar}
       />
-      {name} <span className="note">{model.vendor}</span> {model.free && <Badge>free</Badge>}
+      {name} <span className="note">{vendorLabel(model.vendor)}</span> {model.free && <Badge>free</Badge>}
       {isStarred && (
         <span className="favorite__controls">
           <Button

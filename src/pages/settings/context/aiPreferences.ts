@@ -1,10 +1,12 @@
 /** The choices of the AI preferences form, and its values for an account. */
+
 import {
   type AccountPreferences,
   PROMPT_DEFAULT_KEYS,
   type PromptDefaults,
   parseAIPreference,
 } from "#common/preferences.ts";
+import { vendorLabel } from "#common/vendors.ts";
 
 export const AI_MODES = [
   {
@@ -29,12 +31,9 @@ export const AI_MODES = [
   },
 ] as const;
 
-export const PREFERRED_VENDORS = [
-  ["anthropic", "Claude (Anthropic)"],
-  ["openai", "ChatGPT (OpenAI)"],
-  ["google", "Gemini (Google)"],
-  ["deepseek", "DeepSeek"],
-] as const;
+export const PREFERRED_VENDORS = (["anthropic", "openai", "google", "deepseek"] as const).map(
+  (id) => [id, vendorLabel(id)] as const,
+);
 
 export const RESPONSE_STYLE_CHOICES = [
   {

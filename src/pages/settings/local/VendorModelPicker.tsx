@@ -1,15 +1,12 @@
 /** Chooses a vendor and, within it, a model. An empty model is the automatic choice. */
+import { vendorLabel } from "#common/vendors.ts";
 import { Select } from "#ui/index.ts";
 
 type Choices = readonly (readonly [id: string, label: string])[];
 
 export const SETTINGS_VENDORS: Choices = [
   ["auto", "Auto (we pick)"],
-  ["anthropic", "Anthropic"],
-  ["openai", "OpenAI"],
-  ["google", "Google"],
-  ["deepseek", "DeepSeek"],
-  ["openrouter", "OpenRouter"],
+  ...["anthropic", "openai", "google", "deepseek", "openrouter"].map((id) => [id, vendorLabel(id)] as const),
 ];
 
 export const SETTINGS_MODELS = new Map<string, Choices>([

@@ -1,6 +1,7 @@
 /** Spending by day, vendor and conversation, with the month's forecast. */
 import type { FinopsSpendSummary } from "#common/api/usage/analytics.ts";
 import { roundTo, sumByKey } from "#common/figures.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Chart, DonutChart } from "#ui/chart/index.tsx";
 import { StatGrid, StatTile } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
@@ -55,7 +56,7 @@ function Spending({ summary }: { summary: FinopsSpendSummary }) {
               label="By vendor"
               valueLabel="Cost"
               height={160}
-              slices={vendors}
+              slices={vendors.map(({ label, value }) => ({ label: vendorLabel(label), value }))}
               formatValue={(value) => formatDollars(value, 6)}
             />
           </ReportSection>

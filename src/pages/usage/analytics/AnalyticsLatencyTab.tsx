@@ -1,5 +1,7 @@
 /** Response times, of all answers and by vendor. */
+
 import type { LatencyStats } from "#common/api/usage/analytics.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Chart } from "#ui/chart/index.tsx";
 import { StatGrid, StatTile } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
@@ -25,7 +27,7 @@ function Latency({ stats }: { stats: LatencyStats }) {
           type="bar"
           height={200}
           rows={stats.by_vendor}
-          x={(row) => row.vendor}
+          x={(row) => vendorLabel(row.vendor)}
           series={[
             { key: "p50_ms", label: "Median" },
             { key: "p95_ms", label: "95th percentile" },

@@ -1,6 +1,8 @@
 /** How answers were rated and used. */
+
 import { ThumbsDown, ThumbsUp } from "lucide-react";
 import type { QualitySignals } from "#common/api/usage/analytics.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Chart } from "#ui/chart/index.tsx";
 import { StatGrid, StatTile, SvgIcon } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
@@ -39,7 +41,7 @@ function Quality({ signals }: { signals: QualitySignals }) {
           height={200}
           domain={[0, 100]}
           rows={signals.by_vendor}
-          x={(row) => row.vendor}
+          x={(row) => vendorLabel(row.vendor)}
           series={[{ key: "thumbs_up_pct", label: "Positive rate" }]}
           formatValue={(value) => `${value}%`}
         />

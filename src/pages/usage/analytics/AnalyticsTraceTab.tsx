@@ -1,7 +1,9 @@
 /** The last ten calls. One of them opens to its tokens and the steps of its turn. */
+
 import { ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
 import type { RecentTrace } from "#common/api/usage/activity.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { SvgIcon, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDateTime, formatDollars } from "../../../lib/format.ts";
@@ -48,7 +50,7 @@ function TraceList({ traces }: { traces: readonly RecentTrace[] }) {
             >
               <span className="report-mono">{shortenId(trace.session_id)}</span>
               <time className="note">{formatDateTime(trace.created_at)}</time>
-              <span className="report-line__grow">{`${trace.vendor} / ${trace.model}`}</span>
+              <span className="report-line__grow">{`${vendorLabel(trace.vendor)} / ${trace.model}`}</span>
               <span className="cost">{formatDollars(trace.cost_usd, 6)}</span>
               <span className="note number">{trace.latency_ms}ms</span>
               <SvgIcon of={trace === opened ? ChevronUp : ChevronDown} small />

@@ -1,5 +1,7 @@
 /** Spending by one dimension, sortable by every figure. */
+
 import type { Breakdown, BreakdownRow, Dimension, SpendFigures } from "#common/api/usage/costs.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { type Column, DataTable } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
@@ -31,7 +33,7 @@ export function BreakdownTable({ breakdown, dimension }: { breakdown: Breakdown;
     {
       key: "dimension",
       header: <Term k={term}>{label}</Term>,
-      cell: (row) => row.dimension || "—",
+      cell: (row) => (dimension === "vendor" && vendorLabel(row.dimension)) || row.dimension || "—",
       footer: "Total",
     },
     ...FIGURES.map(({ format, ...column }) => ({

@@ -1,4 +1,5 @@
 /** Cost or tokens over time, as one area or stacked by the breakdown's first values. */
+import { vendorLabel } from "#common/vendors.ts";
 import { Chart } from "#ui/chart/index.tsx";
 import { AlertLine, PaneEmptyState } from "#ui/index.ts";
 import { formatCompactCount, formatUtcDay } from "../../../lib/format.ts";
@@ -22,6 +23,7 @@ export function SpendChart({
     0,
     MAX_SERIES,
   );
+  const labelOf = (name: string) => (choice.dimension === "vendor" ? vendorLabel(name) : name);
   const whole = { key: choice.metric, label: isCost ? "Cost" : "Tokens", color: isCost ? "cost" : "accent" };
   return (
     <Chart
@@ -29,7 +31,7 @@ export function SpendChart({
       type="area"
       rows={timeseries.buckets}
       x={({ date }) => formatUtcDay(date)}
-      series={stacked ? names.map((name) => ({ key: name, label: name })) : [whole]}
+      series={stacked ? names.map((name) => ({ key: name, label: labelOf(name) })) : [whole]}
       stacked={stacked}
       {...(isCost ? DOLLAR_CHART : { formatValue: formatCompactCount })}
     />

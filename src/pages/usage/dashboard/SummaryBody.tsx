@@ -1,8 +1,10 @@
 /** The figures of the dashboard's time range. The vendor filter lives here, so another range starts without one. */
+
 import { useState } from "react";
 import { Link } from "react-router";
 import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
 import { NO_INJECTION_SCAN } from "#common/usage.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Notice, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
@@ -11,7 +13,7 @@ import { PRIVACY_COUNTERS } from "../privacyCounters.ts";
 import { CostTrendChart } from "./CostTrendChart.tsx";
 import { UsageDrivers } from "./UsageDrivers.tsx";
 import { LinkedTile } from "./UsageTiles.tsx";
-import { VendorDonut, vendorLabel } from "./VendorDonut.tsx";
+import { VendorDonut } from "./VendorDonut.tsx";
 
 type Totals = Pick<AnalyticsSummary, "totals">;
 

@@ -1,11 +1,12 @@
 /** The dearest conversations and task classes of a period. */
+
 import { Link } from "react-router";
 import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Meter } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
 import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { formatDollars } from "../../../lib/format.ts";
-import { vendorLabel } from "./VendorDonut.tsx";
 
 const NO_DATA = <p className="note">No data.</p>;
 

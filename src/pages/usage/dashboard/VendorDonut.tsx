@@ -1,18 +1,14 @@
 /** Each vendor's share of the cost, drawn by hand. A slice or a line of the legend filters the dashboard. */
+
 import { useId } from "react";
 import { sumBy } from "#common/figures.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { FillPattern, resolveColor, Swatch } from "#ui/chart/paint.tsx";
 import { Button, cx } from "#ui/index.ts";
-import { VENDOR_STYLES, vendorOfModel } from "../../../components/VendorBadge.tsx";
 import { formatDollars } from "../../../lib/format.ts";
 
 const RING = { cx: 60, cy: 60, r: 48, fill: "none", strokeWidth: 14 };
 const CIRCUMFERENCE = 2 * Math.PI * RING.r;
-
-export function vendorLabel(vendor: string): string {
-  const key = vendorOfModel(vendor);
-  return key === vendor ? VENDOR_STYLES[key].label : vendor;
-}
 
 export interface VendorDonutProps {
   vendors: readonly { vendor: string; cost: number }[];
@@ -57,7 +53,7 @@ export function VendorDonut({ vendors, active, onChange }: VendorDonutProps) {
           {formatDollars(shownCost, 2)}
         </text>
         <text x={60} y={74} fontSize={10} fill="var(--ink-3)">
-          {active ?? "total"}
+          {active ? vendorLabel(active) : "total"}
         </text>
       </svg>
       <div>

@@ -1,6 +1,6 @@
 /** What the tool audit and the trace timeline share: the choice of a vendor, and an event's line. */
 
-import { capitalize } from "#common/text.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Select, StatusDot, type Tone } from "#ui/index.ts";
 import { VENDOR_STYLES, vendorOfModel } from "../../../components/VendorBadge.tsx";
 import type { TimelineEvent } from "../api.ts";
@@ -20,7 +20,10 @@ export interface VendorChoiceProps {
 /** Offers the vendors of the loaded events, and always the chosen one. */
 export function VendorChoice({ events = [], value, onChange }: VendorChoiceProps) {
   const vendors = new Set([value, ...events.map(({ vendor = "" }) => vendor)].filter(Boolean));
-  const options = [["", "All vendors"] as const, ...[...vendors].map((vendor) => [vendor, vendor] as const)];
+  const options = [
+    ["", "All vendors"] as const,
+    ...[...vendors].map((vendor) => [vendor, vendorLabel(vendor)] as const),
+  ];
   return <Select aria-label="Vendor" value={value} options={options} onPick={onChange} />;
 }
 
@@ -39,7 +42,7 @@ export function EventLine({
         <span className="status-dot" style={{ background: "var(--ink-3)" }} />
       )}
       <time className="note">{occurred_at ? new Date(occurred_at).toLocaleTimeString() : "—"}</time>
-      <span style={{ color: VENDOR_STYLES[vendorOfModel(vendor)].text }}>{capitalize(vendor)}</span>
+      <span style={{ color: VENDOR_STYLES[vendorOfModel(vendor)].text }}>{vendorLabel(vendor)}</span>
       <span className="report-mono report-line__grow">{action ?? tool_name}</span>
       <span className={tone?.text}>{status}</span>
     </>

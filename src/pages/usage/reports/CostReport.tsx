@@ -1,6 +1,7 @@
 /** What each vendor has cost, over all time. */
+
 import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
-import { capitalize } from "#common/text.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Chart } from "#ui/chart/index.tsx";
 import { type Column, DataTable, PaneEmptyState, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
@@ -14,7 +15,7 @@ function CostFigures({ summary: { totals, by_vendor } }: { summary: AnalyticsSum
     return <PaneEmptyState text="No cost data yet — start chatting to see vendor breakdown." />;
   const [calls, cost] = [totals.calls.toLocaleString(), formatDollars(totals.cost_usd)];
   const columns: Column<(typeof by_vendor)[number]>[] = [
-    { key: "vendor", header: "Vendor", cell: (row) => capitalize(row.vendor), footer: "Total" },
+    { key: "vendor", header: "Vendor", cell: (row) => vendorLabel(row.vendor), footer: "Total" },
     {
       key: "calls",
       header: "Calls",
@@ -57,7 +58,7 @@ function CostFigures({ summary: { totals, by_vendor } }: { summary: AnalyticsSum
           type="bar"
           height={260}
           rows={by_vendor}
-          x={(row) => row.vendor}
+          x={(row) => vendorLabel(row.vendor)}
           series={[{ key: "cost", label: "Cost", color: "cost" }]}
           {...DOLLAR_CHART}
         />

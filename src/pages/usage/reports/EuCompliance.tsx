@@ -1,8 +1,9 @@
 /** Where the account's calls went, inside the EU or out of it, with the signed file that says the same. */
+
 import { useState } from "react";
 import type { DayWindow } from "#common/api/usage/periods.ts";
 import type { VendorResidency } from "#common/api/usage/reports.ts";
-import { capitalize } from "#common/text.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Badge, type Column, DataTable, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { HashLine, PillSelector, ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatCompactCount } from "../../../lib/format.ts";
@@ -10,7 +11,7 @@ import { euReportUrl, loadEuReport } from "../api.ts";
 import { REPORT_FAILURE, REPORT_WINDOWS } from "./reportParts.ts";
 
 const COLUMNS: Column<VendorResidency>[] = [
-  { key: "vendor", header: "Vendor", cell: (row) => capitalize(row.vendor) || "unknown" },
+  { key: "vendor", header: "Vendor", cell: (row) => vendorLabel(row.vendor) || "unknown" },
   {
     key: "residency",
     header: "Residency",

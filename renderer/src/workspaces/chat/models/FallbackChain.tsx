@@ -1,8 +1,8 @@
 /** The models that are tried in turn when the chosen one fails. Edits hold once the chain is saved. */
 import { ArrowDown, ArrowUp, X } from "lucide-react";
 import { LONGEST_FALLBACK_CHAIN } from "#common/preferences.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Button, CardHeader, IconButton } from "#ui/index.ts";
-import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import { modelKey } from "./catalog.ts";
 import type { ModelCatalogState } from "./useModelCatalog.ts";
 
@@ -32,7 +32,7 @@ export function FallbackChain({ models }: { models: ModelCatalogState }) {
             <li key={modelKey(entry)}>
               <span>
                 <strong>{entry.label}</strong>
-                <small>{vendorDisplayName(entry.vendor)}</small>
+                <small>{vendorLabel(entry.vendor)}</small>
               </span>
               <IconButton
                 icon={ArrowUp}

@@ -1,8 +1,8 @@
 /** Every model of the account, to compare, save and choose from. */
 import { X } from "lucide-react";
 import { type RefObject, useMemo, useState } from "react";
+import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Chip, IconButton, Notice, SearchField, Skeleton, StatusDot } from "#ui/index.ts";
-import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import { filterModelCatalog, modelKey, vendorsOf } from "./catalog.ts";
 import { FallbackChain } from "./FallbackChain.tsx";
 import { ModelCard } from "./ModelCard.tsx";
@@ -35,7 +35,7 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
   const filters = [
     ["all", "All"],
     ["saved", `Saved ${catalog?.favorites.length || ""}`.trim()],
-    ...vendors.map((id) => [id, vendorDisplayName(id)] as const),
+    ...vendors.map((id) => [id, vendorLabel(id)] as const),
   ] as const;
 
   return (

@@ -1,9 +1,9 @@
 /** Shows the model that answers, and opens the library of all others. */
 
 import { useContext, useEffect, useRef, useState } from "react";
+import { vendorLabel } from "#common/vendors.ts";
 import { Mark, Popover } from "#ui/index.ts";
 import { SettingsOpen } from "../../../app/shellState.ts";
-import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import type { CatalogModel } from "./catalog.ts";
 import { ModelLibrary } from "./ModelLibrary.tsx";
 import { useModelCatalog } from "./useModelCatalog.ts";
@@ -54,10 +54,10 @@ export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revis
         <button
           type="button"
           className="pill"
-          title={active ? vendorDisplayName(active.vendor) : undefined}
+          title={active ? vendorLabel(active.vendor) : undefined}
           aria-label={`Model: ${name}`}
         >
-          <Mark of={active ? vendorDisplayName(active.vendor) : "◇"} />
+          <Mark of={active ? vendorLabel(active.vendor) : "◇"} />
           <span className="pill__name" data-drawn={catalog?.stale ? "Last known model" : "Active model"} />
           <span className="pill__value">{name}</span>
         </button>

@@ -1,6 +1,7 @@
 /** The account's model catalogue: which models are shown, in which order, and what is said about each. */
+
+import { vendorLabel } from "#common/vendors.ts";
 import type { Result } from "../../../lib/bridge/index.ts";
-import { vendorDisplayName } from "../../../lib/vendorName.ts";
 
 export type DesktopModelCatalog = Result<"models.list">;
 export type CatalogModel = DesktopModelCatalog["models"][number];
@@ -70,7 +71,7 @@ function pricingText({ free, pricing }: CatalogModel): string {
 }
 
 export function modelTexts(model: CatalogModel) {
-  const vendor = vendorDisplayName(model.vendor);
+  const vendor = vendorLabel(model.vendor);
   const capabilities = model.capabilities.flatMap((id) =>
     Object.hasOwn(CAPABILITIES, id) ? (CAPABILITIES[id] ?? []) : [],
   );

@@ -2,9 +2,9 @@
 
 import { ArrowRight } from "lucide-react";
 import { memo, useEffect, useRef } from "react";
+import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, cx, SvgIcon } from "#ui/index.ts";
 import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
-import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import { destinationsOf } from "../../../trace/answerTrace.ts";
 import { strategyInForce, type ThreadEntry } from "../chatState.ts";
 import { isPrivatePlane, strategyLabel } from "../preferences.ts";
@@ -92,7 +92,7 @@ const UNSAVED_TEXTS = {
 
 function byline(meta: ThreadEntry["meta"]): string {
   if (meta?.mode === "compare") return `${strategyLabel("compare")} · ${destinationsOf(meta).length} asked`;
-  return `${vendorDisplayName(meta?.vendor || "Corvane")} · ${meta?.model || "Response"}`;
+  return `${vendorLabel(meta?.vendor || "Corvane")} · ${meta?.model || "Response"}`;
 }
 
 const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry } & ThreadInput) {

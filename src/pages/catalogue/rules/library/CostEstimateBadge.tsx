@@ -1,13 +1,7 @@
 /** What a rule adds to every turn, in tokens and in money. */
+import { vendorLabel } from "#common/vendors.ts";
 import { useLoad } from "#ui/index.ts";
 import { estimateRow, type LibraryRow } from "../api.ts";
-
-const VENDOR_SHORT_LABELS = new Map([
-  ["anthropic", "Claude"],
-  ["openai", "GPT"],
-  ["google", "Gemini"],
-  ["local", "Local"],
-]);
 
 export function formatCentsPerTurn(cents: number | undefined): string {
   if (cents === undefined) return "—";
@@ -37,7 +31,7 @@ export function CostEstimateBadge({ row, preferredVendor }: { row: LibraryRow; p
     vendors[0] ??
     preferredVendor;
   const priced = (vendor: string, separator = " ") =>
-    `${VENDOR_SHORT_LABELS.get(vendor) ?? vendor}${separator}${formatCentsPerTurn(per_model[vendor]?.cents_per_turn)}`;
+    `${vendorLabel(vendor)}${separator}${formatCentsPerTurn(per_model[vendor]?.cents_per_turn)}`;
   const others = vendors.filter((vendor) => vendor !== main && vendor !== "local").slice(0, 2);
   const tooltip = [
     `+${tokens} tokens per turn (${tokenizer})`,
