@@ -2,16 +2,17 @@
  * What counts as a credential or a personal detail in a text. Every detector's time grows with the length of
  * the text alone, whatever it holds: questions have no upper limit.
  */
-import { findCards, passesIbanCheck } from "./numbers.ts";
+import { findServiceKeys, isRealKey } from "./keyForms.ts";
+import { findCards, findIbans } from "./numbers.ts";
 
 export interface Detector {
   readonly id: string;
   readonly label: string;
-  /** From left to right, start and end of each find. */
+  /** Start and end of each find. */
   find(text: string): Iterable<readonly [start: number, end: number]>;
 }
 
-function* matches(text: string, pattern: RegExp, accepts: (match: string) => boolean = () => true) {
+function* matches(text: string, pattern: RegExp, accepts: (match: string) => boolean = isRealKey) {
   for (const { 0: match, index } of text.matchAll(pattern))
     if (accepts(match)) yield [index, index + match.length] as const;
 }
@@ -105,26 +106,46 @@ function* findNamedSecrets(text: string) {
   }
 }
 
+/** Without its hyphens, only the word before it tells the number from any other. */
+const NAMED_SSN =
+  /\b(?:SSN|social security(?: number| no\.?)?)(?: is)?["'\s:#=]{1,6}(?!000|666|9)\d{3}(?!00)\d\d(?!0000)\d{4}\b/gi;
+
+function* findSocialSecurityNumbers(text: string) {
+  yield* matches(text, /\b(?!000|666|9)\d{3}[- ](?!00)\d{2}[- ](?!0000)\d{4}\b/g);
+  for (const [, end] of matches(text, NAMED_SSN)) yield [end - 9, end] as const;
+}
+
 /** Nobody needs to find these again in an old conversation. */
 const credentials: Detector[] = [
   byPattern("anthropic_key", "Anthropic API key", /\bsk-ant-(?:api\d+-)?[\w-]{20,}\b/g),
-  byPattern("openai_key", "OpenAI API key", /\bsk-(?!ant-)(?:proj-)?[\w-]{20,}\b/g),
-  byPattern("google_api_key", "Google API key", /\bAIza[\w-]{35}(?:\b|(?![\w-]))/g),
-  byPattern("aws_access_key", "AWS access key ID", /\b(?:AKIA|ASIA)[A-Z0-9]{16}\b/g),
+  // Also the form of several other vendors' keys. Lower-case words between hyphens are a name in a style sheet.
+  byPattern(
+    "openai_key",
+    "OpenAI API key",
+    /\bsk-(?!ant-)[\w-]{16,}\b/g,
+    (key) => isRealKey(key) && !/^sk(?:-[a-z]{1,15}){2,}$/.test(key),
+  ),
+  byPattern("google_api_key", "Google API key", /\b(?:AIza[\w-]{20,}|AQ\.Ab[\w-]{40,})/g),
+  byPattern("aws_access_key", "AWS access key ID", /\b(?:AKIA|ASIA|ABIA|ACCA)[A-Z0-9]{16}\b/g),
   byPattern(
     "github_token",
     "GitHub token",
-    /\b(?:gh[pousr]_[A-Za-z0-9]{36,}|github_pat_[A-Za-z0-9_]{36,})\b/g,
+    /\b(?:gh[pour]_[A-Za-z0-9]{20,}|ghs_[\w.-]{20,}|github_pat_[A-Za-z0-9_]{36,})\b/g,
   ),
-  byPattern("slack_token", "Slack token", /\bxox[abprs]-[A-Za-z0-9-]{10,}\b/g),
+  byPattern(
+    "slack_token",
+    "Slack token",
+    /\b(?:xox[a-z](?:\.xox[bp])?-[A-Za-z0-9%/+-]{10,}|xapp-\d-[A-Za-z0-9-]{20,}|hooks\.slack\.com\/(?:services|workflows|triggers)\/[A-Za-z0-9/+]{30,80})\b/g,
+  ),
   byPattern("stripe_key", "Stripe key", /\b[spr]k_(?:live|test)_[A-Za-z0-9]{20,}\b/g),
   { id: "jwt", label: "JWT", find: findJwts },
   { id: "private_key", label: "Private key", find: findPrivateKeys },
+  { id: "service_key", label: "Access key", find: findServiceKeys },
 ];
 const numbers: Detector[] = [
   { id: "credit_card", label: "Credit card", find: findCards },
-  byPattern("iban", "IBAN", /\b[A-Z]{2}\d{2}[A-Z0-9]{11,30}\b/g, passesIbanCheck),
-  byPattern("us_ssn", "US SSN", /\b(?!000|666|9)\d{3}[- ](?!00)\d{2}[- ](?!0000)\d{4}\b/g),
+  { id: "iban", label: "IBAN", find: findIbans },
+  { id: "us_ssn", label: "US SSN", find: findSocialSecurityNumbers },
 ];
 const namedSecret: Detector = {
   id: "contextual_secret",
@@ -137,7 +158,7 @@ const namedSecret: Detector = {
  * account number look like the latter.
  */
 const PHONE =
-  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\([2-9]\d\d\) ?|[2-9]\d\d[ .-])[2-9]\d\d[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8})(?![\w-]|\.\d)/g;
+  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\(\d{3}\) ?|\d{3}[ .-])\d{3}[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8})(?![\w-]|\.\d)/g;
 
 /** Only alphabets: in a script without spaces, the sentence around an address would count as part of it. */
 const LETTERS = String.raw`\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}`;

@@ -1,8 +1,12 @@
 /** Card and account numbers, which carry a check of their own. */
 
-/** Book numbers, times since 1970, the ids made from them and filled-up zeros pass the check one time in ten. */
-const isOtherNumber = (written: string) =>
-  /^(?:97[89]\d{10}|1(?!\d{14}$)\d+|0\d+)$/.test(written.replace(/\D/g, ""));
+/**
+ * How the cards' numbers begin, and how long they are. Order numbers, book numbers and times since 1970 pass the check
+ * digit one time in ten.
+ */
+const CARD =
+  /^(?:4(?:\d{12}|\d{15}|\d{18})|5[1-5]\d{14}|2[2-7]\d{14}|3[47]\d{13}|3[0689]\d{12,17}|35\d{14,17}|(?:5[06-8]|6)\d{11,17}|1\d{14})$/;
+const isOtherNumber = (written: string) => !CARD.test(written.replace(/\D/g, ""));
 
 /**
  * Where each group of a run of digits ends, and the Luhn sums up to each digit: with the digits in even places doubled, and
@@ -73,9 +77,36 @@ export function* findCards(text: string) {
     yield* cardsIn(text, index, index + run.length);
 }
 
-export function passesIbanCheck(text: string): boolean {
-  const iban = text.replace(/\s/g, "").toUpperCase();
-  if (iban.length < 15 || iban.length > 34) return false;
+/** How long a country's account numbers are, with the country's letters in front. */
+const IBAN_LENGTHS = new Map(
+  `AD24 AE23 AL28 AT20 AZ28 BA20 BE16 BG22 BH22 BI27 BR29 BY28 CH21 CR22 CY28 CZ24 DE22 DJ27 DK18 DO28 EE20 EG29 ES24
+   FI18 FK18 FO18 FR27 GB22 GE22 GI23 GL18 GR27 GT28 HN28 HR21 HU28 IE22 IL23 IQ23 IS26 IT27 JO30 KW30 KZ20 LB28 LC32
+   LI21 LT20 LU20 LV21 LY25 MC27 MD24 ME22 MK19 MN20 MR27 MT31 MU30 NI28 NL18 NO15 OM23 PK24 PL28 PS29 PT25 QA29 RO24
+   RS22 RU33 SA24 SC31 SD18 SE24 SI19 SK24 SM27 SO23 ST25 SV28 TL23 TN24 TR26 UA29 VA22 VG24 XK20 YE30`
+    .split(/\s+/)
+    .map((entry) => [entry.slice(0, 2), Number(entry.slice(2))]),
+);
+const IBAN_START = /(?<![A-Za-z0-9])[A-Za-z]{2}\d\d(?=[ \u00a0-]?[A-Za-z0-9]{2})/g;
+
+/** With or without blanks or hyphens between its groups. */
+export function* findIbans(text: string) {
+  for (const { 0: opening, index } of text.matchAll(IBAN_START)) {
+    const length = IBAN_LENGTHS.get(opening.slice(0, 2).toUpperCase());
+    if (!length) continue;
+    let iban = opening;
+    let end = index + opening.length;
+    while (iban.length < length) {
+      if (/[ \u00a0-]/.test(text.charAt(end))) end++;
+      if (!/[A-Za-z0-9]/.test(text.charAt(end))) break;
+      iban += text.charAt(end++);
+    }
+    if (iban.length === length && !isWord(text[end]) && passesIbanCheck(iban)) yield [index, end] as const;
+  }
+}
+
+/** A sentence passes the check digits by chance, so there must be more digits than letters. */
+function passesIbanCheck(iban: string): boolean {
+  if (iban.replace(/\D/g, "").length * 2 < iban.length) return false;
   let remainder = 0;
   for (const character of iban.slice(4) + iban.slice(0, 4)) {
     const value = Number.parseInt(character, 36);

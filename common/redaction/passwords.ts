@@ -3,12 +3,18 @@ import type { Detector } from "./detectors.ts";
 
 /** The word may end a longer name, as in DB_PASSWORD. Inside JSON text the quotes carry a backslash. */
 const ASSIGNMENT =
-  /(?:password|passwd|pwd|passcode|secret(?:[_-]?key)?)(?:\\?["'])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:\\?"(?<double>[^"\n]{4,200}?)\\?"|'(?<single>[^'\n]{4,200})'|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))/dgi;
-/** A line of an environment file: the whole value is the secret, however short it is and whatever it looks like. */
-const ENVIRONMENT_LINE =
-  /(?:PASSWORD|PASSWD|_PASS|_PWD|SECRET(?:_KEY)?)=([^\s"'$\\][^\s"\\]{2,199})(?=[ \t]{0,20}(?:\r?\n|$))/dg;
+  /(?<name>password|passwd|pwd|passcode|passphrase|pass|secret(?:[_-]?key)?)(?:\\?["'])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:\\?"(?<double>[^"\n]{4,200}?)\\?"|'(?<single>[^'\n]{4,200})'|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))/dgi;
+/** A setting of the environment: the whole value is the secret, however short it is and whatever it looks like. */
+const ENVIRONMENT_SETTING =
+  /(?:PASSWORD|PASSWD|_PASS|_PWD|SECRET(?:_KEY)?)=([^\s"'$\\][^\s"\\]{2,199})(?=[ \t]|\\[rn]|\r?\n|["']|$)/dg;
 const IN_ADDRESS = /:\/\/[^\s:@/]{0,64}:([^\s/"']{1,200})@/dg;
 const BASIC_AUTHORIZATION = /authorization[\\"'\s:=]{1,8}basic\s{1,3}([A-Za-z0-9+/]{8,}={0,2})/dgi;
+
+/** `curl -u admin:…`; other programs take two numbers there, or the name of a group. */
+const LOGIN_OPTION = /(?<=\s)(?:-u|--user|--proxy-user)[ =]{0,3}["']?[^\s:"']{1,64}:([^\s"']{1,200})/dg;
+const PASSWORD_OPTION = /(?<=\s)-p["']?([^\s"']{3,200})/dg;
+/** Both options mean something else to most programs, so theirs must stand shortly before. */
+const COMMAND_LENGTH = 400;
 
 /** A call, an index, a path of names or a variable to be filled in: code that fetches a password, and is none. */
 const EXPRESSION =
@@ -17,36 +23,68 @@ const EXPRESSION =
 const PLAIN_WORD = /^[\p{L}_-]+[.!?:)*`]*$/u;
 /** The value in `connect(password=db_password)`. */
 const NAMED_ARGUMENT = /(?:^|_)(?:password|secret)$|\)$/;
+/** What people and programs say of a password: that it is required, incorrect, stored or a string. */
+const REMARK =
+  /^(?:\p{L}+(?:ed|ing|ly|able|ible)|required|(?:in)?correct|(?:in)?valid|(?:in)?secure|always|another|unknown|missing|hidden|broken|stolen|written|longer|shorter|stronger|weaker|unique|simple|complex|random|similar|different|optional|mandatory|necessary|important|private|public|secret|sensitive|case-sensitive|please|should|cannot|string|number|boolean|object|varchar|undefined|default|process)\b/iu;
+/** What documentation writes where the reader's own password goes. */
+const STAND_IN = /^(?:\$\{|\{\{|<|\*{3}|x{3,}|\.{3}|…|your|changeme|example)/i;
+
+/** "compass" and "bypass" only end like a password's name; "first pass: …" is none either. */
+function isPasswordName(text: string, start: number, name: string): boolean {
+  const before = text.charAt(start - 1);
+  return name.toLowerCase() !== "pass" || !/\p{L}/u.test(before) || (name === "Pass" && /[a-z]/.test(before));
+}
+
+function isSecretWord(text: string, start: number, groups: Record<string, string | undefined>): boolean {
+  const { name = "", operator = "", bare = "" } = groups;
+  if (REMARK.test(bare)) return false;
+  const isShort = name.toLowerCase() === "pass";
+  if (isShort && !/[_-]/.test(text.charAt(start - 1))) return false;
+  // "The secret is patience."
+  return !operator.includes("is") || !/^secret/i.test(name);
+}
 
 function* findAssigned(text: string, takesPlainWords: boolean) {
-  for (const { groups = {}, indices } of text.matchAll(ASSIGNMENT)) {
-    const { operator, bare, double, single } = groups;
+  for (const { groups = {}, indices, index } of text.matchAll(ASSIGNMENT)) {
+    const { name = "", operator, bare, double, single } = groups;
     const span = indices?.groups?.bare ?? indices?.groups?.double ?? indices?.groups?.single;
     const value = bare ?? double ?? single ?? "";
-    if (!span || EXPRESSION.test(value)) continue;
+    if (!span || EXPRESSION.test(value) || STAND_IN.test(value) || !isPasswordName(text, index, name))
+      continue;
     // In NAME=value, as in a file of settings, even a plain word is the secret.
     const isSetting = operator === "=" && !NAMED_ARGUMENT.test(value);
-    if (bare && PLAIN_WORD.test(bare) && !isSetting && !takesPlainWords) continue;
+    if (
+      bare &&
+      PLAIN_WORD.test(bare) &&
+      !isSetting &&
+      !(takesPlainWords && isSecretWord(text, index, groups))
+    )
+      continue;
     yield [span[0], bare?.endsWith(".") ? span[1] - 1 : span[1]] as const;
   }
 }
 
-function* findCaptured(text: string, pattern: RegExp) {
-  for (const { 1: value = "", indices } of text.matchAll(pattern))
-    if (indices?.[1] && !/^(?:\$\{|\{\{|<)/.test(value)) yield indices[1];
+function* findCaptured(text: string, pattern: RegExp, program?: RegExp) {
+  for (const { 1: value = "", indices, index } of text.matchAll(pattern))
+    if (
+      indices?.[1] &&
+      !STAND_IN.test(value) &&
+      (!program || program.test(text.slice(Math.max(0, index - COMMAND_LENGTH), index)))
+    )
+      yield indices[1];
 }
 
 const password = (find: Detector["find"]): Detector => ({ id: "password", label: "Password", find });
-const IN_REQUESTS = [IN_ADDRESS, BASIC_AUTHORIZATION].map((pattern) =>
-  password((text) => findCaptured(text, pattern)),
-);
-
-/** For what is hidden from a vendor and put back afterwards: "my password is swordfish" counts. */
-export const LIKELY_PASSWORDS = [
-  password((text) => findCaptured(text, ENVIRONMENT_LINE)),
-  password((text) => findAssigned(text, true)),
-  ...IN_REQUESTS,
+const IN_REQUESTS = [
+  password((text) => findCaptured(text, ENVIRONMENT_SETTING)),
+  password((text) => findCaptured(text, IN_ADDRESS)),
+  password((text) => findCaptured(text, BASIC_AUTHORIZATION)),
+  password((text) => findCaptured(text, LOGIN_OPTION, /\b(?:curl|wget|https?)\s/)),
+  password((text) => findCaptured(text, PASSWORD_OPTION, /\b(?:mysql\w*|mariadb\S*|sshpass)\s/)),
 ];
 
+/** For what is hidden from a vendor and put back afterwards: "my password is swordfish" counts. */
+export const LIKELY_PASSWORDS = [...IN_REQUESTS, password((text) => findAssigned(text, true))];
+
 /** For what is stored for good: "The secret is patience." stays as it is. */
-export const CERTAIN_PASSWORDS = [password((text) => findAssigned(text, false)), ...IN_REQUESTS];
+export const CERTAIN_PASSWORDS = [...IN_REQUESTS, password((text) => findAssigned(text, false))];

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { RedactionMode } from "../vocabulary.ts";
-import { createPseudonyms, createStreamRevealer } from "./pseudonyms.ts";
+import { createPseudonyms, createStreamRevealer, type PseudonymMode } from "./pseudonyms.ts";
+import { CREDENTIALS, HARMLESS, PERSONAL, type Sample, STRICT_DETAILS } from "./testing/samples.ts";
 
 const balanced: [string, string][] = [
   [
@@ -17,7 +18,7 @@ const balanced: [string, string][] = [
     'password: "[PASSWORD_1]" and my password is [PASSWORD_2]',
   ],
   [`key sk-proj-${"aB3".repeat(9)}.`, "key [OPENAI_API_KEY_1]."],
-  ["Pay DE89 3704 0044 0532 0130 00 now", "Pay [ACCOUNT_NUMBER_1] now"],
+  ["Pay DE89 3704 0044 0532 0130 00 now", "Pay [IBAN_1] now"],
   ["SSN 078-05-1120 on 2026-12-26 08:37", "SSN [US_SSN_1] on 2026-12-26 08:37"],
   ["Nothing here costs $1,299.99 in 2026.", "Nothing here costs $1,299.99 in 2026."],
 ];
@@ -86,4 +87,18 @@ test("spans say where each token belongs, and a stream is revealed across its pi
   for (const piece of ["Write to [EMAIL", "_ADDRESS_1] or [PERSON_001", "] [A"]) revealer.push(piece);
   revealer.flush();
   expect(pieces).toEqual(["Write to ", "ada@example.com or ", "[PERSON_001] ", "[A"]);
+});
+
+const modes: [PseudonymMode, hidden: readonly Sample[], left: readonly Sample[]][] = [
+  ["strict", [...CREDENTIALS, ...PERSONAL, ...STRICT_DETAILS], []],
+  ["balanced", [...CREDENTIALS, ...PERSONAL], STRICT_DETAILS],
+  ["secrets", CREDENTIALS, [...PERSONAL, ...STRICT_DETAILS]],
+];
+test.each(modes)("%s hides what it names, and nothing else", (mode, hidden, left) => {
+  const { hide, reveal } = createPseudonyms(mode);
+  for (const [text, ...secrets] of hidden) {
+    for (const secret of secrets) expect(hide(text)).not.toContain(secret);
+    expect(reveal(hide(text))).toBe(text);
+  }
+  for (const text of [...left.map(([text]) => text), ...HARMLESS]) expect(hide(text)).toBe(text);
 });

@@ -5,53 +5,13 @@
 import type { RedactionMode } from "../vocabulary.ts";
 import { DETECTORS, type Detector, SECRETS } from "./detectors.ts";
 import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "./passwords.ts";
+import { PERSONAL_NUMBERS } from "./personalNumbers.ts";
 import { type Detection, detect } from "./redaction.ts";
-
-const finds = (label: string, pattern: RegExp): Detector => ({
-  id: label.toLowerCase().replaceAll(" ", "_"),
-  label,
-  *find(text) {
-    for (const { 0: match, index } of text.matchAll(pattern)) yield [index, index + match.length];
-  },
-});
-
-const ACCOUNT_NUMBER = finds(
-  "Account number",
-  /\b[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){2,7}(?: ?[A-Z0-9]{1,4})?\b/g,
-);
-/** A number that only the word before it tells from any other. */
-const findsAfter = (label: string, word: string, value: string) =>
-  finds(
-    label,
-    new RegExp(
-      String.raw`\b(?=[A-Z\d])(?<=\b(?:${word})(?: (?:number|no\.?))?(?: is)?[ :#]{1,3})${value}\b`,
-      "gi",
-    ),
-  );
-
-const NAMED_NUMBERS = [
-  findsAfter("Routing number", "routing|ABA", String.raw`\d{9}`),
-  findsAfter("Brokerage account", "brokerage(?: account)?", String.raw`[A-Z]{0,3}\d[\d-]{5,16}`),
-  findsAfter("Bank account", "account|acct", String.raw`\d{6,17}`),
-  findsAfter("US EIN", "EIN|tax ID", String.raw`\d\d-?\d{7}`),
-  findsAfter("Passport", "passport", String.raw`[A-Z\d]\d{8}`),
-  findsAfter("Driver license", "driver(?:['’]?s)? licen[sc]e", String.raw`[A-Z]{0,2}\d[\d-]{4,16}`),
-];
-
-export const IP_ADDRESS = finds("IP address", /\b(?:\d{1,3}\.){3}\d{1,3}\b/g);
-const STRICT = [
-  IP_ADDRESS,
-  finds("Date", /\b(?:\d{4}-\d{2}-\d{2}|\d{1,2}[./]\d{1,2}[./]\d{4})\b/g),
-  finds(
-    "Name",
-    /(?<=\b(?:[Mm]y name is|I am|I'm|Mr\.?|Mrs\.?|Ms\.?|Dr\.?|Dear|Hi|Hello)\s)\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}/gu,
-  ),
-  finds("Number", /\b\d{7,}\b/g),
-];
+import { STRICT } from "./strict.ts";
 
 const [CREDENTIALS_AND_NUMBERS = [], ...CONTACTS] = DETECTORS;
 /** Passwords come before contacts: "password@host" in an address would pass for an e-mail address. */
-const BALANCED = [CREDENTIALS_AND_NUMBERS, LIKELY_PASSWORDS, ...CONTACTS, [ACCOUNT_NUMBER, ...NAMED_NUMBERS]];
+const BALANCED = [CREDENTIALS_AND_NUMBERS, LIKELY_PASSWORDS, ...CONTACTS, PERSONAL_NUMBERS];
 
 /** "secrets" hides credentials alone, and only certain ones: it serves texts that are stored for good. */
 export type PseudonymMode = RedactionMode | "secrets";

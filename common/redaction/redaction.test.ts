@@ -24,7 +24,8 @@ const SECRETS: [rule: string, secret: string][] = [
   ["credit_card", "378282246310005"],
   ["credit_card", "4222222222222"],
   ["iban", "DE89370400440532013000"],
-  ["iban", "GB29NWBK60161331926819"],
+  ["iban", "GB29 NWBK 6016 1331 9268 19"],
+  ["iban", "de89370400440532013000"],
   ["us_ssn", "078-05-1120"],
   ["email_address", "ada.lovelace+notes@mail.example.org"],
   ["phone_number", "+49 170 1234567"],
@@ -70,8 +71,7 @@ test.each([
   "const token = await getAccessTokenFromSession2(user); // git@github.com:team/notes.git",
   "password: aaaaaaaaaaaaaaaaaaaaaaaa, token=abcdefghijklmnopqrstuvwxyz, pwd 12345678901234567890",
   "Use logo@2x.png, and begin the file with -----BEGIN PRIVATE KEY----- as usual.",
-  "Pay DE89 3704 0044 0532 0130 00 now",
-  "DE89370400440532013001, de89370400440532013000, 000-12-3456, 666-12-3456, 900-12-3456, 123-00-4567",
+  "DE89370400440532013001, DE89 3704 0044 0532 0130 01, 000-12-3456, 666-12-3456, 900-12-3456, 123-00-4567",
 ])("stays as it is: %s", (text) => {
   expect(redact(text)).toEqual({ redacted: text, findings: [] });
 });
@@ -123,6 +123,7 @@ test("the rules are known by name, credentials before contacts", () => {
     "stripe_key",
     "jwt",
     "private_key",
+    "service_key",
     "credit_card",
     "iban",
     "us_ssn",

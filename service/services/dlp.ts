@@ -6,12 +6,12 @@ import type { CustomPattern, DlpProfile } from "#common/api/admin/dlp.ts";
 import { DETECTORS } from "#common/redaction/detectors.ts";
 import {
   createPseudonyms,
-  IP_ADDRESS,
   type Pseudonym,
   type PseudonymSpan,
   type Pseudonyms,
   replaceSpans,
 } from "#common/redaction/pseudonyms.ts";
+import { IP_ADDRESS } from "#common/redaction/strict.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
 import { badRequest, refuse } from "../errors.ts";
