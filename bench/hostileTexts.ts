@@ -1,6 +1,6 @@
 /** What the chat does with every prompt and answer must stay linear: ten times the text, at most twenty times the time. */
 import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
-import { redactPii } from "#src/lib/chat/privacy/redactPii.ts";
+import { previewRedaction } from "#src/lib/chat/privacy/pseudonymize.ts";
 import { maskRedactionMarkers } from "#ui/markdown/redactionMarkers.ts";
 import { compare, type Row } from "./row.ts";
 
@@ -12,9 +12,9 @@ const CASES: readonly [what: string, work: (text: string) => unknown, unit: stri
   ["classifier", classifyPrompt, "auth "],
   ["classifier", classifyPrompt, "deep break explain review "],
   ["classifier", classifyPrompt, "x```a\n"],
-  ["privacy preview", redactPii, "a."],
-  ["privacy preview", redactPii, "2026-12-"],
-  ["privacy preview", redactPii, "a@b.cd "],
+  ["privacy preview", (text) => previewRedaction(text), "a."],
+  ["privacy preview", (text) => previewRedaction(text), "2026-12-"],
+  ["privacy preview", (text) => previewRedaction(text), "a@b.cd "],
   ["masking", maskRedactionMarkers, "[REDACTED:"],
 ];
 

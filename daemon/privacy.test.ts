@@ -3,6 +3,13 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import {
+  CREDENTIALS,
+  HARMLESS,
+  PERSONAL,
+  type Sample,
+  STRICT_DETAILS,
+} from "#common/redaction/testing/samples.ts";
 import { createFileRecall } from "#core/files/fileRecall.ts";
 import { createUsageBook, priceCall } from "#core/privatemode/usageBook.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
@@ -143,6 +150,27 @@ test("no part of a key leaves where a file, a memory or a title is cut", async (
   expect((await turn("How many geese?", { getContext })).context.count).toBe(4);
   expect(daemon.questions.at(-1)?.system.match(/sk-proj.*/g)).toBeNull();
 });
+
+test.each<[mode: string, hidden: readonly Sample[], left: readonly Sample[]]>([
+  ["balanced", [...CREDENTIALS, ...PERSONAL], STRICT_DETAILS],
+  ["strict", [...CREDENTIALS, ...PERSONAL, ...STRICT_DETAILS], []],
+])(
+  "in the mode %s a vendor gets what the shared samples let through",
+  async (redactionMode, hidden, left) => {
+    await daemon.client.request("SET_PRIVACY_SETTINGS", { redactionMode });
+    await daemon.signIn();
+    await daemon.connect();
+    await turn(
+      [...hidden, ...left]
+        .map(([text]) => text)
+        .concat(HARMLESS)
+        .join("\n"),
+    );
+    const received = daemon.questions.at(-1)?.turns.at(-1)?.content ?? "";
+    for (const secret of hidden.flatMap(([, ...secrets]) => secrets)) expect(received).not.toContain(secret);
+    for (const text of [...left.map(([text]) => text), ...HARMLESS]) expect(received).toContain(text);
+  },
+);
 
 test("a project's preferred vendors lead only while no model is selected", async () => {
   await daemon.connect("openai");

@@ -13,8 +13,13 @@ const BASIC_AUTHORIZATION = /authorization[\\"'\s:=]{1,8}basic\s{1,3}([A-Za-z0-9
 /** `curl -u admin:…`; other programs take two numbers there, or the name of a group. */
 const LOGIN_OPTION = /(?<=\s)(?:-u|--user|--proxy-user)[ =]{0,3}["']?[^\s:"']{1,64}:([^\s"']{1,200})/dg;
 const PASSWORD_OPTION = /(?<=\s)-p["']?([^\s"']{3,200})/dg;
-/** Both options mean something else to most programs, so theirs must stand shortly before. */
+/** Both options mean something else to most programs, so theirs must begin the command, which may go on behind "\\". */
+const startsWith = (program: string) => new RegExp(String.raw`\b(?:${program})\s(?:[^\n|;]|(?<=\\\r?)\n)*$`);
+const CURL = startsWith("curl|wget|https?");
+const MYSQL = startsWith(String.raw`mysql\w*|mariadb[\w-]*|sshpass`);
 const COMMAND_LENGTH = 400;
+/** Two numbers are a user and a group, or two ports. */
+const NUMBERS = /^\d*(?::\d+)?$/;
 
 /** A call, an index, a path of names or a variable to be filled in: code that fetches a password, and is none. */
 const EXPRESSION =
@@ -64,14 +69,16 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
   }
 }
 
-function* findCaptured(text: string, pattern: RegExp, program?: RegExp) {
-  for (const { 1: value = "", indices, index } of text.matchAll(pattern))
-    if (
-      indices?.[1] &&
-      !STAND_IN.test(value) &&
-      (!program || program.test(text.slice(Math.max(0, index - COMMAND_LENGTH), index)))
-    )
-      yield indices[1];
+function* findCaptured(text: string, pattern: RegExp) {
+  for (const { 1: value = "", indices } of text.matchAll(pattern))
+    if (indices?.[1] && !STAND_IN.test(value)) yield indices[1];
+}
+
+function* findOptions(text: string, pattern: RegExp, program: RegExp) {
+  for (const [start, end] of findCaptured(text, pattern)) {
+    const before = text.slice(Math.max(0, start - COMMAND_LENGTH), start);
+    if (!NUMBERS.test(text.slice(start, end)) && program.test(before)) yield [start, end] as const;
+  }
 }
 
 const password = (find: Detector["find"]): Detector => ({ id: "password", label: "Password", find });
@@ -79,8 +86,8 @@ const IN_REQUESTS = [
   password((text) => findCaptured(text, ENVIRONMENT_SETTING)),
   password((text) => findCaptured(text, IN_ADDRESS)),
   password((text) => findCaptured(text, BASIC_AUTHORIZATION)),
-  password((text) => findCaptured(text, LOGIN_OPTION, /\b(?:curl|wget|https?)\s/)),
-  password((text) => findCaptured(text, PASSWORD_OPTION, /\b(?:mysql\w*|mariadb\S*|sshpass)\s/)),
+  password((text) => findOptions(text, LOGIN_OPTION, CURL)),
+  password((text) => findOptions(text, PASSWORD_OPTION, MYSQL)),
 ];
 
 /** For what is hidden from a vendor and put back afterwards: "my password is swordfish" counts. */

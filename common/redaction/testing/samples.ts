@@ -33,13 +33,13 @@ export const CREDENTIALS: readonly Sample[] = [
   ...KEYS.map((secret): Sample => [`Why is ${secret} refused?`, secret]),
   ['createTransport({ auth: { user: "shop", pass: "fish-and-chips" } })', "fish-and-chips"],
   ['{"db_pass": "correct horse"}', "correct horse"],
-  ['SMTP_PASS="swordfish"', "swordfish"],
+  ['SMTP_PASS="opensesame"', "opensesame"],
   ["docker run -e DB_PASS=sw0rd postgres:16", "sw0rd"],
   ["db_pass: hunter2!x", "hunter2!x"],
   ["const dbPass = 'hunter2';", "hunter2"],
-  ["curl -u admin:swordfish https://shop.example/api", "swordfish"],
-  ["mysqldump -u root -pswordfish shop > shop.sql", "swordfish"],
-  ["postgres://app:swordfish@db.example/shop", "swordfish"],
+  ["curl -u admin:opensesame https://shop.example/api", "opensesame"],
+  ["mysqldump -u root -popensesame shop > shop.sql", "opensesame"],
+  ["postgres://app:opensesame@db.example/shop", "opensesame"],
 ];
 
 /** Hidden by the pseudonymiser in "Balanced" and "Strict", and always in private mode. */

@@ -62,10 +62,7 @@ export async function runNer(text: string): Promise<NamedEntity[]> {
   return text.trim() ? (await loadNerPipeline())(text) : [];
 }
 
-/** Never waits for the download of the model: until it is there, a call starts it and finds nothing. */
-export async function runNerIfLoaded(text: string): Promise<NamedEntity[]> {
-  if (!text.trim()) return [];
-  if (loaded) return loaded(text);
-  loadNerPipeline().catch(() => {});
-  return [];
+/** Undefined while the model is not there. Only `runNer` loads it. */
+export async function runNerIfLoaded(text: string): Promise<NamedEntity[] | undefined> {
+  return loaded && text.trim() ? loaded(text) : undefined;
 }

@@ -6,14 +6,15 @@ export const PLACEHOLDER = /\[[A-Z_]{1,16}_\d{3,}\]/g;
 export const formatPlaceholder = (label: string, number: number): string =>
   `[${label}_${String(number).padStart(3, "0")}]`;
 
-/** One placeholder for each distinct word, numbered from the end of the text. */
+/** One placeholder for each distinct word, numbered from the end of the text. A word in `known` keeps its own. */
 export function assignPlaceholders(
   entities: readonly NamedEntity[],
+  known: ReadonlyMap<string, string>,
   make: (group: string) => string,
 ): Map<string, string> {
   const byWord = new Map<string, string>();
   for (const { word, entity_group } of entities.toReversed()) {
-    if (!byWord.has(word)) byWord.set(word, make(entity_group));
+    if (!byWord.has(word)) byWord.set(word, known.get(word) ?? make(entity_group));
   }
   return byWord;
 }

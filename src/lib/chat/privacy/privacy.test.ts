@@ -1,47 +1,60 @@
-import fc from "fast-check";
 import { InferenceSession, type Tensor } from "onnxruntime-web/wasm";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { CREDENTIALS, HARMLESS, PERSONAL } from "#common/redaction/testing/samples.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
-import { detectPiiByPattern } from "./piiPatterns.ts";
+import { runNerIfLoaded } from "./ner.ts";
 import {
-  pseudonymizePrompt,
+  previewRedaction,
+  pseudonymizeByPattern,
   redactLocallyFailClosed,
   restorePseudonyms,
   shouldPseudonymize,
 } from "./pseudonymize.ts";
-import { redactPii } from "./redactPii.ts";
 
 const withoutNumbers = (text: string) => text.replace(/_\d+\]/g, "]");
 const sendPrivately = async (text: string, excludedWords?: Set<string>) =>
   withoutNumbers((await redactLocallyFailClosed(text, { excludedWords })).pseudonymized);
 
 test.each([
-  ["a@x.org, b@x.org, a@x.org", "[EMAIL_001], [EMAIL_002], [EMAIL_001]"],
-  ["555-123-4567@x.org", "[EMAIL_001]"],
-  ["(555) 123-4567 or +1 555 123 4567, not 5551234567", "[PHONE_002] or [PHONE_001], not 5551234567"],
-  [`123-45-6789 sk-${"a".repeat(16)}`, "[ID_002] [API_KEY_001]"],
-])("the preview of %j", (text, redacted) => {
-  expect(redactPii(text).redacted).toBe(redacted);
+  ["a@x.org, b@x.org, a@x.org", "[EMAIL_1], [EMAIL_2], [EMAIL_1]"],
+  ["555-123-4567@x.org", "[EMAIL_1]"],
+  ["(555) 123-4567 or +1 555 123 4567, not 5551234567", "[PHONE_2] or [PHONE_1], not 5551234567"],
+  [`123-45-6789 sk-${"a".repeat(16)}`, "[ENTITY_2] [ENTITY_1]"],
+])("the preview of %j shows what is then sent", (text, redacted) => {
+  const shown = previewRedaction(text).redacted;
+  const sent = pseudonymizeByPattern(text);
+  expect(shown).toBe(sent.pseudonymized);
+  const first = Math.min(...(shown.match(/\d+(?=\])/g) ?? []).map(Number));
+  expect(shown.replace(/\d+(?=\])/g, (number) => String(Number(number) - first + 1))).toBe(redacted);
+  expect(restorePseudonyms(shown, sent.reversalMap)).toBe(text);
 });
 
-test("a bypassed item stays in the preview and keeps its number", () => {
-  const { redacted, pills } = redactPii("a@x.org b@x.org", new Set(["b@x.org"]));
-  expect(redacted).toBe("[EMAIL_002] b@x.org");
+test("a bypassed item stays in the preview", () => {
+  const { redacted, pills } = previewRedaction("a@x.org b@x.org", { excludedWords: new Set(["b@x.org"]) });
+  expect(redacted).toMatch(/^\[EMAIL_\d+\] b@x\.org$/);
   expect(pills.map(({ bypassed }) => bypassed)).toEqual([false, true]);
 });
 
-test("finds the addresses that the plain expression finds", () => {
-  const plain = /\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}\b/g;
-  const texts = fc.string({
-    unit: fc.constantFrom("a", "bc", ".de", ".", "@", "-", "_", "+", " ", "é"),
-    size: "medium",
-  });
-  fc.assert(
-    fc.property(texts, (text) => {
-      expect(detectPiiByPattern(text).map(({ word }) => word)).toEqual([...(text.match(plain) ?? [])]);
-    }),
-    { seed: 1, numRuns: 5_000 },
+test("a word has one placeholder in the whole conversation, also in texts that pass at the same time", async () => {
+  installEntityModel();
+  const reversalMap = new Map<string, string>();
+  const [first, second] = await Promise.all(
+    ["I work at Acme, a@x.org", "Acme is in London"].map((text) =>
+      redactLocallyFailClosed(text, { reversalMap }),
+    ),
   );
+  const [acme] = /\[ORG_\d+\]/.exec(first?.pseudonymized ?? "") ?? [];
+  expect(acme).toBeDefined();
+  expect(second?.pseudonymized).toMatch(new RegExp(`^\\${acme?.replace("]", "\\]")} is in \\[LOC_`));
+  expect(pseudonymizeByPattern("a@x.org", { reversalMap }).pseudonymized).toBe(
+    /\[EMAIL_\d+\]/.exec(first?.pseudonymized ?? "")?.[0],
+  );
+});
+
+test("the shared samples pass the local step as they must", () => {
+  for (const [text, ...secrets] of [...CREDENTIALS, ...PERSONAL])
+    for (const secret of secrets) expect(pseudonymizeByPattern(text).pseudonymized).not.toContain(secret);
+  for (const text of HARMLESS) expect(pseudonymizeByPattern(text).pseudonymized).toBe(text);
 });
 
 test("names, firms and places are replaced, and come back in the answer", async () => {
@@ -82,17 +95,19 @@ test("a long text is read in windows of at most 512 pieces, to its last name", a
   expect(Math.max(...lengths)).toBe(512);
 });
 
-test("without the model private mode fails and tries again; other modes go on with the patterns", async () => {
+test("without the model private mode fails and tries again; the patterns alone never load it", async () => {
   const hub = installEntityModel();
   hub.reachable = false;
-  expect(withoutNumbers((await pseudonymizePrompt("John, a@x.org")).pseudonymized)).toBe("John, [EMAIL]");
+  expect(withoutNumbers(pseudonymizeByPattern("John, a@x.org").pseudonymized)).toBe("John, [EMAIL]");
+  expect(await runNerIfLoaded("John")).toBeUndefined();
+  expect(hub.loads).toBe(0);
   await expect(sendPrivately("John")).rejects.toMatchObject({
     code: "PRIVACY_REDACTION_FAILED",
     message: "Local privacy redaction failed. Your message was NOT sent to protect your data.",
   });
   hub.reachable = true;
   expect(await sendPrivately("John")).toBe("[PERSON]");
-  expect(withoutNumbers((await pseudonymizePrompt("John")).pseudonymized)).toBe("[PERSON]");
+  expect(withoutNumbers(pseudonymizeByPattern("John").pseudonymized)).toBe("John");
 });
 
 test("an original is put back as it is", () => {

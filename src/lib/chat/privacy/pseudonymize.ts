@@ -1,5 +1,8 @@
-/** Replaces personal data in a text before it leaves the browser, and puts it back into the answer. */
-import { runNer, runNerIfLoaded } from "./ner.ts";
+/**
+ * Replaces personal data in a text before it leaves the browser, and puts it back into the answer. Names of people,
+ * places and firms are replaced in private mode alone: a model can't plan a trip to "[LOC_001]".
+ */
+import { runNer } from "./ner.ts";
 import { detectPiiByPattern, type NamedEntity } from "./piiPatterns.ts";
 import { assignPlaceholders, formatPlaceholder, PLACEHOLDER, replaceEntities } from "./placeholders.ts";
 
@@ -12,10 +15,13 @@ export interface Pseudonymized {
 }
 
 export interface PseudonymizeOptions {
-  /** Waits for the entity model, and fails without it. Otherwise the patterns serve until it is there. */
-  readonly failClosed?: boolean;
   /** Texts that the user chose to send unredacted. */
   readonly excludedWords?: ReadonlySet<string> | undefined;
+  /**
+   * The conversation's, which grows with each text: a word keeps its placeholder, or the model would take one firm
+   * for two.
+   */
+  readonly reversalMap?: ReversalMap;
 }
 
 export class PrivacyRedactionError extends Error {
@@ -32,8 +38,7 @@ const PSEUDONYM_GROUPS = new Map([
   ["LOC", "LOC"],
   ["EMAIL", "EMAIL"],
   ["PHONE", "PHONE"],
-  ["API_KEY", "ENTITY"],
-  ["SSN", "ENTITY"],
+  ["ENTITY", "ENTITY"],
 ]);
 
 const WELL_KNOWN_ORGS = new Set(
@@ -46,39 +51,47 @@ export const shouldPseudonymize = ({ entity_group, word }: NamedEntity): boolean
     ? !WELL_KNOWN_ORGS.has(word.replace(/^##/, "").toLowerCase())
     : PSEUDONYM_GROUPS.has(entity_group);
 
-/** Only grows while the page lives, so that the reversal maps of all turns can be merged. */
+/** Only grows while the page lives, so that no placeholder ever stands for two words. */
 let placeholderCount = 0;
 
-const makePlaceholder = (group: string): string =>
-  formatPlaceholder(PSEUDONYM_GROUPS.get(group) ?? "ENTITY", ++placeholderCount);
+const labelOf = (group: string) => PSEUDONYM_GROUPS.get(group) ?? "ENTITY";
 
-export async function pseudonymizePrompt(
-  text: string,
-  { failClosed = false, excludedWords }: PseudonymizeOptions = {},
-): Promise<Pseudonymized> {
-  const named = failClosed
-    ? await runNer(text).catch((error: unknown) => Promise.reject(new PrivacyRedactionError(error)))
-    : await runNerIfLoaded(text).catch(() => []);
-  return replaceFindings(text, named, excludedWords);
-}
+const invert = (reversalMap: ReadonlyMap<string, string> = new Map()) =>
+  new Map(Array.from(reversalMap, ([placeholder, word]) => [word, placeholder]));
 
-/** Without the entity model, which would take minutes for a long conversation. */
-export const pseudonymizeByPattern = (text: string, excludedWords?: ReadonlySet<string>): Pseudonymized =>
-  replaceFindings(text, [], excludedWords);
+const findEntities = (text: string, named: readonly NamedEntity[]) =>
+  mergeEntities(text, named.filter(shouldPseudonymize), detectPiiByPattern(text)).filter(({ word }) =>
+    word.trim(),
+  );
 
+/** Finds and remembers in one go: texts of one turn pass at the same time, and share their placeholders. */
 function replaceFindings(
   text: string,
   named: readonly NamedEntity[],
-  excludedWords?: ReadonlySet<string>,
+  { excludedWords, reversalMap = new Map() }: PseudonymizeOptions,
 ): Pseudonymized {
-  const entities = mergeEntities(text, named.filter(shouldPseudonymize), detectPiiByPattern(text)).filter(
-    ({ word }) => word.trim() && !excludedWords?.has(word),
+  const entities = findEntities(text, named).filter(({ word }) => !excludedWords?.has(word));
+  const placeholders = assignPlaceholders(entities, invert(reversalMap), (group) =>
+    formatPlaceholder(labelOf(group), ++placeholderCount),
   );
-  const placeholders = assignPlaceholders(entities, makePlaceholder);
-  return {
-    pseudonymized: replaceEntities(text, entities, placeholders),
-    reversalMap: new Map([...placeholders].map(([word, placeholder]) => [placeholder, word])),
-  };
+  for (const [word, placeholder] of placeholders) reversalMap.set(placeholder, word);
+  return { pseudonymized: replaceEntities(text, entities, placeholders), reversalMap };
+}
+
+/** What has a form of its own, such as an address or a key. This is all that the modes beside private replace. */
+export const pseudonymizeByPattern = (text: string, options: PseudonymizeOptions = {}): Pseudonymized =>
+  replaceFindings(text, [], options);
+
+/** The local step of private mode: it succeeds with the entity model, or throws a `PrivacyRedactionError`. */
+export async function redactLocallyFailClosed(
+  text: string,
+  options: PseudonymizeOptions = {},
+): Promise<Pseudonymized> {
+  try {
+    return replaceFindings(text, await runNer(text), options);
+  } catch (error) {
+    throw new PrivacyRedactionError(error);
+  }
 }
 
 /**
@@ -105,16 +118,38 @@ function mergeEntities(
   return merged;
 }
 
-/** The local step of private mode: it succeeds with the entity model, or throws a `PrivacyRedactionError`. */
-export async function redactLocallyFailClosed(
+export interface RedactionPill {
+  readonly original: string;
+  readonly token: string;
+  /** The user chose to send it unredacted. */
+  readonly bypassed: boolean;
+}
+
+export interface RedactionPreview {
+  readonly redacted: string;
+  readonly pills: readonly RedactionPill[];
+}
+
+/** What a text will look like once it is sent, with the very placeholders that it will get. Nothing is remembered. */
+export function previewRedaction(
   text: string,
-  { excludedWords }: Pick<PseudonymizeOptions, "excludedWords"> = {},
-): Promise<Pseudonymized> {
-  try {
-    return await pseudonymizePrompt(text, { failClosed: true, excludedWords });
-  } catch (error) {
-    throw error instanceof PrivacyRedactionError ? error : new PrivacyRedactionError(error);
-  }
+  { excludedWords, reversalMap }: PseudonymizeOptions = {},
+  named: readonly NamedEntity[] = [],
+): RedactionPreview {
+  const entities = findEntities(text, named);
+  const sent = entities.filter(({ word }) => !excludedWords?.has(word));
+  const known = invert(reversalMap);
+  let count = placeholderCount;
+  const make = (group: string) => formatPlaceholder(labelOf(group), ++count);
+  const placeholders = assignPlaceholders(sent, known, make);
+  return {
+    redacted: replaceEntities(text, sent, placeholders),
+    pills: entities.map(({ word }) => ({
+      original: word,
+      token: placeholders.get(word) ?? "",
+      bypassed: excludedWords?.has(word) ?? false,
+    })),
+  };
 }
 
 /** One pass with a function, because an original may hold "$&" or look like a placeholder itself. */

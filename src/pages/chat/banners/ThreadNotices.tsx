@@ -1,7 +1,7 @@
 /** The last turn's notice and the two key banners. They stand above the thread, where scrolling can't hide them. */
 import { Link } from "react-router";
+import { vendorLabel } from "#common/vendors.ts";
 import { Notice, sessionStore } from "#ui/index.ts";
-import { vendorLabel } from "../../../lib/chat/models.ts";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
 import { hasSharedKey, hasVendorKeys, KEY_BANNER_DISMISSED } from "../state/page.ts";
 

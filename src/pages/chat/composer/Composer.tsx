@@ -46,20 +46,23 @@ function PrivacyShield({ shown }: { shown: boolean }) {
   const page = useChatPage();
   const input = usePageState((state) => state.input);
   const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
-  const { xrayOpen, setXrayOpen, excludedWords, pills, wireText, toggleBypassWord } = useWireXRay(input);
+  const { reversalMap } = useConversation();
+  const xray = useWireXRay(input, { isPrivate: privacy === "private", reversalMap });
+  const { xrayOpen, setXrayOpen, excludedWords } = xray;
   useEffect(() => page.setState({ excludedWords }), [page, excludedWords]);
   if (!shown) return null;
   return (
     <Suspense>
       <WireXRay
         input={input}
-        wireText={wireText}
-        pills={pills}
+        wireText={xray.wireText}
+        pills={xray.pills}
+        namesFollow={xray.namesFollow}
         xrayOpen={xrayOpen}
         privacyMode={privacy}
         onToggleXRay={() => setXrayOpen(!xrayOpen)}
         onCloseXRay={() => setXrayOpen(false)}
-        onToggleBypass={toggleBypassWord}
+        onToggleBypass={xray.toggleBypassWord}
       />
     </Suspense>
   );

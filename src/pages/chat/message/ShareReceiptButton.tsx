@@ -5,7 +5,7 @@ import { AlertLine, Button, copyText, portalRoot, useAction, useConfirmDialog } 
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { outboundText } from "../../../lib/chat/outbound.ts";
-import { pseudonymizePrompt, redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { pseudonymizeByPattern, redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { createReceipt } from "./api.ts";
 
 export interface ShareReceiptProps {
@@ -22,7 +22,7 @@ function strictestMode({ msg, privacyMode }: ShareReceiptProps): PrivacyMode {
 
 async function buildReceipt({ msg, prompt }: ShareReceiptProps, mode: PrivacyMode) {
   // The service finds no names. Those that this device kept from the vendor must not become public either.
-  const redact = mode === "private" ? redactLocallyFailClosed : pseudonymizePrompt;
+  const redact = mode === "private" ? redactLocallyFailClosed : pseudonymizeByPattern;
   const protect = async (text: string) => (await redact(text)).pseudonymized;
   const textOf = (message: ChatMessage) => outboundText(message, "private") ?? protect(message.content);
   return {

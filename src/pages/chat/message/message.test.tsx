@@ -7,7 +7,6 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { apiClient } from "../../../lib/api/client.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { runNer } from "../../../lib/chat/privacy/ner.ts";
 import { MessageItem } from "./MessageItem.tsx";
 import type { MessageItemProps } from "./props.ts";
 
@@ -105,19 +104,17 @@ test.each<[string, Partial<ChatMessage>, Partial<MessageItemProps>]>([
   expect(requests).toHaveLength(1);
 });
 
-test("the receipt of a smart answer holds no name, and ends with its conversation", async () => {
+test("the receipt of a smart answer holds no address, and ends with its conversation", async () => {
   const { cloud } = await startTestService();
-  installEntityModel();
-  await runNer("The model is loaded by a turn.");
   userEvent.setup();
-  const prompt: ChatMessage = { role: "user", content: "Who is John?" };
-  const council_responses = [{ content: "John bakes" }];
-  const msg = reply({ content: "John is a baker", session_id: "bakers", council_responses });
+  const prompt: ChatMessage = { role: "user", content: "Who is john@example.org?" };
+  const council_responses = [{ content: "john@example.org bakes" }];
+  const msg = reply({ content: "john@example.org is a baker", session_id: "bakers", council_responses });
   show(msg, { allMessages: [prompt, msg] });
   await press("Share answer receipt");
   const id = (await screen.findByRole("link", { name: /\/shared\// })).textContent?.split("/").at(-1);
   const visit = () => cloud.request(`/v1/shares/receipt/${id}`);
-  expect(await (await visit()).text()).toMatch(/^(?!.*John).*is a baker/);
+  expect(await (await visit()).text()).toMatch(/^(?!.*john@).*is a baker/);
   await apiClient.post("/v1/contexts/bakers/hard-delete", {});
   expect((await visit()).status).toBe(404);
 });

@@ -1,6 +1,7 @@
 /** After a vendor has refused the key or the bill: asks the others, then the free router. */
 import type { OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
-import { FREE_ROUTER_MODEL, VENDOR_LABELS } from "../../../lib/chat/models.ts";
+import { isVendorId, vendorLabel } from "#common/vendors.ts";
+import { FREE_ROUTER_MODEL } from "../../../lib/chat/models.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { postTurn } from "../api.ts";
@@ -73,7 +74,7 @@ export async function runVendorFallback(
 ): Promise<void> {
   const reply = await askOthers(turn, request, vendor).catch(() => null);
   turn.signal.throwIfAborted();
-  const label = VENDOR_LABELS.get(vendor) ?? vendor;
+  const label = isVendorId(vendor) ? vendorLabel(vendor) : vendor;
   if (turn.isOpen())
     turn.page.setState({
       vendorAuthError: reply || cause === "balance" ? null : vendor,

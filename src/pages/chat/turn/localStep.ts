@@ -5,12 +5,7 @@ import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { outboundText } from "../../../lib/chat/outbound.ts";
-import {
-  type Pseudonymized,
-  pseudonymizeByPattern,
-  pseudonymizePrompt,
-  redactLocallyFailClosed,
-} from "../../../lib/chat/privacy/pseudonymize.ts";
+import { pseudonymizeByPattern, redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { utf8 } from "../../../lib/crypto/encoding.ts";
 import { listSavedInstructions } from "../api.ts";
 import type { Conversation } from "../state/conversation.ts";
@@ -34,21 +29,18 @@ export function refusePrivateFiles(privacy: PrivacyMode, attachments: readonly A
 
 /** Replaces personal data for one conversation, and remembers the originals for its answers. */
 export function createRedactor(conversation: Conversation, excludedWords: ReadonlySet<string>) {
-  const remember = ({ pseudonymized, reversalMap }: Pseudonymized) => {
-    for (const [placeholder, original] of reversalMap) conversation.reversalMap.set(placeholder, original);
-    return pseudonymized;
-  };
-  const failClosed = async (text: string) => remember(await redactLocallyFailClosed(text, { excludedWords }));
+  const options = { excludedWords, reversalMap: conversation.reversalMap };
+  const failClosed = async (text: string) => (await redactLocallyFailClosed(text, options)).pseudonymized;
+  const byPattern = (text: string) => pseudonymizeByPattern(text, options).pseudonymized;
 
   return {
     failClosed,
-    bestEffort: (text: string) => pseudonymizePrompt(text, { excludedWords }).then(remember, () => text),
+    byPattern,
 
     /** An earlier message as it may leave in the given mode: what was replaced once doesn't follow a turn later. */
     async messageText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
       const { content, _wireText } = message;
-      if (privacy !== "private" && message._privacy !== "private")
-        return _wireText ?? remember(pseudonymizeByPattern(content, excludedWords));
+      if (privacy !== "private" && message._privacy !== "private") return _wireText ?? byPattern(content);
       const text =
         outboundText(message, privacy) ??
         conversation.redactedTexts.get(message) ??
@@ -94,7 +86,7 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const asWritten = plan._skipPreview && !isPrivate;
   const prompt = asWritten
     ? plan.prompt
-    : await (isPrivate ? redactor.failClosed : redactor.bestEffort)(plan.prompt);
+    : await (isPrivate ? redactor.failClosed : redactor.byPattern)(plan.prompt);
   const context = await Promise.all(
     (plan.injectContext ? turn.earlierMessages() : []).map(async (message) => ({
       role: message.role === "user" ? ("user" as const) : ("assistant" as const),

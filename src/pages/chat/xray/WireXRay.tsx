@@ -2,7 +2,7 @@
 import { ShieldCheck, X } from "lucide-react";
 import { memo, type ReactNode } from "react";
 import { Badge, Button, Chip, cx, IconButton, KeyCap, SvgIcon } from "#ui/index.ts";
-import type { RedactionPill } from "../../../lib/chat/privacy/redactPii.ts";
+import type { RedactionPill } from "../../../lib/chat/privacy/pseudonymize.ts";
 import "./xray.css";
 
 export interface WireXRayProps {
@@ -14,6 +14,8 @@ export interface WireXRayProps {
   onCloseXRay(): void;
   onToggleBypass(original: string): void;
   privacyMode: string;
+  /** Sending will replace names that the preview can't know yet. */
+  namesFollow: boolean;
   children?: ReactNode;
 }
 
@@ -56,7 +58,7 @@ const PrivacyShieldBar = memo(function PrivacyShieldBar({
   ));
 });
 
-function WireXRaySplitView({ input, wireText, privacyMode, onCloseXRay }: WireXRayProps) {
+function WireXRaySplitView({ input, wireText, privacyMode, namesFollow, onCloseXRay }: WireXRayProps) {
   return (
     <section className="xray" aria-label="Wire X-Ray Split View">
       <header className="xray__head">
@@ -66,6 +68,12 @@ function WireXRaySplitView({ input, wireText, privacyMode, onCloseXRay }: WireXR
       </header>
       <Pane title="What You See Locally (Browser Only)" text={input} />
       <Pane title="What Leaves Your Device (Outbound LLM Payload)" text={wireText} />
+      {namesFollow && (
+        <p className="note xray__note">
+          Names of people, places and firms are replaced too when you send. The model that finds them on this
+          device is loaded with your first private message.
+        </p>
+      )}
     </section>
   );
 }

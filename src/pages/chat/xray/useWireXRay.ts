@@ -1,11 +1,33 @@
-/** The state of the composer's privacy preview: what the patterns find in the draft, and what the user lets through. */
+/** The state of the composer's privacy preview: what sending the draft will replace, and what the user lets through. */
 import { useCallback, useEffect, useMemo, useState } from "react";
-import { redactPii } from "../../../lib/chat/privacy/redactPii.ts";
+import { runNerIfLoaded } from "../../../lib/chat/privacy/ner.ts";
+import type { NamedEntity } from "../../../lib/chat/privacy/piiPatterns.ts";
+import { previewRedaction, type ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 
 const TYPING_PAUSE_MS = 150;
 
-export function useWireXRay(text: string) {
+/** The names in a draft of private mode; undefined until the entity model, which a draft never loads, has read it. */
+function useNames(text: string, wanted: boolean): readonly NamedEntity[] | undefined {
+  const [names, setNames] = useState<{ text: string; found: readonly NamedEntity[] | undefined }>();
+  useEffect(() => {
+    if (!wanted) return;
+    let isCurrent = true;
+    runNerIfLoaded(text).then(
+      (found) => isCurrent && setNames({ text, found }),
+      () => {},
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [text, wanted]);
+  return wanted && names?.text === text ? names.found : undefined;
+}
+
+export function useWireXRay(
+  text: string,
+  { isPrivate, reversalMap }: { isPrivate: boolean; reversalMap: ReversalMap },
+) {
   const [xrayOpen, setXrayOpen] = useState(false);
   const [excludedWords, setExcludedWords] = useState<ReadonlySet<string>>(new Set());
   const [settledText, setSettledText] = useState(text);
@@ -30,9 +52,11 @@ export function useWireXRay(text: string) {
     });
   }, []);
 
+  const names = useNames(settledText, isPrivate && settledText !== "");
   const { pills, redacted } = useMemo(
-    () => redactPii(settledText, excludedWords),
-    [settledText, excludedWords],
+    () => previewRedaction(settledText, { excludedWords, reversalMap }, names),
+    [settledText, excludedWords, reversalMap, names],
   );
-  return { xrayOpen, setXrayOpen, excludedWords, pills, wireText: redacted, toggleBypassWord };
+  const namesFollow = isPrivate && settledText !== "" && !names;
+  return { xrayOpen, setXrayOpen, excludedWords, pills, wireText: redacted, namesFollow, toggleBypassWord };
 }

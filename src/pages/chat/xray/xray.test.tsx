@@ -4,8 +4,13 @@ import { expect, test } from "vitest";
 import { useWireXRay } from "./useWireXRay.ts";
 import { WireXRay } from "./WireXRay.tsx";
 
+const reversalMap = new Map([
+  ["[EMAIL_007]", "a@x.org"],
+  ["[PHONE_003]", "555-123-4567"],
+]);
+
 function Preview({ draft }: { draft: string }) {
-  const xray = useWireXRay(draft);
+  const xray = useWireXRay(draft, { isPrivate: true, reversalMap });
   return (
     <WireXRay
       {...xray}
@@ -18,15 +23,16 @@ function Preview({ draft }: { draft: string }) {
   );
 }
 
-test("the preview follows the draft, and a pressed pill lets its item through", async () => {
+test("the preview follows the draft with the conversation's placeholders, and a pressed pill lets its item through", async () => {
   const { container, rerender } = render(<Preview draft="Nothing personal" />);
   expect(container.textContent).toBe("");
   rerender(<Preview draft="Mail a@x.org or call 555-123-4567" />);
-  const pill = await screen.findByRole("button", { name: "[EMAIL_002] ← a@x.org" });
+  const pill = await screen.findByRole("button", { name: "[EMAIL_007] ← a@x.org" });
   // The letter that a Mac gives for Alt with X.
   fireEvent.keyDown(window, { altKey: true, key: "≈", code: "KeyX" });
-  screen.getByText("Mail [EMAIL_002] or call [PHONE_001]");
+  screen.getByText("Mail [EMAIL_007] or call [PHONE_003]");
+  screen.getByText(/^Names of people, places and firms are replaced too when you send/);
   await userEvent.click(pill);
-  screen.getByText("Mail a@x.org or call [PHONE_001]");
+  screen.getByText("Mail a@x.org or call [PHONE_003]");
   expect(pill.textContent).toBe("RAW ← a@x.org");
 });

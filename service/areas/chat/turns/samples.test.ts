@@ -1,0 +1,33 @@
+/** The shared table of what a vendor may receive, sent through a turn of each mode. */
+import { expect, test } from "vitest";
+import {
+  CREDENTIALS,
+  HARMLESS,
+  PERSONAL,
+  type Sample,
+  STRICT_DETAILS,
+} from "#common/redaction/testing/samples.ts";
+import { setUpChatScene } from "../testing/chatScene.ts";
+
+const scene = setUpChatScene();
+const ALL = [...CREDENTIALS, ...PERSONAL, ...STRICT_DETAILS];
+const PRIVATE = { "X-DW-Privacy-Mode": "private" };
+const AS_WRITTEN = { quick_toggles: { "redact-secrets": "off" } };
+
+test.each<[string, preferences: object, headers: Record<string, string>, turn: object, readonly Sample[]]>([
+  ["Smart", {}, {}, {}, CREDENTIALS],
+  ["Smart with the pseudonymiser", { pseudonymizer_mode: "balanced" }, {}, {}, [...CREDENTIALS, ...PERSONAL]],
+  ["Private", {}, PRIVATE, {}, [...CREDENTIALS, ...PERSONAL]],
+  ["Private, as written", {}, PRIVATE, AS_WRITTEN, [...CREDENTIALS, ...PERSONAL]],
+  ["Strict", { pseudonymizer_mode: "strict" }, {}, {}, ALL],
+  ["as written", { pseudonymizer_mode: "strict" }, {}, AS_WRITTEN, []],
+])("%s", async (_mode, preferences, headers, turn, hidden) => {
+  const user = await scene.newUser();
+  await user.post("/v1/account/preferences", preferences);
+  const prompt = [...ALL.map(([text]) => text), ...HARMLESS].join("\n");
+  await user.ask({ prompt, ...turn }, headers);
+  const received = scene.lastQuestion().turns.at(-1)?.content ?? "";
+  for (const secret of hidden.flatMap(([, ...secrets]) => secrets)) expect(received).not.toContain(secret);
+  const left = ALL.filter((sample) => !hidden.includes(sample)).map(([text]) => text);
+  for (const text of [...left, ...HARMLESS]) expect(received).toContain(text);
+});
