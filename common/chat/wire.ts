@@ -296,6 +296,8 @@ export interface ReplyDetails extends TraceDetails {
   cutoff_date?: string | null;
   /** Text for the user when the answer broke off. */
   interrupted?: string | null;
+  /** It only reached its length limit, so the model can go on where it stopped. */
+  can_continue?: boolean;
   plan_steps?: unknown[];
   prompt_engineering?: PromptEngineering | null;
   compaction_stats?: CompactionStats | null;

@@ -7,6 +7,7 @@ import { formatSourceList, readSources } from "#node/vendors/sources.ts";
 import { checkEnding, fitAnswer, withCutNote } from "#node/vendors/stopReasons.ts";
 import {
   assertHttps,
+  nameInRequest,
   questionAddress,
   VENDORS,
   type VendorConnection,
@@ -78,7 +79,8 @@ export function buildProviderRequest({
     url: assertHttps(url).href,
     headers: { "content-type": "application/json", ...dialect.headers(credential) },
     body: dialect.body({
-      model: asked,
+      model: nameInRequest(vendor, asked),
+      searchesWeb: vendor === "perplexity",
       messages: [{ role: "user", content: prompt }],
       stream: false,
     }),

@@ -114,7 +114,7 @@ export type Questions = ReturnType<typeof createQuestions>;
 
 export function createQuestions(turn: QuestionOptions) {
   const { candidates, messages, files = [], system, origins, fetch, idleTimeoutMs } = turn;
-  const { temperature, topP, maxTokens, reasoning } = turn;
+  const { temperature, topP, maxTokens, reasoning, webSearch } = turn;
   const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
   const stages: Stage[] = [];
   const calls: AnsweredCall[] = [];
@@ -149,7 +149,7 @@ export function createQuestions(turn: QuestionOptions) {
         connection: candidate.connection,
         modelId: candidate.modelId,
         messages: alone ? [{ role: "user", content }] : [...messages, { role: "user", ...question }],
-        ...(!alone && { system, temperature, topP, maxTokens, reasoning }),
+        ...(!alone && { system, temperature, topP, maxTokens, reasoning, webSearch }),
         // Only a stream shows that the model is still at work.
         timeoutMs: isStreamed ? share : Math.min(share, CALL_TIMEOUT_MS),
         ...(isStreamed && { onText, idleTimeoutMs }),

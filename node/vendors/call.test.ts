@@ -208,18 +208,85 @@ test("xAI's reasoning, which it counts beside the completion, is paid for", asyn
   expect(answer.costUsd).toBeCloseTo(0.0005055, 9);
 });
 
-test("a searching model's sources stand under its answer, whole and streamed", async () => {
-  const extra = {
-    citations: ["https://a.test/geese", "https://b.test"],
-    search_results: [{ title: "Geese", url: "https://a.test/geese" }],
-  };
-  const expected = "Twelve [1][2].\n\nSources:\n\n1. Geese: https://a.test/geese\n2. https://b.test";
-  let streamed = "";
-  vendors.answerNext({ text: "Twelve [1][2].", extra }, { text: "Twelve [1][2].", extra });
-  expect((await ask("perplexity", "How many?")).text).toBe(expected);
-  await ask("perplexity", "How many?", { onText: (piece: string) => (streamed += piece) });
-  expect(streamed).toBe(expected);
-});
+const GEESE = { url: "https://a.test/geese", title: "Geese" };
+const BARE = { url: "https://b.test" };
+const cited = (source: object) => ({ type: "url_citation", ...source });
+const grounding = {
+  groundingChunks: [GEESE, BARE].map(({ url, ...more }) => ({ web: { uri: url, ...more } })),
+};
+
+/** What switches the search on, where, and how the sources come with a whole answer and with a stream. */
+test.each<[VendorId, string, object, object, object]>([
+  [
+    "anthropic",
+    "anthropic",
+    { type: "web_search_20250305", name: "web_search" },
+    { content: [{ type: "text", text: "Twelve.", citations: [GEESE, BARE] }] },
+    { type: "content_block_delta", delta: { type: "citations_delta", citation: GEESE } },
+  ],
+  [
+    "openai",
+    "responses",
+    { type: "web_search" },
+    {
+      output: [
+        { content: [{ type: "output_text", text: "Twelve.", annotations: [GEESE, BARE].map(cited) }] },
+      ],
+    },
+    { type: "response.output_text.annotation.added", annotation: cited(GEESE) },
+  ],
+  [
+    "google",
+    "google",
+    { google_search: {} },
+    { candidates: [{ content: { parts: [{ text: "Twelve." }] }, groundingMetadata: grounding }] },
+    {
+      candidates: [{ groundingMetadata: { groundingChunks: [{ web: { uri: GEESE.url, title: "Geese" } }] } }],
+    },
+  ],
+  [
+    "openrouter",
+    "openai",
+    { type: "openrouter:web_search" },
+    {
+      choices: [
+        { message: { content: "Twelve.", annotations: [GEESE, BARE].map((one) => ({ url_citation: one })) } },
+      ],
+    },
+    { choices: [{ delta: { annotations: [{ url_citation: GEESE }] } }] },
+  ],
+  [
+    "perplexity",
+    "responses",
+    { type: "web_search" },
+    {
+      output: [
+        { type: "search_results", results: [GEESE, BARE] },
+        { content: [{ type: "output_text", text: "Twelve." }] },
+      ],
+    },
+    { response: { output: [{ type: "search_results", results: [GEESE] }] } },
+  ],
+])(
+  "%s searches the web when asked to, and its sources stand under the answer",
+  async (vendor, form, tool, whole, event) => {
+    const options = {
+      webSearch: true,
+      modelId: vendor === "openrouter" ? "deepseek/deepseek-chat" : undefined,
+    };
+    vendors.answerNext({ status: 200, body: whole }, { text: "Twelve.", events: [event, event] });
+    const answer = await ask(vendor, "How many?", options);
+    expect(answer.text).toBe("Twelve.\n\nSources:\n\n1. Geese: https://a.test/geese\n2. https://b.test");
+    expect(vendors.questions.at(-1)).toMatchObject({ protocol: form, body: { tools: [tool] } });
+
+    let streamed = "";
+    await ask(vendor, "How many?", { ...options, onText: (piece: string) => (streamed += piece) });
+    expect(streamed).toBe("Twelve.\n\nSources:\n\n1. Geese: https://a.test/geese");
+    if (vendor === "perplexity") return;
+    await ask(vendor, "How many?");
+    expect(vendors.questions.at(-1)?.body).not.toHaveProperty("tools");
+  },
+);
 
 test.each(["openai", "anthropic", "google"] as const)(
   "%s gets pictures and PDFs in its own form",

@@ -4,7 +4,7 @@ import type { VendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "../errors.ts";
 import { isLoopbackHost } from "../privateAddress.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
-import { type AnswerSettings, settingsBody } from "./capabilities.ts";
+import { type AnswerSettings, searchesWeb, settingsBody } from "./capabilities.ts";
 import type { ModelRef, TokenUsage } from "./catalogue.ts";
 import { vendorOf } from "./chatModels.ts";
 import { createReplyReader } from "./replies.ts";
@@ -12,7 +12,7 @@ import { DIALECTS, type Message, toAlternatingTurns } from "./requestFormats.ts"
 import { formatSourceList, type WebSource } from "./sources.ts";
 import { spentOn } from "./spent.ts";
 import { type CutReason, checkEnding } from "./stopReasons.ts";
-import { assertHttps, questionAddress, type VendorConnection } from "./vendors.ts";
+import { assertHttps, nameInRequest, protocolOf, questionAddress, type VendorConnection } from "./vendors.ts";
 
 export type { VendorConnection };
 
@@ -65,8 +65,9 @@ export function addressOf(
   model: string,
   stream: boolean,
   origin?: string,
+  searches = false,
 ): string {
-  const address = questionAddress(connection, { model, stream, origin });
+  const address = questionAddress(connection, { model, stream, origin, searchesWeb: searches });
   // A server on this computer needs no encryption. Ollama has none, and stands where its operator has put it.
   const { protocol, hostname } = new URL(address);
   const needsNone = isLoopbackHost(hostname) || connection.vendor === "ollama";
@@ -111,11 +112,13 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   const { connection, system, messages, onText, signal, origins } = call;
   const { timeoutMs = CALL_TIMEOUT_MS, idleTimeoutMs = timeoutMs, fetch: send = fetch } = call;
   const { vendor, credential } = connection;
-  const { label, protocol } = vendorOf(vendor);
+  const { label } = vendorOf(vendor);
   const model = { vendor, modelId: call.modelId || defaultModelOf(connection) };
+  const searches = searchesWeb(model, call);
+  const protocol = protocolOf(vendor, searches);
   const dialect = DIALECTS[protocol];
   const stream = onText !== undefined;
-  const url = addressOf(connection, model.modelId, stream, origins?.[vendor]);
+  const url = addressOf(connection, model.modelId, stream, origins?.[vendor], searches);
   signal?.throwIfAborted();
 
   const timeout = new AbortController();
@@ -123,7 +126,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   // A model on this computer may have to be loaded first, which takes minutes for a large one.
   const idleTimer =
     stream && vendor !== "ollama" ? setTimeout(() => timeout.abort(), idleTimeoutMs) : undefined;
-  const reader = createReplyReader(connection);
+  const reader = createReplyReader(connection, protocol);
   const started = performance.now();
   const figures = (): AnsweredCall => ({
     ...model,
@@ -151,10 +154,11 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       headers: { "content-type": "application/json", ...dialect.headers(credential) },
       body: JSON.stringify({
         ...dialect.body({
-          model: model.modelId,
+          model: nameInRequest(vendor, model.modelId),
           ...(system && { system }),
           messages: toAlternatingTurns(messages),
           stream,
+          searchesWeb: searches,
           countStream: !COUNT_UNASKED.includes(vendor),
         }),
         ...settingsBody(model, call, sizeOf(call)),

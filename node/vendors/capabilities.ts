@@ -2,9 +2,8 @@
 
 import { isVendorId, type VendorId } from "#common/vendors.ts";
 import type { ModelRef } from "./catalogue.ts";
-import { vendorOf } from "./chatModels.ts";
 import { contextLengthFor, listLocalModels, type SentSize } from "./localModels.ts";
-import type { Capability } from "./vendors.ts";
+import { type Capability, protocolOf } from "./vendors.ts";
 
 export const REASONING_EFFORTS = ["low", "medium", "high"] as const;
 export type ReasoningEffort = (typeof REASONING_EFFORTS)[number];
@@ -15,6 +14,8 @@ export interface AnswerSettings {
   readonly topP?: number | undefined;
   readonly maxTokens?: number | undefined;
   readonly reasoning?: ReasoningEffort | undefined;
+  /** The vendor may search the web for the answer. */
+  readonly webSearch?: boolean | undefined;
 }
 
 export type { Capability };
@@ -26,21 +27,21 @@ const OPEN_MODELS = [[/gpt-oss/, [...SAMPLING, "reasoning"]]] as const;
 /** The first row that fits a model's id holds. A model without a row takes text and the sampling settings. */
 const RULES: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Capability[]])[]>> = {
   anthropic: [
-    [/^claude-\w+-4[-.][0-6]/, [...FILES, "temperature"]],
-    [/^claude/, [...FILES, "reasoning"]],
+    [/^claude-\w+-4[-.][0-6]/, [...FILES, "temperature", "webSearch"]],
+    [/^claude/, [...FILES, "reasoning", "webSearch"]],
   ],
   openai: [
-    [/^(?:gpt-[5-9]|o\d)/, [...FILES, "reasoning"]],
-    [/^gpt-4/, [...FILES, ...SAMPLING]],
+    [/^(?:gpt-[5-9]|o\d)/, [...FILES, "reasoning", "webSearch"]],
+    [/^gpt-4/, [...FILES, ...SAMPLING, "webSearch"]],
   ],
   google: [
-    [/^gemini-2/, [...FILES, ...SAMPLING]],
-    [/^gemini/, [...FILES, ...SAMPLING, "reasoning"]],
+    [/^gemini-2/, [...FILES, ...SAMPLING, "webSearch"]],
+    [/^gemini/, [...FILES, ...SAMPLING, "reasoning", "webSearch"]],
   ],
   mistral: [[/^mistral-(?:small|medium|large)/, ["pictures", ...SAMPLING]]],
-  xai: [[/^grok-4/, ["pictures", ...SAMPLING]]],
+  xai: [[/^grok-4/, ["pictures", ...SAMPLING, "webSearch"]]],
   deepseek: [[/reasoner/, []]],
-  perplexity: [[/^sonar/, [...SAMPLING, "webSearch"]]],
+  perplexity: [[/^/, ["webSearch"]]],
   together: [[/Llama-4/, ["pictures", ...SAMPLING]]],
   azure: [[/^/, ["pictures", ...SAMPLING]]],
   groq: OPEN_MODELS,
@@ -54,12 +55,16 @@ function capabilitiesOf({ vendor, modelId }: ModelRef): readonly Capability[] {
   // The router's models are named "maker/model", and take what they take at their maker.
   const [maker, routed] = modelId.split("/");
   if (vendor === "openrouter" && isVendorId(maker) && routed)
-    return capabilitiesOf({ vendor: maker, modelId: routed });
+    return [...new Set([...capabilitiesOf({ vendor: maker, modelId: routed }), "webSearch" as const])];
   return RULES[vendor]?.find(([pattern]) => pattern.test(modelId))?.[1] ?? SAMPLING;
 }
 
 export const supports = (model: ModelRef, capability: Capability): boolean =>
   capabilitiesOf(model).includes(capability);
+
+/** Perplexity's models always do: it is what they are for. */
+export const searchesWeb = (model: ModelRef, { webSearch = false }: AnswerSettings): boolean =>
+  model.vendor === "perplexity" || (webSearch && supports(model, "webSearch"));
 
 const NOTHING_SENT: SentSize = { characters: 0, pictures: 0 };
 
@@ -69,7 +74,7 @@ export function settingsBody(model: ModelRef, settings: AnswerSettings, sent = N
     supports(model, name) ? settings[name] : undefined;
   const [temperature, topP, effort] = [taken("temperature"), taken("topP"), taken("reasoning")];
   const { maxTokens } = settings;
-  const { protocol } = vendorOf(model.vendor);
+  const protocol = protocolOf(model.vendor, searchesWeb(model, settings));
 
   if (protocol === "anthropic")
     return {
@@ -81,6 +86,13 @@ export function settingsBody(model: ModelRef, settings: AnswerSettings, sent = N
     const thinkingConfig = effort && { thinkingLevel: effort };
     return { generationConfig: { temperature, topP, maxOutputTokens: maxTokens, thinkingConfig } };
   }
+  if (protocol === "responses")
+    return {
+      temperature,
+      top_p: topP,
+      max_output_tokens: maxTokens,
+      ...(effort && { reasoning: { effort } }),
+    };
   if (protocol === "ollama")
     return {
       ...(supports(model, "reasoning") && { think: effort !== undefined }),

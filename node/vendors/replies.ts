@@ -5,10 +5,10 @@ import { CodedError } from "../errors.ts";
 import { createLineReader } from "../jsonLines.ts";
 import { vendorOf } from "./chatModels.ts";
 import { DIALECTS } from "./requestFormats.ts";
-import { readSources, type WebSource } from "./sources.ts";
-import { mergeCounts } from "./spent.ts";
+import { dedupeSources, readSources, type WebSource } from "./sources.ts";
+import { mergeCounts, readResponseCounts } from "./spent.ts";
 import { brokeOffError, readErrorReason } from "./stopReasons.ts";
-import type { VendorConnection } from "./vendors.ts";
+import type { VendorConnection, VendorProtocol } from "./vendors.ts";
 
 const REPLY_CAP = 16 * 1024 * 1024;
 const OUT_OF_CREDIT = /insufficient[_ ](?:quota|credit|balance)|credit balance is too low/i;
@@ -42,8 +42,8 @@ async function* eventDataOf(response: Response, isBare: boolean): AsyncGenerator
 }
 
 /** `received` holds what has arrived so far, also after a failure: the vendor bills that too. */
-export function createReplyReader({ vendor, credential }: VendorConnection) {
-  const { label, protocol } = vendorOf(vendor);
+export function createReplyReader({ vendor, credential }: VendorConnection, protocol: VendorProtocol) {
+  const { label } = vendorOf(vendor);
   const dialect = DIALECTS[protocol];
   const received = {
     text: "",
@@ -63,8 +63,12 @@ export function createReplyReader({ vendor, credential }: VendorConnection) {
     received.text += text;
     received.refusal += dialect.refusal(part);
     received.stopReason = dialect.stopReason(part) || received.stopReason;
-    if (sources.length > 0) received.sources = sources;
-    received.counts = mergeCounts(received.counts, part);
+    // A stream names them one by one, or all of them again and again.
+    received.sources = dedupeSources([...received.sources, ...sources]);
+    received.counts = mergeCounts(
+      received.counts,
+      protocol === "responses" ? readResponseCounts(part) : part,
+    );
   }
 
   return {

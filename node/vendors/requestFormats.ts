@@ -26,6 +26,8 @@ export interface Question {
   readonly stream: boolean;
   /** Whether a stream must be asked to end with its token counts. */
   readonly countStream?: boolean;
+  /** Whether the vendor may search the web for the answer. */
+  readonly searchesWeb?: boolean;
 }
 
 interface Dialect {
@@ -41,6 +43,9 @@ interface Dialect {
   refusal(replyOrEvent: unknown): string;
 }
 
+/** Each is paid for. */
+const MAX_SEARCHES = 5;
+
 /** Anthropic requires a limit in every request. All its current models can write this much. */
 const ANTHROPIC_MAX_TOKENS = 32_000;
 
@@ -52,6 +57,7 @@ export const at = (value: unknown, ...path: (string | number)[]): unknown =>
     (held, key) => (Array.isArray(held) ? held[key as number] : asRecord(held)[key]),
     value,
   );
+const recordsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 const texts = (parts: unknown): string =>
   (Array.isArray(parts) ? parts : [])
     .filter((part) => isRecord(part) && (part.type === undefined || part.type === "text") && !part.thought)
@@ -94,6 +100,8 @@ const openai: Dialect = {
   body: (question) => ({
     model: question.model,
     messages: withSystem(question),
+    // Of the vendors in this form only the router searches in it.
+    ...(question.searchesWeb && { tools: [{ type: "openrouter:web_search" }] }),
     ...streaming(question),
   }),
   text: (reply) => text(at(reply, "choices", 0, "message", "content")),
@@ -105,6 +113,21 @@ const openai: Dialect = {
     text(at(reply, "choices", 0, "message", "refusal") ?? at(reply, "choices", 0, "delta", "refusal")),
 };
 
+const responsesFile = (file: MediaFile) => {
+  const url = `data:${file.mediaType};base64,${file.base64}`;
+  return isPdf(file)
+    ? { type: "input_file", filename: file.name, file_data: url }
+    : { type: "input_image", image_url: url };
+};
+
+/** The texts of one kind in a whole reply. */
+const responseParts = (reply: unknown, type: string, field: string): string =>
+  recordsIn(at(reply, "output"))
+    .flatMap(({ content }) => recordsIn(content))
+    .filter((part) => part.type === type)
+    .map((part) => text(part[field]))
+    .join("");
+
 export const DIALECTS: Record<VendorProtocol, Dialect> = {
   openai,
   azure: {
@@ -114,8 +137,11 @@ export const DIALECTS: Record<VendorProtocol, Dialect> = {
   },
   anthropic: {
     headers: (credential) => ({ "x-api-key": credential, "anthropic-version": "2023-06-01" }),
-    body: ({ model, system, messages, stream }) => ({
+    body: ({ model, system, messages, stream, searchesWeb }) => ({
       model,
+      ...(searchesWeb && {
+        tools: [{ type: "web_search_20250305", name: "web_search", max_uses: MAX_SEARCHES }],
+      }),
       max_tokens: ANTHROPIC_MAX_TOKENS,
       ...(system && { system }),
       messages: withFiles(messages, anthropicFile),
@@ -128,7 +154,8 @@ export const DIALECTS: Record<VendorProtocol, Dialect> = {
   },
   google: {
     headers: (credential) => ({ "x-goog-api-key": credential }),
-    body: ({ system, messages }) => ({
+    body: ({ system, messages, searchesWeb }) => ({
+      ...(searchesWeb && { tools: [{ google_search: {} }] }),
       ...(system && { systemInstruction: { parts: [{ text: system }] } }),
       contents: messages.map(({ role, content, files = [] }) => ({
         role: role === "assistant" ? "model" : "user",
@@ -150,6 +177,31 @@ export const DIALECTS: Record<VendorProtocol, Dialect> = {
     piece: (event) => text(at(event, "delta", "message", "content", "text")),
     stopReason: (reply) => text(at(reply, "finish_reason") ?? at(reply, "delta", "finish_reason")),
     refusal: () => "",
+  },
+  responses: {
+    headers: openai.headers,
+    body: ({ model, system, messages, stream, searchesWeb }) => ({
+      model,
+      ...(system && { instructions: system }),
+      input: messages.map(({ role, content, files }) => ({
+        role,
+        content: files?.length
+          ? [...files.map(responsesFile), { type: "input_text", text: content }]
+          : content,
+      })),
+      ...(searchesWeb && { tools: [{ type: "web_search" }] }),
+      ...(stream && { stream }),
+    }),
+    text: (reply) => responseParts(reply, "output_text", "text"),
+    piece: (event) => (at(event, "type") === "response.output_text.delta" ? text(at(event, "delta")) : ""),
+    stopReason(replyOrEvent) {
+      const reply = at(replyOrEvent, "response") ?? replyOrEvent;
+      const status = text(at(reply, "status"));
+      if (status === "completed") return "complete";
+      if (status === "incomplete") return text(at(reply, "incomplete_details", "reason")) || "length";
+      return status === "failed" || status === "cancelled" ? "error" : "";
+    },
+    refusal: (reply) => responseParts(reply, "refusal", "refusal"),
   },
   ollama: {
     headers: () => ({}),

@@ -7,6 +7,22 @@ import { at } from "./requestFormats.ts";
 const readOllamaCounts = ({ prompt_eval_count, eval_count }: Record<string, unknown>) =>
   eval_count === undefined ? undefined : { prompt_tokens: prompt_eval_count, completion_tokens: eval_count };
 
+/** The counts of OpenAI's newer form under the names of its chat completions. */
+export function readResponseCounts(part: Record<string, unknown>): Record<string, unknown> {
+  const { usage, model } = asRecord(part.response ?? part);
+  if (!usage) return {};
+  const { input_tokens, output_tokens, input_tokens_details, output_tokens_details } = asRecord(usage);
+  return {
+    model,
+    usage: {
+      prompt_tokens: input_tokens,
+      completion_tokens: output_tokens,
+      prompt_tokens_details: input_tokens_details,
+      completion_tokens_details: output_tokens_details,
+    },
+  };
+}
+
 /** Adds one part of a reply to what is known of the model and the token counts, in the shape of a whole reply. */
 export function mergeCounts(
   counts: Record<string, unknown>,

@@ -9,9 +9,14 @@ export type CutReason = "length" | "filtered";
 /** The stop reasons of all protocols, in lower case. Any other one is an error. */
 const STOP_REASONS = new Map<string, CutReason | "complete">([
   ...["stop", "end_turn", "stop_sequence", "complete", "eos"].map((name) => [name, "complete"] as const),
-  ...["length", "max_tokens", "model_length", "model_context_window_exceeded", "pause_turn"].map(
-    (name) => [name, "length"] as const,
-  ),
+  ...[
+    "length",
+    "max_tokens",
+    "max_output_tokens",
+    "model_length",
+    "model_context_window_exceeded",
+    "pause_turn",
+  ].map((name) => [name, "length"] as const),
   ...[
     "content_filter",
     "refusal",

@@ -2,7 +2,8 @@
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { CodedError } from "../errors.ts";
 
-export type VendorProtocol = "openai" | "anthropic" | "google" | "cohere" | "azure" | "ollama";
+/** "responses" is OpenAI's newer form. OpenAI and xAI search the web only in it, and Perplexity knows no other. */
+export type VendorProtocol = "openai" | "anthropic" | "google" | "cohere" | "azure" | "ollama" | "responses";
 
 /** What a model takes besides text, and what it can do besides answering. */
 export type Capability = "pictures" | "pdf" | "temperature" | "topP" | "reasoning" | "tools" | "webSearch";
@@ -52,9 +53,9 @@ export const VENDORS = {
     path: "/openai/v1/chat/completions",
   },
   perplexity: {
-    protocol: "openai",
+    protocol: "responses",
     origin: "https://api.perplexity.ai",
-    path: "/chat/completions",
+    path: "/v1/responses",
   },
   together: {
     protocol: "openai",
@@ -80,6 +81,10 @@ export const VENDORS = {
   // Its address in OpenAI's form has no field for the context length, and cuts long chats without a word.
   ollama: { protocol: "ollama", origin: "http://127.0.0.1:11434", path: "/api/chat" },
 } as const satisfies Record<VendorId, Vendor>;
+
+/** How a question to the vendor is written, which can depend on whether it may search the web. */
+export const protocolOf = (vendor: VendorId, searchesWeb = false): VendorProtocol =>
+  searchesWeb && (vendor === "openai" || vendor === "xai") ? "responses" : VENDORS[vendor].protocol;
 
 /** A vendor with the credential that the user has stored for it; the last three are Azure's. */
 export interface VendorConnection {
@@ -111,12 +116,23 @@ export function assertHttps(address: string): URL {
   return url;
 }
 
+/** The model's name in a request. */
+export const nameInRequest = (vendor: VendorId, modelId: string): string =>
+  vendor === "perplexity" ? `perplexity/${modelId}` : modelId;
+
 /** Where the vendor takes a question. `origin` stands in for the vendor's own scheme and host. */
 export function questionAddress(
   { vendor, endpoint = "", deployment = "", apiVersion = "" }: Omit<VendorConnection, "credential">,
-  { model, origin, stream = false }: { model: string; origin?: string | undefined; stream?: boolean },
+  {
+    model,
+    origin,
+    stream = false,
+    searchesWeb = false,
+  }: { model: string; origin?: string | undefined; stream?: boolean; searchesWeb?: boolean },
 ): string {
-  const { protocol, path, origin: own }: Vendor = VENDORS[vendor];
+  const { path: usualPath, origin: own }: Vendor = VENDORS[vendor];
+  const protocol = protocolOf(vendor, searchesWeb);
+  const path = protocol === "responses" ? usualPath.replace("/chat/completions", "/responses") : usualPath;
   const isAzure = protocol === "azure";
   if (isAzure && !((origin || endpoint) && deployment && apiVersion))
     throw new CodedError(

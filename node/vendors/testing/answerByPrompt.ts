@@ -36,6 +36,8 @@ export interface ScriptedAnswer {
   readonly outputTokens?: number;
   /** Further fields of a whole reply, or of a stream's closing events. */
   readonly extra?: object;
+  /** Further events of a stream, between its text and its closing ones. */
+  readonly events?: readonly object[];
 }
 
 export type Answer =

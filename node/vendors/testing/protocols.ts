@@ -64,7 +64,8 @@ function filesIn(content: unknown): ReceivedFile[] {
   return list(content).flatMap((part) => {
     const { media_type, mimeType, data } = asRecord(part.source ?? part.inlineData);
     if (data) return [{ mediaType: String(media_type ?? mimeType), base64: String(data) }];
-    const address = asRecord(part.image_url).url ?? asRecord(part.file).file_data;
+    const address =
+      asRecord(part.image_url).url ?? part.image_url ?? asRecord(part.file).file_data ?? part.file_data;
     const [, mediaType, base64] = /^data:([^;]+);base64,(.*)$/.exec(String(address)) ?? [];
     return mediaType && base64 ? [{ mediaType, base64 }] : [];
   });
@@ -270,6 +271,40 @@ const ollama: Protocol = {
   closingEvents: (reply) => [{ message: { role: "assistant", content: "" }, ...ollamaEnding(reply) }],
 };
 
+const RESPONSE_ENDINGS = {
+  complete: { status: "completed" },
+  length: { status: "incomplete", incomplete_details: { reason: "max_output_tokens" } },
+  filtered: { status: "incomplete", incomplete_details: { reason: "content_filter" } },
+};
+const wholeResponse = (text: string, { model, stop, inputTokens, outputTokens }: Reply) => ({
+  object: "response",
+  error: null,
+  model,
+  ...RESPONSE_ENDINGS[stop],
+  output: [
+    { type: "web_search_call", status: "completed" },
+    { type: "message", role: "assistant", content: [{ type: "output_text", text, annotations: [] }] },
+  ],
+  usage: { input_tokens: inputTokens, output_tokens: outputTokens },
+});
+
+const responses: Protocol = {
+  readKey: readBearer,
+  read(body) {
+    const input = typeof body.input === "string" ? [{ role: "user", content: body.input }] : list(body.input);
+    const model = String(body.model).replace(/^perplexity\//, "");
+    return { model, system: String(body.instructions ?? ""), ...readMessages(input) };
+  },
+  whole: wholeResponse,
+  textEvent: (delta) => ({ type: "response.output_text.delta", delta }),
+  closingEvents: (reply) => [
+    {
+      type: reply.stop === "complete" ? "response.completed" : "response.incomplete",
+      response: wholeResponse("", reply),
+    },
+  ],
+};
+
 export const PROTOCOLS: Record<VendorProtocol, Protocol> = {
   openai,
   azure: { ...openai, readKey: (headers) => headers["api-key"] },
@@ -277,6 +312,7 @@ export const PROTOCOLS: Record<VendorProtocol, Protocol> = {
   google,
   cohere,
   ollama,
+  responses,
 };
 
 export function protocolOf({ pathname, searchParams }: URL): VendorProtocol | undefined {
@@ -286,6 +322,6 @@ export function protocolOf({ pathname, searchParams }: URL): VendorProtocol | un
   if (/^\/v1beta\/models\/[^/]+:(streamG|g)enerateContent$/.test(pathname)) return "google";
   if (pathname.startsWith("/openai/deployments/"))
     return searchParams.has("api-version") ? "azure" : undefined;
-  if (pathname === "/v1/responses") return "openai";
+  if (pathname === "/v1/responses") return "responses";
   return pathname.endsWith("/chat/completions") ? "openai" : undefined;
 }

@@ -70,6 +70,7 @@ async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, 
       await send(protocol.textEvent(piece, reply));
     }
     for (const event of (answer.call && protocol.callEvents?.(answer.call, reply)) ?? []) await send(event);
+    for (const event of answer.events ?? []) await send(event);
     await answer.holdUntil;
     if (!isUnfinished) {
       for (const event of protocol.closingEvents(reply)) await send({ ...event, ...extra });

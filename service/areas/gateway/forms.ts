@@ -7,6 +7,7 @@ import type { ClientSide, PassedDialect, VendorSide } from "./dialects/dialect.t
 import { google } from "./dialects/google.ts";
 import { ollama } from "./dialects/ollama.ts";
 import { openai } from "./dialects/openai.ts";
+import { perplexity } from "./dialects/perplexity.ts";
 import { responses } from "./dialects/responses.ts";
 import type { Form } from "./vendorRequest.ts";
 
@@ -32,4 +33,5 @@ export const VENDOR_SIDES: Record<VendorProtocol, VendorSide> = {
   google,
   cohere,
   ollama,
+  responses: perplexity,
 };

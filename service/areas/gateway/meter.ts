@@ -1,8 +1,7 @@
 /** What a vendor's answer has used, read from the answer as it passes by. */
 import type { ModelRef, TokenUsage } from "#node/vendors/catalogue.ts";
-import { mergeCounts, spentOn } from "#node/vendors/spent.ts";
+import { mergeCounts, readResponseCounts, spentOn } from "#node/vendors/spent.ts";
 import type { Json, PassedDialect, Piece } from "./dialects/dialect.ts";
-import { readResponseCounts } from "./dialects/responses.ts";
 
 export type Meter = ReturnType<typeof createMeter>;
 

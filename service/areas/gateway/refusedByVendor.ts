@@ -4,6 +4,7 @@ import { parseJson } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
 import { createReplyReader } from "#node/vendors/replies.ts";
 import { readErrorReason } from "#node/vendors/stopReasons.ts";
+import { VENDORS } from "#node/vendors/vendors.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { explainVendorFailure } from "../../services/assistant/refusals.ts";
@@ -24,7 +25,9 @@ export async function explainRefusal(relay: Relay, form: Form, response: Respons
   const { connection, modelId } = candidate;
   const { vendor, credential, source } = connection;
   const text = (await response.text()).replaceAll(credential, "…");
-  const failure = await createReplyReader(connection).readRefusal(new Response(text, response));
+  const failure = await createReplyReader(connection, VENDORS[vendor].protocol).readRefusal(
+    new Response(text, response),
+  );
   relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: failure.code });
   const headers = passHeaders(response);
 

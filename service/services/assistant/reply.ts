@@ -93,7 +93,8 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
   return {
     answer: answer.content,
     content: answer.content,
-    ...(answer.cut && { interrupted: CUT_NOTES[answer.cut] }),
+    ...(answer.cut && { interrupted: CUT_NOTES[answer.cut], can_continue: answer.cut === "length" }),
+    ...(route.isLimited && { degraded: true, degraded_reason: "budget_exceeded" }),
     vendor: answer.vendor,
     model: pinOf(answer),
     ...(author && author.vendor !== "ollama" && { key_owner: author.keySource }),

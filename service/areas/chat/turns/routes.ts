@@ -2,8 +2,6 @@
 
 import type { Context } from "hono";
 import { chatApi, type TurnBody } from "#common/api/chat.ts";
-import { modelOf } from "#node/models/askModels.ts";
-import { supports } from "#node/vendors/capabilities.ts";
 import { Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
@@ -11,7 +9,6 @@ import { readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
-import type { Route } from "../../../services/assistant/steps/route.ts";
 import type { Turn } from "../../../services/assistant/types.ts";
 import { createApiKeys } from "../../../services/auth/apiKeys.ts";
 import { createEvents } from "../../../services/events.ts";
@@ -34,16 +31,12 @@ import {
 
 const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${sessionId}`;
 
-/** Of file writes, network calls, shell commands and payments, a chat's plan can hold only a web search. */
-function isRisky({ routing }: Turn, { mode, candidates }: Route): boolean {
-  const asked = mode === "single" ? candidates.slice(0, 1) : candidates;
-  return routing?.webSearch === true && asked.some((candidate) => supports(modelOf(candidate), "webSearch"));
-}
-
-const wantsPreview = ({ prompt_options: options }: TurnBody, turn: Turn, route: Route) =>
-  turn.preferences.always_preview ||
-  options.show_preview ||
-  (options.preview_if_risky && isRisky(turn, route));
+/**
+ * A chat's plan holds no risky step: no file is written, no command run and nothing paid. Its vendor's web search is
+ * switched on by the user, and runs where the question goes anyway.
+ */
+const wantsPreview = ({ prompt_options: options }: TurnBody, { preferences }: Turn) =>
+  preferences.always_preview || options.show_preview;
 
 export default defineRoutes(chatApi, ({ use, log }) => {
   const [assistant, calls, events] = [use(createAssistant), use(createCalls), use(createEvents)];
@@ -85,12 +78,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     try {
       const routed = await assistant.plan(request, (stage) => events.publish(topic, stage, "stage"));
       const { turn, route } = routed;
-      if (
-        wantsPreview(body, turn, route) &&
-        body.stream &&
-        turn.purpose === "chat" &&
-        !turn.isCostConfirmed
-      ) {
+      if (wantsPreview(body, turn) && body.stream && turn.purpose === "chat" && !turn.isCostConfirmed) {
         closeTrace();
         return { ...confirmations.issue(accountId, body, route.expectedUsd), routing_plan: route.decision };
       }

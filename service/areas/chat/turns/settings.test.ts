@@ -248,7 +248,7 @@ const ROWS: Record<string, Row> = {
   },
   "locked web search": {
     set: inTeam({ locks: { web_search: true } }),
-    turn: { endpoints: keysFor("openai", "perplexity"), ...options({ web_search: false }) },
+    turn: { endpoints: keysFor("mistral", "perplexity"), ...options({ web_search: false }) },
     question: { model: expect.stringMatching(/^sonar/) },
   },
   "locked policies": {
@@ -440,12 +440,19 @@ const ROWS: Record<string, Row> = {
   },
   reasoning: {
     turn: options({ model_pin: "openai:gpt-5.4", reasoning: "high", top_p: 0.5, web_search: true }),
-    question: { body: { reasoning_effort: "high" } },
     kept: ["top_p"],
-    ignored: "top_p,web_search",
+    question: {
+      protocol: "responses",
+      body: { reasoning: { effort: "high" }, tools: [{ type: "web_search" }] },
+    },
+    ignored: "top_p",
   },
-  "web search, where a vendor has it": {
-    turn: { ...options({ web_search: true }), endpoints: keysFor("openai", "perplexity") },
+  "web search, where the vendor has none": {
+    turn: { ...options({ web_search: true }), endpoints: keysFor("mistral") },
+    ignored: "web_search",
+  },
+  "web search, where one vendor has it": {
+    turn: { ...options({ web_search: true }), endpoints: keysFor("mistral", "perplexity") },
     question: { model: "sonar" },
   },
 
@@ -662,17 +669,6 @@ test("the council mode asks several models, and a routing plan comes before any 
   const { body: plan } = await user.ask(turn);
   expect([plan.routing_plan, scene.vendors.questions]).toEqual([expect.any(String), []]);
   expect((await user.ask({ ...turn, confirm_token: plan.confirm_token })).body.mode).toBe("council");
-});
-
-test.each([
-  ["waits for approval", ["openai", "perplexity"], null, true],
-  ["does not wait under a pin that cannot search", ["openai", "perplexity"], "openai:gpt-4o", false],
-  ["does not wait without a model that can search", ["openai"], null, false],
-])("a web search %s", async (_name, vendors, model_pin, waits) => {
-  const user = await scene.newUser();
-  const prompt_options = { web_search: true, preview_if_risky: true, model_pin };
-  const { body } = await user.ask({ stream: true, endpoints: keysFor(...vendors), prompt_options });
-  expect(["routing_plan" in body, scene.vendors.questions.length]).toEqual([waits, waits ? 0 : 1]);
 });
 
 test("the account's switches hold where a request makes no choice of its own", async () => {

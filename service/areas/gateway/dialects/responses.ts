@@ -1,5 +1,4 @@
 /** OpenAI's newer form, which is passed on only: its state and its own tools exist at no other vendor. */
-import { asRecord } from "#common/normalise.ts";
 import { type PassedDialect, type Piece, records, textOf } from "./dialect.ts";
 
 const ENDINGS = ["response.completed", "response.incomplete", "response.failed"];
@@ -28,19 +27,3 @@ export const responses: PassedDialect = {
   },
   endsTexts: ({ type }) => textOf(type).endsWith(".done") || ENDINGS.includes(textOf(type)),
 };
-
-/** The counts of a reply under the names of the chat completions. */
-export function readResponseCounts(part: Record<string, unknown>): Record<string, unknown> {
-  const { usage, model } = asRecord(part.response ?? part);
-  if (!usage) return {};
-  const { input_tokens, output_tokens, input_tokens_details, output_tokens_details } = asRecord(usage);
-  return {
-    model,
-    usage: {
-      prompt_tokens: input_tokens,
-      completion_tokens: output_tokens,
-      prompt_tokens_details: input_tokens_details,
-      completion_tokens_details: output_tokens_details,
-    },
-  };
-}

@@ -89,7 +89,7 @@ test("a routine reads a search before it asks, and never the service's own netwo
   vendors.answerNext("Barley costs 3 crowns.");
   vendors.answerNext("Buy barley.");
   expect((await runWith("{type: search, query: price of barley}")).output).toBe("Buy barley.");
-  expect(vendors.questions[0]?.body.model).toBe("sonar");
+  expect(vendors.questions[0]?.model).toBe("sonar");
   expect(JSON.stringify(vendors.questions[1]?.body)).toContain("Barley costs 3 crowns.");
 });
 

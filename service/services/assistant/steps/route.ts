@@ -32,6 +32,8 @@ export interface Route extends StepResult {
   readonly candidates: readonly [KeyedCandidate, ...KeyedCandidate[]];
   readonly fallbacks: readonly KeyedCandidate[];
   readonly settings: AnswerSettings;
+  /** The budget is nearly used up, so the answer is kept short. */
+  readonly isLimited?: boolean;
   /** Added to the instructions. */
   readonly instruction: string | undefined;
   readonly expectedUsd: number;
@@ -159,10 +161,11 @@ function listIgnored({ settings = {}, routing }: Turn, candidate: KeyedCandidate
 }
 
 /** What a tight budget does to any turn. */
-function applyBudget({ settings = {} }: Turn, { budgetMode }: RoutingFacts) {
+function applyBudget({ settings: asked = {}, routing }: Turn, { budgetMode }: RoutingFacts) {
+  const settings = { ...asked, webSearch: routing?.webSearch };
   if (budgetMode !== "critical") return { settings, instruction: undefined };
   const maxTokens = Math.min(settings.maxTokens ?? CRITICAL_MAX_TOKENS, CRITICAL_MAX_TOKENS);
-  return { settings: { ...settings, maxTokens }, instruction: BE_BRIEF };
+  return { settings: { ...settings, maxTokens }, instruction: BE_BRIEF, isLimited: true };
 }
 
 function chooseMode(turn: Turn, facts: RoutingFacts, pinned: boolean, ranked: readonly RankedCandidate[]) {

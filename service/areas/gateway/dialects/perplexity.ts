@@ -1,0 +1,36 @@
+/** Perplexity's models, which search the web and answer in OpenAI's newer form. No tool of a program's goes to them. */
+import { searchesWeb, settingsBody } from "#node/vendors/capabilities.ts";
+import { DIALECTS } from "#node/vendors/requestFormats.ts";
+import { nameInRequest } from "#node/vendors/vendors.ts";
+import { type Part, refuseField, textOf, type VendorSide } from "./dialect.ts";
+
+const textsOf = (parts: readonly Part[]) =>
+  parts.flatMap((part) => (part.kind === "text" ? part.text : [])).join("\n\n");
+
+const { body, text, piece, stopReason } = DIALECTS.responses;
+
+export const perplexity: VendorSide = {
+  writeQuestion(question, model, isStream) {
+    const { system, turns, tools } = question;
+    if (tools.length > 0) throw refuseField("tools");
+    return {
+      ...body({
+        model: nameInRequest(model.vendor, model.modelId),
+        system,
+        messages: turns.map(({ role, parts }) => ({ role, content: textsOf(parts) })),
+        stream: isStream,
+        searchesWeb: searchesWeb(model, question),
+      }),
+      ...settingsBody(model, question),
+    };
+  },
+
+  readPieces(part) {
+    const written = textOf(part.type) ? piece(part) : text(part);
+    const reason = stopReason(part);
+    return [
+      ...(written ? [{ kind: "text", text: written } as const] : []),
+      ...(reason ? [{ kind: "stop", reason: reason === "complete" ? "complete" : "length" } as const] : []),
+    ];
+  },
+};
