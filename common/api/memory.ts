@@ -14,7 +14,6 @@ import {
   type VendorMemoryEntry,
   type VendorMemoryStatus,
 } from "../memory.ts";
-import { vendorKeys } from "./chat.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
 import { pageLimit } from "./schemas.ts";
 
@@ -55,6 +54,16 @@ export interface ImportReading {
   stored: number;
   waiting: number;
   cost_usd: number;
+}
+
+export interface KnowledgeNode {
+  id: string;
+  label: string;
+  nodeType: "topic" | "fact" | "goal" | "entity" | "place";
+  /** Of a memory, how often the user has said it; else the memories that are about it. */
+  mentionCount: number;
+  /** The memory that a fact or goal stands in. */
+  memory_id?: string;
 }
 
 export const memoryApi = {
@@ -115,6 +124,7 @@ export const memoryApi = {
     maxBodyBytes: 256 * 1_024,
     body: z.object({
       content: z.unknown(),
+      title: z.string().max(200).optional(),
       intent: z.enum(["assertion", "correction"]).default("assertion"),
       relation: z.enum(["new", "refinement"]).optional(),
       target_memory_id: id.optional(),
@@ -159,14 +169,10 @@ export const memoryApi = {
       reading: ImportReading | null;
     }>(),
   },
-  /** Starts, or goes on after a pause. The keys are held as after a chat message. */
+  /** Starts, or goes on after a pause. */
   "POST /v1/tesk/memory/learning/imports": {
     access: "account",
-    body: z.object({
-      tool: z.string().max(64),
-      vendor: z.string().max(32),
-      endpoints: vendorKeys.optional(),
-    }),
+    body: z.object({ tool: z.string().max(64), vendor: z.string().max(32) }),
     reply: reply<{ reading: ImportReading }>(),
   },
   "PATCH /v1/tesk/memory/learning/imports": {
@@ -202,11 +208,11 @@ export const memoryApi = {
     body: z.object({ policy: z.enum(TOPIC_POLICIES), sensitive_consent: z.boolean().default(false) }),
     reply: reply<{ preference: TopicPreference }>(),
   },
-  /** The topics of the active memories, with their counts. */
+  /** What the active memories are about: themselves, their topics, and the people, places and projects that they name. */
   "GET /v1/context-graph/nodes": {
     access: "account",
     query: z.object({ q: word, "types[]": word, limit: pageLimit(30, 200) }),
-    reply: reply<{ nodes: { id: string; label: string; nodeType: "topic"; mentionCount: number }[] }>(),
+    reply: reply<{ nodes: KnowledgeNode[] }>(),
   },
 } satisfies Contract;
 

@@ -1,5 +1,9 @@
 /** What the user does to memory, and what the next answer then draws on. */
+
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import type { KnowledgeNode } from "#common/api/memory.ts";
+import type { NamedThing } from "#common/memory.ts";
+import { createAssertions } from "../../services/memories/assertions.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import { createRetrieval, type RetrievalRequest } from "../../services/retrieval.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
@@ -273,9 +277,6 @@ test("the library filters and pages, and finds words while they are typed", asyn
     const { next_cursor } = (await ada.get(`${MEMORY}?${query}`)).body;
     expect(await listed(`${query}&cursor=${next_cursor}`)).toEqual(["Flights leave from Bergen."]);
   }
-  expect((await ada.get("/v1/context-graph/nodes")).body.nodes).toMatchObject([
-    { label: "travel", mentionCount: 1 },
-  ]);
 });
 
 test("a profile field keeps its type and has one value, under the project's id or its memory scope", async () => {
@@ -293,4 +294,28 @@ test("a profile field keeps its type and has one value, under the project's id o
   expect((await ada.send("GET", path, undefined, { "X-DW-Privacy-Mode": "incognito" })).body).toEqual({
     fields: {},
   });
+});
+
+test("the knowledge graph counts what the memories in force are about", async () => {
+  const learn = (content: string, kind: "fact" | "goal", names: NamedThing[]) =>
+    cloud.use(createAssertions).remember(ada.id, {
+      ...{ origin: "conversation", content },
+      finding: { quote: content, confidence: 1, kind, names, topics: ["travel"] },
+    }).memory_id;
+  const porto = { name: "Porto", type: "place" } as const;
+  learn("Kim lives in Porto", "fact", [porto, { name: "Kim", type: "person" }]);
+  learn("I want to move to Porto", "goal", [porto]);
+  await ada.post(`${MEMORY}/${learn("Ben left Porto", "fact", [porto])}/withdraw`);
+  const nodes = async (query = "") =>
+    (await ada.get(`/v1/context-graph/nodes?${query}`)).body.nodes.map(
+      ({ nodeType, label, mentionCount }: KnowledgeNode) => `${nodeType} ${label} ${mentionCount}`,
+    );
+  expect((await nodes()).sort()).toEqual([
+    "entity Kim 1",
+    "fact Kim lives in Porto 1",
+    "goal I want to move to Porto 1",
+    "place Porto 2",
+    "topic travel 2",
+  ]);
+  expect(await nodes("types[]=entity&q=po")).toEqual(["place Porto 2"]);
 });

@@ -6,9 +6,9 @@ import type { MemoryProfile } from "#common/memory.ts";
 import { DAY_MS, startOfMonth } from "#common/periods.ts";
 import { badRequest, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
-import { readKeys } from "../../services/assistant/callers.ts";
 import { createCallReports } from "../../services/ledger/callReports.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
+import { createKnowledgeGraph } from "../../services/memories/knowledgeGraph.ts";
 import { MEMORY_PURPOSE } from "../../services/memories/learning/factEngine.ts";
 import { createImportReading } from "../../services/memories/learning/importReading.ts";
 import { createLearnedFacts } from "../../services/memories/learning/learnedFacts.ts";
@@ -40,6 +40,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
   const [restedChats, imports] = [use(createRestedChats), use(createImportReading)];
   const retiredWordings = use(createRetiredWordings);
+  const knowledge = use(createKnowledgeGraph);
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
   return {
@@ -80,6 +81,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         throw badRequest("A correction must name the memory that it corrects.");
       return assertions.remember(account.id, {
         content: body.content,
+        ...(body.title && { title: body.title }),
         scope: scopeIn(body),
         targetId: body.target_memory_id,
         profileField: body.profile_field,
@@ -118,9 +120,9 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         reading: imports.find(account.id) ?? null,
       };
     },
-    "POST /v1/tesk/memory/learning/imports": ({ account, body: { tool, vendor, endpoints }, c }) => {
+    "POST /v1/tesk/memory/learning/imports": ({ account, body, c }) => {
       requireSmartMode(c);
-      return { reading: imports.start(account.id, { tool, vendor, given: readKeys(endpoints) }) };
+      return { reading: imports.start(account.id, body) };
     },
     "PATCH /v1/tesk/memory/learning/imports": ({ account, body }) => ({
       reading: imports.end(account.id, body.state),
@@ -165,17 +167,8 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     },
 
     "GET /v1/context-graph/nodes": ({ account, query, c }) => {
-      const types = c.req.queries("types[]");
-      const topics =
-        types && !types.includes("topic") ? [] : search.countTopics(account.id, query.q ?? "", query.limit);
-      return {
-        nodes: topics.map(({ topic, count }) => ({
-          id: topic,
-          label: topic,
-          nodeType: "topic",
-          mentionCount: count,
-        })),
-      };
+      const types = c.req.queries("types[]") ?? [];
+      return { nodes: knowledge.list(account.id, { q: query.q ?? "", types, limit: query.limit }) };
     },
   };
 });

@@ -65,9 +65,8 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
   const profileFields = db.prepare<[object], MemoryRow & { profile_field: string }>(
     `SELECT * FROM memories WHERE profile_field IS NOT NULL AND ${IN_FORCE} ORDER BY updated_at, key`,
   );
-  const topics = db.prepare<[object], { topic: string; count: number }>(
-    `SELECT topic.value AS topic, count(*) AS count FROM memories, json_each(topics) AS topic
-     WHERE ${IN_FORCE} AND instr(topic.value, lower($q)) > 0 GROUP BY 1 ORDER BY 2 DESC, 1 LIMIT $limit`,
+  const inForce = db.prepare<[object], MemoryRow>(
+    `SELECT * FROM memories WHERE ${IN_FORCE} ORDER BY key DESC LIMIT $limit`,
   );
   const countUse = db.prepare("UPDATE memories SET use_count = use_count + 1, last_used_at = ? WHERE id = ?");
 
@@ -145,8 +144,9 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     /** The memory behind each field of a scope's profile; of several, the one changed last. */
     findProfileFields: (scope: Scope): Map<string, MemoryRow> =>
       new Map(profileFields.all(within([scope])).map((row) => [row.profile_field, row])),
-    countTopics: (accountId: string, q: string, limit: number) =>
-      topics.all({ ...within(scopes.listReadable(accountId)), q, limit }),
+    /** The newest first. */
+    listInForce: (readable: readonly Scope[], limit: number): MemoryRow[] =>
+      inForce.all({ ...within(readable), limit }),
     countUse: (id: string): void => void countUse.run(now(), id),
   };
 }

@@ -9,9 +9,11 @@ import { QueryError } from "../../components/QueryError.tsx";
 import { getActivePrivacyMode } from "../../lib/api/privacyMode.ts";
 import { isMemoryOpen } from "../../lib/memory/gate.ts";
 import { listReviews } from "./api.ts";
+import { LearnedLately } from "./home/LearnedLately.tsx";
 import { ProjectChoice } from "./home/ProjectChoice.tsx";
 import { RecentMemories } from "./home/RecentMemories.tsx";
 import { RememberThis } from "./home/RememberThis.tsx";
+import { ImportReadings } from "./learning/ImportReadings.tsx";
 
 function PausedMemory() {
   const text =
@@ -30,6 +32,7 @@ function PausedMemory() {
 
 function OpenMemory() {
   const [saves, setSaves] = useState(0);
+  const countSave = () => setSaves((count) => count + 1);
   const reviews = useLoad(() => listReviews("pending"), { revision: saves });
   const waiting = reviews.data?.length ?? 0;
   if (!reviews.data && !reviews.error) return <Skeleton lines={6} label="Loading Memory…" />;
@@ -50,8 +53,10 @@ function OpenMemory() {
       )}
       <ProjectChoice />
       <RecentMemories revision={saves} />
+      <LearnedLately onUndone={countSave} />
+      <ImportReadings onLearned={countSave} />
       <QueryError error={reviews.error} onRetry={reviews.reload} />
-      <RememberThis onSaved={() => setSaves((count) => count + 1)} />
+      <RememberThis onSaved={countSave} />
     </>
   );
 }

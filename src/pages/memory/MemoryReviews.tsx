@@ -35,7 +35,7 @@ export default function MemoryReviews() {
           />
         }
       >
-        Sensitive candidates, and those on topics set to “Ask first”, wait for your decision.
+        Sensitive, ambiguous, and low-confidence candidates wait for your decision.
       </PageIntro>
       {!reviews && !error && <Skeleton label="Loading review candidates…" />}
       {error && (

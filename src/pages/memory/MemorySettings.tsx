@@ -4,6 +4,8 @@ import { Disclosure, Notice } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { isMemoryOpen } from "../../lib/memory/gate.ts";
 import { authStore } from "../../lib/stores/auth.ts";
+import { ImportReadings } from "./learning/ImportReadings.tsx";
+import { LearningSwitch } from "./learning/LearningSwitch.tsx";
 import { Section } from "./parts.tsx";
 import { ContextSyncPanel } from "./settings/ContextSyncPanel.tsx";
 import { TopicPolicies } from "./settings/TopicPolicies.tsx";
@@ -18,7 +20,7 @@ export default function MemorySettings() {
       </PageIntro>
       <Section
         title="How privacy modes affect memory"
-        text="Smart mode remembers what you add and checks it against your rules. Private mode remembers nothing new. Incognito chats are never remembered."
+        text="Smart mode remembers useful things and checks them against your rules. Private mode remembers nothing new. Incognito chats are never remembered."
       >
         <p>
           Your account:{" "}
@@ -29,6 +31,8 @@ export default function MemorySettings() {
       </Section>
       {isMemoryOpen() ? (
         <>
+          <LearningSwitch />
+          <ImportReadings />
           <VendorMemoryCards />
           <TopicPolicies />
           <Section

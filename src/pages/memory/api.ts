@@ -19,9 +19,12 @@ export const IN_FORCE = { status: "active", expiry: "active" } as const;
 export const listMemories = (query: MemoryListQuery) => call("GET /v1/tesk/memory", { query });
 export const assertMemory = (body: MemoryAssertion) => call("POST /v1/tesk/memory/assert", { body });
 
+export const getMemory = async (id: string) =>
+  (await call("GET /v1/tesk/memory/:id", { params: { id } })).memory;
+
 export async function getMemoryWithRevisions(id: string) {
-  const [{ memory }, { revisions }] = await Promise.all([
-    call("GET /v1/tesk/memory/:id", { params: { id } }),
+  const [memory, { revisions }] = await Promise.all([
+    getMemory(id),
     call("GET /v1/tesk/memory/:id/revisions", { params: { id } }),
   ]);
   return { memory, revisions };

@@ -4,6 +4,8 @@ import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, it } from "vitest";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
+import { createAssertions } from "#service/services/memories/assertions.ts";
+import { createLearnedFacts } from "#service/services/memories/learning/learnedFacts.ts";
 import { createRecords } from "#service/services/records.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
@@ -168,4 +170,70 @@ it("a conversation becomes public only after a question", async () => {
   await press("Mark as public");
   await screen.findByText("→ Private");
   expect((await read("/v1/context/promotable")).conversations).toMatchObject([{ scope: "public" }]);
+});
+
+it("a contradiction shows the memory that it names; another one is found by its words and merged", async () => {
+  const [named, other] = [
+    await remember(service.account, "My dog is Rex"),
+    await remember(service.account, "Geese"),
+  ];
+  service.cloud.use(createAssertions).remember(service.account.id, {
+    ...{ origin: "conversation", content: "My dog is Fido", targetId: named },
+    finding: {
+      quote: "Fido",
+      confidence: 1,
+      kind: "fact",
+      names: [],
+      topics: [],
+      doubt: "contradicts_a_memory",
+    },
+  });
+  renderPage(<MemoryReviews />);
+  await screen.findByText("My dog is Rex");
+  await userEvent.type(screen.getByLabelText("Find another memory"), "gee");
+  await press("Choose: Geese");
+  await press("Merge");
+  await screen.findByText("Nothing needs your attention");
+  const bodies = Object.fromEntries(
+    (await stored()).map(({ id, body }: { id: string; body: string }) => [id, body]),
+  );
+  expect(bodies).toEqual({ [named]: "My dog is Rex", [other]: "Geese\nMy dog is Fido" });
+});
+
+it("what was learned from chats is listed with the user's words, and goes with one click", async () => {
+  const { id } = service.account;
+  const { memory_id } = service.cloud.use(createAssertions).remember(id, {
+    ...{ origin: "conversation", content: "I keep geese", sourceId: "chat-1" },
+    finding: { quote: "as I keep geese", confidence: 1, kind: "fact", names: [], topics: [] },
+  });
+  service.cloud.use(createLearnedFacts).add(id, "chat-1", memory_id);
+  renderPage(<Memory />);
+  await screen.findByText("as I keep geese");
+  await press("Undo: I keep geese");
+  await screen.findByText("Forgotten");
+  expect(await stored()).toMatchObject([{ status: "tombstoned" }]);
+});
+
+it("learning is on, and is switched off; an import is offered with its reader and price", async () => {
+  await uploadConversation(service.account, { id: "old", tool: "chatgpt", question: "I keep geese." });
+  renderPage(<MemorySettings />);
+  await screen.findByRole("button", { name: /^Find facts in 1 conversation with OpenAI, less than/ });
+  const learning = screen.getByRole("switch", { name: "Remember useful things from my chats" });
+  expect(learning.getAttribute("aria-checked")).toBe("true");
+  await userEvent.click(learning);
+  await waitFor(() => expect(learning.getAttribute("aria-checked")).toBe("false"));
+  expect((await read("/v1/tesk/memory/learning")).enabled).toBe(false);
+});
+
+it("a repository's decisions are remembered under their titles, and then count as known", async () => {
+  renderPage(<MemorySettings />);
+  await userEvent.click(await screen.findByText("For coding projects"));
+  const file = new File(["# Tests\nVitest\n# Indent\nTabs"], "CLAUDE.md");
+  await userEvent.upload(await screen.findByLabelText("Repository context files"), file);
+  await press("Remember these");
+  await screen.findByText(/2 already in memory · 0 not in memory yet/);
+  expect(await stored()).toMatchObject([
+    { summary: "Indent", body: "Tabs" },
+    { summary: "Tests", body: "Vitest" },
+  ]);
 });

@@ -15,13 +15,10 @@ const scene = setUpChatScene({}, ({ raw }) =>
 );
 const LEARNING = "/v1/tesk/memory/learning";
 const state = async (user: ChatUser) => (await user.get(LEARNING)).body;
-const start = (user: ChatUser, more: object = {}) =>
-  user.post(`${LEARNING}/imports`, {
-    tool: "chatgpt",
-    vendor: "openai",
-    endpoints: keysFor("openai"),
-    ...more,
-  });
+async function start(user: ChatUser, { withKey = true } = {}) {
+  if (withKey) await user.post("/v1/byok/lend", { endpoints: keysFor("openai") });
+  return user.post(`${LEARNING}/imports`, { tool: "chatgpt", vendor: "openai" });
+}
 
 async function importChats(user: ChatUser, count: number, length = 0) {
   for (let at = 0; at < count; at++) {
@@ -54,7 +51,7 @@ test("a reading is paused, goes on where it stood, and is stopped; without a key
   const user = await scene.newUser();
   await importChats(user, 6, 500);
   const first = scene.vendors.nextQuestion();
-  await start(user);
+  expect((await start(user)).body.reading.state).toBe("running");
   await first;
   await user.patch(`${LEARNING}/imports`, { state: "paused" });
   await settled(user);
@@ -62,7 +59,7 @@ test("a reading is paused, goes on where it stood, and is stopped; without a key
   expect(read).toBeLessThan(6);
 
   scene.cloud.clock.now += 31 * 60_000;
-  await start(user, { endpoints: undefined });
+  await start(user, { withKey: false });
   await settled(user);
   expect((await state(user)).reading).toMatchObject({
     state: "paused",

@@ -3,7 +3,6 @@ import type { ImportReading, UnreadImport } from "#common/api/memory.ts";
 import { roundUsd } from "#common/figures.ts";
 import { MINUTE_MS } from "#common/periods.ts";
 import { isKeyVendorId, type KeyVendorId } from "#common/vendors.ts";
-import type { VendorConnection } from "#node/vendors/call.ts";
 import { costOf, estimateTokens, listModels } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, Refusal, refuse } from "../../../errors.ts";
@@ -184,16 +183,8 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
       });
     },
 
-    start(
-      accountId: string,
-      {
-        tool,
-        vendor,
-        given,
-      }: { tool: string; vendor: string; given: readonly VendorConnection[] | undefined },
-    ): ImportReading {
+    start(accountId: string, { tool, vendor }: Pick<ImportReading, "tool" | "vendor">): ImportReading {
       if (!isKeyVendorId(vendor) || !VENDOR_OF_TOOL.has(tool)) throw badRequest("Choose who reads them.");
-      keys.resolve({ accountId, keys: given });
       const paused = find(accountId);
       if (paused?.state === "running") return paused;
       const [unread] = countUnread.all({ accountId, tool });

@@ -46,7 +46,7 @@ export function RecentMemories({ revision }: { revision: number }) {
       {data?.memories.length === 0 && (
         <EmptyPanel
           title="Nothing is remembered yet"
-          text="Add something below with Remember this. Answers can also draw on your ChatGPT, Claude or Gemini history."
+          text="Chat, and Corvane remembers useful things. Or bring in your ChatGPT, Claude or Gemini history, or add something below with Remember this."
         >
           <Link className="button" to="/app/import">
             Import your chat history

@@ -2,19 +2,12 @@
 import { useState } from "react";
 import type { MemoryCitation, MemoryDecision, MemoryReview } from "#common/memory.ts";
 import { asRecord } from "#common/normalise.ts";
-import {
-  Button,
-  type ButtonVariant,
-  LoadingState,
-  Notice,
-  TextField,
-  useAction,
-  useLoad,
-} from "#ui/index.ts";
+import { Button, type ButtonVariant, LoadingState, Notice, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { decideReview, getReview } from "../api.ts";
 import { editableText, twoDecimals } from "../parts.tsx";
 import { listDecisions } from "./decisions.ts";
+import { MemoryChoice } from "./MemoryChoice.tsx";
 
 const VARIANTS: Partial<Record<MemoryDecision, ButtonVariant>> = { approve: "primary", reject: "danger" };
 
@@ -32,6 +25,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
     ...typed,
   };
   const { busy, error, run } = useAction();
+  const isOpen = review.state !== "approved" && review.state !== "rejected";
 
   return (
     <article className="flow memory-panel">
@@ -40,9 +34,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
           <p className="note">
             {listed.reason.replaceAll("_", " ")} · {listed.scopeType ?? listed.scope_type}
           </p>
-          <h2 className="heading">
-            {review.state === "approved" || review.state === "rejected" ? "Decided" : "Decision required"}
-          </h2>
+          <h2 className="heading">{isOpen ? "Decision required" : "Decided"}</h2>
         </div>
         <span className="note">{listed.sourceTool ?? listed.source_tool}</span>
       </div>
@@ -82,12 +74,15 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
               {citedText(citation)}
             </blockquote>
           ))}
-          <TextField
-            label="Existing memory ID for merge or authoritative choice"
-            placeholder="UUID"
-            value={given.targetId}
-            onChange={({ target }) => setTyped({ ...typed, targetId: target.value })}
-          />
+          {isOpen && (
+            <MemoryChoice
+              chosenId={given.targetId}
+              isContradicted={
+                listed.reason === "contradicts_a_memory" && given.targetId === candidate.targetMemoryId
+              }
+              onChoose={(targetId) => setTyped({ ...typed, targetId })}
+            />
+          )}
         </>
       )}
       <ActionError text={error || completed.error?.message} />
@@ -104,8 +99,16 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
         ))}
       </div>
       <p className="note">
-        Corvane will not choose truth between conflicting sources. Your decision enters the engine’s audited
-        consolidation path.
+        Corvane will not choose truth between conflicting sources.
+        {isOpen && given.targetId && (
+          <>
+            {" "}
+            {given.targetId === candidate?.targetMemoryId
+              ? "“Approve” replaces the existing memory, "
+              : "“Approve” remembers this beside the existing memory, "}
+            “Merge” keeps both texts in it, and “Choose existing as truth” drops this candidate.
+          </>
+        )}
       </p>
     </article>
   );

@@ -3,8 +3,16 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { MemoryRecord } from "#common/memory.ts";
 import { AlertLine, Badge, Button, useAction, useLoad } from "#ui/index.ts";
-import { IN_FORCE, listMemories } from "../api.ts";
-import { type ContextTarget, compareContextWithMemory, contextTargetStatus } from "./contextComparison.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { projectsStore } from "../../../lib/stores/projects.ts";
+import { assertMemory, IN_FORCE, listMemories } from "../api.ts";
+import {
+  type ContextDecision,
+  type ContextTarget,
+  compareContextWithMemory,
+  contextTargetStatus,
+} from "./contextComparison.ts";
 import { type ContextFile, readContextFilesFromList, readRepositoryContextFiles } from "./contextFiles.ts";
 
 const CONTEXT_STATUS_LABELS = {
@@ -30,8 +38,14 @@ async function loadAllActiveMemory() {
   return { memories, complete: !cursor };
 }
 
-function TargetRow({ target }: { target: ContextTarget }) {
+interface TargetRowProps {
+  target: ContextTarget;
+  onRemember(decisions: ContextDecision[]): Promise<void>;
+}
+
+function TargetRow({ target, onRemember }: TargetRowProps) {
   const { label, present, decisions, inMemory, missing, conflicts } = target;
+  const { busy, error, run } = useAction();
   const { text, tone } = CONTEXT_STATUS_LABELS[contextTargetStatus(target)];
   return (
     <li>
@@ -40,7 +54,7 @@ function TargetRow({ target }: { target: ContextTarget }) {
         {present && (
           <p className="note">
             {decisions} {decisions === 1 ? "decision" : "decisions"} in this file · {inMemory} already in
-            memory · {missing} not in memory yet
+            memory · {missing.length} not in memory yet
           </p>
         )}
         {[...conflicts.entries()].map(([at, { title, memoryId }]) => (
@@ -49,8 +63,13 @@ function TargetRow({ target }: { target: ContextTarget }) {
             <Link to={`/app/memory/library/${memoryId}`}>Open the memory record</Link>
           </p>
         ))}
-        {missing > 0 && <Link to="/app/import">Import decisions from a repository</Link>}
+        <ActionError text={error} />
       </div>
+      {missing.length > 0 && (
+        <Button small busy={busy && "Saving…"} onClick={() => run(() => onRemember(missing))}>
+          Remember these
+        </Button>
+      )}
       <Badge tone={tone}>{text}</Badge>
     </li>
   );
@@ -59,20 +78,45 @@ function TargetRow({ target }: { target: ContextTarget }) {
 export function ContextSyncPanel() {
   const comparable = !useLoad(() => listMemories({ ...IN_FORCE, limit: 1 })).error;
   const [result, setResult] = useState<{ targets: ContextTarget[]; count: number; complete: boolean }>();
+  const [files, setFiles] = useState<ContextFile[]>([]);
+  const [waiting, setWaiting] = useState(0);
+  const project = projectsStore((state) => state.activeProject);
   const { busy, error, setError, run } = useAction((failure) =>
     (failure as Error).name === "AbortError" ? "" : "That folder could not be read. Try choosing it again.",
   );
   const pickFolder = (window as { showDirectoryPicker?: FolderPicker }).showDirectoryPicker?.bind(window);
 
+  async function compareWithMemory(files: ContextFile[]) {
+    const loaded = await loadAllActiveMemory().catch(() => undefined);
+    if (!loaded)
+      return setError("Memory could not be loaded, so the repository was not compared. Try again.");
+    const { memories, complete } = loaded;
+    setFiles(files);
+    setResult({ targets: compareContextWithMemory(files, memories), count: memories.length, complete });
+  }
   const compare = (readFiles: () => Promise<ContextFile[]>) =>
     run(async () => {
-      const files = await readFiles();
-      const loaded = await loadAllActiveMemory().catch(() => undefined);
-      if (!loaded)
-        return setError("Memory could not be loaded, so the repository was not compared. Try again.");
-      const { memories, complete } = loaded;
-      setResult({ targets: compareContextWithMemory(files, memories), count: memories.length, complete });
+      setWaiting(0);
+      await compareWithMemory(await readFiles());
     });
+
+  /** Into the active project's memory, where there is one: another repository decides otherwise. */
+  async function remember(decisions: ContextDecision[]) {
+    const scope = project?.memory_scope_id
+      ? { scope_type: "project" as const, scope_id: project.memory_scope_id }
+      : { scope_type: "individual" as const, scope_id: authStore.getState().user?.id ?? "" };
+    try {
+      for (const { title, body } of decisions) {
+        const { action } = await assertMemory({
+          ...{ title, content: body, intent: "assertion", relation: "new" },
+          ...scope,
+        });
+        if (action === "review") setWaiting((count) => count + 1);
+      }
+    } finally {
+      await compareWithMemory(files);
+    }
+  }
 
   return (
     <div className="flow">
@@ -80,7 +124,8 @@ export function ContextSyncPanel() {
       <p>
         Compare the files your coding tools read — CLAUDE.md, AGENTS.md and Cursor rules — with what Corvane
         remembers. The comparison happens in this browser: nothing is uploaded, and nothing about the
-        repository is stored.
+        repository is stored unless you choose “Remember these”, which saves{" "}
+        {project ? `to the memory of ${project.title}` : "to your own memory"}.
       </p>
       {!comparable && <p>Memory could not be loaded, so nothing can be compared yet.</p>}
       {comparable && pickFolder && (
@@ -121,9 +166,16 @@ export function ContextSyncPanel() {
               ? `Compared with all ${result.count} active memory ${result.count === 1 ? "record" : "records"}.`
               : `Compared with the first ${result.count} active memory records only; records beyond those were not checked.`}
           </p>
+          {waiting > 0 && (
+            <p>
+              <Link to="/app/memory/reviews">
+                {waiting === 1 ? "1 decision waits" : `${waiting} decisions wait`} for you to check →
+              </Link>
+            </p>
+          )}
           <ul className="ruled-list" aria-label="Sync targets">
             {result.targets.map((target) => (
-              <TargetRow key={target.label} target={target} />
+              <TargetRow key={target.label} target={target} onRemember={remember} />
             ))}
           </ul>
         </>

@@ -2,12 +2,19 @@
 import type { MemoryRecord } from "#common/memory.ts";
 import { type ContextFile, contextFileLabel } from "./contextFiles.ts";
 
+export interface ContextDecision {
+  title: string;
+  body: string;
+  /** The label of its file. */
+  source: string;
+}
+
 export interface ContextTarget {
   label: string;
   present: boolean;
   decisions: number;
   inMemory: number;
-  missing: number;
+  missing: ContextDecision[];
   conflicts: { title: string; memoryId: string }[];
 }
 
@@ -48,7 +55,7 @@ export function splitContextSections(text: string, source: string) {
 
 /** The same words in two files count once, for the file that was read first. */
 export function collectContextDecisions(files: readonly ContextFile[]) {
-  const decisions = new Map<string, { title: string; body: string; source: string }>();
+  const decisions = new Map<string, ContextDecision>();
   for (const { path, text } of files)
     for (const section of splitContextSections(
       path.endsWith(".mdc") ? text.replace(FRONT_MATTER, "") : text,
@@ -65,7 +72,7 @@ export function contextTargetStatus({ present, decisions, conflicts, missing }: 
   if (!present) return "absent";
   if (decisions === 0) return "empty";
   if (conflicts.length > 0) return "conflict";
-  return missing > 0 ? "missing" : "inSync";
+  return missing.length > 0 ? "missing" : "inSync";
 }
 
 export function compareContextWithMemory(
@@ -85,7 +92,7 @@ export function compareContextWithMemory(
   const targets = new Map<string, ContextTarget>(
     [...ALWAYS_LISTED_CONTEXT_TARGETS, ...present].map((label) => [
       label,
-      { label, present: present.includes(label), decisions: 0, inMemory: 0, missing: 0, conflicts: [] },
+      { label, present: present.includes(label), decisions: 0, inMemory: 0, missing: [], conflicts: [] },
     ]),
   );
 
@@ -95,7 +102,7 @@ export function compareContextWithMemory(
     target.decisions++;
     if (bodies.has(normalizeForCompare(body))) target.inMemory++;
     else if (memoryId) target.conflicts.push({ title, memoryId });
-    else target.missing++;
+    else target.missing.push({ title, body, source });
   }
   return [...targets.values()];
 }

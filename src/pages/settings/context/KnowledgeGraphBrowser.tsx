@@ -1,6 +1,7 @@
 /** The things that Corvane knows about the user, searchable by text and type. */
 import { Circle, Lightbulb, MapPin, Pin, Target, User } from "lucide-react";
 import { useEffect, useState } from "react";
+import { Link } from "react-router";
 import { Chip, LoadingState, SearchField, SvgIcon, useLoad } from "#ui/index.ts";
 import { loadKnowledgeNodes } from "../api.ts";
 import { SettingsCard } from "../parts/index.ts";
@@ -51,14 +52,16 @@ export function KnowledgeGraphBrowser() {
       {nodes?.length === 0 && (
         <div>
           <p>No knowledge graph nodes yet.</p>
-          <p className="note">Nodes are the topics of the memories that you save.</p>
+          <p className="note">Nodes appear as you chat and add memories.</p>
         </div>
       )}
       {nodes && nodes.length > 0 && (
         <ul className="row" aria-label="Nodes">
-          {nodes.map(({ id, label, nodeType, mentionCount }) => (
-            <li key={id} className="badge" title={nodeType}>
-              <TypeIcon type={nodeType} /> {label} {mentionCount > 1 && `×${mentionCount}`}
+          {nodes.map(({ id, label, nodeType, mentionCount, memory_id }) => (
+            <li key={id} className="badge knowledge-node" title={nodeType}>
+              <TypeIcon type={nodeType} />{" "}
+              {memory_id ? <Link to={`/app/memory/library/${memory_id}`}>{label}</Link> : label}{" "}
+              {mentionCount > 1 && `×${mentionCount}`}
             </li>
           ))}
         </ul>

@@ -1,0 +1,18 @@
+/** What memory has learned from conversations by itself, and the way to take it back. */
+import type { LearnedFact, memoryApi } from "#common/api/memory.ts";
+import { clientFor } from "../api/clientFor.ts";
+
+export type { LearnedFact };
+
+const call = clientFor<typeof memoryApi>();
+
+/** Of one conversation, or of all. */
+export const listLearnedFacts = async (conversationId?: string) =>
+  (await call("GET /v1/tesk/memory/learned", { query: { conversation_id: conversationId } })).learned;
+
+/** Its words stay on the record's page, so that the next chat that repeats them does not bring them back. */
+export const undoLearnedFact = ({ memory_id }: LearnedFact) =>
+  call("POST /v1/tesk/memory/:id/withdraw", {
+    params: { id: memory_id },
+    body: { rationale: "User undid what was learned from a chat" },
+  });

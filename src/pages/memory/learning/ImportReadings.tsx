@@ -1,0 +1,137 @@
+/** Has imported conversations read for facts: with whom, for how much, how far it is, and the way to pause or stop. */
+import { useState } from "react";
+import { Link } from "react-router";
+import type { ImportReading, UnreadImport } from "#common/api/memory.ts";
+import { formatFixedUsd } from "#common/figures.ts";
+import { pluralize } from "#common/text.ts";
+import { vendorLabel } from "#common/vendors.ts";
+import { Button, Meter, Notice, Select, useAction, useLoad, usePoll } from "#ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { Section } from "../parts.tsx";
+import { endReading, loadLearningWithKeys, startReading } from "./api.ts";
+
+const POLL_MS = 2_000;
+const TOOL_NAMES = new Map([
+  ["chatgpt", "ChatGPT"],
+  ["claude", "Claude"],
+  ["gemini", "Gemini"],
+  ["deepseek", "DeepSeek"],
+  ["grok", "Grok"],
+  ["perplexity", "Perplexity"],
+  ["copilot", "Copilot"],
+]);
+const nameOf = (tool: string) => TOOL_NAMES.get(tool) ?? tool;
+const priceOf = (usd: number) => (usd < 0.01 ? "less than $0.01" : `about ${formatFixedUsd(usd, 2)}`);
+
+interface Actions {
+  busy: boolean;
+  run(work: () => Promise<unknown>): void;
+}
+
+function Offer({ offer, busy, run }: { offer: UnreadImport } & Actions) {
+  const { tool, conversations, estimates } = offer;
+  const [picked, setPicked] = useState("");
+  const [answering] = estimates;
+  const reader = estimates.find(({ vendor }) => vendor === picked) ?? answering;
+  if (!answering || !reader) return null;
+  const count = `${conversations.toLocaleString()} ${conversations === 1 ? "conversation" : "conversations"}`;
+  return (
+    <li>
+      <div className="ruled-list__main">
+        <strong>
+          {count} from {nameOf(tool)}
+        </strong>
+        <p className="note">
+          {reader === answering
+            ? `${vendorLabel(reader.vendor)} gets to read what you wrote in them, not the answers.`
+            : `${vendorLabel(reader.vendor)} has not seen them yet. It gets to read what you wrote, not the answers.`}
+        </p>
+      </div>
+      {estimates.length > 1 && (
+        <Select
+          aria-label={`Who reads your ${nameOf(tool)} conversations`}
+          value={reader.vendor}
+          options={estimates.map(({ vendor }) => [vendor, vendorLabel(vendor)] as const)}
+          onPick={setPicked}
+        />
+      )}
+      <Button disabled={busy} onClick={() => run(() => startReading({ tool, vendor: reader.vendor }))}>
+        Find facts in {count} with {vendorLabel(reader.vendor)}, {priceOf(reader.cost_usd)}
+      </Button>
+    </li>
+  );
+}
+
+function describeFound({ stored, waiting, cost_usd }: ImportReading) {
+  const found = stored === 0 ? "no new facts" : pluralize(stored, "new fact");
+  return `${found}${waiting > 0 ? `, ${waiting} for you to check` : ""} · ${formatFixedUsd(cost_usd, 2)} so far`;
+}
+
+function RunningReading({ reading, busy, run }: { reading: ImportReading } & Actions) {
+  const { tool, vendor, read, total, state, reason } = reading;
+  return (
+    <div className="flow">
+      <Meter
+        label="Conversations read"
+        value={read}
+        max={total}
+        start={`${read.toLocaleString()} of ${total.toLocaleString()} ${nameOf(tool)} conversations read with ${vendorLabel(vendor)}`}
+        end={describeFound(reading)}
+      />
+      {reason && <Notice kind="warning">{reason}</Notice>}
+      <div className="row">
+        {state === "running" ? (
+          <Button disabled={busy} onClick={() => run(() => endReading("paused"))}>
+            Pause
+          </Button>
+        ) : (
+          <Button variant="primary" disabled={busy} onClick={() => run(() => startReading({ tool, vendor }))}>
+            Continue
+          </Button>
+        )}
+        <Button disabled={busy} onClick={() => run(() => endReading("stopped"))}>
+          Stop
+        </Button>
+        {state === "running" && <span className="note">You can leave this page. It goes on.</span>}
+      </div>
+    </div>
+  );
+}
+
+/** `onLearned` hears when a reading has found something. Absent when no import waits to be read. */
+export function ImportReadings({ onLearned }: { onLearned?: () => void }) {
+  const { data, reload } = useLoad(loadLearningWithKeys);
+  const { busy, error, run: act } = useAction();
+  const run = (work: () => Promise<unknown>) => void act(() => work().then(reload));
+  const { reading, imports = [] } = data ?? {};
+  usePoll(async () => {
+    if (reading?.state !== "running") return;
+    await reload();
+    onLearned?.();
+  }, POLL_MS);
+
+  const isOpen = reading?.state === "running" || reading?.state === "paused";
+  if (!isOpen && imports.length === 0 && reading?.state !== "done") return null;
+  return (
+    <Section
+      title="Facts in your imported conversations"
+      text="They were not read for memory yet. Reading them takes the newest first, and what is known already is not stored twice."
+    >
+      {isOpen && reading && <RunningReading reading={reading} busy={busy} run={run} />}
+      {reading?.state === "done" && (
+        <p role="status">
+          {pluralize(reading.read, `${nameOf(reading.tool)} conversation`)} read: {describeFound(reading)}.{" "}
+          {reading.waiting > 0 && <Link to="/app/memory/reviews">Open the review inbox</Link>}
+        </p>
+      )}
+      {!isOpen && imports.length > 0 && (
+        <ul className="ruled-list" aria-label="Imported conversations">
+          {imports.map((offer) => (
+            <Offer key={offer.tool} offer={offer} busy={busy} run={run} />
+          ))}
+        </ul>
+      )}
+      <ActionError text={error} />
+    </Section>
+  );
+}
