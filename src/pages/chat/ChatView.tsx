@@ -9,7 +9,7 @@ import { Composer } from "./composer/Composer.tsx";
 import { focusMessageBox } from "./composer/MessageBox.tsx";
 import { LocalModelsOffer } from "./models/LocalModelsOffer.tsx";
 import { useChatPage, useConversationState } from "./state/context.ts";
-import { replaceComposerDraft } from "./state/page.ts";
+import { addToComposerDraft } from "./state/page.ts";
 import { ChatEmptyState } from "./thread/ChatEmptyState.tsx";
 import { GettingStartedChecklist } from "./thread/GettingStartedChecklist.tsx";
 import { MessageList } from "./thread/MessageList.tsx";
@@ -28,7 +28,7 @@ export function ChatView() {
   const hasDialog = useConversationState((state) => Boolean(state.pseudonymPreview ?? state.confirmPayload));
 
   const suggest = (text: string) => {
-    replaceComposerDraft(page, text);
+    addToComposerDraft(page, text);
     focusMessageBox();
   };
 

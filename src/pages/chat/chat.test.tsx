@@ -202,7 +202,8 @@ describe("sending", () => {
     await press("Send");
     await waitFor(() => expect(chat.sent(PREVIEW)).toHaveLength(1));
     await press("Stop generating");
-    await screen.findByText("Not sent to a model, and not saved.");
+    await waitFor(() => expect(chat.box().value).toBe("Never mind"));
+    await chat.user.clear(chat.box());
     await chat.ask("Second");
     expect(chat.turns().map(({ prompt, context }) => [prompt, context])).toEqual([["Second", []]]);
   });
@@ -421,7 +422,8 @@ describe("when a turn does not go well", () => {
     chat.open();
     await chat.ask("Blocked words");
     screen.getByText("Stopped by a rule: That word is forbidden.");
-    expect(screen.queryByText("Retry")).toBeNull();
+    expect([screen.queryByText("Retry"), chat.box().value]).toEqual([null, "Blocked words"]);
+    await chat.user.clear(chat.box());
     await chat.ask("Other words");
     expect(contextOfLastTurn()).toEqual([]);
   });
@@ -449,6 +451,29 @@ describe("when a turn does not go well", () => {
       await chat.user.clear(chat.box());
     }
   });
+
+  test.each([
+    ["a budget", refusal(402, { error: "budget_exceeded", message: "It is used up." }), "It is used up."],
+    ["its length", refusal(413, { error: "too_long", message: "Send less." }), "Error: Send less."],
+  ])(
+    "a question refused for %s is in the box with its file, also on the way back from the settings",
+    async (_, reply, text) => {
+      chat.script(ORCHESTRATE, reply);
+      const page = chat.open();
+      const file = new File(["Joists: 75 × 250"], "survey.md");
+      await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, file);
+      await screen.findByText("survey.md (0 KB)");
+      await chat.ask("Question");
+      screen.getByText(text);
+      page.unmount();
+      chat.open();
+      expect(chat.box().value).toBe("Question");
+      await chat.user.click(screen.getByRole("button", { name: "Send" }));
+      await screen.findByText("Details");
+      expect(chat.vendors.questions[0]?.raw).toContain("Joists: 75 × 250");
+      expect([chat.box().value, screen.queryByText("survey.md (0 KB)")]).toEqual(["", null]);
+    },
+  );
 
   test("a limit is a card with its ways out, of which only safe addresses are links", async () => {
     const secondary = { label: "Pay", kind: "external", target: "javascript:alert(1)" };

@@ -50,7 +50,7 @@ export function showConversation(page: ChatPage, conversation: Conversation): vo
 /** A turn that still runs goes on in the conversation that is left. */
 export function startNewChat(page: ChatPage): void {
   showConversation(page, conversationFor(null));
-  page.setState({ attachments: [], attachError: null });
+  page.setState({ attachError: null });
   sessionLogStore.getState().clear();
   sessionLogStore.getState().append("info", "Session started");
 }

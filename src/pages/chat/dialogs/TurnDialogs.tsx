@@ -1,6 +1,8 @@
 /** The two questions that a turn can wait for: what to do about personal data, and whether it may cost this much. */
 import { focusMessageBox } from "../composer/MessageBox.tsx";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
+import { addToComposerDraft } from "../state/page.ts";
+import { putBack } from "../turn/putBack.ts";
 import { proceedWithExpensiveCall, runPlan } from "../turn/send.ts";
 import { ExpensiveCallDialog } from "./ExpensiveCallDialog.tsx";
 import { PseudonymReviewDialog } from "./PseudonymReviewDialog.tsx";
@@ -18,7 +20,10 @@ export default function TurnDialogs() {
         response={confirmation.reply}
         showsCost={showsCost || !confirmation.reply.routing_plan}
         onProceed={(choice) => void proceedWithExpensiveCall(page, choice)}
-        onCancel={() => conversation.setState({ confirmPayload: null })}
+        onCancel={() => {
+          conversation.setState({ confirmPayload: null });
+          putBack(page, conversation, confirmation.plan);
+        }}
       />
     );
   if (!preview) return null;
@@ -32,14 +37,17 @@ export default function TurnDialogs() {
       spans={preview.spans}
       onSendRedacted={() => void runPlan(page, plan)}
       onSendRaw={() => void runPlan(page, { ...plan, _skipPreview: true })}
-      onCancel={close}
+      onCancel={() => {
+        close();
+        putBack(page, conversation, plan);
+      }}
       onEdit={() => {
         close();
         // What was typed while the preview was on its way stays, after the prompt.
-        page.setState(({ input }) => ({
-          input: input ? `${plan.prompt}\n${input}` : plan.prompt,
-          attachments: plan.attachments,
-        }));
+        const { input } = page.getState();
+        page.setState({ input: "", attachments: [] });
+        putBack(page, conversation, plan);
+        if (input) addToComposerDraft(page, input);
         requestAnimationFrame(focusMessageBox);
       }}
     />

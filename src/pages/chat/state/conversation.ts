@@ -47,6 +47,8 @@ export interface Conversation extends StoreApi<ConversationState> {
   readonly redactedTexts: WeakMap<ChatMessage, string>;
   /** Stops the running turn. */
   abort: AbortController | null;
+  /** The id of the question that has no answer yet, while this device keeps it. */
+  asked: string | null;
   /** The messages as history held them when this tab last read or wrote it. */
   stored: readonly ChatMessage[];
   /** The stored conversation whose messages this new one begins with. */
@@ -80,6 +82,7 @@ export function createConversation(
     reversalMap: new Map(),
     redactedTexts: new WeakMap(),
     abort: null,
+    asked: null,
     stored: [],
     continues,
   };

@@ -125,17 +125,37 @@ async function upload({ conversation, projectId }: Save): Promise<void> {
 const withLock = (conversationId: string, work: () => Promise<void>) =>
   navigator.locks ? navigator.locks.request(`corvane-conversation-${conversationId}`, work) : work();
 
-/** One id for each conversation of this page, and another one in every other tab. */
-const outboxIds = new WeakMap<Conversation, string>();
+/** One entry for each conversation of this page, with its changes in their order. Every other tab has another one. */
+const outboxes = new WeakMap<Conversation, { id: string; changed: Promise<void> }>();
 
-async function updateOutbox({ conversation, projectId }: Save): Promise<void> {
-  const id = outboxIds.get(conversation) ?? randomId();
-  outboxIds.set(conversation, id);
-  const messages = finishedTurns(conversation);
-  const from = commonStart(messages, conversation.stored).length;
-  const unsaved = messages.slice(from).map(toHistoryMessage);
-  if (unsaved.length === 0) return removeFromOutbox(id);
-  await putInOutbox(id, conversation.id, { from, messages: unsaved, projectId });
+function withQuestion(conversation: Conversation, finished: readonly ChatMessage[]): readonly ChatMessage[] {
+  const question = conversation.getState().messages.find(({ id }) => id === conversation.asked);
+  return question && !finished.includes(question) ? [...finished, question] : finished;
+}
+
+function updateOutbox({ conversation, projectId }: Omit<Save, "log">): Promise<void> {
+  const outbox = outboxes.get(conversation) ?? { id: randomId(), changed: Promise.resolve() };
+  outboxes.set(conversation, outbox);
+  outbox.changed = outbox.changed.then(async () => {
+    const messages = withQuestion(conversation, finishedTurns(conversation));
+    const from = commonStart(messages, conversation.stored).length;
+    const unsaved = messages.slice(from).map(toHistoryMessage);
+    if (unsaved.length === 0) return removeFromOutbox(outbox.id);
+    await putInOutbox(outbox.id, conversation.id, { from, messages: unsaved, projectId });
+  });
+  return outbox.changed;
+}
+
+/** From now on the question outlasts a reload, and a tab that the phone drops. The answer's save takes its place. */
+export function keepQuestion(conversation: Conversation, id: string, projectId: string | undefined): void {
+  conversation.asked = id;
+  void updateOutbox({ conversation, projectId });
+}
+
+export function forgetQuestion(conversation: Conversation): void {
+  if (conversation.asked === null) return;
+  conversation.asked = null;
+  void updateOutbox({ conversation, projectId: undefined });
 }
 
 async function sendEntry(entry: OutboxEntry): Promise<void> {
@@ -149,7 +169,8 @@ async function sendEntry(entry: OutboxEntry): Promise<void> {
     0,
   );
   // The same question with another answer is another turn.
-  const missing = messages.slice(messages[arrived - 1]?.role === "user" ? arrived - 1 : arrived);
+  const isOtherAnswer = arrived < messages.length && messages[arrived - 1]?.role === "user";
+  const missing = messages.slice(isOtherAnswer ? arrived - 1 : arrived);
   const isDeleted = from > 0 && stored.length === 0;
   if (missing.length > 0 && !isDeleted)
     await uploadMessages(entry.conversationId, [...stored, ...missing], projectId, copy);
@@ -215,6 +236,7 @@ onSignOut(() => {
 export function saveToHistory(save: Save): void {
   const { conversation } = save;
   const { signal } = session;
+  conversation.asked = null;
   const [release, releaseTab] = [holdConversation(conversation), holdTab()];
   const saving: Promise<void> = Promise.all([saves.get(conversation), updateOutbox(save)])
     .then(() => uploadUntilSaved(save, signal))

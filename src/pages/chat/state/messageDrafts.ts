@@ -1,5 +1,9 @@
-/** The message box's text is a draft of its conversation until it is sent, also over a reload. */
+/**
+ * The message box's text is a draft of its conversation until it is sent, also over a reload. Its files last as long as
+ * the tab: they may be large.
+ */
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
+import type { Attachment } from "../../../lib/chat/attachments.ts";
 import { draftStore, keepDraft, readDraft } from "../../../lib/drafts/draftStore.ts";
 import { type Conversation, changeSettings } from "./conversation.ts";
 import type { ChatPage } from "./page.ts";
@@ -19,6 +23,12 @@ function nameOf(conversation: Conversation): string {
   return isBegun ? `chat:${conversation.id}` : NEW_CHAT;
 }
 
+const nameOfFiles = (name: string) => `${name}:files`;
+
+function keepFiles(name: string, attachments: readonly Attachment[]): void {
+  keepDraft(nameOfFiles(name), attachments.length > 0 ? attachments : undefined, { onDevice: false });
+}
+
 const privacyOf = (conversation: Conversation): PrivacyMode =>
   conversation.getState().settings.composerPrivacy;
 
@@ -28,14 +38,18 @@ export function followMessageDrafts(page: ChatPage): () => void {
   let name = nameOf(conversation);
 
   const keep = () => {
-    const { input: text } = page.getState();
+    const { input: text, attachments } = page.getState();
     const current = nameOf(conversation);
     // The first message gives a new chat a draft of its own, and its refusal takes that back.
-    if (current !== name) keepDraft(name, undefined);
+    if (current !== name) {
+      keepDraft(name, undefined);
+      keepFiles(name, []);
+    }
     name = current;
     const privacy = privacyOf(conversation);
     const draft: MessageDraft | undefined = text === "" ? undefined : { text, privacy };
     keepDraft(name, draft, { onDevice: privacy !== "incognito" });
+    keepFiles(name, attachments);
   };
   const show = ({ text, privacy }: MessageDraft) => {
     if (privacy !== "smart" && privacy !== privacyOf(conversation))
@@ -43,6 +57,7 @@ export function followMessageDrafts(page: ChatPage): () => void {
     page.setState({ input: text });
   };
   const read = () => readDraft(nameOf(conversation)) as MessageDraft | undefined;
+  const readFiles = () => readDraft(nameOfFiles(nameOf(conversation))) as readonly Attachment[] | undefined;
 
   const followConversation = () =>
     conversation.subscribe(({ settings }, earlier) => {
@@ -53,7 +68,7 @@ export function followMessageDrafts(page: ChatPage): () => void {
 
   const stopKeeping = page.subscribe((state, earlier) => {
     if (state.conversation === conversation) {
-      if (state.input !== earlier.input) keep();
+      if (state.input !== earlier.input || state.attachments !== earlier.attachments) keep();
       return;
     }
     const left: MessageDraft = { text: earlier.input, privacy: privacyOf(conversation) };
@@ -61,8 +76,10 @@ export function followMessageDrafts(page: ChatPage): () => void {
     ({ conversation } = state);
     stopFollowing = followConversation();
     name = nameOf(conversation);
+    const attachments = readFiles() ?? (name === NEW_CHAT && !read() ? earlier.attachments : []);
     // Whoever finds that a question belongs into a new chat takes it along.
     show(read() ?? (name === NEW_CHAT ? left : { text: "", privacy: "smart" }));
+    page.setState({ attachments });
     keep();
   });
   // After a reload the drafts arrive a moment after the page.
@@ -72,6 +89,8 @@ export function followMessageDrafts(page: ChatPage): () => void {
   });
 
   const draft = read();
+  const attachments = readFiles();
+  if (attachments) page.setState({ attachments });
   const { input } = page.getState();
   if (draft && draft.text !== input)
     show({ ...draft, text: input ? `${draft.text}\n\n${input}` : draft.text });

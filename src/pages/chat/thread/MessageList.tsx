@@ -1,5 +1,6 @@
 /** One card for each message, with the actions that it offers. A card is drawn again only when its own inputs change. */
 import { Fragment, useEffect, useMemo, useRef } from "react";
+import { Button } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
@@ -13,13 +14,13 @@ import type { HintResult } from "../message/api.ts";
 import { MessageItem } from "../message/MessageItem.tsx";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
 import { patchMessage } from "../state/conversation.ts";
-import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
-import { retryTurn, tryAnotherModel } from "../turn/send.ts";
+import { addToComposerDraft, type ChatPage } from "../state/page.ts";
+import { askAgain, retryTurn, tryAnotherModel } from "../turn/send.ts";
 import { verifyAgain } from "../turn/verify.ts";
 
 function takeHintDraft(page: ChatPage, { followup_prompt: draft }: HintResult): void {
   if (!draft.trim()) return;
-  replaceComposerDraft(page, draft);
+  addToComposerDraft(page, draft);
   focusMessageBox();
 }
 
@@ -39,9 +40,11 @@ function useOpenTrace(): (message: ChatMessage) => void {
 }
 
 /** What the card itself doesn't say about a message that is not whole. */
-function asideText(message: ChatMessage, isUnderWay: boolean): string | null {
-  if (message.canceled) return "Stopped before the answer was finished.";
-  return message._unsent && !isUnderWay ? "Not sent to a model, and not saved." : null;
+function asideText({ canceled, _unsent, role }: ChatMessage, isLast: boolean, isIdle: boolean) {
+  if (canceled) return "Stopped before the answer was finished.";
+  if (isLast && !isIdle) return null;
+  if (_unsent) return "Not sent to a model.";
+  return isLast && role === "user" ? "Not answered." : null;
 }
 
 export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
@@ -71,7 +74,8 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
     const prompt = isAnswer ? lastPrompt : undefined;
     const switchedFrom = isAnswer && model && lastModel && lastModel !== model ? lastModel : null;
     const canRetry = isLast && isIdle && (message.interrupted || (message.error && message.retryable));
-    const aside = asideText(message, isLast && !isIdle);
+    const aside = asideText(message, isLast, isIdle);
+    const isUnanswered = isLast && isIdle && message.role === "user";
     if (isAnswer) lastModel = model;
     else if (message.role === "user") lastPrompt = message;
 
@@ -101,6 +105,11 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
         {aside && (
           <div className="turn chat__aside">
             <p className="note">{aside}</p>
+            {isUnanswered && (
+              <Button small onClick={() => void askAgain(page, message)}>
+                Retry
+              </Button>
+            )}
           </div>
         )}
       </Fragment>

@@ -7,6 +7,7 @@ import { changeSettings } from "../state/conversation.ts";
 import { changePrefs } from "../state/page.ts";
 import { saveTurn } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
+import { putBack } from "./putBack.ts";
 import { areSavedKeysLocked } from "./savedKeys.ts";
 import { endStages, reportedStages, routedModel } from "./stages.ts";
 import type { Turn } from "./turn.ts";
@@ -71,7 +72,12 @@ export function showStopped(turn: Turn, received: string): void {
   turn.log("info", "⏹ Generation stopped");
   const liveStages = endStages(conversation.getState().liveStages, "cancelled");
   conversation.setState({ notice: null, liveStages });
-  if (!received) return;
+  if (!received) {
+    // A question without an answer is no context for the next one.
+    turn.patchPrompt({ _unsent: true });
+    putBack(turn.page, conversation, turn.plan);
+    return;
+  }
   turn.putAnswer({
     content: restorePseudonyms(received, conversation.reversalMap),
     canceled: true,
@@ -91,17 +97,13 @@ function switchToAllowedModel({ page, conversation }: Turn, failure: unknown): v
   changeSettings(conversation, { model: null, modelOptions: {} });
 }
 
-/** Puts the question back into the message box, unless the user has begun another. */
-function restoreDraft({ page, plan, isOpen }: Turn): void {
-  if (isOpen() && !page.getState().input) page.setState({ input: plan.prompt });
-}
-
 export function showFailure(turn: Turn, failure: unknown): void {
   const { conversation, page, plan } = turn;
   conversation.setState(({ liveStages }) => ({ liveStages: endStages(liveStages, "failed") }));
   if (failure instanceof PrivacyRedactionError) {
     const notice = `${failure.message}\nThe model that finds names on this device could not be loaded or run.`;
     conversation.setState({ notice });
+    putBack(page, conversation, plan);
     return;
   }
   const retryable = isRetryable(failure);
@@ -109,13 +111,18 @@ export function showFailure(turn: Turn, failure: unknown): void {
   // A question that was refused would be refused again as the context of every later turn.
   if (capViolation || !retryable) turn.patchPrompt({ _unsent: true });
   conversation.setState({ capViolation });
-  if (failureCode(failure) === "byok_key_missing") restoreDraft(turn);
-  if (capViolation) return;
+  if (capViolation) {
+    putBack(page, conversation, plan);
+    return;
+  }
 
   switchToAllowedModel(turn, failure);
   const text = cleanFailureText(failure);
   turn.log("error", `✗ ${text}`);
   const cause = failureCode(failure) === "policy_blocked" ? "Stopped by a rule" : "Error";
-  turn.putAnswer({ content: `${cause}: ${text}`, error: true, retryable, plan });
-  conversation.setState({ notice: null });
+  const content = `${cause}: ${text}`;
+  const hasAnswer = conversation.getState().messages.some(({ id }) => id === turn.answerId);
+  const isBack = !retryable && !hasAnswer && putBack(page, conversation, plan);
+  if (!isBack) turn.putAnswer({ content, error: true, retryable, plan });
+  conversation.setState({ notice: isBack ? content : null });
 }

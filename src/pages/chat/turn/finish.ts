@@ -84,10 +84,14 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
   };
 }
 
+/** Private turns are stored only under encryption. */
+export const isStored = ({ ephemeral, plan, privacy }: Turn): boolean =>
+  !ephemeral && plan.saveHistory && (privacy !== "private" || isHistoryEncrypted());
+
 export function saveTurn(turn: Turn): void {
   const { conversation, projectId, log } = turn;
   if (turn.ephemeral || !turn.plan.saveHistory) return;
-  if (turn.privacy !== "private" || isHistoryEncrypted()) saveToHistory({ conversation, projectId, log });
+  if (isStored(turn)) saveToHistory({ conversation, projectId, log });
   else log("info", "Not saved to history: a private turn is stored only with end-to-end encryption");
 }
 

@@ -73,15 +73,26 @@ export function planTurn(state: PageState, prompt = state.input): TurnPlan {
   };
 }
 
+/** A turn for a question that was asked before, with those of its files that are still at hand. */
+const planForQuestion = (state: PageState, question: ChatMessage): TurnPlan => ({
+  ...planTurn(state, question.content),
+  ...(question._privacy && { privacyMode: question._privacy }),
+  attachments: (question.attachments ?? []).filter((file): file is Attachment => file.dataUrl !== undefined),
+});
+
+/** Its answer stands under the same question. */
+export const planAgain = (state: PageState, question: ChatMessage): TurnPlan => ({
+  ...planForQuestion(state, question),
+  ...(question.id && { id: question.id }),
+});
+
 /** The same text again for another model; without a pin the service chooses. */
 export const planWithAnotherModel = (
   state: PageState,
   question: ChatMessage,
   pin: ModelPin | null,
 ): TurnPlan => ({
-  ...planTurn(state, question.content),
-  ...(question._privacy && { privacyMode: question._privacy }),
-  attachments: (question.attachments ?? []).filter((file): file is Attachment => file.dataUrl !== undefined),
+  ...planForQuestion(state, question),
   modelPin: "auto",
   modelOptions: {},
   showPreview: false,

@@ -16,6 +16,7 @@ import {
   refusePrivateFiles,
 } from "./localStep.ts";
 import { markChatPerf } from "./perfMarks.ts";
+import { putBack } from "./putBack.ts";
 import { ignoredParamsNotice, replyNotices } from "./replyTexts.ts";
 import { buildRequest, keepsWording } from "./request.ts";
 import { loadSavedKeys } from "./savedKeys.ts";
@@ -141,8 +142,9 @@ async function showingFailures(turn: Turn, work: () => Promise<void>): Promise<v
 export const runTurn = (turn: Turn): Promise<void> =>
   showingFailures(turn, async () => {
     const notice = refusePrivateFiles(turn.privacy, turn.plan.attachments);
-    if (notice) return turn.conversation.setState({ notice });
-    if (!(await untilAborted(loadSavedKeys(turn), turn.signal))) return;
+    if (notice) turn.conversation.setState({ notice });
+    if (notice || !(await untilAborted(loadSavedKeys(turn), turn.signal)))
+      return void putBack(turn.page, turn.conversation, turn.plan);
     const texts = await untilAborted(applyLocalStep(turn), turn.signal);
     const built = buildRequest(turn, await prepare(turn, texts));
     const request = await untilAborted(redactSavedInstructions(turn, built), turn.signal);

@@ -6,13 +6,14 @@ import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { patchAppPrefs, previewPseudonyms } from "../api.ts";
-import { type Conversation, holdConversation, putMessage } from "../state/conversation.ts";
+import { type Conversation, holdConversation, putMessage, removeMessage } from "../state/conversation.ts";
+import { keepQuestion } from "../state/history.ts";
 import type { ChatPage } from "../state/page.ts";
 import { formatCommandResult, parseAiCommand, resolveAiCommand } from "./aiCommand.ts";
 import { showStopped } from "./failures.ts";
-import { finishTurn } from "./finish.ts";
+import { finishTurn, isStored } from "./finish.ts";
 import { refusePrivateFiles } from "./localStep.ts";
-import { planRetry, planTurn, planWithAnotherModel } from "./plan.ts";
+import { planAgain, planRetry, planTurn, planWithAnotherModel } from "./plan.ts";
 import { runConfirmedTurn, runTurn } from "./run.ts";
 import { createTurn, type Turn, untilAborted } from "./turn.ts";
 
@@ -44,6 +45,7 @@ async function occupy(
 function showTurn(turn: Turn): void {
   const { page, conversation } = turn;
   turn.showPrompt();
+  if (isStored(turn)) keepQuestion(conversation, turn.plan.id, turn.projectId);
   // From its first turn on, a conversation keeps its settings whatever becomes of the defaults.
   writeConversationSettings(conversation.id, turn.settings);
   page.host?.setThreadParam(conversation.id);
@@ -62,10 +64,18 @@ async function sendCommand(page: ChatPage, conversation: Conversation, request: 
   if (!request) throw new Error("Add a request after /ai.");
   if (privacyMode !== "smart")
     throw new Error(`/ai is off in ${privacyMode} mode: your text is never sent to a vendor.`);
-  putMessage(conversation, { id: randomId(), role: "user", content: page.getState().input.trim() });
+  const content = page.getState().input.trim();
+  const id = randomId();
+  putMessage(conversation, { id, role: "user", content });
   page.setState({ input: "" });
   conversation.setState({ notice: null });
-  const result = await resolveAiCommand(request, { signal, privacyMode });
+  const result = await resolveAiCommand(request, { signal, privacyMode }).catch((failure) => {
+    if (!page.getState().input) {
+      removeMessage(conversation, id);
+      page.setState({ input: content });
+    }
+    throw failure;
+  });
   if (result)
     putMessage(conversation, { id: randomId(), role: "assistant", content: formatCommandResult(result) });
 }
@@ -117,6 +127,10 @@ export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
 
 export const retryTurn = (page: ChatPage, plan: TurnPlan): Promise<void> =>
   runPlan(page, planRetry(page.getState(), plan));
+
+/** For a question that stands in the thread without an answer, as after a reload. */
+export const askAgain = (page: ChatPage, question: ChatMessage): Promise<void> =>
+  runPlan(page, planAgain(page.getState(), question));
 
 export const tryAnotherModel = (page: ChatPage, question: ChatMessage, pin: ModelPin | null): Promise<void> =>
   runPlan(page, planWithAnotherModel(page.getState(), question, pin));
