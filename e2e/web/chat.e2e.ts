@@ -69,11 +69,35 @@ test("a conversation outlasts a reload, also in the middle of an answer, and goe
   expect(await vendors.questions.at(-1)?.outcome).toBe("aborted");
   await expect(thread(page).getByText("One.", { exact: true })).toBeVisible();
   await expect(thread(page).getByText("Half of it")).toBeHidden();
+  await expect(thread(page).getByText("Not answered.")).toBeVisible();
+  vendors.answerNext("Two.");
+  await button(page, "Retry").click();
+  await expect(thread(page).getByText("Two.", { exact: true })).toBeVisible();
+  await expect(thread(page).getByText("Second", { exact: true })).toHaveCount(1);
 
   await ask(page, "Third", "Three.");
   expect(threadId(page)).toBe(id);
   expect(vendors.questions.at(-1)?.turns.map(({ content }) => content)).toContain("One.");
-  await expect.poll(() => storedAnswers(page, id)).toEqual(["One.", "Three."]);
+  await expect.poll(() => storedAnswers(page, id)).toEqual(["One.", "Two.", "Three."]);
+});
+
+test("the first question of a chat outlasts a reload before its first word, and a stopped one is in the box", async ({
+  page,
+  vendors,
+}) => {
+  vendors.answerNext({ text: "", ending: "stall" });
+  await send(page, "Plan the fair");
+  await expect.poll(() => vendors.questions.length).toBe(1);
+  await page.reload();
+  await expect(thread(page).getByText("Plan the fair")).toBeVisible();
+  vendors.answerNext({ text: "", ending: "stall" });
+  await button(page, "Retry").click();
+  await expect.poll(() => vendors.questions.length).toBe(2);
+  await button(page, "Stop generating").click();
+  const box = page.getByRole("textbox", { name: "Message" });
+  await expect(box).toHaveValue("Plan the fair");
+  await page.reload();
+  await expect(box).toHaveValue("Plan the fair");
 });
 
 test("two tabs write into one conversation and lose nothing of each other", async ({ page, context }) => {
@@ -146,7 +170,7 @@ test("Stop ends the vendor's request, and an answer that is not whole stays mark
   await expect(thread(page).getByText("Corvane is thinking…")).toBeVisible();
   await button(page, "Stop generating").click();
   expect(await outcome).toBe("aborted");
-  await expect(thread(page).getByRole("article").last()).toContainText("Third");
+  await expect(page.getByRole("textbox", { name: "Message" })).toHaveValue(/^Third/);
 });
 
 test("a turn that finishes while history can't be reached is saved when it is back", async ({
