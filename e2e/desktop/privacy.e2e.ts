@@ -252,7 +252,9 @@ test("every chat mode under every privacy control", async () => {
       await inChat?.();
       const before = vendors.questions.length;
       line.takeSent();
-      const answered = await ask(`${word}, what are the salaries? My name is ${MARKS.name}, ${MARKS.email}`);
+      const answered = await ask(
+        `${word}, what are the salaries of the office, and what does Mara earn? I am ${MARKS.name}, ${MARKS.email}`,
+      );
 
       const received = JSON.stringify(
         vendors.questions.slice(before).map(({ system, turns }) => [system, turns]),
@@ -374,11 +376,13 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await chooseModel("mistral mistral-small");
     await choose("Strategy", "Compare models");
     await ask("2+2?");
+    expect(JSON.stringify(lastQuestion())).not.toContain(MARKS.file);
+    await ask("What are the salaries?");
     await expect(trace(page).locator(".trace-sources")).toContainText("salaries.py");
     await expect(page.getByRole("log")).toContainText(/Compare models · \d asked/);
     await expect(trace(page).locator(".trace-destination")).toContainText(/Mistral.*OpenAI/);
     await expect(trace(page)).toContainText("European Union / Local and Standard Contractual Clauses");
-    await expect(trace(page)).toContainText(/2\+2\? \[and \d+ characters of context/);
+    await expect(trace(page)).toContainText(/What are the salaries\? \[and \d+ characters of context/);
     await choose("Strategy", "Single answer");
   });
 
