@@ -37,10 +37,13 @@ test("an export is imported twice, doubles nothing, and is found, read and delet
   expect(await findBarriers(page)).toEqual([]);
 
   await press(page, "← Back");
+  const travel = await callApi(page, "GET", "/v1/sync/semantic-search?q=sleeping+on+the+railway");
+  expect(travel.hits[0].title).toBe("Chat 3");
   await press(page, "Delete Chat 3");
   await press(page, "Confirm");
   await expect(rows).toHaveCount(0);
-  expect((await callApi(page, "GET", "/v1/sync/semantic-search?q=train")).hits).toEqual([]);
+  const { hits } = await callApi(page, "GET", "/v1/sync/semantic-search?q=night+train");
+  expect(JSON.stringify(hits)).not.toMatch(/Chat 3|night train/);
 });
 
 test("a picked folder goes to the daemon, or is offered as a command when none answers", async ({

@@ -451,9 +451,14 @@ export function createPassageIndex({
         .sort(byScore)
         .slice(0, question.limit ?? 200);
     },
-    /** The best passage of each text for a search whose results stay with the user: without a threshold. */
+    /**
+     * The best passage of each text for a search whose results stay with the user. Only what has nothing at all to do with
+     * it is left out.
+     */
     async find(question: Question): Promise<Passage[]> {
-      const passages = (await rank(question, true)).filter(({ score }) => score > 0);
+      const passages = (await rank(question, true)).filter(
+        ({ fit, alike, score }) => score > 0 && (fit > 0 || alike >= UNLIKE),
+      );
       const ranks = new Map<string, { passage: Passage; rank: number }>();
       const nameOf = ({ group, id }: TextName) => `${group} ${id}`;
       for (const order of [passages.toSorted(byScore), passages.toSorted((a, b) => b.alike - a.alike)]) {
