@@ -87,6 +87,8 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   const indexConversations = async () => {
     await getSharedHistory().catchUp().catch(report("taking over conversations"));
     await getIndexer().reindex().catch(report("conversation indexing"));
+    // An empty question finds nothing, and leaves all words ready for the first real one.
+    await getRetrievalStore().choose("").catch(report("preparing the recall"));
   };
   function fillIndex(): void {
     void indexConversations();

@@ -31,6 +31,8 @@ const LISTED_CHARACTERS = 1_200;
 const QUESTION_LENGTH = 4_000;
 /** So long a question waits for the words of texts that came in a moment ago. */
 const PATIENCE_MS = 100;
+/** The window gives up on the daemon after a few seconds. */
+const SEARCH_PATIENCE_MS = 1_000;
 
 const ANNOUNCE = `INSERT INTO passage_texts (text_group, id, owner, time)
   SELECT '${GROUP}', id, '', timestamp FROM conversations`;
@@ -123,7 +125,7 @@ export function createHistoryRecall({
     /** For a search: the closest conversations, however far they are. */
     async search(query: string, limit: number): Promise<Finding[]> {
       await indexing.enterWords(PATIENCE_MS);
-      const found = await index.find({ groups: [GROUP], text: query, limit });
+      const found = await index.find({ groups: [GROUP], text: query, limit, patienceMs: SEARCH_PATIENCE_MS });
       return found.flatMap((passage) => quote([passage], LISTED_CHARACTERS));
     },
     /** After messages came in from elsewhere. */

@@ -19,8 +19,11 @@ export function readPlainConversation(blob: string) {
   const messages = (Array.isArray(record.messages) ? record.messages : []).map(asRecord);
   const lastAnswer = messages.findLast(({ role }) => role === "assistant");
   return {
-    messages: messages.flatMap(({ role, content }): PlainMessage[] =>
-      typeof content === "string" ? [{ role: role === "user" ? "user" : "assistant", content }] : [],
+    /** Without what was said in private, which an end-to-end encrypted conversation holds when its owner decrypts it. */
+    messages: messages.flatMap(({ role, content, _privacy }): PlainMessage[] =>
+      typeof content === "string" && _privacy !== "private"
+        ? [{ role: role === "user" ? "user" : "assistant", content }]
+        : [],
     ),
     usedMemoryIds: [...new Set(messages.flatMap(listMemoryIds))],
     title: cutText(record.title, 500) || null,

@@ -38,6 +38,21 @@ test.each([
   expect(await isSent(related)).toBe(true);
 });
 
+test("what was said in private, or is encrypted end to end, goes along with no later question", async () => {
+  const user = await scene.newUser();
+  const said = { role: "user", content: "The walrus is called Ermintrude." };
+  const messages = [
+    { ...said, _privacy: "private" },
+    { role: "user", content: "Walrus food?" },
+  ];
+  await uploadConversation(user, { id: "decrypted", title: "Walrus", record: { messages } });
+  const blob = JSON.stringify({ messages: [said] });
+  await user.post("/v1/sync/upload", { conversationId: "e2e", tool: "dw-web", storageMode: "e2e", blob });
+  await user.ask({ prompt: "What is the walrus called?" });
+  expect(sent()).toContain("Walrus food?");
+  expect(sent()).not.toContain("Ermintrude");
+});
+
 const OLD = "My dentist is Kim Osei.";
 test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: string[]; lacks: string[] }]>([
   [
