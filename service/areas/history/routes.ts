@@ -99,7 +99,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       const found = await recall.search({ accountId: account.id, query: q, kinds: ["conversation"], limit });
       const hits = found.flatMap(({ id, text, score }) => {
         const row = conversations.find(account.id, id);
-        return row ? { ...toHit(row), summary: text, score } : [];
+        return row ? { ...toHit(row), summary: text.replace(/^[QA]: /, ""), score } : [];
       });
       const isTooEarly = hits.length === 0 && waiting > 0;
       return { mode: total === 0 ? "unavailable" : isTooEarly ? "no_embeddings" : "meaning", hits, waiting };
