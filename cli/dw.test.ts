@@ -18,7 +18,7 @@ import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { buildPrograms } from "#daemon/testing/testPrograms.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
-import { createHistory, type History } from "#node/history/history.ts";
+import { createHistory, type History, type HistoryFilter } from "#node/history/history.ts";
 import { createHistoryRecall } from "#node/history/historyRecall.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
 import { startSignedIn } from "#tests/oneAccount/testing/computers.ts";
@@ -388,6 +388,28 @@ test.each<[name: string, content: unknown, messages: string[]]>([
   new Database(join(path, "chat.db")).exec("CREATE TABLE chat (guid); INSERT INTO chat VALUES (1)").close();
   await importHistory({ path, history });
   expect(spoken()).toEqual([[expect.any(String), "Geese", messages]]);
+});
+
+test("the list goes on page by page under its filters, and counts all that match", () => {
+  for (let at = 0; at < 5; at++)
+    history.append(
+      { id: `c${at}`, tool: "cli", title: `Chat ${at}`, timestamp: at < 3 ? 500 : 100, source: "capture" },
+      [{ role: "user", content: "Geese" }],
+    );
+  history.append({ id: "x", tool: "editor", title: "Other", timestamp: 900, source: "local" }, []);
+  for (const find of [
+    history.list,
+    (filter: HistoryFilter) => history.search({ ...filter, query: "geese" }),
+  ]) {
+    const ids: string[] = [];
+    for (let after: HistoryFilter["after"]; ids.length < 5; ) {
+      const page = find({ limit: 2, source: "capture", from: 50, after });
+      expect(page.total).toBe(5);
+      ids.push(...page.conversations.map(({ id }) => id));
+      after = page.conversations.at(-1);
+    }
+    expect(ids).toEqual(["c0", "c1", "c2", "c3", "c4"]);
+  }
 });
 
 test("an archive of more than 2 GiB is read from its file", async () => {

@@ -1,7 +1,8 @@
 /** The local history of conversations. */
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
-import { clampNumber } from "#common/normalise.ts";
+import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
+import type { HistoryFilter } from "#node/history/history.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_ROWS = 100;
@@ -10,10 +11,16 @@ const MAX_CONTENT = 100_000;
 /** Of the excerpts for a private question together. */
 const EXCERPTS_MAX = 3_000;
 
-const filterOf = (args: Args) => ({
-  limit: args.limit === undefined ? MAX_ROWS : Math.floor(clampNumber(args.limit, 1, MAX_ROWS)),
-  tool: args.tool === undefined ? undefined : requiredText(args, "tool", 64),
-});
+function filterOf(args: Args): HistoryFilter {
+  const after = asRecord(args.after);
+  return {
+    limit: args.limit === undefined ? MAX_ROWS : Math.floor(clampNumber(args.limit, 1, MAX_ROWS)),
+    tool: args.tool === undefined ? undefined : requiredText(args, "tool", 64),
+    source: cutText(args.source, 32) || undefined,
+    from: args.from === undefined ? undefined : clampNumber(args.from),
+    after: after.id ? { id: cutText(after.id, 256), timestamp: clampNumber(after.timestamp) } : undefined,
+  };
+}
 
 export const history: CreateCommandGroup = ({ history, recall, projects, accountHistory }) => {
   history.wipeRemoved();
@@ -21,7 +28,7 @@ export const history: CreateCommandGroup = ({ history, recall, projects, account
     commands: {
       LIST_CONVERSATIONS(args) {
         const { conversations, total } = history.list(filterOf(args));
-        return { conversations, stats: { total } };
+        return { conversations, stats: { total }, tools: history.listTools() };
       },
       SEARCH_CONVERSATIONS(args) {
         const query = requiredText(args, "query", 500);

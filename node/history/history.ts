@@ -56,6 +56,16 @@ interface Row {
   passage?: string;
 }
 
+export interface HistoryFilter {
+  readonly limit: number;
+  readonly tool?: string | undefined;
+  readonly source?: string | undefined;
+  /** Milliseconds since 1970. */
+  readonly from?: number | undefined;
+  /** The last conversation of the page before. */
+  readonly after?: { readonly id: string; readonly timestamp: number } | undefined;
+}
+
 const TABLES = `
   CREATE TABLE IF NOT EXISTS conversations (
     id TEXT PRIMARY KEY,
@@ -134,6 +144,13 @@ export function createHistory(db: Database) {
     "INSERT INTO messages (conversation, role, content, timestamp) VALUES (?, ?, ?, ?)",
   );
   const ofTool = "($tool IS NULL OR tool = $tool)";
+  const isWanted = `${ofTool} AND ($source IS NULL OR source = $source) AND ($from IS NULL OR timestamp >= $from)`;
+  const isOnPage = "($lastId IS NULL OR timestamp < $lastTime OR (timestamp = $lastTime AND id > $lastId))";
+  const valuesOf = ({ limit, tool, source, from, after }: HistoryFilter) => ({
+    ...{ limit, tool: tool ?? null, source: source ?? null, from: from ?? null },
+    lastId: after?.id ?? null,
+    lastTime: after?.timestamp ?? null,
+  });
 
   type Store<R, Options extends object = object> = (
     head: ConversationHead,
@@ -259,20 +276,25 @@ export function createHistory(db: Database) {
       return total;
     },
 
-    list({ limit, tool }: { limit: number; tool?: string | undefined }) {
-      const named = { limit, tool: tool ?? null };
+    list(filter: HistoryFilter) {
+      const values = valuesOf(filter);
       const rows = db
         .prepare<unknown[], Row>(
-          `SELECT ${SUMMARY} FROM conversations WHERE ${ofTool} ORDER BY timestamp DESC, id LIMIT $limit`,
+          `SELECT ${SUMMARY} FROM conversations WHERE ${isWanted} AND ${isOnPage}
+           ORDER BY timestamp DESC, id LIMIT $limit`,
         )
-        .all(named);
+        .all(values);
       const total = db
-        .prepare<unknown[], { total: number }>(`SELECT count(*) AS total FROM conversations WHERE ${ofTool}`)
-        .get(named)?.total;
+        .prepare<unknown[], number>(`SELECT count(*) FROM conversations WHERE ${isWanted}`)
+        .pluck()
+        .get(values);
       return { conversations: rows.map(summaryOf), total: total ?? 0 };
     },
 
-    search({ query, limit, tool }: { query: string; limit: number; tool?: string | undefined }) {
+    listTools: (): string[] =>
+      db.prepare<[], string>("SELECT DISTINCT tool FROM conversations ORDER BY tool").pluck().all(),
+
+    search({ query, ...filter }: HistoryFilter & { query: string }) {
       // An empty match expression is an error even where it is not needed.
       const terms = searchTerms(query) || '""';
       const holdsEveryWord = isUnspaced(query)
@@ -281,12 +303,12 @@ export function createHistory(db: Database) {
       const rows = db
         .prepare<unknown[], Row & { total: number }>(
           `WITH found AS MATERIALIZED (
-             SELECT id FROM conversations WHERE ${ofTool} AND (instr(lower(title), lower($query)) > 0
+             SELECT id FROM conversations WHERE ${isWanted} AND (instr(lower(title), lower($query)) > 0
                OR id IN (SELECT conversation FROM messages WHERE ${holdsEveryWord})))
            SELECT ${SUMMARY}, (SELECT count(*) FROM found) AS total FROM conversations
-           WHERE id IN found ORDER BY timestamp DESC, id LIMIT $limit`,
+           WHERE id IN found AND ${isOnPage} ORDER BY timestamp DESC, id LIMIT $limit`,
         )
-        .all({ query, terms, words: JSON.stringify(wordsOf(query)), tool: tool ?? null, limit });
+        .all({ ...valuesOf(filter), query, terms, words: JSON.stringify(wordsOf(query)) });
       return { conversations: rows.map(summaryOf), total: rows[0]?.total ?? 0 };
     },
 

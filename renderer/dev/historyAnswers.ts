@@ -1,6 +1,7 @@
 /** The made-up user's conversation history. */
 
 import { DAY_MS } from "#common/periods.ts";
+import type { Payload } from "../src/lib/bridge/index.ts";
 import type { Answers } from "./fakeBridge.ts";
 
 type Found = Awaited<ReturnType<NonNullable<Answers["history.list"]>>>["conversations"];
@@ -66,15 +67,22 @@ const HISTORY = [
 
 export function historyAnswers(): Answers {
   let all = HISTORY;
-  const answer = (conversations: Found) => ({ conversations, total: conversations.length });
-  const of = (tool: string | undefined) => all.filter((one) => !tool || one.tool === tool);
+  const tools = [...new Set(HISTORY.map(({ tool }) => tool))].sort();
+  function answer({ limit = 100, tool, source, from = 0, after }: Payload<"history.list">, query = "") {
+    const found = all.filter(
+      (one) =>
+        (!tool || one.tool === tool) &&
+        (!source || one.source === source) &&
+        one.timestamp >= from &&
+        `${one.title} ${one.excerpt}`.toLowerCase().includes(query.toLowerCase()),
+    );
+    const start = after ? found.findIndex(({ id }) => id === after.id) + 1 : 0;
+    return { conversations: found.slice(start, start + limit), total: found.length, tools };
+  }
 
   return {
-    "history.list": ({ tool }) => answer(of(tool)),
-    "history.search": ({ query, tool }) =>
-      answer(
-        of(tool).filter((one) => `${one.title} ${one.excerpt}`.toLowerCase().includes(query.toLowerCase())),
-      ),
+    "history.list": (filter) => answer(filter),
+    "history.search": ({ query, ...filter }) => answer(filter, query),
     "history.get": ({ id }) => {
       const found = all.find((one) => one.id === id);
       if (!found) throw new Error("That conversation is no longer here.");
@@ -111,7 +119,7 @@ export function historyAnswers(): Answers {
     },
     "history.upload": () => ({}),
     "history.retractAll": ({ tool }) => {
-      const retracted = of(tool).length;
+      const retracted = all.filter((one) => !tool || one.tool === tool).length;
       all = all.filter((one) => tool && one.tool !== tool);
       return { retracted };
     },

@@ -4,9 +4,21 @@ import { array, boolean, literal, number, object, optional, text } from "../sche
 import { fileOrFolder, historyDetail, historySummary } from "./shapes.ts";
 
 const exportFormat = literal("json", "csv", "markdown");
+const historyFilter = {
+  limit: optional(number()),
+  tool: optional(text(1, 64)),
+  source: optional(text(1, 32)),
+  /** Milliseconds since 1970. */
+  from: optional(number()),
+  /** The last conversation of the page before. */
+  after: optional(object({ id: text(1, 256), timestamp: number() })),
+};
 const historyListAnswer = object({
   conversations: array(historySummary),
+  /** Of all pages. */
   total: number(),
+  /** Whose conversations there are, whatever the filters. */
+  tools: optional(array(text(1, 64))),
   /** The private conversations are missing, because their vault can't be opened at this moment. */
   locked: optional(boolean()),
 });
@@ -16,12 +28,12 @@ export const history = {
   methods: {
     list: {
       summary: "Recent conversations, without their messages.",
-      params: object({ limit: optional(number()), tool: optional(text(1, 64)) }),
+      params: object(historyFilter),
       result: historyListAnswer,
     },
     search: {
       summary: "Conversations that match a query.",
-      params: object({ query: text(1, 500), limit: optional(number()), tool: optional(text(1, 64)) }),
+      params: object({ ...historyFilter, query: text(1, 500) }),
       result: historyListAnswer,
     },
     get: {

@@ -1,6 +1,6 @@
 /** The daemon's local history of conversations, in bounded summaries or one bounded conversation. */
 
-import { asRecord, capList, clampNumber, cutText } from "#common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, textList } from "#common/normalise.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type DaemonReply, type IpcClient } from "../driftwellIpcClient.ts";
@@ -34,14 +34,21 @@ const isCut = (messages: readonly unknown[]) =>
   messages.length > MAX_MESSAGES ||
   messages.some((message) => String(asRecord(message).content).length > MAX_CONTENT);
 
-function pageOf({ conversations, stats }: DaemonReply): Page {
+function pageOf({ conversations, stats, tools }: DaemonReply): Page {
   const summaries = capList(conversations, PAGE, summaryOf);
   const { total } = asRecord(stats);
   return {
     conversations: summaries,
     total: Number.isFinite(total) ? (total as number) : summaries.length,
+    ...(Array.isArray(tools) && { tools: textList(tools, 200, 64) }),
   };
 }
+
+type Place = Pick<Page["conversations"][number], "id" | "timestamp">;
+
+/** The order of the list: the latest first, and by id where two have the same time. */
+const isBehind = (one: Place, other: Place) =>
+  one.timestamp < other.timestamp || (one.timestamp === other.timestamp && one.id > other.id);
 
 export function createConversationHistoryProvider(
   client: IpcClient = createDriftwellIpcClient(),
@@ -52,15 +59,23 @@ export function createConversationHistoryProvider(
     sharedHistory ? sharedHistory.privateConversations().catch(() => undefined) : [];
 
   async function withPrivate(
-    { conversations, total }: Page,
-    { limit = PAGE, tool }: Payload<"history.list">,
+    { conversations, total, tools }: Page,
+    { limit = PAGE, tool, source, from = 0, after }: Payload<"history.list">,
     fits: (conversation: PrivateConversation) => boolean = () => true,
   ): Promise<Page> {
     const stored = await readPrivate();
-    if (!stored) return { conversations: conversations.slice(0, limit), total, locked: true };
-    const own = stored.filter((one) => (!tool || one.tool === tool) && fits(one));
-    const all = [...conversations, ...own.map(summaryOf)].sort((a, b) => b.timestamp - a.timestamp);
-    return { conversations: all.slice(0, limit), total: total + own.length };
+    const known = tools && {
+      tools: [...new Set([...tools, ...(stored ?? []).map((one) => one.tool)])].sort(),
+    };
+    if (!stored) return { conversations: conversations.slice(0, limit), total, ...known, locked: true };
+    const own = stored
+      .filter((one) => fits(one) && (!tool || one.tool === tool) && (!source || one.source === source))
+      .map(summaryOf)
+      .filter(({ timestamp }) => timestamp >= from);
+    const all = [...conversations, ...own.filter((one) => !after || isBehind(one, after))].sort((a, b) =>
+      isBehind(a, b) ? 1 : -1,
+    );
+    return { conversations: all.slice(0, limit), total: total + own.length, ...known };
   }
 
   return {

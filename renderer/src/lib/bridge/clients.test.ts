@@ -60,20 +60,6 @@ test.each<[string, () => Promise<unknown>, string, unknown]>([
   expect(fake.calls).toEqual([{ channel, payload }]);
 });
 
-test("filters the history by source and time, and counts what is left", async () => {
-  const one = (id: string, source: string, timestamp: number) => ({
-    ...{ id, source, timestamp, tool: "cli", title: id, scope: "s", tier: "t", excerpt: "", messageCount: 1 },
-  });
-  const conversations = [
-    one("a", "cli", 1000),
-    one("b", "web", 2000),
-    one("c", "cli", Number.POSITIVE_INFINITY),
-  ];
-  fake.answer({ "history.list": () => ({ conversations, total: 3 }) });
-  const found = await historyBridge.findConversations({ source: "cli", to: new Date(1000).toISOString() });
-  expect([found.total, found.conversations.map(({ id }) => id)]).toEqual([1, ["a"]]);
-});
-
 test("gives a private answer under both names", async () => {
   fake.answer({
     "primaryStage.dispatch": () => ({

@@ -131,29 +131,13 @@ const history = bridgeClient({
   missing: "Conversation history is unavailable in this build.",
   failure: "Conversation history request failed.",
 });
-export interface HistoryQuery {
-  query?: string;
-  tool?: string;
-  source?: string;
-  /** Date-times, both ends included. */
-  from?: string;
-  to?: string;
-  limit?: number;
-}
+export type HistoryQuery = Payload<"history.list"> & { query?: string };
 export const historyBridge = {
-  async findConversations({ query = "", tool, source, from, to, limit = 50 }: HistoryQuery = {}) {
+  findConversations({ query = "", limit = 50, ...filter }: HistoryQuery = {}) {
     const words = query.trim();
-    const found = words
-      ? await history("history.search", { limit, tool, query: words })
-      : await history("history.list", { limit, tool });
-    const earliest = from ? Date.parse(from) : Number.NEGATIVE_INFINITY;
-    const latest = to ? Date.parse(to) : Number.POSITIVE_INFINITY;
-    const conversations = found.conversations.filter(
-      (one) =>
-        (!source || one.source === source) &&
-        (!(from || to) || (one.timestamp >= earliest && one.timestamp <= latest)),
-    );
-    return { ...found, conversations, total: conversations.length };
+    return words
+      ? history("history.search", { limit, ...filter, query: words })
+      : history("history.list", { limit, ...filter });
   },
   get: async (id: string) => (await history("history.get", { id })).conversation,
   retract: (id: string) => history("history.retract", { id }),

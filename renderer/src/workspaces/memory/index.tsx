@@ -8,6 +8,7 @@ import {
   Chip,
   errorText,
   IconButton,
+  LoadMore,
   Mark,
   PaneEmptyState,
   PickRow,
@@ -81,7 +82,7 @@ export default function MemoryWorkspace() {
           Search context captured from your CLI, desktop, editor, and connected AI tools.
         </p>
         <p>
-          <strong>{total}</strong>{" "}
+          <strong>{total.toLocaleString()}</strong>{" "}
           <span className="note">{total === 1 ? "conversation" : "conversations"} indexed</span>
         </p>
         <DesktopPlaneBadge
@@ -179,6 +180,11 @@ export default function MemoryWorkspace() {
               }}
             />
           ))}
+          <LoadMore
+            hasMore={history.hasMore && listState !== "loading"}
+            loading={history.loadingMore}
+            onLoadMore={() => void history.loadMore()}
+          />
         </section>
         <section ref={reader} className="memory-detail" aria-label="Conversation">
           {detail && <ConversationPage conversation={detail} onRemove={() => void remove(detail)} />}

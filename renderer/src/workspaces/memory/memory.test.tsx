@@ -48,6 +48,30 @@ test("one search after the last key, within the filters, and the tools stay to c
   expect(screen.getByRole("button", { name: "Export" })).toHaveProperty("disabled", true);
 });
 
+test("the list goes on to its end, and its figure is that of the whole history", async () => {
+  const conversations = Array.from({ length: 120 }, (_, at) => ({
+    ...{ id: `c${at}`, title: `Chat ${at}`, timestamp: 1_000 - at, messageCount: 2 },
+    ...{ tool: "chatgpt", source: "local", scope: "private", tier: "draft", excerpt: "" },
+  }));
+  fake.answer({
+    "history.list": ({ limit = 0, after }) => {
+      const start = after ? conversations.findIndex(({ id }) => id === after.id) + 1 : 0;
+      return { conversations: conversations.slice(start, start + limit), total: 120, tools: ["chatgpt"] };
+    },
+  });
+  render(<MemoryWorkspace />);
+  expect(await screen.findByText("120")).toBeTruthy();
+  for (const count of [100, 120]) {
+    await userEvent.click(screen.getByRole("button", { name: "Load more" }));
+    await waitFor(() => expect(rows()).toHaveLength(count));
+  }
+  expect(rows().at(-1)).toBe("Chat 119");
+  expect(screen.queryByRole("button", { name: "Load more" })).toBeNull();
+  fake.emit("history.changed", {});
+  await waitFor(() => expect(fake.sent("history.list")).toHaveLength(6));
+  expect(rows()).toHaveLength(120);
+});
+
 test("a slow answer does not show under another conversation's name", async () => {
   const user = userEvent.setup();
   let answerFirst = () => {};

@@ -17,6 +17,7 @@ export interface HistoryFilters {
 export const NO_FILTERS: HistoryFilters = { query: "", tool: "", source: "", days: "" };
 
 const TYPING_PAUSE = 180;
+const PAGE = 50;
 const LOCKED_TEXT =
   "Private conversations are not shown, because their vault can't be opened right now. Unlock the system's credential store and try again.";
 
@@ -26,6 +27,10 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
     rows: [],
     total: 0,
   });
+  const filterText = JSON.stringify(filters);
+  /** The filters that the rows belong to. A reload under them brings as many rows as there are. */
+  const shown = useRef({ filterText: "", count: 0 });
+  const [loadingMore, setLoadingMore] = useState(false);
   const [tools, setTools] = useState<readonly string[]>([]);
   const [listState, setListState] = useState<"loading" | "ready" | "error">("loading");
   const [selectedId, select] = useState<string | null>(null);
@@ -37,6 +42,19 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
   const report = useRef(onError);
   report.current = onError;
 
+  const findPage = useCallback(
+    (after?: ConversationRow) =>
+      historyBridge.findConversations({
+        query,
+        limit: PAGE,
+        ...(tool && { tool }),
+        ...(source && { source }),
+        ...(days && { from: Date.now() - Number(days) * DAY_MS }),
+        ...(after && { after: { id: after.id, timestamp: after.timestamp } }),
+      }),
+    [query, tool, source, days],
+  );
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: each reload searches again
   useEffect(() => {
     const isNewest = beginSearch();
@@ -44,17 +62,19 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
       setListState("loading");
       report.current("");
       try {
-        const { conversations, total, locked } = await historyBridge.findConversations({
-          query,
-          ...(tool && { tool }),
-          ...(source && { source }),
-          ...(days && { from: new Date(Date.now() - Number(days) * DAY_MS).toISOString() }),
-        });
+        const { conversations, total, tools, locked } = await findPage();
+        const rows = [...conversations];
+        const wanted = shown.current.filterText === filterText ? shown.current.count : 0;
+        while (rows.length > 0 && rows.length < Math.min(wanted, total) && isNewest()) {
+          const { conversations: more } = await findPage(rows.at(-1));
+          if (more.length === 0) break;
+          rows.push(...more);
+        }
         if (!isNewest()) return;
-        setFound({ rows: conversations, total });
-        if (!query && !tool && !source && !days)
-          setTools([...new Set(conversations.map((one) => one.tool))].sort());
-        select((id) => (conversations.some((one) => one.id === id) ? id : (conversations[0]?.id ?? null)));
+        shown.current = { filterText, count: rows.length };
+        setFound({ rows, total });
+        if (tools) setTools(tools);
+        select((id) => (rows.some((one) => one.id === id) ? id : (rows[0]?.id ?? null)));
         if (locked) report.current(LOCKED_TEXT);
         setListState(locked ? "error" : "ready");
       } catch (error) {
@@ -69,7 +89,23 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
     }
     const pause = setTimeout(search, TYPING_PAUSE);
     return () => clearTimeout(pause);
-  }, [query, tool, source, days, reloads, beginSearch]);
+  }, [findPage, filterText, reloads, beginSearch]);
+
+  async function loadMore(): Promise<void> {
+    const isNewest = beginSearch();
+    setLoadingMore(true);
+    try {
+      const { conversations } = await findPage(found.rows.at(-1));
+      if (isNewest()) {
+        const rows = [...found.rows, ...conversations];
+        shown.current = { filterText, count: rows.length };
+        setFound({ ...found, rows });
+      }
+    } catch (error) {
+      if (isNewest()) report.current(errorText(error));
+    }
+    setLoadingMore(false);
+  }
 
   useEffect(() => {
     setDetail(null);
@@ -109,6 +145,9 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
 
   return {
     ...found,
+    hasMore: found.rows.length < found.total,
+    loadingMore,
+    loadMore,
     tools,
     listState,
     selectedId,
