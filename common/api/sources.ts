@@ -60,10 +60,13 @@ export const sourcesApi = {
   "GET /v1/sources": { access: "account", reply: reply<{ sources: SourceRecord[] }>() },
   "POST /v1/sources": {
     access: "account",
+    maxBodyBytes: 45 * 1_024 * 1_024,
     body: z.object({
       type: z.enum(["web", "youtube", "pdf", "text", "doc"]),
       url: z.string().trim().max(2_000).optional(),
       content: z.string().max(300_000).optional(),
+      /** A PDF in base64, in place of its address. Its text is stored, and the file is not. */
+      pdf: z.base64().optional(),
       title: z.string().trim().max(300).optional(),
       scope: z.enum(["user", "conversation", "project"]).default("user"),
     }),

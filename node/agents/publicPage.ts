@@ -1,4 +1,4 @@
-/** The readable text of a page on the public web. What lies in the user's own network is never asked. */
+/** Reads pages and files of the public web. What lies in the user's own network is never asked. */
 import { type LookupAddress, lookup } from "node:dns";
 import { get as getPlain } from "node:http";
 import { get as getSecure } from "node:https";
@@ -24,44 +24,56 @@ export const publicLookup: LookupFunction = (host, options, answer) => {
   });
 };
 
-interface Page {
-  readonly markup: string;
+interface Wanted {
+  readonly accept: string;
+  /** Of the content types; another one is refused. */
+  readonly type: RegExp;
+  readonly maxBytes: number;
+  /** What is larger is of use when it is cut. */
+  readonly mayBeCut: boolean;
+  readonly timeoutMs: number;
+}
+
+const PAGE: Wanted = {
+  accept: "text/html, application/xml, text/*",
+  type: READABLE_TYPE,
+  maxBytes: PAGE_CAP,
+  mayBeCut: true,
+  timeoutMs: TIMEOUT_MS,
+};
+
+interface Loaded {
+  readonly bytes: Buffer;
   readonly movedTo?: string;
 }
 
-function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction): Promise<Page> {
+function load(url: URL, wanted: Wanted, signal: AbortSignal, resolveHost: LookupFunction): Promise<Loaded> {
   return new Promise((resolve, reject) => {
     const get = url.protocol === "https:" ? getSecure : getPlain;
-    const options = {
-      lookup: resolveHost,
-      signal,
-      headers: { accept: "text/html, application/xml, text/*" },
-    };
+    const options = { lookup: resolveHost, signal, headers: { accept: wanted.accept } };
     get(url, options, (response) => {
       const { statusCode = 0, headers } = response;
+      const refuse = (reason: string) => {
+        response.destroy();
+        reject(new Error(reason));
+      };
       if (statusCode >= 300 && statusCode < 400 && headers.location) {
         response.destroy();
         if (!URL.canParse(headers.location, url.href)) return reject(new Error("a redirect to no address"));
-        return resolve({ markup: "", movedTo: new URL(headers.location, url).href });
+        return resolve({ bytes: Buffer.alloc(0), movedTo: new URL(headers.location, url).href });
       }
-      if (statusCode !== 200) {
-        response.destroy();
-        return reject(new Error(`status ${statusCode}`));
-      }
-      if (!READABLE_TYPE.test(headers["content-type"] ?? "text/")) {
-        response.destroy();
-        return reject(new Error("not text"));
-      }
+      if (statusCode !== 200) return refuse(`status ${statusCode}`);
+      if (!wanted.type.test(headers["content-type"] ?? "text/")) return refuse("another kind of file");
       const pieces: Buffer[] = [];
-      let bytes = 0;
-      const finish = () => resolve({ markup: Buffer.concat(pieces).toString("utf8") });
+      let size = 0;
+      const finish = () => resolve({ bytes: Buffer.concat(pieces) });
       response.on("data", (piece: Buffer) => {
         pieces.push(piece);
-        bytes += piece.length;
-        if (bytes > PAGE_CAP) {
-          response.destroy();
-          finish();
-        }
+        size += piece.length;
+        if (size <= wanted.maxBytes) return;
+        if (!wanted.mayBeCut) return refuse("too large");
+        response.destroy();
+        finish();
       });
       response.on("end", finish);
       response.on("error", reject);
@@ -69,23 +81,18 @@ function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction): Promi
   });
 }
 
-export async function readPublicPage(
+interface PublicRequest {
+  signal?: AbortSignal;
+  resolveHost?: LookupFunction;
+  onRequest?: (url: URL) => void;
+}
+
+async function loadPublic(
   address: string,
-  {
-    signal,
-    resolveHost = publicLookup,
-    onRequest,
-    maxLength = TEXT_MAX,
-    maxFeedEntries,
-  }: {
-    signal?: AbortSignal;
-    resolveHost?: LookupFunction;
-    onRequest?: (url: URL) => void;
-    maxLength?: number;
-    maxFeedEntries?: number;
-  } = {},
-): Promise<string> {
-  const timeout = AbortSignal.timeout(TIMEOUT_MS);
+  wanted: Wanted,
+  { signal, resolveHost = publicLookup, onRequest }: PublicRequest,
+): Promise<Buffer> {
+  const timeout = AbortSignal.timeout(wanted.timeoutMs);
   const ends = signal ? AbortSignal.any([signal, timeout]) : timeout;
   let next = address;
   for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
@@ -94,13 +101,44 @@ export async function readPublicPage(
     if (!url || !/^https?:$/.test(url.protocol) || (isIP(host) && isPrivateAddress(host)))
       throw refuseCommand("PAGE_FORBIDDEN", "Only pages of the public web can be read.");
     onRequest?.(url);
-    const page = await load(url, ends, resolveHost).catch((failure) => {
+    const { bytes, movedTo } = await load(url, wanted, ends, resolveHost).catch((failure) => {
       if (signal?.aborted) throw failure;
       throw refuseCommand("PAGE_UNAVAILABLE", `${url.host} could not be read.`);
     });
-    if (!page.movedTo)
-      return readableText(maxFeedEntries ? cutFeed(page.markup, maxFeedEntries) : page.markup, maxLength);
-    next = page.movedTo;
+    if (!movedTo) return bytes;
+    next = movedTo;
   }
   throw refuseCommand("PAGE_UNAVAILABLE", "The page moves on without end.");
 }
+
+/** The readable text of a page. */
+export async function readPublicPage(
+  address: string,
+  {
+    maxLength = TEXT_MAX,
+    maxFeedEntries,
+    ...request
+  }: PublicRequest & { maxLength?: number; maxFeedEntries?: number } = {},
+): Promise<string> {
+  const markup = (await loadPublic(address, PAGE, request)).toString("utf8");
+  return readableText(maxFeedEntries ? cutFeed(markup, maxFeedEntries) : markup, maxLength);
+}
+
+/** A PDF as it is; the caller reads it. Fails when it is larger than `maxBytes`. */
+export const loadPublicPdf = (
+  address: string,
+  maxBytes: number,
+  request: PublicRequest = {},
+): Promise<Buffer> =>
+  loadPublic(
+    address,
+    {
+      accept: "application/pdf",
+      // Many servers don't know the type of their files.
+      type: /pdf|octet-stream|download|^text\/$/i,
+      maxBytes,
+      mayBeCut: false,
+      timeoutMs: 4 * TIMEOUT_MS,
+    },
+    request,
+  );

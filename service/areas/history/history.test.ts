@@ -5,6 +5,7 @@ import type { AddressInfo, LookupFunction } from "node:net";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import { readPublicPage } from "#node/agents/publicPage.ts";
+import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createContext } from "../../context.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
@@ -175,10 +176,23 @@ describe("sources", () => {
       expect(await addAndRead({ type: "web", url: site + path })).toMatchObject({ status: "error" });
   });
 
+  test("a PDF's text is stored, from its address or the file itself", async () => {
+    const file = await makePdf("Geese fly south.");
+    cloud.use(createSourceReader).loadPdf = async () => file;
+    const read = await addAndRead({ type: "web", url: "https://example.org/geese.pdf" });
+    const { body } = await ada.post("/v1/sources", { type: "pdf", pdf: file.toString("base64") });
+    for (const { id, status } of [read, body.source]) {
+      expect(status).toBe("ready");
+      expect((await ada.get(`/v1/sources/${id}/content`)).text).toBe("Geese fly south.");
+    }
+    const damaged = await ada.post("/v1/sources", { type: "pdf", pdf: "AAAA" });
+    expect(damaged).toMatchObject({ status: 400, text: expect.stringContaining("is damaged or not a PDF") });
+  });
+
   test.each([
     ["web", "http://127.0.0.1:1/", "public web"],
     ["youtube", "https://youtu.be/x", "can't read videos"],
-    ["pdf", "https://example.org/a", "can't read PDF"],
+    ["pdf", "http://127.0.0.1:1/", "public web"],
   ])("%s at %s ends in an error with its reason", async (type, url, reason) => {
     expect(await addAndRead({ type, url })).toMatchObject({
       status: "error",

@@ -1,9 +1,11 @@
 /** Added sources. Connectors and capture tools are listed as what they are here: not set up. */
 import { type ConnectorCatalogEntry, sourcesApi } from "#common/api/sources.ts";
+import { PdfError } from "#node/documents/pdfText.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
+import { createSourceReader } from "../../../services/sources/reader.ts";
 import { createSources } from "../../../services/sources/sources.ts";
 
 const NO_CONNECTION = "This service has no connection to that provider.";
@@ -36,6 +38,7 @@ function requireOrigin({ type, url = "", content = "" }: { type: string; url?: s
 
 export default defineRoutes(sourcesApi, ({ use }) => {
   const [sources, projects, limits] = [use(createSources), use(createProjects), use(createRateLimits)];
+  const reader = use(createSourceReader);
   const limitReadings = (accountId: string) => limits.take(`source readings ${accountId}`, 120, 60);
 
   function requireProjectOf(accountId: string, scope: string): string | null {
@@ -49,11 +52,19 @@ export default defineRoutes(sourcesApi, ({ use }) => {
     return project.id;
   }
 
+  const readPdf = (base64: string) =>
+    reader.readPdf(Buffer.from(base64, "base64")).catch((failure: unknown) => {
+      throw failure instanceof PdfError ? badRequest(failure.message) : failure;
+    });
+
   return {
     "GET /v1/sources": ({ account }) => ({ sources: sources.list(account.id) }),
-    "POST /v1/sources": ({ account, body }) => {
-      const [projectId, from] = [requireProjectOf(account.id, body.scope), requireOrigin(body)];
-      if ("url" in from) limitReadings(account.id);
+    "POST /v1/sources": async ({ account, body }) => {
+      const projectId = requireProjectOf(account.id, body.scope);
+      const pdf = body.type === "pdf" ? body.pdf : undefined;
+      const origin = pdf ? undefined : requireOrigin(body);
+      if (pdf || (origin && "url" in origin)) limitReadings(account.id);
+      const from = origin ?? { text: await readPdf(pdf ?? "") };
       return { source: sources.add(account.id, { type: body.type, title: body.title, projectId, from }) };
     },
     "POST /v1/sources/:id/reingest": ({ account, params }) => {

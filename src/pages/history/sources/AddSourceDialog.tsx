@@ -5,12 +5,14 @@ import {
   Button,
   Dialog,
   Field,
+  FileDrop,
   Segments,
   Select,
   TextAreaField,
   TextField,
   useAction,
 } from "#ui/index.ts";
+import { toBase64 } from "../../../lib/crypto/encoding.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { addSource, type NewSource } from "../api.ts";
 
@@ -26,10 +28,11 @@ const SCOPES = [
   ["conversation", "This conversation only"],
   ["project", "Project"],
 ] as const;
-const UNREADABLE: Partial<Record<NewSource["type"], string>> = {
+const HINTS: Partial<Record<NewSource["type"], string>> = {
   youtube: "Corvane can't read videos here. Paste the transcript under Text.",
-  pdf: "Corvane can't read PDF files here. Paste their text under Text.",
+  pdf: "In place of the file. It has to be open to everyone on the web.",
 };
+const MAX_PDF_BYTES = 32 * 1024 * 1024;
 
 export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded(): void }) {
   const [type, setType] = useState<NewSource["type"]>("web");
@@ -37,18 +40,35 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
   const [url, setUrl] = useState("");
   const [content, setContent] = useState("");
   const [title, setTitle] = useState("");
+  const [file, setFile] = useState<File>();
   const { busy, error, run } = useAction();
   const isPasted = type === "text" || type === "doc";
+  const pdf = type === "pdf" ? file : undefined;
 
+  async function readContent(): Promise<Partial<NewSource>> {
+    if (isPasted) return { content };
+    if (!pdf) return { url };
+    if (pdf.size > MAX_PDF_BYTES) throw new Error("The PDF is larger than 32 MB.");
+    return { pdf: toBase64(new Uint8Array(await pdf.arrayBuffer())) };
+  }
   async function add() {
-    const source = { type, ...(isPasted ? { content } : { url }), title: title || undefined, scope };
-    if (await run(() => addSource(source))) onAdded();
+    const name = title || pdf?.name.replace(/\.pdf$/i, "") || undefined;
+    const save = async () => addSource({ type, ...(await readContent()), title: name, scope });
+    if (await run(save)) onAdded();
   }
 
   return (
     <Dialog open size="md" title="Add source" onOpenChange={onClose}>
       <form className="flow" onSubmit={onSubmit(add)}>
         <Segments legend="Type" value={type} options={TYPES} onPick={(picked) => setType(picked)} />
+        {type === "pdf" && (
+          <FileDrop
+            title={pdf ? pdf.name : "Drop a PDF here"}
+            note={pdf ? "Its text is stored, and the file is not" : "or click to browse — up to 32 MB"}
+            accept=".pdf,application/pdf"
+            onFile={setFile}
+          />
+        )}
         {isPasted ? (
           <TextAreaField
             label="Content"
@@ -59,14 +79,16 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
             value={content}
             onChange={({ target }) => setContent(target.value)}
           />
-        ) : (
+        ) : pdf ? null : (
           <TextField
             label="URL"
             type="url"
             required
-            hint={UNREADABLE[type]}
+            hint={HINTS[type]}
             placeholder={
-              type === "youtube" ? "https://www.youtube.com/watch?v=…" : "https://example.com/article"
+              type === "youtube"
+                ? "https://www.youtube.com/watch?v=…"
+                : `https://example.com/${type === "pdf" ? "report.pdf" : "article"}`
             }
             value={url}
             onChange={({ target }) => setUrl(target.value)}
