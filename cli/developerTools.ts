@@ -9,7 +9,8 @@ import { applyEdits, modify, type ParseError, parse } from "jsonc-parser";
 import { isRecord } from "#common/normalise.ts";
 import { isMissing, writeOwnerFile } from "#node/ownerFiles.ts";
 
-export const SERVER_NAME = "corvane";
+/** Under which the tools' settings list the history. */
+const SERVER_NAME = "corvane";
 
 interface Entry {
   readonly path: readonly (string | number)[];

@@ -536,13 +536,21 @@ test("developer tools are set up beside what their settings hold, and use the hi
   });
   expect(readFileSync(zed, "utf8")).toBe("{ broken");
 
+  mkdirSync(join(home, ".gemini"));
+  const all = dw(["hooks", "install", "all"], { home });
+  expect([all.status, all.stderr]).toEqual([1, expect.stringMatching(/^zed: .*nothing was changed/)]);
+  writeFileSync(zed, "{}");
+  expect(dw(["hooks", "install", "all"], { home }).status).toBe(0);
+  expect(states()).toMatchObject({ zed: [true, true], gemini: [true, true], vscode: [false, false] });
+
   const event = { session_id: "s", hook_event_name: "UserPromptSubmit", prompt: "Name three geese." };
   expect(dw(["capture", "claude-code"], { home, input: JSON.stringify(event) })).toMatchObject({
     status: 0,
     stdout: "",
   });
+  const client = { capabilities: {}, clientInfo: { name: "editor", version: "1" } };
   const requests = [
-    { id: 1, method: "initialize", params: { protocolVersion: "2025-03-26" } },
+    { id: 1, method: "initialize", params: { protocolVersion: "2025-03-26", ...client } },
     { method: "notifications/initialized" },
     { id: 2, method: "tools/call", params: { name: "search_history", arguments: { query: "which geese" } } },
     { id: 3, method: "resources/list" },
@@ -551,7 +559,8 @@ test("developer tools are set up beside what their settings hold, and use the hi
   const replies = dw(["mcp", "serve"], { home, input })
     .stdout.trim()
     .split("\n")
-    .map((line) => JSON.parse(line));
+    .map((line) => JSON.parse(line))
+    .sort((one, other) => one.id - other.id);
   expect(replies).toMatchObject([
     { id: 1, result: { protocolVersion: "2025-03-26" } },
     { id: 2, result: { content: [{ text: expect.stringContaining("Name three geese.") }] } },

@@ -1,102 +1,54 @@
 /** The local history as a server of the Model Context Protocol over standard input and output. */
-
-import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
+import { once } from "node:events";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
+import { z } from "zod";
 import { createHistory, type History } from "#node/history/history.ts";
 import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
-import { createLineReader, parseLine } from "#node/jsonLines.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
+import { createToolServer, type ServedTool } from "#node/toolServer.ts";
 import { withDatabase } from "./command.ts";
-import { SERVER_NAME } from "./developerTools.ts";
 
-const PROTOCOL_VERSIONS = ["2025-06-18", "2025-03-26", "2024-11-05"];
 const PASSAGE_MAX = 2_000;
 const CONVERSATION_MAX = 60_000;
 
-type Args = Record<string, unknown>;
-interface Tool {
-  readonly description: string;
-  readonly inputSchema: object;
-  readonly run: (history: History, recall: HistoryRecall, args: Args) => string | Promise<string>;
-}
-
-const TOOLS: Readonly<Record<string, Tool>> = {
+const TOOLS = {
   search_history: {
+    title: "Search the user's history",
     description: "Finds the user's earlier conversations with AI assistants that bear on a question.",
-    inputSchema: {
-      type: "object",
-      properties: { query: { type: "string" }, limit: { type: "number", minimum: 1, maximum: 20 } },
-      required: ["query"],
-    },
-    async run(_, recall, { query, limit = 5 }) {
-      const found = await recall.search(cutText(query, 500), clampNumber(limit, 1, 20));
-      const shown = found.map(({ id, title, tool, timestamp, passage }) =>
-        [
-          `id: ${id}`,
-          `${title} (${tool}, ${new Date(timestamp).toISOString()})`,
-          passage.slice(0, PASSAGE_MAX),
-        ].join("\n"),
-      );
-      return shown.join("\n\n---\n\n") || "Nothing was found.";
-    },
+    input: z.object({ query: z.string().max(500), limit: z.int().min(1).max(20).default(5) }),
+    isReadOnly: true,
   },
   read_conversation: {
+    title: "Read an earlier conversation",
     description: "Reads one earlier conversation by the id that search_history gives.",
-    inputSchema: { type: "object", properties: { id: { type: "string" } }, required: ["id"] },
-    run(history, _, { id }) {
-      const found = history.get(cutText(id, 256));
-      if (!found) throw new Error("There is no conversation with that id.");
-      const said = found.messages.map(({ role, content }) => `${role}:\n${content}`).join("\n\n");
-      return `${found.summary.title}\n\n${said}`.slice(0, CONVERSATION_MAX);
-    },
+    input: z.object({ id: z.string().max(256) }),
+    isReadOnly: true,
   },
-};
+} satisfies Record<string, ServedTool>;
 
-async function answer(
-  history: History,
-  recall: HistoryRecall,
-  method: unknown,
-  params: Args,
-): Promise<object> {
-  switch (method) {
-    case "initialize":
-      return {
-        protocolVersion:
-          PROTOCOL_VERSIONS.find((known) => known === params.protocolVersion) ?? PROTOCOL_VERSIONS[0],
-        capabilities: { tools: {} },
-        serverInfo: { name: SERVER_NAME, version: "1.0.0" },
-      };
-    case "ping":
-      return {};
-    case "tools/list":
-      return {
-        tools: Object.entries(TOOLS).map(([name, { description, inputSchema }]) => ({
-          name,
-          description,
-          inputSchema,
-        })),
-      };
-    case "tools/call": {
-      const name = String(params.name);
-      const tool = Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined;
-      if (!tool) throw Object.assign(new Error("Unknown tool."), { rpcCode: -32_602 });
-      try {
-        return {
-          content: [{ type: "text", text: await tool.run(history, recall, asRecord(params.arguments)) }],
-        };
-      } catch (failure) {
-        return { content: [{ type: "text", text: String(failure) }], isError: true };
-      }
-    }
-    default:
-      throw Object.assign(new Error("Unknown method."), { rpcCode: -32_601 });
-  }
+async function search(recall: HistoryRecall, input: unknown): Promise<string> {
+  const { query, limit } = TOOLS.search_history.input.parse(input);
+  const found = await recall.search(query, limit);
+  const shown = found.map(({ id, title, tool, timestamp, passage }) =>
+    [
+      `id: ${id}`,
+      `${title} (${tool}, ${new Date(timestamp).toISOString()})`,
+      passage.slice(0, PASSAGE_MAX),
+    ].join("\n"),
+  );
+  return shown.join("\n\n---\n\n") || "Nothing was found.";
+}
+
+function read(history: History, input: unknown): string {
+  const found = history.get(TOOLS.read_conversation.input.parse(input).id);
+  if (!found) throw new Error("There is no conversation with that id.");
+  const said = found.messages.map(({ role, content }) => `${role}:\n${content}`).join("\n\n");
+  return `${found.summary.title}\n\n${said}`.slice(0, CONVERSATION_MAX);
 }
 
 /** Until the client closes standard input. */
-export const serveHistory = (
-  input: AsyncIterable<Buffer> = process.stdin,
-  write = (line: string) => void process.stdout.write(line),
-) =>
+export const serveHistory = () =>
   withDatabase(async (db) => {
     const history = createHistory(db);
     const recall = createHistoryRecall({
@@ -106,25 +58,20 @@ export const serveHistory = (
       log: () => {},
       leavesIndexing: true,
     });
-    const reader = createLineReader();
-    const reply = (message: object) => write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
-    for await (const piece of input)
-      for (const line of reader.push(piece) ?? []) {
-        const message = parseLine(line);
-        if (message === "blank") continue;
-        if (message === undefined) {
-          reply({ id: null, error: { code: -32_700, message: "Not JSON." } });
-          continue;
-        }
-        const { id, method, params } = message;
-        // Without an id it is a notification, which nobody answers.
-        if (id === undefined) continue;
-        try {
-          reply({ id, result: await answer(history, recall, method, asRecord(params)) });
-        } catch (failure) {
-          const { message: text, rpcCode = -32_603 } = failure as Error & { rpcCode?: number };
-          reply({ id, error: { code: rpcCode, message: text } });
-        }
-      }
+    const running = new Set<Promise<string>>();
+    const server = createToolServer(TOOLS, (name, input) => {
+      const call =
+        name === "read_conversation" ? Promise.resolve(read(history, input)) : search(recall, input);
+      running.add(call);
+      return call.finally(() => running.delete(call));
+    });
+    const ended = once(process.stdin, "end");
+    await server.connect(new StdioServerTransport());
+    await ended;
+    // A client may send its last questions and close at once. Each call has begun by the next turn.
+    await nextTurn();
+    await Promise.allSettled(running);
+    await nextTurn();
+    await server.close();
     recall.close();
   });

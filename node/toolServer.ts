@@ -11,14 +11,12 @@ export interface ServedTool {
   readonly isReadOnly: boolean;
 }
 
-export const TOOL_SERVER_NAME = "corvane";
-
 /** A failure goes to the calling model as the tool's result, so that it can tell its user. */
 export function createToolServer(
   tools: Readonly<Record<string, ServedTool>>,
   call: (name: string, input: unknown) => string | Promise<string>,
 ): McpServer {
-  const server = new McpServer({ name: TOOL_SERVER_NAME, version: "1.0.0" });
+  const server = new McpServer({ name: "corvane", version: "1.0.0" });
   for (const [name, { title, description, input, isReadOnly }] of Object.entries(tools))
     server.registerTool(
       name,

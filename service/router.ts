@@ -9,6 +9,7 @@ import { csrfGuard, limitBody, noStore, speakDialect } from "./guards.ts";
 import { parseInput, readJson } from "./requests.ts";
 import type { Route } from "./routes.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { serveProgram } from "./services/auth/callingProgram.ts";
 import { createPrograms } from "./services/auth/programs.ts";
 import { isApplicationKey } from "./services/auth/sessions.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
@@ -72,9 +73,9 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       signal: c.req.raw.signal,
       c,
     };
-    const result = await (endpoint.isHeavy
-      ? limits.takeTime(caller.account?.id ?? "", () => handle(request))
-      : handle(request));
+    const answer = () =>
+      serveProgram(caller.session && programs.nameOf(caller.session), () => handle(request));
+    const result = await (endpoint.isHeavy ? limits.takeTime(caller.account?.id ?? "", answer) : answer());
     if (endpoint.erases || c.req.method === "DELETE") erasure.eraseDeleted();
     return result instanceof Response ? result : c.json(result);
   }

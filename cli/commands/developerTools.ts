@@ -1,8 +1,8 @@
-/** `dw install-hook` and `dw mcp`: let developer tools use the local history and hand their chats over. */
+/** `dw hooks`, `dw install-hook` and `dw mcp`: let developer tools use the local history and hand their chats over. */
 import { realpathSync } from "node:fs";
+import { messageOf } from "#node/errors.ts";
 import type { Command } from "../command.ts";
 import { configure, developerTools, statusOf } from "../developerTools.ts";
-import { serveHistory } from "../mcpServer.ts";
 
 /** What the developer tools are to start: this very file. */
 const ownPath = () => realpathSync(process.argv[1] ?? "");
@@ -14,6 +14,29 @@ async function install(name: string | undefined, hook: boolean): Promise<string>
   await configure(tool, ownPath());
   return `${tool.file} is set up. Restart the tool to use it.`;
 }
+
+/** One tool's broken settings must not keep the others from being set up. */
+async function installAll(print: (text: string) => void): Promise<void> {
+  const found = developerTools().filter((tool) => statusOf(tool, ownPath()).detected);
+  if (found.length === 0) throw new Error("No AI tool was found on this computer.");
+  const failures: string[] = [];
+  for (const tool of found)
+    await configure(tool, ownPath()).then(
+      () => print(`${tool.id}: set up in ${tool.file}`),
+      (failure) => void failures.push(`${tool.id}: ${messageOf(failure)}`),
+    );
+  if (failures.length > 0) throw new Error(failures.join("\n"));
+  print("Restart these tools to use your history in them.");
+}
+
+export const hooksCommand: Command = {
+  usage: "hooks install all",
+  async run({ words: [action, which], print }) {
+    if (action !== "install" || which !== "all")
+      throw new Error("Choose hooks install all. For a single tool there are install-hook and mcp install.");
+    await installAll(print);
+  },
+};
 
 export const installHookCommand: Command = {
   usage: "install-hook claude-code|gemini|jetbrains, or install-hook --list [--json]",
@@ -29,7 +52,8 @@ export const installHookCommand: Command = {
 export const mcpCommand: Command = {
   usage: "mcp install claude-desktop|cursor|vscode|zed|cline|roo --local, or mcp serve",
   async run({ words: [action, name], print }) {
-    if (action === "serve") return serveHistory();
+    // Loaded only here: hooks start this program at every prompt.
+    if (action === "serve") return (await import("../mcpServer.ts")).serveHistory();
     if (action !== "install") throw new Error("Choose mcp install or mcp serve.");
     print(await install(name, false));
   },

@@ -23,6 +23,8 @@ export interface NewAuditEvent {
   readonly tokensIn?: number;
   readonly tokensOut?: number;
   readonly privacyMode?: string;
+  /** The program that called, in its user's words. Only its owner sees it: it stands beside the chain, and goes with the account. */
+  readonly program?: string;
 }
 
 /** What an entry's hash covers, in this order. */
@@ -93,6 +95,10 @@ export function createAudit({ db, now, use }: ServiceContext) {
     CREATE TABLE audit_actors (
       account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, actor TEXT NOT NULL
     ) STRICT`,
+    `CREATE TABLE audit_programs (
+      event_id INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, program TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX audit_programs_by_account ON audit_programs (account_id)`,
   ]);
   const insert = db.prepare(
     `INSERT INTO audit_events (${HASHED_FIELDS}, hash) VALUES (${HASHED_FIELDS.map((field) => `$${field}`)}, $hash)`,
@@ -107,6 +113,11 @@ export function createAudit({ db, now, use }: ServiceContext) {
   // The account may be gone by the time its last call ends.
   const insertActor = db.prepare("INSERT INTO audit_actors SELECT id, ? FROM accounts WHERE id = ?");
 
+  const insertProgram = db.prepare("INSERT INTO audit_programs VALUES (?, ?, ?)");
+  const selectPrograms = db.prepare<[string], { event_id: number; program: string }>(
+    "SELECT event_id, program FROM audit_programs WHERE account_id = ?",
+  );
+
   const selectPage = db.prepare<[string, number], AuditEntry>(
     "SELECT * FROM audit_events WHERE actor = ? AND id > ? ORDER BY id LIMIT 5000",
   );
@@ -119,7 +130,10 @@ export function createAudit({ db, now, use }: ServiceContext) {
     )
       yield* page;
   }
-  use(createAccountExport).add((accountId) => ({ audit_events: exportOf(accountId) }));
+  use(createAccountExport).add((accountId) => ({
+    audit_events: exportOf(accountId),
+    audit_programs: selectPrograms.all(accountId),
+  }));
 
   function ensureActor(accountId: string): string {
     const known = selectActor.get(accountId);
@@ -148,12 +162,17 @@ export function createAudit({ db, now, use }: ServiceContext) {
         prev_hash: last?.hash ?? GENESIS_HASH,
       };
       insert.run({ ...entry, hash: hashEntry(entry) });
+      if (event.program) insertProgram.run(entry.id, event.accountId, event.program);
     },
 
     /** For exports that name an account which may have no entry yet. */
     ensureActor,
     /** The pseudonym under which an account stands in the log. */
     findActor: (accountId: string): string | undefined => selectActor.get(accountId),
+
+    /** By the ids of the entries that they caused. */
+    programsOf: (accountId: string): ReadonlyMap<number, string> =>
+      new Map(selectPrograms.all(accountId).map(({ event_id, program }) => [event_id, program])),
 
     /** The newest first. */
     list(query: AuditQuery): AuditEntry[] {

@@ -13,6 +13,8 @@ export interface ActivityRow {
   task_class: string | null;
   /** The project's title, "desktop" for a call that a desktop reported, or "personal". */
   context: string;
+  /** What asked with an API key, as its key is labelled. */
+  program?: string;
   cost: number;
   latency_ms: number;
   redactionCount: number;
@@ -68,7 +70,7 @@ export interface LoggedEvent {
   vendor: string;
   status: string;
 }
-export type ToolAuditEvent = LoggedEvent & { tool_name: string };
+export type ToolAuditEvent = LoggedEvent & { tool_name: string; program?: string | undefined };
 export type TraceEvent = LoggedEvent & { action: string; excerpt?: string };
 
 const byVendor = (limit: number) =>

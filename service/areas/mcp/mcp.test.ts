@@ -4,7 +4,7 @@ import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/
 import type { OAuthTokens } from "@modelcontextprotocol/sdk/shared/auth.js";
 import { beforeAll, expect, test } from "vitest";
 import { DAY_MS, MINUTE_MS } from "#common/periods.ts";
-import { type ChatUser, setUpChatScene } from "../chat/testing/chatScene.ts";
+import { type ChatUser, keysFor, setUpChatScene } from "../chat/testing/chatScene.ts";
 
 const scene = setUpChatScene();
 const CALLBACK = "http://localhost:33418/callback";
@@ -249,6 +249,20 @@ test("an API key opens the same tools, as actions too, until it expires", async 
   const client = new Client({ name: "editor", version: "1" });
   await client.connect(new StreamableHTTPClientTransport(new URL("/mcp", origin), options));
   expect((await client.listTools()).tools).toHaveLength(4);
+
+  const asked = await act("/v1/orchestrate", {
+    prompt: "Hello",
+    mode: "single",
+    endpoints: keysFor("openai"),
+  });
+  expect(asked.status).toBe(200);
+  expect((await user.get("/v1/analytics/activity?limit=5")).body.rows).toMatchObject([
+    { program: "My editor" },
+  ]);
+  expect((await user.get("/v1/tool-audit/events")).body).toMatchObject([
+    { tool_name: "remember_fact", program: "My editor", status: "error" },
+    { tool_name: "remember_fact", program: "My editor", status: "ok" },
+  ]);
   expect(await (await user.open("/mcp", {})).status, "a browser's cookies don't count").toBe(401);
   scene.cloud.clock.now += DAY_MS;
   expect((await act(path, { fact: "x" })).status).toBe(401);

@@ -170,7 +170,8 @@ export function createMemoryTools({ now, use }: ServiceContext) {
 
     /** Books the call in the tool audit, whatever comes of it. */
     async call(name: string, caller: Caller, input: unknown): Promise<string> {
-      const event = { accountId: caller.accountId, kind: "tool_call", action: name } as const;
+      const { accountId, program } = caller;
+      const event = { accountId, program, kind: "tool_call", action: name } as const;
       try {
         const text = await (tools[name] as MemoryTool).run(caller, input);
         audit.append(event);

@@ -3,6 +3,7 @@ import type { AnsweredCall } from "#node/vendors/call.ts";
 import { costOf } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAudit } from "../audit.ts";
+import { callingProgram } from "../auth/callingProgram.ts";
 import { createCalls } from "../ledger/calls.ts";
 import type { VendorKey } from "./keys.ts";
 import type { Turn } from "./types.ts";
@@ -33,6 +34,8 @@ export function createLedger({ use }: ServiceContext) {
       details: { taskClass: string; countRedactions(): Record<string, number>; compactedTokens: number },
     ) {
       const { accountId, purpose, privacyMode, teamId, projectId } = turn;
+      // Asked now: an answer may be booked at the end of a stream, outside the request.
+      const program = callingProgram();
       const booked: BookedCall[] = [];
       const sum = (
         figure: "inputTokens" | "outputTokens" | "costUsd" | "cacheReadTokens" | "reasoningTokens",
@@ -54,6 +57,7 @@ export function createLedger({ use }: ServiceContext) {
           turnIndex: turn.turnIndex,
           workItemId: turn.workItemId,
           personaId: turn.personaId,
+          program,
           taskClass: details.taskClass,
           role: call.role,
           saved: savingOf(call),

@@ -11,7 +11,7 @@ import type { ServiceContext } from "../../context.ts";
 import { badRequest, refuse } from "../../errors.ts";
 import { createRateLimits } from "../rateLimits.ts";
 import { createApiKeys } from "./apiKeys.ts";
-import { createSessions, type Grant, type Session } from "./sessions.ts";
+import { createSessions, type Grant, isApplicationKey, type Session } from "./sessions.ts";
 import { createOneTimeTokens } from "./tokens.ts";
 
 export const ACCESS_SECONDS = 3_600;
@@ -193,6 +193,10 @@ export function createPrograms({ db, now, config, use }: ServiceContext) {
       if (form.grant_type === "refresh_token") return exchangeRefreshToken(form);
       throw refuse(400, "unsupported_grant_type", "Only codes and refresh tokens are exchanged.");
     },
+
+    /** Undefined for the user's own browsers and desktops. */
+    nameOf: (session: Session): string | undefined =>
+      isApplicationKey(session) ? apiKeys.findProgram(session)?.name : undefined,
 
     /** Of whoever calls an endpoint for programs. */
     requireSession(c: Context): Session {

@@ -54,6 +54,8 @@ export interface NewCall {
   readonly taskClass?: string | undefined;
   /** The call's part in its turn: "answer", "synthesizer", "verifier" and the like. */
   readonly role?: string | undefined;
+  /** The program that asked with an API key, as its key is labelled. */
+  readonly program?: string | undefined;
   /** How many details of each kind were hidden from the vendor. */
   readonly redactions?: Readonly<Record<string, number>> | undefined;
   /** How many pieces of outside content were held back as prompt injections. */
@@ -118,6 +120,8 @@ CREATE INDEX calls_by_turn ON calls (account_id, turn_id) WHERE turn_id IS NOT N
 
 const ADD_TURN_INDEX = "ALTER TABLE calls ADD COLUMN turn_index INTEGER";
 
+const ADD_PROGRAM = "ALTER TABLE calls ADD COLUMN program TEXT";
+
 const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =>
   Object.entries(redactions ?? {}).reduce(
     (sum, [kind, count]) => sum + (SECRET_KINDS.has(kind) === isSecret ? count : 0),
@@ -125,17 +129,23 @@ const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =
   );
 
 export function createCalls({ db, now, use }: ServiceContext) {
-  migrate(db, "calls", [TABLE, TAKE_OVER_MODEL_CALLS, ADD_SAVINGS_AND_PROTECTION, ADD_TURN_INDEX]);
+  migrate(db, "calls", [
+    TABLE,
+    TAKE_OVER_MODEL_CALLS,
+    ADD_SAVINGS_AND_PROTECTION,
+    ADD_TURN_INDEX,
+    ADD_PROGRAM,
+  ]);
   const bookedListeners: ((call: NewCall) => void)[] = [];
   const insert = db.prepare(
     `INSERT OR IGNORE INTO calls (id, at, account_id, team_id, project_id, conversation_id, turn_id, work_item_id,
        persona_id, purpose, task_class, role, vendor, model, key_source, input_tokens, output_tokens, cost_usd,
        baseline_cost_usd, latency_ms, status, privacy_mode, redactions, reuse_kind, saved_tokens, saved_cost_usd,
-       secret_redactions, personal_redactions, quarantines, turn_index)
+       secret_redactions, personal_redactions, quarantines, turn_index, program)
      VALUES ($id, $at, $accountId, $teamId, $projectId, $conversationId, $turnId, $workItemId, $personaId, $purpose,
        $taskClass, $role, $vendor, $modelId, $keySource, $inputTokens, $outputTokens, $costUsd, $baselineCostUsd,
        $latencyMs, $status, $privacyMode, $redactions, $reuseKind, $savedTokens, $savedCostUsd,
-       $secretRedactions, $personalRedactions, $quarantines, $turnIndex)`,
+       $secretRedactions, $personalRedactions, $quarantines, $turnIndex, $program)`,
   );
   const selectTotals = db.prepare<[string, number], Totals>(
     `SELECT count(*) AS calls, total(input_tokens + output_tokens) AS tokens, total(cost_usd) AS costUsd
@@ -196,6 +206,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
         secretRedactions: countRedactions(call.redactions, true),
         personalRedactions: countRedactions(call.redactions, false),
         quarantines: call.quarantines ?? 0,
+        program: call.program ?? null,
       });
       for (const listener of bookedListeners) listener(call);
       return id;

@@ -22,6 +22,7 @@ interface Call {
   conversation_id: string | null;
   turn_id: string | null;
   purpose: string;
+  program: string | null;
   task_class: string | null;
   role: string | null;
   vendor: string;
@@ -78,6 +79,7 @@ export function createCallLog({ db, use }: ServiceContext) {
       task_class: call.task_class,
       context:
         projectTitles.get(call.project_id) ?? (call.purpose === DESKTOP_PURPOSE ? "desktop" : "personal"),
+      ...(call.program !== null && { program: call.program }),
       cost: roundUsd(call.cost_usd),
       latency_ms: call.latency_ms,
       redactionCount: call.secret_redactions + call.personal_redactions,

@@ -31,12 +31,14 @@ export default defineRoutes(activityApi, ({ now, use }) => {
   function listToolCalls(accountId: string, query: AuditQuery = {}): ToolAuditEvent[] {
     const actor = audit.findActor(accountId);
     if (!actor) return [];
+    const programs = audit.programsOf(accountId);
     return audit
       .list({ ...query, actor, kind: "tool_call", notInPrivacyMode: "incognito" })
-      .map(({ occurred_at, vendor, action, status }) => ({
+      .map(({ id, occurred_at, vendor, action, status }) => ({
         occurred_at,
         vendor: vendor ?? "",
         tool_name: action ?? "",
+        program: programs.get(id),
         status,
       }));
   }

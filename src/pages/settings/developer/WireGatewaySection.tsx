@@ -3,12 +3,10 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { GATEWAY_PROGRAMS, type GatewayProgram, writeShellLine } from "#common/gatewayPrograms.ts";
 import { Badge, Chip, CopyButton } from "#ui/index.ts";
-import { getApiOrigin } from "../parts/apiOrigin.ts";
+import { getApiOrigin, isOnThisComputer } from "../parts/apiOrigin.ts";
 import { SettingsCard } from "../parts/index.ts";
 
 const PROGRAMS = Object.keys(GATEWAY_PROGRAMS) as GatewayProgram[];
-
-const isOnThisComputer = (origin: string) => /^https?:\/\/(?:127\.|localhost|\[::1\])/.test(origin);
 
 /** `newKey` is one that was made a moment ago, the only time that it is known: with it the line works as it stands. */
 export function WireGatewaySection({ newKey }: { newKey?: string | undefined }) {

@@ -66,7 +66,16 @@ export function ActivityTable({ rows, openId, onOpen }: ActivityTableProps) {
     { key: "time", header: "Time", cell: (row) => formatRelativeTime(row.at) },
     { key: "model", header: "Model", cell: (row) => <VendorBadge model={row.model} size="sm" /> },
     { key: "task", header: "Task", cell: (row) => row.task_class ?? "—" },
-    { key: "context", header: "Context", cell: (row) => row.context },
+    {
+      key: "context",
+      header: "Context",
+      cell: ({ context, program }) => (
+        <>
+          {context}
+          {program && <div className="note">by {program}</div>}
+        </>
+      ),
+    },
     { key: "cost", header: "Cost", numeric: true, className: "cost", cell: (row) => formatDollars(row.cost) },
     {
       key: "latency",

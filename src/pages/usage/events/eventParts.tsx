@@ -29,7 +29,7 @@ export function VendorChoice({ events = [], value, onChange }: VendorChoiceProps
 
 /** Goes inside an element of class "report-line". */
 export function EventLine({
-  event: { occurred_at, vendor = "", action, tool_name, status },
+  event: { occurred_at, vendor = "", action, tool_name, program, status },
 }: {
   event: TimelineEvent;
 }) {
@@ -43,7 +43,10 @@ export function EventLine({
       )}
       <time className="note">{occurred_at ? new Date(occurred_at).toLocaleTimeString() : "—"}</time>
       <span style={{ color: VENDOR_STYLES[vendorOfModel(vendor)].text }}>{vendorLabel(vendor)}</span>
-      <span className="report-mono report-line__grow">{action ?? tool_name}</span>
+      <span className="report-mono report-line__grow">
+        {action ?? tool_name}
+        {program && <span className="note"> by {program}</span>}
+      </span>
       <span className={tone?.text}>{status}</span>
     </>
   );
