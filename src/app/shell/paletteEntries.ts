@@ -2,6 +2,7 @@
 import {
   ChartColumn,
   CircleHelp,
+  Columns3,
   CreditCard,
   type LucideIcon,
   MessageSquare,
@@ -13,7 +14,9 @@ import {
   Shield,
   SlidersHorizontal,
   Sparkles,
+  Swords,
   UserRound,
+  Users,
   Zap,
 } from "lucide-react";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
@@ -91,6 +94,27 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
         icon: MessageSquare,
         breadcrumb: "Start a clean thread",
         run: sources.startNewChat,
+      },
+      {
+        id: "workbench-chat-modes",
+        label: "Chat modes",
+        icon: Users,
+        breadcrumb: "One model, or several that answer together",
+        run: () => goTo("/app/chat/modes"),
+      },
+      {
+        id: "workbench-compare",
+        label: "Compare models",
+        icon: Columns3,
+        breadcrumb: "One question, several answers side by side",
+        run: () => goTo("/app/compare"),
+      },
+      {
+        id: "workbench-debate",
+        label: "Debate",
+        icon: Swords,
+        breadcrumb: "Models argue for and against",
+        run: () => goTo("/app/debate"),
       },
       {
         id: "workbench-open-inspector",

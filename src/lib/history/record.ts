@@ -52,6 +52,7 @@ const KEPT_WHEN_TRUTHY = [
   // An answer that broke off or was stopped must not pass for a whole one.
   "interrupted",
   "lone_answer",
+  "can_continue",
   "canceled",
 ];
 

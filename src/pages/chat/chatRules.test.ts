@@ -44,6 +44,10 @@ test("a stage that both streams report keeps its place, its end and its duration
 const KEY = { api_key: "key" };
 const CATALOG = { models: [{ vendor: "openai", model_id: "gpt-4o" }] };
 const SHARED = { ...CATALOG, keyless_allowed_models: ["mistral:small"] };
+const SEARCHING = { ...DEFAULT_CHAT_PREFS, webSearch: true };
+const SEARCHLESS = {
+  models: [{ vendor: "openai", model_id: "gpt-4o", options: { web_search: { supported: false } } }],
+};
 const GROK = { default_model: { vendor: "xai", model_id: "grok" } };
 
 test.each<[string, Partial<PinFacts>, string]>([
@@ -51,7 +55,8 @@ test.each<[string, Partial<PinFacts>, string]>([
   ["is left open when the key's default is not offered", { vendorKeys: { google: KEY } }, "auto"],
   ["is left open for favourites", { account: { favorite_vendors: ["xai"] } }, "auto"],
   ["is left open under a tight budget", { budgetMode: "constrained" }, "auto"],
-  ["is left open for a web search", { prefs: { ...DEFAULT_CHAT_PREFS, webSearch: true } }, "auto"],
+  ["stays for a web search", { prefs: SEARCHING }, "openai:gpt-4o"],
+  ["is left open for a web search that it can't make", { prefs: SEARCHING, catalog: SEARCHLESS }, "auto"],
   ["is left open for an AI mode", { account: { ...GROK, ai_preference: "solo:openai" } }, "auto"],
   ["is the shared key's without keys", { vendorKeys: {}, catalog: SHARED }, "mistral:small"],
   ["is the account's default", { account: GROK, vendorKeys: { xai: KEY }, catalog: SHARED }, "xai:grok"],

@@ -118,6 +118,7 @@ export function Composer({ children }: { children: ReactNode }) {
           settingsOpen={settingsOpen}
           onToggleSettings={() => setSettingsOpen(!settingsOpen)}
           optionsOpen={optionsOpen}
+          onOptionsOpen={() => setOptionsOpen(true)}
           onOptionsClose={() => setOptionsOpen(false)}
           isRefining={isRefining}
           onRefiningChange={setRefining}

@@ -82,13 +82,14 @@ export interface ComposerControlsProps {
   onToggleSettings(): void;
   /** The conversation's further options are asked for: in the model picker, or in a sheet on a phone. */
   optionsOpen: boolean;
+  onOptionsOpen(): void;
   onOptionsClose(): void;
   isRefining: boolean;
   onRefiningChange(isRefining: boolean): void;
 }
 
 export function ComposerControls(props: ComposerControlsProps) {
-  const { optionsOpen, onOptionsClose, isRefining, onRefiningChange } = props;
+  const { optionsOpen, onOptionsOpen, onOptionsClose, isRefining, onRefiningChange } = props;
   const page = useChatPage();
   const { isMobile, isExpert, focused } = useComposerLayout();
   const isLoading = useConversationState(({ phase }) => phase === "loading");
@@ -179,6 +180,7 @@ export function ComposerControls(props: ComposerControlsProps) {
           <ToolsSheet
             onClose={() => setToolsOpen(false)}
             onAttach={chooseFiles}
+            onOptions={isMobile ? onOptionsOpen : undefined}
             onBusyChange={onRefiningChange}
           />
         )}

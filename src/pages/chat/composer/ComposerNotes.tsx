@@ -4,7 +4,8 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { IconButton, Notice } from "#ui/index.ts";
 import { PRIVATE_MODE_TEXT } from "../../../lib/chat/composerOptions.ts";
-import { isFreeModel } from "../../../lib/chat/models.ts";
+import { modelName } from "../../../lib/chat/modelLabels.ts";
+import { isFreeModel, pinOf } from "../../../lib/chat/models.ts";
 import { dismissFreeTierDisclosure, isFreeTierDisclosureDismissed } from "../../../lib/chat/preferences.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { AnswerMetaLine } from "../message/AnswerMetaLine.tsx";
@@ -47,8 +48,18 @@ export function ComposerNotes() {
       !state.vendorKeys.openrouter &&
       isFreeModel(settings.model ?? settleModelPin(state, settings)),
   );
+  const searchless = usePageState((state) => {
+    const pin = settings.model ?? settleModelPin(state, settings);
+    const model = state.prefs.webSearch && state.catalog?.models?.find((offered) => pinOf(offered) === pin);
+    return model && model.options?.web_search?.supported === false ? modelName(model) : null;
+  });
   return (
     <>
+      {searchless && (
+        <p className="composer__note" role="status">
+          Web search is on, but {searchless} has none: it will answer from what it knows.
+        </p>
+      )}
       {privacy === "incognito" && <p className="composer__note">This conversation is not saved.</p>}
       {privacy === "private" && (
         <p className="composer__note">

@@ -41,7 +41,12 @@ export function Refine(props: { onBusyChange(busy: boolean): void }) {
   return <PromptRefine {...useDraftProps()} {...props} privacyMode={composerPrivacy} />;
 }
 
-export function ToolsSheet(props: { onClose(): void; onAttach(): void; onBusyChange(busy: boolean): void }) {
+export function ToolsSheet(props: {
+  onClose(): void;
+  onAttach(): void;
+  onOptions: (() => void) | undefined;
+  onBusyChange(busy: boolean): void;
+}) {
   const [settings, change] = useConversationSettings();
   return (
     <ComposerToolsSheet

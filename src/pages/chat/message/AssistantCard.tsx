@@ -13,15 +13,19 @@ import { AnswerMetaLine } from "./AnswerMetaLine.tsx";
 import { AnswerSummaryLine } from "./AnswerSummaryLine.tsx";
 import { reportFeedback } from "./Feedback.tsx";
 import { LeftOutNotes } from "./LeftOutNotes.tsx";
-import { answeringVendor, degradedText, relativeTime } from "./labels.ts";
+import { answeringVendor, comparedAnswers, degradedText, relativeTime } from "./labels.ts";
 import type { MessageItemProps } from "./props.ts";
 import { ReplyActions } from "./ReplyActions.tsx";
 
+const ComparedAnswers = lazy(async () => ({
+  default: (await import("./ComparedAnswers.tsx")).ComparedAnswers,
+}));
 const PlanStepsView = lazy(() => import("../plan/PlanStepsView.tsx"));
 const ReplyAppendix = lazy(() => import("./ReplyAppendix.tsx"));
 
 export function AssistantCard(props: MessageItemProps) {
-  const { msg, onRetry, onTryAnother } = props;
+  const { msg, onRetry, onContinue, onTryAnother } = props;
+  const compared = comparedAnswers(msg);
   const streaming = Boolean(props.isStreaming || msg._streaming);
   return (
     <article
@@ -34,7 +38,13 @@ export function AssistantCard(props: MessageItemProps) {
         <Notice
           kind="warning"
           title="Response was limited"
-          action={<Link to="/app/vendors">Open Vendors →</Link>}
+          action={
+            msg.degraded_reason === "budget_exceeded" ? (
+              <Link to="/app/settings/budgets">Open budgets →</Link>
+            ) : (
+              <Link to="/app/vendors">Open Vendors →</Link>
+            )
+          }
         >
           <p>{degradedText(msg.degraded_reason)}</p>
         </Notice>
@@ -44,10 +54,16 @@ export function AssistantCard(props: MessageItemProps) {
           kind="warning"
           role="status"
           action={
-            onRetry && (
-              <Button small onClick={() => onRetry()}>
-                Retry
+            onContinue ? (
+              <Button small onClick={() => onContinue()}>
+                Continue
               </Button>
+            ) : (
+              onRetry && (
+                <Button small onClick={() => onRetry()}>
+                  Retry
+                </Button>
+              )
             )
           }
         >
@@ -57,6 +73,10 @@ export function AssistantCard(props: MessageItemProps) {
       {msg.plan_steps?.length ? (
         <Suspense>
           <PlanStepsView steps={msg.plan_steps} onReplan={onTryAnother && (() => onTryAnother(null))} />
+        </Suspense>
+      ) : compared ? (
+        <Suspense>
+          <ComparedAnswers answers={compared} onContinueWith={props.onContinueWith} />
         </Suspense>
       ) : (
         // While it streams, looking through the whole text for its direction would cost more in every frame.
@@ -74,7 +94,7 @@ export function AssistantCard(props: MessageItemProps) {
 
 function ReplyHeader({ msg, switchedFrom }: MessageItemProps) {
   const { attribution, usage, _receivedAt } = msg;
-  const vendor = answeringVendor(msg);
+  const vendor = comparedAnswers(msg) ? null : answeringVendor(msg);
   return (
     <header className="turn__by">
       {vendor && (

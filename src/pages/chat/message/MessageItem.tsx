@@ -22,7 +22,14 @@ const DISPLAY_PROPS = [
   "isStreaming",
   "modelName",
 ] as const;
-const OPTIONAL_ACTIONS = ["onRetry", "onTryAnother", "onRerunVerification", "onOpenTrace"] as const;
+const OPTIONAL_ACTIONS = [
+  "onRetry",
+  "onContinue",
+  "onContinueWith",
+  "onTryAnother",
+  "onRerunVerification",
+  "onOpenTrace",
+] as const;
 
 /**
  * Callbacks and `allMessages` change with every render of the list and are not compared, so that typing and streaming
@@ -60,7 +67,9 @@ function UserBubble({ message }: { message: ChatMessage }) {
       {(_sentAt || task_class) && (
         <p className="turn__by question__facts">
           {_sentAt && <time dateTime={_sentAt}>{relativeTime(_sentAt)}</time>}
-          {task_class && <span>{[task_class, complexity].filter(Boolean).join(" · ")}</span>}
+          {task_class && (
+            <span className="question__kind">{[task_class, complexity].filter(Boolean).join(" · ")}</span>
+          )}
         </p>
       )}
     </article>

@@ -5,6 +5,7 @@ import { vendorLabel } from "#common/vendors.ts";
 import { Disclosure } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { CouncilResult } from "../details/CouncilResult.tsx";
+import { comparedAnswers } from "./labels.ts";
 import { ShareReceiptButton, type ShareReceiptProps } from "./ShareReceiptButton.tsx";
 
 const DRIFT_STAGES = [
@@ -23,11 +24,13 @@ export default function ReplyAppendix({
     <div className="reply__appendix">
       {responses && responses.length > 0 && (
         <>
-          <Disclosure summary={`View individual responses (${responses.length})`}>
-            {Array.from(responses.entries(), ([place, { vendor, model, content }]) => (
-              <Excerpt key={place} title={vendorLabel(vendor)} note={model} text={content} />
-            ))}
-          </Disclosure>
+          {!comparedAnswers(receipt.msg) && (
+            <Disclosure summary={`View individual responses (${responses.length})`}>
+              {Array.from(responses.entries(), ([place, { vendor, model, content }]) => (
+                <Excerpt key={place} title={vendorLabel(vendor)} note={model} text={content} />
+              ))}
+            </Disclosure>
+          )}
           <ShareReceiptButton {...receipt} />
         </>
       )}

@@ -33,6 +33,10 @@ export const hiddenItemLabel = (item: Redaction): string =>
 export const answeringVendor = ({ vendor, attribution, model }: ChatMessage): string | null =>
   vendor || attribution?.[0]?.vendor || vendorOfPin(model);
 
+/** Of a reply that sets the answers of several models side by side; null for any other. */
+export const comparedAnswers = ({ mode, council_responses: answers = [] }: ChatMessage) =>
+  mode === "compare" && answers.length > 0 ? answers : null;
+
 const LOCAL_VENDORS = new Set(["ollama", "local"]);
 
 export function answerSummaryParts(message: ChatMessage, modelName?: string): string[] {
@@ -44,7 +48,7 @@ export function answerSummaryParts(message: ChatMessage, modelName?: string): st
   );
   const isFree = message.cache_hit || LOCAL_VENDORS.has(answeringVendor(message) ?? "");
   return [
-    model && `Answered by ${model}`,
+    model && !comparedAnswers(message) && `Answered by ${model}`,
     ...describeCalls(message),
     memories > 0 && `used ${pluralize(memories, "memory", "memories")}`,
     hidden > 0 && `${pluralize(hidden, "item")} hidden`,
@@ -88,7 +92,7 @@ export function answerOriginParts({ attribution = [], key_source }: ChatMessage)
 
 const DEGRADED_REASON_TEXTS = new Map([
   ["vendor_key_invalid", "Your AI vendor API key is invalid or expired. Check Settings → Vendors."],
-  ["budget_exceeded", "Your budget cap has been reached. Increase it in Settings → Billing."],
+  ["budget_exceeded", "Your budget is nearly used up, so replies are kept short. Raise it under Budgets."],
   ["no_vendor_key", "No API key is configured for this vendor. Add one in Settings → Vendors."],
   ["vendor_unavailable", "The AI vendor is temporarily unavailable. Try again shortly."],
 ]);

@@ -29,6 +29,10 @@ export interface MessageItemProps {
   verifyResult?: VerifyResult | null | undefined;
   verifying?: boolean | undefined;
   onRetry?: (() => void) | undefined;
+  /** Lets the model go on where its answer reached the length limit. */
+  onContinue?: (() => void) | undefined;
+  /** Of a comparison: that model answers from here on. */
+  onContinueWith?: ((pin: ModelPin) => void) | undefined;
   /** Null asks for a new plan with the same model. */
   onTryAnother?: ((pin: ModelPin | null) => void) | undefined;
   onRerunVerification?: (() => void) | undefined;

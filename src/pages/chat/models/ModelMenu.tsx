@@ -27,7 +27,7 @@ import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
 import type { useModelPreferences } from "../../../lib/preferences/useModelPreferences.ts";
 import { chooseModel } from "../controller/settingsCommands.ts";
-import ChatSettingsChips from "../settings/ChatSettingsChips.tsx";
+import { MoreOptions } from "../settings/MoreOptions.tsx";
 import { useChatPage, useConversationSettings } from "../state/context.ts";
 import { groupModelsByVendor } from "./groupModels.ts";
 import { ModelOptionsPanel } from "./ModelOptionsPanel.tsx";
@@ -145,7 +145,7 @@ export default function ModelMenu({
           <>
             {moreOptions && (
               <Fold label="More options" {...moreOptions}>
-                <ChatSettingsChips />
+                <MoreOptions onLeave={onClose} />
               </Fold>
             )}
             {chosen?.options && (

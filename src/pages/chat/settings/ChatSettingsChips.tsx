@@ -1,6 +1,7 @@
 /** The conversation's settings in one row: profile, tone, length, privacy, memory and verification. */
-import { Check, ChevronDown } from "lucide-react";
+import { Check, ChevronDown, Globe } from "lucide-react";
 import { useState } from "react";
+import { capitalize } from "#common/text.ts";
 import { Chip, cx, Menu, MenuItem, Popover, SvgIcon } from "#ui/index.ts";
 import {
   LENGTH_OPTIONS,
@@ -10,7 +11,8 @@ import {
   TONE_OPTIONS,
 } from "../../../lib/chat/composerOptions.ts";
 import { useCapabilities } from "../../../lib/preferences/controlTiers.ts";
-import { useConversationSettings } from "../state/context.ts";
+import { savePromptPrefs } from "../../../lib/preferences/promptPrefs.ts";
+import { useConversationSettings, usePageState } from "../state/context.ts";
 import { PersonaSwitcher } from "./PersonaSwitcher.tsx";
 import "./settings.css";
 
@@ -29,7 +31,7 @@ function SettingChip<T extends string>({
   onChange(value: T): void;
 }) {
   const [open, setOpen] = useState(false);
-  const selected = options.find((option) => option.value === value) ?? options[0];
+  const selected = options.find((option) => option.value === value);
   return (
     <Popover
       open={open}
@@ -38,7 +40,8 @@ function SettingChip<T extends string>({
       className="setting-chip__list"
       trigger={
         <Chip className={cx(value !== usual && "setting-chip--changed")} aria-haspopup="menu">
-          <span className="note">{label}:</span> {selected?.label} <SvgIcon of={ChevronDown} small />
+          <span className="note">{label}:</span> {selected?.label ?? capitalize(value)}{" "}
+          <SvgIcon of={ChevronDown} small />
         </Chip>
       }
     >
@@ -63,6 +66,7 @@ function SettingChip<T extends string>({
 
 export default function ChatSettingsChips() {
   const [settings, change] = useConversationSettings();
+  const webSearch = usePageState(({ prefs }) => prefs.webSearch);
   const { verify: canVerify } = useCapabilities("verify");
   return (
     <div className="setting-chips">
@@ -95,6 +99,13 @@ export default function ChatSettingsChips() {
         value={settings.contextStrategy}
         onChange={(contextStrategy) => change({ contextStrategy })}
       />
+      <Chip
+        checked={webSearch}
+        title="The model may search the web for its answer"
+        onClick={() => savePromptPrefs({ webSearch: !webSearch })}
+      >
+        <SvgIcon of={Globe} small /> Web search
+      </Chip>
       {canVerify && (
         <Chip
           checked={settings.verifyMode}

@@ -1,13 +1,16 @@
-/** The conversation's mode and settings on a phone, whose composer has no model picker to hold them. */
+/** The conversation's model, mode and settings on a phone, whose composer has no room for them. */
+import { Link } from "react-router";
 import { BottomSheet } from "../../../components/BottomSheet.tsx";
+import { ComposerModelPicker } from "../models/ComposerModelPicker.tsx";
 import ChatSettingsChips from "./ChatSettingsChips.tsx";
 import { useModeChoice } from "./ModePicker.tsx";
 
 export default function OptionsSheet({ onClose }: { onClose(): void }) {
   const { current, modes, choose } = useModeChoice();
   return (
-    <BottomSheet open title="Mode" onClose={onClose}>
+    <BottomSheet open title="Model and mode" onClose={onClose}>
       <div className="stack">
+        <ComposerModelPicker focused={false} optionsOpen={false} onOptionsClose={() => {}} />
         <div role="radiogroup" aria-label="Mode" className="mode-sheet">
           {modes.map(({ id, text, tooltip }) => (
             <label key={id} className="checkbox" title={tooltip}>
@@ -16,6 +19,9 @@ export default function OptionsSheet({ onClose }: { onClose(): void }) {
             </label>
           ))}
         </div>
+        <Link to="/app/chat/modes" onClick={onClose}>
+          All modes
+        </Link>
         <ChatSettingsChips />
       </div>
     </BottomSheet>

@@ -19,9 +19,14 @@ export type PinFacts = Pick<
   "prefs" | "freeRouter" | "vendorKeys" | "catalog" | "account" | "budgetMode" | "hasLockedModel"
 >;
 
-/** "Web search" and an AI mode hold over a default model, which the service then weighs after them. */
-const outranksDefault = ({ account, prefs }: PinFacts): boolean =>
-  prefs.webSearch || parseAIPreference(account?.ai_preference).mode !== "multi-auto";
+/** An AI mode holds over a default model, which the service then weighs after it. */
+const outranksDefault = ({ account }: PinFacts): boolean =>
+  parseAIPreference(account?.ai_preference).mode !== "multi-auto";
+
+/** Whether "Web search" needs another model than this default one. */
+const lacksSearch = ({ catalog, prefs }: PinFacts, pin: ModelPin): boolean =>
+  prefs.webSearch &&
+  catalog?.models?.find((model) => pinOf(model) === pin)?.options?.web_search?.supported === false;
 
 /** Favourites, ratings and budgets steer only a choice that is left to the service. */
 const steersRouting = ({ account, budgetMode, prefs, hasLockedModel }: PinFacts): boolean =>
@@ -72,7 +77,8 @@ export function settleModelPin(
   const pin = defaultPinOf(facts, usualModel);
   // The private modes refuse free models, and this one is not the user's own choice.
   const isRefused = composerPrivacy !== "smart" && isFreeModel(pin) && !facts.prefs.modelPinExplicit;
-  return isRefused ? "auto" : pin;
+  const needsOther = !facts.prefs.modelPinExplicit && lacksSearch(facts, pin);
+  return isRefused || needsOther ? "auto" : pin;
 }
 
 /** The mode that the service will run, where "auto" leaves it open. A model that is chosen answers alone. */

@@ -8,6 +8,7 @@ import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { focusMessageBox } from "../composer/MessageBox.tsx";
+import { chooseModel } from "../controller/settingsCommands.ts";
 import { useParamWriter } from "../controller/useChatAddress.ts";
 import { traceParamOf } from "../controller/useInspector.ts";
 import type { HintResult } from "../message/api.ts";
@@ -15,7 +16,7 @@ import { MessageItem } from "../message/MessageItem.tsx";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
 import { patchMessage } from "../state/conversation.ts";
 import { addToComposerDraft, type ChatPage } from "../state/page.ts";
-import { askAgain, retryTurn, tryAnotherModel } from "../turn/send.ts";
+import { askAgain, continueAnswer, retryTurn, tryAnotherModel } from "../turn/send.ts";
 import { verifyAgain } from "../turn/verify.ts";
 
 function takeHintDraft(page: ChatPage, { followup_prompt: draft }: HintResult): void {
@@ -99,6 +100,11 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
           onHintAction={({ result }) => takeHintDraft(page, result)}
           onTryAnother={prompt ? (pin) => void tryAnotherModel(page, prompt, pin) : undefined}
           onRetry={plan && canRetry ? () => void retryTurn(page, plan) : undefined}
+          onContinue={isLast && isIdle && message.can_continue ? () => void continueAnswer(page) : undefined}
+          onContinueWith={(pin) => {
+            chooseModel(page, pin);
+            focusMessageBox();
+          }}
           onRerunVerification={prompt ? () => void verifyAgain(page, message) : undefined}
           onOpenTrace={isAnswer ? () => openTrace(message) : undefined}
         />

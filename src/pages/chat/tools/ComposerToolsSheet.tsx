@@ -1,5 +1,5 @@
 /** Privacy, files, dictation and refine in one sheet, for a composer that has no room for them. */
-import { Paperclip } from "lucide-react";
+import { Paperclip, SlidersHorizontal } from "lucide-react";
 import { ChoiceList, SvgIcon } from "#ui/index.ts";
 import { BottomSheet } from "../../../components/BottomSheet.tsx";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
@@ -17,6 +17,8 @@ export interface ComposerToolsSheetProps extends Omit<PromptRefineProps, "privac
   open: boolean;
   onClose(): void;
   onAttach(): void;
+  /** Opens the model, the mode and the conversation's settings, where the composer has no room for them. */
+  onOptions?: (() => void) | undefined;
   privacy?: PrivacyMode;
   onPrivacyChange?: ((mode: PrivacyMode) => void) | undefined;
   onTranscript?: VoiceDictationProps["onTranscript"] | undefined;
@@ -27,6 +29,7 @@ export function ComposerToolsSheet({
   open,
   onClose,
   onAttach,
+  onOptions,
   privacy = "smart",
   onPrivacyChange,
   onTranscript,
@@ -36,6 +39,18 @@ export function ComposerToolsSheet({
   return (
     <BottomSheet open={open} onClose={onClose} title="Tools">
       <div className="tools-sheet">
+        {onOptions && (
+          <button
+            type="button"
+            className="tools-sheet__row"
+            onClick={() => {
+              onClose();
+              onOptions();
+            }}
+          >
+            Model, mode and style <SvgIcon of={SlidersHorizontal} small />
+          </button>
+        )}
         {onPrivacyChange && (
           <div>
             <p className="field__label">Privacy</p>

@@ -132,6 +132,12 @@ export const retryTurn = (page: ChatPage, plan: TurnPlan): Promise<void> =>
 export const askAgain = (page: ChatPage, question: ChatMessage): Promise<void> =>
   runPlan(page, planAgain(page.getState(), question));
 
+const GO_ON = "Go on exactly where your last answer stopped. Repeat nothing of it.";
+
+/** For an answer that has reached the length limit: it stays, and the rest comes as the next one. */
+export const continueAnswer = (page: ChatPage): Promise<void> =>
+  runPlan(page, { ...planTurn(page.getState(), GO_ON), attachments: [] });
+
 export const tryAnotherModel = (page: ChatPage, question: ChatMessage, pin: ModelPin | null): Promise<void> =>
   runPlan(page, planWithAnotherModel(page.getState(), question, pin));
 

@@ -1,0 +1,37 @@
+/** The answers of a comparison, side by side and of equal rank. */
+import type { ModelPin, ModelResponse } from "#common/chat/wire.ts";
+import { vendorLabel } from "#common/vendors.ts";
+import { Badge, Button, Card } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
+import { formatMilliseconds } from "../../../lib/format.ts";
+import { costInWords } from "./labels.ts";
+
+export function ComparedAnswers({
+  answers,
+  onContinueWith,
+}: {
+  answers: readonly ModelResponse[];
+  onContinueWith: ((pin: ModelPin) => void) | undefined;
+}) {
+  return (
+    <div className="compared">
+      {answers.map(({ vendor = "", model = "", content, error, cost_usd, latency_ms }) => {
+        const facts = [costInWords(cost_usd), latency_ms && formatMilliseconds(latency_ms)].filter(Boolean);
+        return (
+          <Card key={`${vendor}:${model}`} as="article" className="compared__answer" aria-label={model}>
+            <h3 className="heading">
+              {model} <Badge>{vendorLabel(vendor)}</Badge>
+            </h3>
+            {facts.length > 0 && <p className="note">{facts.join(" · ")}</p>}
+            {content ? <Prose text={content} /> : <p className="note">It gave no answer. {error}</p>}
+            {content && onContinueWith && (
+              <Button small onClick={() => onContinueWith(`${vendor}:${model}`)}>
+                Continue with this model
+              </Button>
+            )}
+          </Card>
+        );
+      })}
+    </div>
+  );
+}
