@@ -25,12 +25,15 @@ export const PRIVACY_MODE_OPTIONS = [
 export const isPrivacyMode = (value: unknown): value is PrivacyMode =>
   PRIVACY_MODE_OPTIONS.some((option) => option.value === value);
 
+/** The composer and the chat defaults of the settings offer the same values. */
 export const TONE_OPTIONS: readonly SettingOption[] = [
   { value: "match", label: "Match" },
+  { value: "formal", label: "Formal" },
   { value: "professional", label: "Professional" },
   { value: "casual", label: "Casual" },
   { value: "technical", label: "Technical" },
   { value: "friendly", label: "Friendly" },
+  { value: "brief", label: "Terse" },
 ];
 
 export const LENGTH_OPTIONS: readonly SettingOption[] = [
@@ -46,8 +49,19 @@ export const MEMORY_STRATEGY_OPTIONS: readonly SettingOption[] = [
   { value: "recent", label: "Recent", hint: "Only the last few messages" },
   { value: "smart", label: "Smart", hint: "Default — the most relevant memory" },
   { value: "aggressive", label: "Broad", hint: "More memory, including loosely related" },
+  { value: "full", label: "Everything", hint: "Broad memory, and every earlier message whole" },
+  { value: "minimal", label: "Minimal", hint: "Only what bears on the question most" },
   { value: "manual", label: "Manual", hint: "Only the sources you pick" },
 ];
+
+/** The lengths under the names that the chat defaults once gave them. */
+const OLDER_LENGTHS = new Map([
+  ["short", "brief"],
+  ["medium", "standard"],
+  ["long", "detailed"],
+]);
+
+export const readLength = (value: string): string => OLDER_LENGTHS.get(value) ?? value;
 
 const TEMPERATURE_BY_FAMILY = new Map([
   ["creative", 0.9],

@@ -4,7 +4,7 @@ import { asRecord } from "#common/normalise.ts";
 import { localStore, readStoredObject, sessionStore } from "#ui/helpers/storage.ts";
 import { COMPOSER_PRIVACY_KEY, type PrivacyMode } from "../api/privacyMode.ts";
 import { CONTINUE_MODEL_KEY, CONVERSATION_SETTINGS_PREFIX } from "./accountTraces.ts";
-import { isPrivacyMode } from "./composerOptions.ts";
+import { isPrivacyMode, readLength } from "./composerOptions.ts";
 import { type ContextPins, normalizeContextPins } from "./contextPins.ts";
 import type { ModelOptionValues } from "./messages.ts";
 import { isChatMode } from "./modes.ts";
@@ -77,7 +77,7 @@ export function resolveConversationSettings(sessionId: string | null): Conversat
     contextStrategy: pick("contextStrategy", isText, "smart"),
     contextPins: normalizeContextPins(own.contextPins),
     tone: pick("tone", isText, "match"),
-    lengthTarget: pick("lengthTarget", isText, "auto"),
+    lengthTarget: readLength(pick("lengthTarget", isText, "auto")),
     composerPrivacy: pick<PrivacyMode>("composerPrivacy", isPrivacyMode, "smart"),
     chatMode: pick<ChatMode>("chatMode", isChatMode, "auto"),
     verifyMode:

@@ -50,8 +50,8 @@ test("the chat defaults leave the account's privacy and plan approval alone unti
   await account.post("/v1/account/preferences", { default_privacy_mode: "private" });
   await account.patch("/v1/prefs", { plan_approval_policy: "always" });
   renderPage(<ChatDefaults />);
-  await screen.findByRole("radio", { name: "private", checked: true });
-  await userEvent.click(screen.getByText("formal"));
+  await screen.findByRole("radio", { name: "Private", checked: true });
+  await userEvent.click(screen.getByText("Formal"));
   await userEvent.click(screen.getByText("Save defaults"));
   await screen.findByText("✓ Saved");
   expect([localStorage.getItem("dw_tone"), localStorage.getItem("dw_composer_privacy")]).toEqual([
