@@ -60,7 +60,7 @@ const rewriteTexts = (json: string, rewrite: Rewrite): string =>
  * beginning stays valid.
  */
 export function hideTexts(
-  json: string,
+  original: string,
   body: Json,
   { conversation: { field, answerRole } }: PassedDialect,
   screen: Screen,
@@ -78,13 +78,14 @@ export function hideTexts(
     if (role === "system" || role === "developer") return screen.screen;
     return at > lastAnswer ? screen.screenInput : screen.screenEarlier;
   }
-  const hidden = rewriteStrings(json, (text, path) => {
+  const hidden = rewriteStrings(original, (text, path) => {
     if (text === "" || isTechnical(path)) return text;
     length += text.length;
     return hideText(text, path, hideFor(path));
   });
   // A detail that the newest message gives away may stand alone in an earlier one.
-  return { json: rewriteTexts(hidden, screen.screenKnown), length };
+  const json = hidden === original ? hidden : rewriteTexts(hidden, screen.screenKnown);
+  return { json, length };
 }
 
 /** The newest message's own words, by which the task is classed. */

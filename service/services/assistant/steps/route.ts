@@ -13,7 +13,7 @@ import { modeFor, type RunMode } from "#node/models/chatModes.ts";
 import { countCalls, estimateCost, OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
-import { costOf, describeModel, estimateTokens, listModels } from "#node/vendors/catalogue.ts";
+import { costOf, describeModel, estimateTokens, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
@@ -77,14 +77,18 @@ const FILE_KINDS = { pdf: "PDFs", pictures: "pictures" } as Record<string, strin
 const countCharacters = ({ system, prompt, messages }: Retrieved) =>
   messages.reduce((sum, { content }) => sum + content.length, system.length + prompt.length);
 
-function requireFit(turn: Turn, candidate: KeyedCandidate, characters: number): void {
-  const model = modelOf(candidate);
-  if (turn.privacyMode !== "smart" && isFree(model))
+function requirePrivate({ privacyMode }: Turn, model: ModelRef): void {
+  if (privacyMode !== "smart" && isFree(model))
     throw refuse(
       403,
       "free_model_not_private",
-      `Free models are disabled in ${turn.privacyMode} mode. Pick another model.`,
+      `Free models are disabled in ${privacyMode} mode. Pick another model.`,
     );
+}
+
+function requireFit(turn: Turn, candidate: KeyedCandidate, characters: number): void {
+  const model = modelOf(candidate);
+  requirePrivate(turn, model);
   const unreadable = findUnreadable(turn, candidate);
   if (unreadable)
     throw refuse(
@@ -316,8 +320,7 @@ export function createRoute({ use }: ServiceContext) {
     const candidate = choice ? reach(choice, facts.keys) : ranking.list(turn, facts)[0];
     if (!candidate && choice) throw explainUnreachable(choice, facts);
     if (!candidate) throw explainNoCandidate(turn, facts);
-    // What a named model can read is its vendor's to say.
-    requireFit(choice ? { ...turn, mediaFiles: [] } : turn, candidate, 0);
+    requirePrivate(turn, modelOf(candidate));
     const inputTokens = estimateTokens(characters);
     return {
       candidate,

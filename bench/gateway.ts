@@ -1,0 +1,65 @@
+/** What the gateway adds between a program and its vendor: until the first byte, and for a long conversation of a coding tool. */
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import type * as TestCloud from "#service/testing/testCloud.ts";
+import { compareReported, type Row } from "./row.ts";
+import { importWithVite } from "./service/importWithVite.ts";
+
+const ALLOWED_MS = 10;
+const MODEL = "claude-sonnet-5-5";
+const CODE =
+  "  const address = settings.get('address') ?? `http://127.0.0.1:${port}`; // read again after a change\n";
+
+const writeRequest = (turns: number, linesPerTurn: number) =>
+  JSON.stringify({
+    model: MODEL,
+    max_tokens: 1_000,
+    stream: true,
+    system: [{ type: "text", text: "You help with code.", cache_control: { type: "ephemeral" } }],
+    messages: Array.from({ length: turns }, (_, at) => ({
+      role: at % 2 === 0 ? "user" : "assistant",
+      content: [{ type: "text", text: `${at}: ${CODE.repeat(linesPerTurn)}` }],
+    })),
+  });
+
+async function untilFirstByte(address: string, key: string, body: string): Promise<number> {
+  const headers = { "content-type": "application/json", "x-api-key": key, "anthropic-version": "2023-06-01" };
+  const started = performance.now();
+  const reply = await fetch(address, { method: "POST", headers, body });
+  const reader = reply.body?.getReader();
+  await reader?.read();
+  const took = performance.now() - started;
+  if (!reply.ok) throw new Error(`The request was refused: ${reply.status}`);
+  while (!(await reader?.read())?.done);
+  return took;
+}
+
+export async function run(): Promise<Row[]> {
+  const { register, startTestCloud } = await importWithVite<typeof TestCloud>(
+    "/service/testing/testCloud.ts",
+  );
+  const vendors = await startTestVendors();
+  const cloud = startTestCloud({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_ANTHROPIC: TEST_KEY },
+  });
+  try {
+    const user = await register(cloud, "ada@example.org");
+    const { key } = (await user.post("/v1/api-keys")).body;
+    const { origin } = await cloud.openLine();
+    const measure = (what: string, body: string) =>
+      compareReported(
+        `${what} (plain: the vendor itself and ${ALLOWED_MS} ms)`,
+        1,
+        () => untilFirstByte(`${origin}/v1/messages`, key, body),
+        async () =>
+          (await untilFirstByte(`${vendors.origins.anthropic}/v1/messages`, TEST_KEY, body)) + ALLOWED_MS,
+        41,
+      );
+    return [
+      await measure("the first byte through the gateway", writeRequest(3, 2)),
+      await measure("the same with 200 kB of conversation", writeRequest(41, 50)),
+    ];
+  } finally {
+    await Promise.all([cloud.close(), vendors.stop()]);
+  }
+}
