@@ -53,7 +53,7 @@ const CREATED_COLUMN = {
 export default function Developer() {
   const { isMobile } = useResponsive();
   const { data: keys, loading, error, refetch, setData } = useCachedQuery("api-keys", loadApplicationKeys);
-  const [newKey, setNewKey] = useState<string>();
+  const [newKey, setNewKey] = useState<{ id: string; key: string }>();
   const [revokingId, setRevokingId] = useState<string>();
   const revocation = useAction();
   const [confirm, question] = useConfirmDialog();
@@ -66,8 +66,10 @@ export default function Developer() {
     });
     if (!confirmed) return;
     setRevokingId(id);
-    if (await revocation.run(() => revokeApplicationKey(id), "The key could not be revoked."))
+    if (await revocation.run(() => revokeApplicationKey(id), "The key could not be revoked.")) {
       setData((current = []) => current.filter((key) => key.id !== id));
+      setNewKey((shown) => (shown?.id === id ? undefined : shown));
+    }
     setRevokingId(undefined);
   };
 
@@ -77,11 +79,13 @@ export default function Developer() {
       <div className="settings-stack">
         <CreateKeyForm
           onCreated={({ key, ...record }) => {
-            setNewKey(key);
+            setNewKey({ id: record.id, key });
             setData((current = []) => [record, ...current]);
           }}
         />
-        {newKey && <NewKeyBanner key={newKey} fullKey={newKey} onDismiss={() => setNewKey(undefined)} />}
+        {newKey && (
+          <NewKeyBanner key={newKey.id} fullKey={newKey.key} onDismiss={() => setNewKey(undefined)} />
+        )}
         <SettingsCard title="Your API keys">
           <QueryError error={error as Error | null} what="your API keys" onRetry={refetch} />
           <ErrorLine text={revocation.error} />
@@ -143,7 +147,7 @@ export default function Developer() {
             />
           )}
         </SettingsCard>
-        <WireGatewaySection newKey={newKey} />
+        <WireGatewaySection newKey={newKey?.key} />
         <ProtocolDiagnosticsSection />
       </div>
       {question}
