@@ -72,7 +72,7 @@ test("a blocked topic and a budget of one cent stop turns; costs, activity and a
     await page.getByLabel("Quota USD").fill("0.01");
     expect(await findBarriers(page)).toEqual([]);
     await button(page, "Create rule").click();
-    await expect(page.getByRole("cell", { name: "$0.01" })).toBeVisible();
+    await expect(page.getByRole("cell", { name: "$0.01", exact: true })).toBeVisible();
   });
 
   await step("it stops a turn", page, async () => {

@@ -51,6 +51,8 @@ export interface TurnPlan extends PlannedPrefs {
   vendorHint: string;
   estCostUsd: number;
   freeRouter: boolean;
+  /** Its question stands above already, with another model's answer. */
+  repeats?: boolean;
   /** The user chose "Send as written". */
   _skipPreview?: boolean;
 }

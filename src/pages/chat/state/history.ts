@@ -128,16 +128,21 @@ const withLock = (conversationId: string, work: () => Promise<void>) =>
 /** One entry for each conversation of this page, with its changes in their order. Every other tab has another one. */
 const outboxes = new WeakMap<Conversation, { id: string; changed: Promise<void> }>();
 
-function withQuestion(conversation: Conversation, finished: readonly ChatMessage[]): readonly ChatMessage[] {
-  const question = conversation.getState().messages.find(({ id }) => id === conversation.asked);
-  return question && !finished.includes(question) ? [...finished, question] : finished;
+/** With the question that waits for its answer, although it may not have left yet. */
+function turnsToKeep(conversation: Conversation): ChatMessage[] {
+  const { asked } = conversation;
+  if (asked === null) return finishedTurns(conversation);
+  const messages = conversation
+    .getState()
+    .messages.map((message) => (message.id === asked ? { ...message, _unsent: false } : message));
+  return storableMessages(messages, isHistoryEncrypted());
 }
 
 function updateOutbox({ conversation, projectId }: Omit<Save, "log">): Promise<void> {
   const outbox = outboxes.get(conversation) ?? { id: randomId(), changed: Promise.resolve() };
   outboxes.set(conversation, outbox);
   outbox.changed = outbox.changed.then(async () => {
-    const messages = withQuestion(conversation, finishedTurns(conversation));
+    const messages = turnsToKeep(conversation);
     const from = commonStart(messages, conversation.stored).length;
     const unsaved = messages.slice(from).map(toHistoryMessage);
     if (unsaved.length === 0) return removeFromOutbox(outbox.id);

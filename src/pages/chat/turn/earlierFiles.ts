@@ -10,12 +10,6 @@ import type { ChatMessage, SentFile } from "../../../lib/chat/messages.ts";
 import { isHistoryEncrypted } from "../state/history.ts";
 import type { Turn } from "./turn.ts";
 
-export interface EarlierFile {
-  file: Attachment;
-  /** It came with a private question, and so never leaves as it is. */
-  isPrivate: boolean;
-}
-
 const isAtHand = (file: SentFile): file is Attachment => file.dataUrl !== undefined;
 
 /** The service keeps the text of what was attached in the open, and adds it by itself. */
@@ -27,20 +21,21 @@ const questionsWithFiles = (turn: Turn) =>
     ? turn.earlierMessages().filter(({ role, attachments }) => role === "user" && attachments?.length)
     : [];
 
+/** A private question's file never leaves as it is, and no private turn may carry what can't be redacted here. */
+const mayLeave = (file: Attachment, { _privacy }: ChatMessage, { privacy }: Turn) =>
+  privacy === "private" ? !isBinaryAttachment(file) : _privacy !== "private";
+
 /** Those that go along once more: the newest that fit beside the question's own. */
-export function listFilesToResend(turn: Turn): EarlierFile[] {
-  const { plan, privacy } = turn;
-  const chosen: EarlierFile[] = [];
+export function listFilesToResend(turn: Turn): Attachment[] {
+  const chosen: Attachment[] = [];
   for (const message of questionsWithFiles(turn).toReversed())
     for (const file of message.attachments ?? []) {
-      if (!isAtHand(file) || isKept(message, file)) continue;
-      const all = [...plan.attachments, ...chosen.map((earlier) => earlier.file)];
+      if (!isAtHand(file) || isKept(message, file) || !mayLeave(file, message, turn)) continue;
+      const all = [...turn.plan.attachments, ...chosen];
       const fits =
         all.length < ATTACHMENT_LIMITS.maxFiles &&
-        totalSize([...all, file]) <= ATTACHMENT_LIMITS.maxTotalBytes &&
-        !(privacy === "private" && isBinaryAttachment(file));
-      if (fits && !all.some(({ dataUrl }) => dataUrl === file.dataUrl))
-        chosen.push({ file, isPrivate: message._privacy === "private" });
+        totalSize([...all, file]) <= ATTACHMENT_LIMITS.maxTotalBytes;
+      if (fits && !all.some(({ dataUrl }) => dataUrl === file.dataUrl)) chosen.push(file);
     }
   return chosen;
 }
@@ -52,8 +47,7 @@ export function listMissingFiles(
 ): string[] {
   const { excluded } = turn.settings.contextPins;
   const sent = [
-    ...turn.plan.attachments.map(({ name }) => name),
-    ...listFilesToResend(turn).map(({ file }) => file.name),
+    ...[...turn.plan.attachments, ...listFilesToResend(turn)].map(({ name }) => name),
     ...(context_meta?.sources ?? []).flatMap(({ source, title }) => (source === "attachment" ? title : [])),
   ];
   const names = questionsWithFiles(turn).flatMap(({ attachments = [] }) =>

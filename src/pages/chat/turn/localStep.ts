@@ -93,14 +93,11 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
       content: await redactor.messageText(message, privacy),
     })),
   );
-  const toWire = (file: Attachment, mustRedact: boolean) =>
-    mustRedact ? redactTextFile(file, redactor.failClosed) : asAttached(file);
+  const toWire = async (file: Attachment) =>
+    isPrivate ? redactTextFile(file, redactor.failClosed) : asAttached(file);
   const attachments = await Promise.all([
-    ...plan.attachments.map((file) => toWire(file, isPrivate)),
-    ...listFilesToResend(turn).map(async (earlier) => ({
-      ...(await toWire(earlier.file, isPrivate || earlier.isPrivate)),
-      earlier: true as const,
-    })),
+    ...plan.attachments.map(toWire),
+    ...listFilesToResend(turn).map(async (file) => ({ ...(await toWire(file)), earlier: true as const })),
   ]);
   const systemPrompt = isPrivate ? await redactor.failClosed(plan.systemPrompt) : plan.systemPrompt;
   return { prompt, context, attachments, systemPrompt };

@@ -93,6 +93,7 @@ export const planWithAnotherModel = (
   pin: ModelPin | null,
 ): TurnPlan => ({
   ...planForQuestion(state, question),
+  repeats: true,
   modelPin: "auto",
   modelOptions: {},
   showPreview: false,

@@ -8,17 +8,12 @@ import type { ChatPage } from "../state/page.ts";
 export function putBack(page: ChatPage, conversation: Conversation, plan: TurnPlan): boolean {
   const { input, attachments, conversation: open } = page.getState();
   const { messages } = conversation.getState();
-  // Another model was asked for a second answer, and the question itself stands above.
-  const isRepeated = messages.some(
-    ({ id, role, content, _unsent }) =>
-      role === "user" && id !== plan.id && content === plan.prompt && !_unsent,
-  );
   const hasRoom = page.host !== null && open === conversation && !input && attachments.length === 0;
-  if (!isRepeated && !hasRoom) return false;
+  if (!plan.repeats && !hasRoom) return false;
 
   removeMessage(conversation, plan.id);
   forgetQuestion(conversation);
-  if (isRepeated) return true;
+  if (plan.repeats) return true;
   page.setState({ input: plan.prompt, attachments: plan.attachments });
   // Nothing is stored under this id. A more private chat keeps it, and with it its mode over a reload.
   if (messages.length === 1 && plan.privacyMode === "smart") page.host?.setThreadParam(null);
