@@ -86,8 +86,27 @@ const PATTERNS = Object.values(FORMS).map(
 /** False for "ghp_xxxxxxxx…", which documentation writes where a reader's own key goes. */
 export const isRealKey = (key: string): boolean => !/x{8}/i.test(key);
 
+/** The shortest key is that long, and no word of a sentence is. */
+const LONG_RUN = /[\w~.+/=:,%-]{21,}/g;
+
+/** Looks only at long runs of characters, one below the other: with so many forms, whole texts would take long. */
 export function* findServiceKeys(text: string) {
-  for (const pattern of PATTERNS)
-    for (const { 0: key, index } of text.matchAll(pattern))
-      if (isRealKey(key)) yield [index, index + key.length] as const;
+  const runs = Array.from(text.matchAll(LONG_RUN), ({ 0: run, index }) => ({ run, index }));
+  if (runs.length === 0) return;
+  const lines = runs.map(({ run }) => run).join("\n");
+  for (const pattern of PATTERNS) {
+    let [line, lineStart] = [0, 0];
+    for (const { 0: key, index } of lines.matchAll(pattern)) {
+      for (
+        let length = runs[line]?.run.length ?? 0;
+        index > lineStart + length;
+        length = runs[line]?.run.length ?? 0
+      ) {
+        lineStart += length + 1;
+        line++;
+      }
+      const start = (runs[line]?.index ?? 0) + index - lineStart;
+      if (isRealKey(key)) yield [start, start + key.length] as const;
+    }
+  }
 }
