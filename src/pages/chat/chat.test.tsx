@@ -195,6 +195,29 @@ describe("sending", () => {
     );
   });
 
+  test("outside private mode a place reaches the vendor as typed, and the entity model is never loaded", async () => {
+    const hub = installEntityModel();
+    chat.open();
+    await chat.ask("Hello");
+    await chat.ask("Plan a 3-day trip to London with John");
+    expect(chat.vendors.questions.at(-1)?.turns.at(-1)?.content).toBe(
+      "Plan a 3-day trip to London with John",
+    );
+    expect(hub.loads).toBe(0);
+  });
+
+  test("a firm keeps its placeholder in a private conversation", async () => {
+    installEntityModel();
+    chat.open();
+    await choosePrivacy("Private");
+    await chat.ask("I work at Acme");
+    await chat.ask("Is it Acme?");
+    const [first, , second] = chat.vendors.questions.at(-1)?.turns ?? [];
+    const [firm] = /\[ORG_\d+\]/.exec(first?.content ?? "") ?? [];
+    expect(firm).toBeDefined();
+    expect(second?.content).toBe(`Is it ${firm}?`);
+  });
+
   test("Stop during the preview sends nothing, then or later", async () => {
     chat.script(PREVIEW, new Promise(() => {}));
     chat.open();
