@@ -36,6 +36,9 @@ const describeSample = ({ capabilities = ["completion"], contextLength = 40_960 
   model_info: { "general.architecture": "sample", "sample.context_length": contextLength },
 });
 
+/** Stands in the question by which the service's memory learns from a rested chat. */
+const LEARNING = "what a user has stated about themselves";
+
 const sendJson = (response: ServerResponse, status: number, body: unknown) =>
   void response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
 
@@ -96,6 +99,8 @@ export async function startTestVendors(
   certificate?: { key: string; cert: string },
 ) {
   const questions: ReceivedQuestion[] = [];
+  const learning: ReceivedQuestion[] = [];
+  let answerLearning: (question: ReceivedQuestion) => string = () => "";
   const scripted: Answer[] = [];
   const localModels: SampleLocalModel[] = [];
   const waiting: ((question: ReceivedQuestion) => void)[] = [];
@@ -130,6 +135,11 @@ export async function startTestVendors(
     const stream =
       body.stream === true || (protocol === "ollama" && body.stream !== false) || url.searchParams.has("alt");
     const question = { protocol, ...read, key, stream, raw, body, outcome };
+    // It comes a minute after a chat, in the midst of whatever a test does then.
+    if (raw.includes(LEARNING)) {
+      learning.push(question);
+      return sendAnswer(response, question, { text: answerLearning(question) });
+    }
     questions.push(question);
     for (const resolve of waiting.splice(0)) resolve(question);
 
@@ -153,6 +163,11 @@ export async function startTestVendors(
   const origin = `${certificate ? "https" : "http"}://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
     questions,
+    /** The questions by which memory learns from chats stand apart, and find nothing unless `learn` says what. */
+    learning,
+    learn: (answer: typeof answerLearning): void => {
+      answerLearning = answer;
+    },
     /** What the stand-in for Ollama has installed. */
     localModels,
     origins: Object.fromEntries(VENDOR_IDS.map((id) => [id, origin])) as Record<VendorId, string>,
@@ -163,6 +178,7 @@ export async function startTestVendors(
     /** Forgets the questions and the answers that nobody has taken. */
     reset(): void {
       questions.length = 0;
+      learning.length = 0;
       localModels.length = 0;
       scripted.length = 0;
     },

@@ -1,6 +1,7 @@
 /** What memory takes from chats by itself, and what it never takes: looked at in the vendor's requests and in memory. */
 import { expect, test } from "vitest";
 import { startOfMonth } from "#common/periods.ts";
+import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
@@ -40,9 +41,9 @@ async function chat(
   await uploadConversation(user, { id, question: prompt });
   await prepare?.(user);
   scene.vendors.reset();
-  scene.vendors.answerNext(lines.join("\n"));
+  scene.vendors.learn(() => lines.join("\n"));
   await rest();
-  return { id, readings: [...scene.vendors.questions] };
+  return { id, readings: [...scene.vendors.learning] };
 }
 
 const listMemories = async (user: ChatUser) =>
@@ -84,7 +85,7 @@ test("a rested chat is read once by the cheapest model of its vendor, and its fa
   await uploadConversation(user, { id, question: said });
   scene.vendors.reset();
   await rest();
-  expect(scene.vendors.questions).toEqual([]);
+  expect(scene.vendors.learning).toEqual([]);
 
   // In another chat the same fact only gains evidence, and after an undo it stays away.
   await chat(user, "Remember, we moved to Porto!", [fact("we moved to Porto")]);
@@ -133,7 +134,7 @@ test("an encrypted chat is never read", async () => {
   await user.post("/v1/sync/upload", sealed);
   scene.vendors.reset();
   await rest();
-  expect(scene.vendors.questions).toEqual([]);
+  expect(scene.vendors.learning).toEqual([]);
 });
 
 test("another vendor sees nothing of a chat, whatever the account prefers", async () => {
@@ -152,7 +153,23 @@ test("another vendor sees nothing of a chat, whatever the account prefers", asyn
   await uploadConversation(user, { id, record: { messages } });
   scene.vendors.reset();
   await rest();
-  expect(scene.vendors.questions.map(({ protocol }) => protocol)).toEqual(["anthropic"]);
+  expect(scene.vendors.learning.map(({ protocol }) => protocol)).toEqual(["anthropic"]);
+});
+
+test("a local chat stays local", async () => {
+  const user = await scene.newUser();
+  forgetLocalModels();
+  scene.vendors.localModels.push({ name: "qwen3:8b", capabilities: ["completion"] });
+  const id = "local-chat";
+  const prompt_options = { model_pin: "ollama:qwen3:8b" };
+  await user.ask({ prompt: "I live in Lima.", session_id: id, turn_idx: 0, prompt_options });
+  const messages = [
+    { role: "user", content: "I live in Lima." },
+    { role: "assistant", content: "Nice.", vendor: "ollama" },
+  ];
+  await uploadConversation(user, { id, record: { messages } });
+  await rest();
+  expect(scene.vendors.learning.map(({ model }) => model)).toEqual(["qwen3:8b"]);
 });
 
 const LETTER = "Dear Sir,\nmy account number is 12 and I live in Graz.";
@@ -269,7 +286,7 @@ test("without a key the chat waits, and is read after its next turn", async () =
   scene.cloud.clock.now += 31 * 60_000;
   scene.vendors.reset();
   await rest();
-  expect(scene.vendors.questions).toEqual([]);
+  expect(scene.vendors.learning).toEqual([]);
   await user.ask({ prompt: "And now?", session_id: "late", turn_idx: 2 });
   const [question, answer] = [
     { role: "user", content: "I live in Lima." },
@@ -278,7 +295,7 @@ test("without a key the chat waits, and is read after its next turn", async () =
   const messages = [question, answer, { role: "user", content: "And now?" }, answer];
   await uploadConversation(user, { id: "late", record: { messages } });
   scene.vendors.reset();
-  scene.vendors.answerNext(fact("I live in Lima"));
+  scene.vendors.learn(() => fact("I live in Lima"));
   await rest();
   expect(await listTexts(user)).toEqual(["I live in Lima"]);
 });

@@ -1,17 +1,19 @@
 /** Imported conversations are read for facts on request, by the vendor that the user has chosen. */
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { createRecords } from "../../../services/records.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 
-/** Finds every friend that is named. */
-const scene = setUpChatScene({}, ({ raw }) =>
-  [...new Set(raw.match(/Friend\d+ lives in Town\d+/g))]
-    .map((text) =>
-      JSON.stringify({ text, quote: text, kind: "fact", confidence: 1, sensitive: false, relation: "new" }),
-    )
-    .join("\n"),
+const scene = setUpChatScene();
+beforeEach(() =>
+  scene.vendors.learn(({ raw }) =>
+    [...new Set(raw.match(/Friend\d+ lives in Town\d+/g))]
+      .map((text) =>
+        JSON.stringify({ text, quote: text, kind: "fact", confidence: 1, sensitive: false, relation: "new" }),
+      )
+      .join("\n"),
+  ),
 );
 const LEARNING = "/v1/tesk/memory/learning";
 const state = async (user: ChatUser) => (await user.get(LEARNING)).body;
@@ -41,18 +43,17 @@ test("an import is offered with its price, read in few questions, newest first, 
   await start(user);
   await settled(user);
   expect((await state(user)).reading).toMatchObject({ state: "done", total: 90, read: 90, stored: 90 });
-  expect(scene.vendors.questions).toHaveLength(3);
-  expect(scene.vendors.questions[0]?.raw).toContain("Town0.");
-  expect(scene.vendors.questions.some(({ raw }) => raw.includes("Town999"))).toBe(false);
+  expect(scene.vendors.learning).toHaveLength(3);
+  expect(scene.vendors.learning[0]?.raw).toContain("Town0.");
+  expect(scene.vendors.learning.some(({ raw }) => raw.includes("Town999"))).toBe(false);
   expect((await state(user)).imports).toEqual([]);
 });
 
 test("a reading is paused, goes on where it stood, and is stopped; without a key it pauses and says why", async () => {
   const user = await scene.newUser();
   await importChats(user, 6, 500);
-  const first = scene.vendors.nextQuestion();
   expect((await start(user)).body.reading.state).toBe("running");
-  await first;
+  await expect.poll(() => scene.vendors.learning).not.toHaveLength(0);
   await user.patch(`${LEARNING}/imports`, { state: "paused" });
   await settled(user);
   const { read } = (await state(user)).reading;

@@ -1,7 +1,7 @@
 /** Reads a Smart chat for facts once it has rested for a minute: the questions that may be read, and each of them once. */
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { MINUTE_MS } from "#common/periods.ts";
-import { isKeyVendorId } from "#common/vendors.ts";
+import { isVendorId } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal } from "../../../errors.ts";
 import { createAccounts } from "../../accounts.ts";
@@ -70,7 +70,7 @@ export function createRestedChats({ now, use, onClose }: ServiceContext) {
 
     const questions = listQuestions(conversations.blobOf(accountId, row), row, turns);
     for (const vendor of new Set(questions.map((question) => question.vendor))) {
-      if (!isKeyVendorId(vendor)) continue;
+      if (!isVendorId(vendor)) continue;
       const messages = log.claim(
         accountId,
         questions.filter((question) => question.vendor === vendor),

@@ -21,6 +21,7 @@ const ComparedAnswers = lazy(async () => ({
   default: (await import("./ComparedAnswers.tsx")).ComparedAnswers,
 }));
 const PlanStepsView = lazy(() => import("../plan/PlanStepsView.tsx"));
+const LearnedFromTurn = lazy(() => import("./LearnedFromTurn.tsx"));
 const ReplyAppendix = lazy(() => import("./ReplyAppendix.tsx"));
 
 export function AssistantCard(props: MessageItemProps) {
@@ -140,6 +141,14 @@ function FinishedReply(props: MessageItemProps) {
           <ReplyAppendix msg={msg} prompt={prompt} privacyMode={privacyMode} verifyResult={verifyResult} />
         </Suspense>
       ) : null}
+      {privacyMode === "smart" &&
+        msg._privacy === "smart" &&
+        msg._receivedAt &&
+        msg === allMessages.at(-1) && (
+          <Suspense>
+            <LearnedFromTurn conversationId={msg.session_id} answeredAt={msg._receivedAt} />
+          </Suspense>
+        )}
       {/* A reply read from history may have been private, so only this visit's smart replies get hints. */}
       {privacyMode === "smart" && msg._privacy === "smart" && msg.content && (
         <NextActionHints msg={msg} prompt={prompt} messages={allMessages} onHintAction={props.onHintAction} />
