@@ -15,6 +15,7 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
   // A short memory, or the first line of a longer one, is its own title.
   const isOwnTitle = body === title || body.startsWith(`${title}\n`);
   const rest = isOwnTitle ? body.slice(title.length).trim() : body;
+  const quote = memory.sources?.find(({ source_type }) => source_type === "conversation")?.evidence_json;
   const sourceCount = memory.sources?.length ?? 0;
   const facts = [
     `${sourceCount} evidence ${sourceCount === 1 ? "source" : "sources"}`,
@@ -37,6 +38,11 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
           )}
         </p>
         {rest && <p className="memory-card__body">{rest}</p>}
+        {typeof quote === "string" && quote !== body && (
+          <p className="memory-card__body">
+            You said: “<bdi>{quote}</bdi>”
+          </p>
+        )}
         {Boolean(memory.topics_json?.length) && (
           <p className="row">
             {memory.topics_json?.map((topic) => (

@@ -49,7 +49,7 @@ export default function MemoryLibrary() {
           title="No curated memory matches these filters"
           text="Try a broader scope, or add an explicit memory from the Memory Center."
         >
-          <Link to="/app/import">Import decisions from a repository</Link>
+          <Link to="/app/memory/settings">Import decisions from a repository</Link>
         </EmptyPanel>
       )}
       <div className="memory-grid">

@@ -208,7 +208,7 @@ it("what was learned from chats is listed with the user's words, and goes with o
   });
   service.cloud.use(createLearnedFacts).add(id, "chat-1", memory_id);
   renderPage(<Memory />);
-  await screen.findByText("as I keep geese");
+  await screen.findAllByText("as I keep geese");
   await press("Undo: I keep geese");
   await screen.findByText("Forgotten");
   expect(await stored()).toMatchObject([{ status: "tombstoned" }]);

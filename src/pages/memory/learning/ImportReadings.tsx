@@ -36,8 +36,8 @@ function Offer({ offer, busy, run }: { offer: UnreadImport } & Actions) {
   if (!answering || !reader) return null;
   const count = `${conversations.toLocaleString()} ${conversations === 1 ? "conversation" : "conversations"}`;
   return (
-    <li>
-      <div className="ruled-list__main">
+    <li className="memory-offer">
+      <div>
         <strong>
           {count} from {nameOf(tool)}
         </strong>
@@ -47,17 +47,19 @@ function Offer({ offer, busy, run }: { offer: UnreadImport } & Actions) {
             : `${vendorLabel(reader.vendor)} has not seen them yet. It gets to read what you wrote, not the answers.`}
         </p>
       </div>
-      {estimates.length > 1 && (
-        <Select
-          aria-label={`Who reads your ${nameOf(tool)} conversations`}
-          value={reader.vendor}
-          options={estimates.map(({ vendor }) => [vendor, vendorLabel(vendor)] as const)}
-          onPick={setPicked}
-        />
-      )}
-      <Button disabled={busy} onClick={() => run(() => startReading({ tool, vendor: reader.vendor }))}>
-        Find facts in {count} with {vendorLabel(reader.vendor)}, {priceOf(reader.cost_usd)}
-      </Button>
+      <div className="row">
+        {estimates.length > 1 && (
+          <Select
+            aria-label={`Who reads your ${nameOf(tool)} conversations`}
+            value={reader.vendor}
+            options={estimates.map(({ vendor }) => [vendor, vendorLabel(vendor)] as const)}
+            onPick={setPicked}
+          />
+        )}
+        <Button disabled={busy} onClick={() => run(() => startReading({ tool, vendor: reader.vendor }))}>
+          Find facts in {count} with {vendorLabel(reader.vendor)}, {priceOf(reader.cost_usd)}
+        </Button>
+      </div>
     </li>
   );
 }

@@ -1,4 +1,5 @@
 /** Why a memory is held, where it was used, and the evidence and revisions behind it. */
+import { Link } from "react-router";
 import type { MemoryRecord, MemoryRevision } from "#common/memory.ts";
 import { Button, DescriptionList } from "#ui/index.ts";
 import { editableText, Section, twoDecimals } from "../parts.tsx";
@@ -44,7 +45,14 @@ export function Evidence({ memory: { sources = [] } }: { memory: MemoryRecord })
                 <p>
                   {source_type} · {authority} · {relation}
                 </p>
-                {source_id && <code className="memory-code">{source_id}</code>}
+                {source_id &&
+                  (source_type === "conversation" ? (
+                    <Link to={`/app/conversation/${encodeURIComponent(source_id)}`}>
+                      Open the conversation
+                    </Link>
+                  ) : (
+                    <code className="memory-code">{source_id}</code>
+                  ))}
                 {evidence_json != null && <p className="memory-quote">{editableText(evidence_json)}</p>}
               </div>
             </li>
