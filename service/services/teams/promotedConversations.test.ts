@@ -1,0 +1,37 @@
+/** What a member promotes to a team reaches answers in the team's projects and rooms, and nothing else does. */
+import { expect, test } from "vitest";
+import { setUpChatScene } from "../../areas/chat/testing/chatScene.ts";
+import { uploadConversation } from "../../areas/history/testing/conversations.ts";
+import { createAccountPeople } from "../people.ts";
+import { createProjects } from "../projects.ts";
+
+const scene = setUpChatScene();
+
+test("a promoted conversation informs the team's projects until it is private again or its owner leaves", async () => {
+  const [ada, ben] = [await scene.newUser(), await scene.newUser()];
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body;
+  const { members } = scene.cloud.use(createAccountPeople);
+  members.add(team.id, ben.id, "member");
+  const project = scene.cloud.use(createProjects).add({ teamId: team.id }, { title: "Quay" });
+  for (const [id, depth] of [
+    ["shared", "Dredging reached 9 metres"],
+    ["own", "Dredging costs 40,000 crowns"],
+  ] as const)
+    await uploadConversation(ben, { id, title: "Dredging the harbour", answer: `${depth} at the old quay.` });
+  const promote = (scope: string) => ben.post("/v1/context/promote", { conversation_id: "shared", scope });
+  const told = async (project_id = project.id) => {
+    const prompt = "What about dredging the harbour at the old quay?";
+    await ada.ask({ prompt, prompt_options: { project_id } });
+    return ["9 metres", "40,000"].filter((words) => scene.lastQuestion().raw.includes(words));
+  };
+
+  expect(await told()).toEqual([]);
+  await promote("team");
+  expect(await told()).toEqual(["9 metres"]);
+  expect(await told((await ada.post("/v1/projects", { title: "Mine" })).body.project.id)).toEqual([]);
+  await promote("private");
+  expect(await told()).toEqual([]);
+  await promote("team");
+  members.remove(ada.id, team.id, ben.id);
+  expect(await told()).toEqual([]);
+});

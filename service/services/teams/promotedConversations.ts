@@ -1,0 +1,52 @@
+/** The conversations that a team's members have promoted to it: turns in the team's projects and rooms draw on them. */
+import type { ServiceContext } from "../../context.ts";
+import { createConversations } from "../conversations/conversations.ts";
+import { createAccountPeople } from "../people.ts";
+import { createRecall, type Recalled } from "../recall/recall.ts";
+
+interface TeamQuestion {
+  readonly accountId: string;
+  readonly teamId: string;
+  readonly question: string;
+  readonly projectId?: string | null | undefined;
+  /** Whether the asker's own promoted conversations count, too. Where memory is read, they are found anyway. */
+  readonly withOwn: boolean;
+  readonly excludedIds?: readonly string[] | undefined;
+}
+
+const MAX_MEMBERS = 20;
+const CHARACTERS = 2_400;
+const MAX_PASSAGES = 3;
+
+export function createPromotedConversations({ db, use }: ServiceContext) {
+  const recall = use(createRecall);
+  use(createConversations);
+  use(createAccountPeople);
+  const PROMOTED = "encrypted = 0 AND scope <> 'private'";
+  const selectAuthors = db
+    .prepare<[object], string>(
+      `SELECT account_id FROM space_members AS member WHERE space_id = $teamId AND ($withOwn OR account_id <> $accountId)
+         AND EXISTS (SELECT 1 FROM conversations WHERE account_id = member.account_id AND ${PROMOTED})
+       LIMIT ${MAX_MEMBERS}`,
+    )
+    .pluck();
+  const selectKept = db
+    .prepare<[string], string>(`SELECT id FROM conversations WHERE account_id = ? AND NOT (${PROMOTED})`)
+    .pluck();
+
+  return {
+    async find({ accountId, teamId, question, projectId, withOwn, excludedIds = [] }: TeamQuestion) {
+      const found: Recalled[] = [];
+      for (const author of selectAuthors.all({ accountId, teamId, withOwn: Number(withOwn) })) {
+        const kept = new Set([...selectKept.all(author), ...excludedIds]);
+        const chosen = await recall.choose({
+          ...{ accountId: author, question, projectId, characters: CHARACTERS },
+          kinds: ["conversation"],
+          except: [...kept],
+        });
+        found.push(...chosen.filter(({ id }) => !kept.has(id)));
+      }
+      return found.sort((a, b) => b.score - a.score).slice(0, MAX_PASSAGES);
+    },
+  };
+}
