@@ -42,9 +42,13 @@ export interface Pseudonyms {
   spans(text: string): PseudonymSpan[];
   hide(text: string): string;
   reveal(text: string): string;
+  /** Placeholders that stand in the text already are given to no value: `reveal` would change what the user wrote. */
+  reserve(text: string): void;
   /** What was hidden, in the order in which it was first met. */
   readonly found: readonly Pseudonym[];
 }
+
+const TOKEN = /\[[A-Z0-9_]{3,50}\]/g;
 
 /** The text with each span replaced by its token. */
 export function replaceSpans(
@@ -66,6 +70,7 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
   const byValue = new Map<string, Pseudonym>();
   const byToken = new Map<string, string>();
   const counts = new Map<string, number>();
+  const reserved = new Set<string>();
   function tokenFor(label: string, value: string): string {
     const known = byValue.get(value);
     if (known) return known.token;
@@ -73,7 +78,8 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
       .toUpperCase()
       .replace(/[^A-Z0-9]+/g, "_")
       .slice(0, 40);
-    const number = (counts.get(name) ?? 0) + 1;
+    let number = (counts.get(name) ?? 0) + 1;
+    while (reserved.has(`[${name}_${number}]`)) number++;
     counts.set(name, number);
     const token = `[${name}_${number}]`;
     byValue.set(value, { label, token, value });
@@ -89,7 +95,10 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
   return {
     spans,
     hide: (text) => replaceSpans(text, spans(text)),
-    reveal: (text) => text.replace(/\[[A-Z0-9_]{3,50}\]/g, (token) => byToken.get(token) ?? token),
+    reveal: (text) => text.replace(TOKEN, (token) => byToken.get(token) ?? token),
+    reserve: (text) => {
+      for (const [token] of text.matchAll(TOKEN)) reserved.add(token);
+    },
     get found() {
       return [...byValue.values()];
     },

@@ -97,6 +97,7 @@ function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms
     spans,
     hide: (text) => replaceSpans(text, spans(text)),
     reveal: pseudonyms.reveal,
+    reserve: pseudonyms.reserve,
     get found() {
       return [...pseudonyms.found, ...masked.values()];
     },

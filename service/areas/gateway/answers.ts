@@ -13,7 +13,7 @@ import { readEvents, streamTexts, writeEvent } from "./eventStream.ts";
 import { FORMS, VENDOR_SIDES } from "./forms.ts";
 import { createMeter, type Meter } from "./meter.ts";
 import { createEventRevealer, revealTexts } from "./texts.ts";
-import { checkPieces, revealPieces } from "./translation.ts";
+import { checkAnswer, checkPieces, collectPieces, revealPieces, WITHHELD } from "./translation.ts";
 import { type Form, mustAskForCounts } from "./vendorRequest.ts";
 
 export interface Exchange {
@@ -30,7 +30,12 @@ export interface Exchange {
 
 const PASSED_HEADERS = /^(?:content-type|retry-after|(?:x-)?request-id|.*ratelimit.*)$/;
 const STREAM_HEADERS = { "content-type": "text/event-stream; charset=utf-8", "cache-control": "no-cache" };
-const PING = writeEvent({ name: "ping", data: { type: "ping" } });
+/** Programs give up after a long silence. Google's own packages know no such sign. */
+const KEEP_ALIVE: Partial<Record<Form, string>> = {
+  messages: writeEvent({ name: "ping", data: { type: "ping" } }),
+  chat: ": still working\n\n",
+  responses: ": still working\n\n",
+};
 
 export const passHeaders = ({ headers }: Response): Record<string, string> =>
   Object.fromEntries([...headers].filter(([name]) => PASSED_HEADERS.test(name)));
@@ -45,7 +50,18 @@ function writeFailure(form: Form, failure: unknown): string {
 }
 
 /** Follows a stream to its end, to a failure, or to the moment when the program hangs up, and books it then. */
-async function* followStream(
+function followStream(
+  exchange: Exchange,
+  meter: Meter,
+  texts: AsyncGenerator<string>,
+): AsyncGenerator<string> {
+  const followed = follow(exchange, meter, texts);
+  // A program that has stopped reading would otherwise keep the call open for ever.
+  exchange.relay.signal.addEventListener("abort", () => void followed.return(undefined), { once: true });
+  return followed;
+}
+
+async function* follow(
   { relay, form, stop }: Exchange,
   meter: Meter,
   texts: AsyncGenerator<string>,
@@ -82,19 +98,39 @@ async function readWhole<Result>(
   }
 }
 
-/** For a vendor that speaks the program's own dialect: every byte as it came, but for what is put back. */
+/**
+ * For a vendor that speaks the program's own dialect: every byte as it came, but for what is put back. An answer that the
+ * account's rules may change waits until it is whole, and is written anew only if they do.
+ */
 export async function passAnswer(exchange: Exchange): Promise<Response> {
   const { relay, form, body, isStream, sentLength, response, stop } = exchange;
-  const { passed } = FORMS[form];
+  const { passed, client } = FORMS[form];
   const { screen, candidate } = relay;
   const options = { sentLength, hasNewerCounts: form === "responses" };
   const meter = createMeter(modelOf(candidate), passed, options);
   const hasHidden = Object.keys(screen.countRedactions()).length > 0;
+  const isChecked = screen.policies.mayChangeAnswer;
   const headers = passHeaders(response);
 
+  const received: Piece[] = [];
+  function take(part: Json): void {
+    const pieces = meter.take(part);
+    if (isChecked) received.push(...pieces);
+  }
+  /** The answer as the rules have changed it; undefined where it can go out as it came. */
+  async function findChanged(): Promise<{ pieces: Piece[]; client: ClientSide } | undefined> {
+    if (!isChecked) return undefined;
+    const pieces = checkAnswer(await collectPieces(revealPieces(received, screen.reveal)), screen.policies);
+    if (pieces && !client) throw refuse(403, "policy_blocked", WITHHELD);
+    return pieces && client && { pieces, client };
+  }
+
   if (!isStream) {
-    const text = await readWhole(exchange, meter, (whole) => {
-      meter.take(asRecord(JSON.parse(whole)));
+    const text = await readWhole(exchange, meter, async (whole) => {
+      take(asRecord(JSON.parse(whole)));
+      const changed = await findChanged();
+      if (changed)
+        return JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId));
       return hasHidden ? revealTexts(whole, screen.reveal) : whole;
     });
     return new Response(text, { status: response.status, headers });
@@ -104,25 +140,41 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const isCountAlone = ({ choices, usage }: Json) => usage && Array.isArray(choices) && choices.length === 0;
   const revealer = hasHidden ? createEventRevealer(passed, screen.reveal) : undefined;
   async function* pass() {
-    for await (const received of readEvents(response.body ?? new ReadableStream())) {
-      const event = parseJson(received.data);
-      if (event === undefined) {
-        if (received.data === "[DONE]" && revealer) yield* revealer.endAll();
-        yield received.text;
+    for await (const event of readEvents(response.body ?? new ReadableStream())) {
+      const data = parseJson(event.data);
+      if (data === undefined) {
+        if (event.data === "[DONE]" && revealer) yield* revealer.endAll();
+        yield event.text;
         continue;
       }
-      meter.take(asRecord(event));
-      if (dropsCounts && isCountAlone(asRecord(event))) continue;
-      if (revealer) yield* revealer.rewrite(received, asRecord(event));
-      else yield received.text;
+      take(asRecord(data));
+      if (dropsCounts && isCountAlone(asRecord(data))) continue;
+      if (revealer) yield* revealer.rewrite(event, asRecord(data));
+      else yield event.text;
     }
     if (revealer) yield* revealer.endAll();
   }
-  const texts = followStream(exchange, meter, pass());
-  return new Response(streamTexts(texts, { onStop: stop }), { headers: { ...headers, ...STREAM_HEADERS } });
+  async function* passChecked() {
+    const events: string[] = [];
+    for await (const event of pass()) events.push(event);
+    const changed = await findChanged();
+    if (!changed) return yield* events;
+    const writer = changed.client.createWriter(body, candidate.modelId);
+    const written = [
+      ...writer.open(),
+      ...changed.pieces.flatMap(writer.write),
+      ...writer.close(meter.spent()),
+    ];
+    yield* written.map(writeEvent);
+  }
+  const texts = followStream(exchange, meter, isChecked ? passChecked() : pass());
+  const keepAlive = isChecked ? KEEP_ALIVE[form] : undefined;
+  return new Response(streamTexts(texts, { onStop: stop, keepAlive }), {
+    headers: { ...headers, ...STREAM_HEADERS },
+  });
 }
 
-/** For a vendor of another dialect, and for an answer that the account's rules may change. */
+/** For a vendor of another dialect. */
 export async function translateAnswer(exchange: Exchange, client: ClientSide): Promise<Response> {
   const { relay, form, body, isStream, sentLength, response, stop } = exchange;
   const { screen, candidate } = relay;
@@ -141,11 +193,7 @@ export async function translateAnswer(exchange: Exchange, client: ClientSide): P
     checkPieces(revealPieces(readPieces(parts), screen.reveal), screen.policies);
 
   if (!isStream) {
-    const pieces = await readWhole(exchange, meter, async (whole) => {
-      const all: Piece[] = [];
-      for await (const piece of present([whole])) all.push(piece);
-      return all;
-    });
+    const pieces = await readWhole(exchange, meter, (whole) => collectPieces(present([whole])));
     return Response.json(client.writeWhole(pieces, meter.spent(), candidate.modelId));
   }
 
@@ -159,6 +207,6 @@ export async function translateAnswer(exchange: Exchange, client: ClientSide): P
     yield* writer.close(meter.spent()).map(writeEvent);
   }
   const texts = followStream(exchange, meter, translate());
-  const keepAlive = form === "messages" ? PING : undefined;
+  const keepAlive = KEEP_ALIVE[form];
   return new Response(streamTexts(texts, { onStop: stop, keepAlive }), { headers: STREAM_HEADERS });
 }

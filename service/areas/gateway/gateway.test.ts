@@ -380,6 +380,99 @@ test("a vendor of the program's own dialect gets and sends every byte as it is",
   expect(readLastCall()).toMatchObject({ vendor: "openai", input_tokens: 3, output_tokens: 4 });
 });
 
+test("a placeholder that the user has written stays, also beside a hidden secret", async () => {
+  const prompt = `The password is "${SECRET}". Keep [PASSWORD_1] in the test.`;
+  vendors.answerNext("Use [PASSWORD_2], keep [PASSWORD_1]");
+  const { text } = await createOpenai().ask({ model: MODELS.openai, prompt });
+  expect(text).toBe(`Use ${SECRET}, keep [PASSWORD_1]`);
+});
+
+test("a request that is stopped before its answer ends the vendor's one too", async () => {
+  const stopping = new AbortController();
+  const next = vendors.nextQuestion();
+  const asked = createAnthropic().ask({
+    model: MODELS.google,
+    prompt: "[[silent]]",
+    signal: stopping.signal,
+  });
+  const question = await next;
+  stopping.abort();
+  await expect(asked).rejects.toThrow();
+  expect(await question.outcome).toBe("aborted");
+});
+
+test.each([
+  ["/v1/messages", { max_tokens: 9 }],
+  ["/v1/chat/completions", {}],
+])("%s says in its stream that the vendor broke off", async (path, more) => {
+  for (const model of [MODELS.anthropic, MODELS.openai]) {
+    const messages = [{ role: "user", content: "Hello [[break]]" }];
+    const reply = await send(path, { model, messages, stream: true, ...more });
+    const last = (await reply.text()).trim().split("data: ").at(-1) ?? "";
+    expect(JSON.parse(last).error.message).toContain("broke off");
+    expect(readLastCall()).toMatchObject({ status: "error", program: "Coding tool" });
+  }
+});
+
+test("the service ends although a program has stopped reading", async () => {
+  const own = startTestCloud({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY },
+  });
+  const account = await register(own, "ada@example.org");
+  const { key } = (await account.post("/v1/api-keys")).body;
+  const reply = await own.request("http://127.0.0.1:4000/v1/chat/completions", {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify({
+      model: MODELS.openai,
+      stream: true,
+      messages: [{ role: "user", content: "Hello [[long]]" }],
+    }),
+  });
+  await reply.body?.getReader().read();
+  await own.close();
+});
+
+test("an answer rule holds back what it changes, in a stream too", async () => {
+  const { post, key } = await newUser();
+  const yaml = generateRuleYaml(
+    "falcon",
+    [createBlock("prompt_phrase", { phrases: "Project Falcon" })],
+    [],
+    [createBlock("redact", { replacement: "[secret]" })],
+  );
+  expect((await post("/v1/dwp/import", { yaml })).status).toBe(200);
+  for (const stream of [false, true]) {
+    vendors.answerNext({ text: ["Project Fal", "con starts"], call: { ...CALL, input: ['{"text":"x"}'] } });
+    const messages = [{ role: "user", content: "Hello" }];
+    const reply = await send(
+      "/v1/messages",
+      { model: MODELS.anthropic, max_tokens: 9, messages, stream },
+      {
+        authorization: `Bearer ${key}`,
+      },
+    );
+    const text = await reply.text();
+    expect(text).not.toContain("Fal");
+    expect(text).toContain("[secret] starts");
+    expect(text).toContain('"tool_use"');
+  }
+  const events = [
+    'event: ping\ndata: {"type":"ping", "future":1.0}\n\n',
+    'data: {"type":"message_stop"}\n\n',
+  ];
+  vendors.answerNext({ contentType: "text/event-stream", pieces: events });
+  const body = {
+    model: MODELS.anthropic,
+    max_tokens: 9,
+    messages: [{ role: "user", content: "Hi" }],
+    stream: true,
+  };
+  const untouched = await send("/v1/messages", body, { authorization: `Bearer ${key}` });
+  expect(await untouched.text()).toBe(events.join(""));
+});
+
 test("tokens are counted by the vendor, and nothing is booked for it", async () => {
   const before = readLastCall();
   const messages = [{ role: "user", content: "Hello" }];

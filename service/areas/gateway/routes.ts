@@ -61,17 +61,16 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
   }
 
   /** The request for the vendor: as it came where that vendor speaks its dialect, else translated. */
-  function writeRequest({ candidate, maxTokens, screen }: Relay, question: Question, json: string) {
+  function writeRequest({ candidate, maxTokens }: Relay, question: Question, json: string) {
     const { form, body, isStream } = question;
     const { vendor } = candidate.connection;
     const { client } = FORMS[form];
-    if (speaks(vendor, form) && (client || !screen.policies.mayChangeAnswer))
-      return adjustBody(json, form, body, candidate, maxTokens);
+    if (speaks(vendor, form)) return adjustBody(json, form, body, candidate, maxTokens);
     if (!client)
       throw refuse(
         400,
         "not_supported",
-        "This address only passes requests on to OpenAI's models, and checks no answers by your rules. Use /v1/chat/completions.",
+        "This address only passes requests on to OpenAI's models. Pick one of them, or use /v1/chat/completions.",
       );
     const asked = client.readQuestion(asRecord(JSON.parse(json)));
     const limited = maxTokens
@@ -106,9 +105,7 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
     }
     if (!response.ok) return explainRefusal(relay, form, response);
     const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, stop };
-    return client && (!isPassed || relay.screen.policies.mayChangeAnswer)
-      ? translateAnswer(exchange, client)
-      : passAnswer(exchange);
+    return client && !isPassed ? translateAnswer(exchange, client) : passAnswer(exchange);
   }
 
   /** Free of charge, so nothing is booked. A vendor of another dialect is not asked: it would count other words. */

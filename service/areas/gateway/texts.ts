@@ -12,7 +12,7 @@ import { type JsonPath, rewriteStrings } from "./jsonText.ts";
 
 /** Names, addresses and what a vendor has sealed: a changed letter would break them. */
 const TECHNICAL =
-  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|data|file_data|encrypted_content|cache_control|prompt_cache_key|include|required|enum|effort|detail|mode|fingerprint|obfuscation)$/;
+  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_content|cache_control|prompt_cache_key|include|required|enum|effort|detail|mode|fingerprint|obfuscation)$/;
 /** What a tool is called with or has answered. Its fields are the user's own. */
 const PAYLOADS = ["input", "args", "response", "arguments"];
 /** These hold JSON in a text. */
@@ -32,8 +32,15 @@ const isPayload = (path: JsonPath) =>
 /** An answer's own thoughts go back as they came: they are signed. */
 const isThought = (path: JsonPath) => path.at(-1) === "thinking";
 
-const isTechnical = (path: JsonPath) =>
-  !isPayload(path) && (TECHNICAL.test(nameIn(path)) || isThought(path) || path.includes("cache_control"));
+/** Documents stand under the same name as they are and in base64. */
+const isBase64 = (text: string) => /^[A-Za-z0-9+/]{200}|^[A-Za-z0-9+/]{0,198}={1,2}$/.test(text);
+
+const isTechnical = (text: string, path: JsonPath) =>
+  !isPayload(path) &&
+  (TECHNICAL.test(nameIn(path)) ||
+    isThought(path) ||
+    path.includes("cache_control") ||
+    (nameIn(path) === "data" && isBase64(text)));
 
 function hideNamedValue(name: string, text: string, hide: Rewrite): string {
   if (!NAMES_A_SECRET.test(name)) return hide(text);
@@ -50,7 +57,7 @@ function hideText(text: string, path: JsonPath, hide: Rewrite): string {
 /** Rewrites every text, also those in the JSON of a tool's arguments. */
 const rewriteTexts = (json: string, rewrite: Rewrite): string =>
   rewriteStrings(json, (text, path) => {
-    if (isTechnical(path)) return text;
+    if (isTechnical(text, path)) return text;
     const isJson = JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined;
     return isJson ? rewriteStrings(text, rewrite) : rewrite(text);
   });
@@ -66,6 +73,7 @@ export function hideTexts(
   screen: Screen,
 ): { json: string; length: number } {
   let length = 0;
+  screen.reserve(original);
   const conversation = body[field];
   const messages = Array.isArray(conversation) ? conversation.map(asRecord) : [];
   const lastAnswer = messages.findLastIndex(
@@ -79,7 +87,7 @@ export function hideTexts(
     return at > lastAnswer ? screen.screenInput : screen.screenEarlier;
   }
   const hidden = rewriteStrings(original, (text, path) => {
-    if (text === "" || isTechnical(path)) return text;
+    if (text === "" || isTechnical(text, path)) return text;
     length += text.length;
     return hideText(text, path, hideFor(path));
   });
@@ -96,11 +104,16 @@ export function findPrompt(body: Json, { conversation: { field } }: PassedDialec
   return readText(content ?? parts);
 }
 
+const MEDIA_TYPE =
+  /"(?:media_type|mimeType)"\s*:\s*"((?:image|application)\/[^"]{1,80})"|"data:([^;"]{1,80});base64,/g;
+
 /** What kinds of pictures and documents the request brings. */
 export const findMediaFiles = (json: string): MediaFile[] =>
-  [...json.matchAll(/"(?:media_type|mimeType)"\s*:\s*"([^"]{1,80})"|"data:([^;"]{1,80});base64,/g)].map(
-    ([, named, inAddress]) => ({ name: "", mediaType: named ?? inAddress ?? "", base64: "" }),
-  );
+  [...json.matchAll(MEDIA_TYPE)].map(([, named, inAddress]) => ({
+    name: "",
+    mediaType: named ?? inAddress ?? "",
+    base64: "",
+  }));
 
 /** Inside a JSON text a value needs its escapes. */
 export const revealInJson = (text: string, reveal: Rewrite): string =>
@@ -110,7 +123,7 @@ export const revealInJson = (text: string, reveal: Rewrite): string =>
   });
 
 function revealText(text: string, path: JsonPath, reveal: Rewrite): string {
-  if (isTechnical(path)) return text;
+  if (isTechnical(text, path)) return text;
   return JSON_TEXTS.includes(nameIn(path)) ? revealInJson(text, reveal) : reveal(text);
 }
 
@@ -167,7 +180,7 @@ export function createEventRevealer(dialect: PassedDialect, reveal: Rewrite) {
       const rest = take();
       if (rest === "") return [];
       const json = rewriteStrings(received.data, (text, path) => {
-        if (isTechnical(path) || !dialect.continues(event, path)) return text;
+        if (isTechnical(text, path) || !dialect.continues(event, path)) return text;
         return nameStreamedText(event, path) === name ? rest : "";
       });
       return withData(received, json);
@@ -183,7 +196,7 @@ export function createEventRevealer(dialect: PassedDialect, reveal: Rewrite) {
     rewrite(received: ReceivedEvent, event: Json): string[] {
       const isLast = dialect.endsTexts(event);
       const json = rewriteStrings(received.data, (text, path) => {
-        const kind = isTechnical(path) ? undefined : dialect.continues(event, path);
+        const kind = isTechnical(text, path) ? undefined : dialect.continues(event, path);
         if (!kind) return revealText(text, path, reveal);
         const name = nameStreamedText(event, path);
         const streamed = texts.get(name) ?? open(kind);

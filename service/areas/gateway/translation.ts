@@ -43,21 +43,33 @@ export async function* revealPieces(pieces: Pieces, reveal: Screen["reveal"]): A
   yield* released;
 }
 
-const WITHHELD = "One of your rules keeps this answer back.";
+export const WITHHELD = "One of your rules keeps this answer back.";
+
+/** A whole answer with the account's rules applied; undefined where they change nothing. A blocked one is refused. */
+export function checkAnswer(pieces: readonly Piece[], policies: TurnPolicies): Piece[] | undefined {
+  const { text: written, calls, reason } = collect(pieces);
+  const { text, isBlocked, redirects } = policies.checkAnswer(written);
+  if (isBlocked) throw refuse(403, "policy_blocked", text);
+  if (text === written && redirects.length === 0) return undefined;
+  return [
+    { kind: "text", text: redirects.length > 0 ? WITHHELD : text },
+    ...calls.flatMap(({ id, name, input }, index): Piece[] => [
+      { kind: "call", index, id, name },
+      { kind: "input", index, text: input },
+    ]),
+    { kind: "stop", reason },
+  ];
+}
 
 /** What a rule may still change is not sent piece by piece. */
 export async function* checkPieces(pieces: Pieces, policies: TurnPolicies): AsyncGenerator<Piece> {
   if (!policies.mayChangeAnswer) return yield* pieces;
+  const all = await collectPieces(pieces);
+  yield* checkAnswer(all, policies) ?? all;
+}
+
+export async function collectPieces(pieces: Pieces): Promise<Piece[]> {
   const all: Piece[] = [];
   for await (const piece of pieces) all.push(piece);
-  const { text: written, calls, reason } = collect(all);
-  const { text, isBlocked, redirects } = policies.checkAnswer(written);
-  if (isBlocked) throw refuse(403, "policy_blocked", text);
-  if (redirects.length > 0) yield { kind: "text", text: WITHHELD };
-  else if (text) yield { kind: "text", text };
-  for (const [index, { id, name, input }] of calls.entries()) {
-    yield { kind: "call", index, id, name };
-    yield { kind: "input", index, text: input };
-  }
-  yield { kind: "stop", reason };
+  return all;
 }

@@ -25,6 +25,8 @@ export interface Screen {
   screen(text: string): string;
   /** Hides what was found in another text of the turn, and changes nothing else. */
   screenKnown(text: string): string;
+  /** Keeps the placeholders that the user has written apart from the turn's own. */
+  reserve(text: string): void;
   /** Puts the hidden details back into a model's text. */
   reveal(text: string): string;
   /** How many details of each kind have been hidden so far. */
@@ -92,6 +94,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       screenEarlier: (text) => hide(policies.maskEarlierMessage(text)),
       screen: (text) => hide(policies.mask(text)),
       screenKnown,
+      reserve: pseudonyms.reserve,
       reveal: pseudonyms.reveal,
       countRedactions() {
         const counts = new Map<string, number>();
