@@ -100,6 +100,22 @@ test("the first question of a chat outlasts a reload before its first word, and 
   await expect(box).toHaveValue("Plan the fair");
 });
 
+test("a question that was kept over a reload and then stopped is in the box alone", async ({
+  page,
+  vendors,
+}) => {
+  await ask(page, "First", "One.");
+  vendors.answerNext({ text: "", ending: "stall" }, { text: "", ending: "stall" });
+  await send(page, "Second");
+  await expect.poll(() => vendors.questions.length).toBe(2);
+  await page.reload();
+  await button(page, "Retry").click();
+  await expect.poll(() => vendors.questions.length).toBe(3);
+  await button(page, "Stop generating").click();
+  await expect(page.getByRole("textbox", { name: "Message" })).toHaveValue("Second");
+  await expect.poll(async () => (await storedMessages(page, threadId(page))).length).toBe(2);
+});
+
 test("two tabs write into one conversation and lose nothing of each other", async ({ page, context }) => {
   await ask(page, "First", "One.");
   const id = threadId(page);

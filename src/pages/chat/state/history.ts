@@ -157,12 +157,6 @@ export function keepQuestion(conversation: Conversation, id: string, projectId: 
   void updateOutbox({ conversation, projectId });
 }
 
-export function forgetQuestion(conversation: Conversation): void {
-  if (conversation.asked === null) return;
-  conversation.asked = null;
-  void updateOutbox({ conversation, projectId: undefined });
-}
-
 async function sendEntry(entry: OutboxEntry): Promise<void> {
   if (entry.encrypted) await restoreEncryptionKey();
   const { from, messages, projectId } = await openOutboxEntry(entry);
@@ -251,4 +245,13 @@ export function saveToHistory(save: Save): void {
       releaseTab();
     });
   saves.set(conversation, saving);
+}
+
+/** For a question that has gone back into the message box. History has it where a reload came between. */
+export function forgetQuestion(conversation: Conversation, id: string, projectId: string | undefined): void {
+  conversation.asked = null;
+  const isStored = conversation.stored.some((message) => message.id === id);
+  if (isStored && finishedTurns(conversation).length > 0)
+    saveToHistory({ conversation, projectId, log: () => {} });
+  else void updateOutbox({ conversation, projectId });
 }

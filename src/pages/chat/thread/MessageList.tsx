@@ -110,12 +110,14 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
         />
         {aside && (
           <div className="turn chat__aside">
-            <p className="note">{aside}</p>
-            {isUnanswered && (
-              <Button small onClick={() => void askAgain(page, message)}>
-                Retry
-              </Button>
-            )}
+            <p className="row note">
+              {aside}
+              {isUnanswered && (
+                <Button small onClick={() => void askAgain(page, message)}>
+                  Retry
+                </Button>
+              )}
+            </p>
           </div>
         )}
       </Fragment>
