@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { parsePrivacySettings } from "#node/privacySettings.ts";
+import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
@@ -54,6 +55,25 @@ async function start(options: Partial<PrivateModeOptions> = {}) {
   };
   return { provider, keyring, store, ask };
 }
+
+test("a model on this computer answers offline, without a key or a choice, and costs nothing", async () => {
+  vendors.localModels.push({ name: "qwen3:8b" });
+  forgetLocalModels();
+  const { provider } = await start({ isOnline: () => false });
+  expect(await provider.getProviderChoice({})).toMatchObject({
+    choice: { vendor: "ollama" },
+    model: "qwen3:8b",
+  });
+  const answer = await provider.dispatch({ question: "How many geese?" });
+  expect(answer).toMatchObject({ content: "Twelve.", usage: { inputTokens: 1_000, costUsd: 0 } });
+  expect(answer.usage).not.toHaveProperty("costUnknown");
+  expect(vendors.questions.at(-1)).toMatchObject({
+    protocol: "ollama",
+    body: { options: { num_ctx: 4_096 } },
+  });
+  vendors.localModels.length = 0;
+  forgetLocalModels();
+});
 
 test.each(PROVIDER_VENDORS.filter((vendor) => vendor !== "groq"))("%s answers", async (vendor) => {
   const { ask } = await start();

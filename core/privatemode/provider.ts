@@ -8,6 +8,7 @@ import { RULES } from "#common/redaction/redaction.ts";
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
+import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
 import { brokeOffError, readErrorReason } from "#node/vendors/stopReasons.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { Provider } from "../bridge/providers.ts";
@@ -18,6 +19,7 @@ import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoi
 import type { ProviderKeyring } from "./keyring.ts";
 import {
   buildProviderRequest,
+  localOrigin,
   PROVIDER_VENDORS,
   type ProviderRequest,
   parseProviderResponse,
@@ -78,6 +80,12 @@ export function createPrivateModeProvider({
     );
   }
 
+  const findLocalModels = () => refreshLocalModels({ origin: localOrigin(), fetch: fetchImpl });
+
+  /** Who has chosen nothing yet is offered the models on this computer. */
+  const findChoice = (contextId?: string): ProviderChoice | undefined =>
+    choices.get(contextId) ?? (listLocalModels().length > 0 ? { vendor: "ollama" } : undefined);
+
   return {
     shapePrompt: (input) => shapeQuestion(shaper, input),
 
@@ -94,11 +102,14 @@ export function createPrivateModeProvider({
           ...(unavailableReason && ({ unavailableReason } as const)),
         };
       });
-      return { online, providers: await Promise.all(providers) };
+      const local = (await findLocalModels()).length > 0;
+      const here = { vendor: "ollama", label: vendorLabel("ollama"), connected: true, available: true };
+      return { online, providers: [...(local ? [here] : []), ...(await Promise.all(providers))] };
     },
 
-    getProviderChoice({ contextId = DEFAULT_CONTEXT }) {
-      const choice = choices.get(contextId);
+    async getProviderChoice({ contextId = DEFAULT_CONTEXT }) {
+      await findLocalModels();
+      const choice = findChoice(contextId);
       return { contextId, ...(choice && { choice, model: modelOf(choice) }) };
     },
 
@@ -106,23 +117,29 @@ export function createPrivateModeProvider({
       if (!providerOf(vendor)) throw unsupportedProvider();
       const choice = { vendor, ...(model && { model }) };
       choices.set(contextId, choice);
-      return { contextId, choice, model: modelOf(choice) };
+      return findLocalModels().then(() => ({ contextId, choice, model: modelOf(choice) }));
     },
 
     listRules: () => ({ rules: [...RULES] }),
 
     async dispatch({ contextId, sessionId, ...asked }) {
-      const choice = choices.get(contextId);
+      const choice = findChoice(contextId);
       if (!choice)
         throw new CodedError("PROVIDER_NOT_CHOSEN", "Choose which provider answers in this context first.");
-      if (!isOnline())
+      const isLocal = choice.vendor === "ollama";
+      if (isLocal && (await findLocalModels()).length === 0)
+        throw new CodedError(
+          "PROVIDER_UNREACHABLE",
+          "Ollama has no model ready on this computer. Start it first.",
+        );
+      if (!isLocal && !isOnline())
         throw new CodedError(
           "PROVIDER_OFFLINE",
           "Cloud providers are unavailable while this computer is offline. Local search and shaping still work.",
         );
       const { vendor, model } = choice;
       if (!providerOf(vendor)) throw unsupportedProvider();
-      const connection = await keyring.get(vendor);
+      const connection = isLocal ? { credential: "" } : await keyring.get(vendor);
       if (!connection)
         throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key on this computer.");
       const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, asked);

@@ -2,12 +2,15 @@
 
 import { isKeyVendorId, type KeyVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError } from "#node/errors.ts";
+import { settingsBody } from "#node/vendors/capabilities.ts";
+import { listLocalModels } from "#node/vendors/localModels.ts";
 import { DIALECTS } from "#node/vendors/requestFormats.ts";
 import { formatSourceList, readSources } from "#node/vendors/sources.ts";
 import { checkEnding, fitAnswer, withCutNote } from "#node/vendors/stopReasons.ts";
 import {
   assertHttps,
   nameInRequest,
+  originsFromEnvironment,
   questionAddress,
   VENDORS,
   type VendorConnection,
@@ -43,6 +46,8 @@ export interface PrivateProvider {
 
 /** Undefined for a vendor that private mode does not know. */
 export function providerOf(vendor: string): PrivateProvider | undefined {
+  if (vendor === "ollama")
+    return { label: vendorLabel(vendor), kind: "ollama", defaultModel: listLocalModels()[0]?.modelId };
   return isKeyVendorId(vendor)
     ? { label: vendorLabel(vendor), kind: VENDORS[vendor].protocol, defaultModel: DEFAULT_MODELS[vendor] }
     : undefined;
@@ -55,6 +60,22 @@ export interface ProviderRequest {
   readonly url: string;
   readonly headers: Record<string, string>;
   readonly body: object;
+}
+
+/** Another address for the model server on this computer. Private mode asks the vendors at their own alone. */
+export const localOrigin = (): string | undefined => originsFromEnvironment(process.env).ollama;
+
+function buildLocalRequest(prompt: string, modelId: string): ProviderRequest {
+  const model = { vendor: "ollama", modelId } as const;
+  const messages = [{ role: "user", content: prompt } as const];
+  return {
+    url: questionAddress(model, { model: modelId, origin: localOrigin() }),
+    headers: { "content-type": "application/json" },
+    body: {
+      ...DIALECTS.ollama.body({ model: modelId, messages, stream: false }),
+      ...settingsBody(model, {}, { characters: prompt.length, pictures: 0 }),
+    },
+  };
 }
 
 export function buildProviderRequest({
@@ -70,6 +91,7 @@ export function buildProviderRequest({
   if (!provider) throw unsupportedProvider();
   const vendor = connection.vendor as VendorId;
   const { credential } = connection;
+  if (vendor === "ollama") return buildLocalRequest(prompt, model ?? provider.defaultModel ?? "");
   if (typeof credential !== "string" || credential === "")
     throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key.");
   const asked = model ?? provider.defaultModel ?? "";

@@ -3,6 +3,7 @@
  * file. No word of a question or an answer goes to either.
  */
 
+import { asRecord } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
 import { sharePending } from "#node/queue.ts";
@@ -23,8 +24,11 @@ export type BookedCall = Pick<VendorCall, "vendor" | "modelId"> & CallUsage;
 export async function priceCall({ reply, latencyMs, ...model }: VendorCall): Promise<CallUsage> {
   // The tables are large, and the window's start is not to wait for them.
   const { usageOf, isFree } = await import("#node/vendors/prices.ts");
-  const { inputTokens, outputTokens, costUsd } = usageOf(model, reply);
-  const costUnknown = costUsd === 0 && !isFree(model);
+  const { mergeCounts, readResponseCounts } = await import("#node/vendors/spent.ts");
+  const part = asRecord(reply);
+  const counts = mergeCounts({}, model.vendor === "perplexity" ? readResponseCounts(part) : part);
+  const { inputTokens, outputTokens, costUsd } = usageOf(model, counts);
+  const costUnknown = costUsd === 0 && model.vendor !== "ollama" && !isFree(model);
   return { inputTokens, outputTokens, costUsd, latencyMs, ...(costUnknown && { costUnknown }) };
 }
 

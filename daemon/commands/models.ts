@@ -2,18 +2,30 @@
 
 import { asRecord } from "#common/normalise.ts";
 import { LONGEST_FALLBACK_CHAIN } from "#common/preferences.ts";
+import { defaultModelOf } from "#node/vendors/call.ts";
 import type { ModelRef } from "#node/vendors/catalogue.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const toAccountModel = ({ vendor, modelId }: ModelRef) => ({ vendor, model_id: modelId });
 
-export const models: CreateCommandGroup = ({ choices, choicesSync, sharedSettings, privacy }) => ({
+export const models: CreateCommandGroup = ({
+  choices,
+  choicesSync,
+  connections,
+  sharedSettings,
+  privacy,
+}) => ({
   commands: {
     async LIST_MODELS() {
       const asksAccount = (await choicesSync.followsAccount()) && !privacy.isLocalOnly();
       if (asksAccount) await choicesSync.refresh();
       const isSynced = asksAccount && choicesSync.isInStep();
-      const selected = choices.selected();
+      const usable = await connections.usable();
+      const [only] = usable;
+      // Without any connected vendor, it is the first model on this computer that answers.
+      const local = usable.length === 1 && only?.vendor === "ollama" ? only : undefined;
+      const selected =
+        choices.selected() ?? (local && { vendor: local.vendor, modelId: defaultModelOf(local) });
       return {
         models: choices.models(),
         favorites: choices.favorites().map(choices.labelled),

@@ -15,6 +15,7 @@ import { isLoopbackHost } from "#node/privateAddress.ts";
 import { findModel, type ModelRef } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/requestFormats.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
+import { VENDORS } from "#node/vendors/vendors.ts";
 import type { Choices } from "./choices.ts";
 import type { Connections } from "./connections.ts";
 import { answerWithoutModel, RESPONDER } from "./noModelAnswer.ts";
@@ -59,10 +60,10 @@ const TURN_TIMEOUT_MS = 110_000;
 
 /** The price tables give 0 for a model that they do not know, too. */
 export const hasUnknownCost = ({ vendor, modelId, costUsd }: AnsweredCall): boolean =>
-  costUsd === 0 && findModel(vendor, modelId)?.free !== true;
+  costUsd === 0 && vendor !== "ollama" && findModel(vendor, modelId)?.free !== true;
 
 const isLoopback = (origin: string | undefined) =>
-  origin !== undefined && isLoopbackHost(new URL(origin).hostname);
+  Boolean(origin) && isLoopbackHost(new URL(String(origin)).hostname);
 
 const systemText = (instructions = "", context = "") =>
   [
@@ -86,7 +87,9 @@ export function createAssistant(options: {
   /** The connected models that the settings and the question allow to be asked. */
   async function reachable(localOnly: boolean) {
     const usable = await connections.usable();
-    const here = usable.filter(({ vendor, endpoint }) => isLoopback(origins[vendor] ?? endpoint));
+    const here = usable.filter(({ vendor, endpoint }) =>
+      isLoopback(origins[vendor] ?? endpoint ?? VENDORS[vendor].origin),
+    );
     const { localPrivateMode } = privacy.settings();
     const allowed = localOnly || localPrivateMode ? here : usable;
     if (usable.length > 0 && allowed.length === 0)

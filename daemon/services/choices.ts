@@ -28,7 +28,12 @@ interface Preferences {
   readonly anyModel?: boolean | undefined;
 }
 
-function notConnected({ vendor }: ModelRef) {
+function notConnected({ vendor, modelId }: ModelRef) {
+  if (vendor === "ollama")
+    return refuseCommand(
+      "PROVIDER_NOT_CONNECTED",
+      `Ollama has no model ${modelId} ready on this computer. Start it, or pick another model.`,
+    );
   const label = isVendorId(vendor) ? vendorOf(vendor).label : "That vendor";
   return refuseCommand(
     "PROVIDER_NOT_CONNECTED",
@@ -121,7 +126,12 @@ export function createChoices(options: {
           .filter((connection) => connection.vendor === vendor)
           .map((connection) => ({ connection, modelId }));
 
-      const defaults = usable.map((connection) => ({ connection, modelId: defaultModelOf(connection) }));
+      // The models on this computer answer unasked only for who has connected no vendor.
+      const connected = usable.filter(({ vendor }) => vendor !== "ollama");
+      const defaults = (connected.length > 0 ? connected : usable).map((connection) => ({
+        connection,
+        modelId: defaultModelOf(connection),
+      }));
       const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
       // The window names the selected model, so a project's vendors lead only while there is none.
       const chosen = wanted ?? selected();

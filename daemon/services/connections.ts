@@ -3,6 +3,7 @@
 import type { VendorId } from "#common/vendors.ts";
 import type { Keystore } from "#node/keystore.ts";
 import { acceptsKey, type VendorConnection } from "#node/vendors/call.ts";
+import { refreshLocalModels } from "#node/vendors/localModels.ts";
 import type { Documents } from "./documents.ts";
 
 interface Details extends Omit<VendorConnection, "credential"> {
@@ -51,7 +52,9 @@ export function createConnections(options: {
           return credential ? [{ ...details, credential }] : [];
         }),
       );
-      return found.flat();
+      // The model server on this computer needs no key.
+      const local = await refreshLocalModels({ origin: origins.ollama, fetch: send });
+      return [...found.flat(), ...(local.length > 0 ? [{ vendor: "ollama", credential: "" } as const] : [])];
     },
 
     accepts: (connection: VendorConnection, signal?: AbortSignal) =>

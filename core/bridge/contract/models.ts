@@ -9,6 +9,7 @@ const catalogueModel = object({
   displayName: text(1),
   tier: literal("fast", "mid", "top"),
   free: boolean(),
+  local: optional(boolean()),
   deprecated: boolean(),
   contextWindow: optional(number()),
   capabilities: array(text()),
