@@ -5,7 +5,7 @@ import { Link } from "react-router";
 import { IconButton, LinkButton, Notice } from "#ui/index.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { useChatPage, usePageState } from "../state/context.ts";
-import { hasVendorKeys } from "../state/page.ts";
+import { hasLocalModels, hasVendorKeys } from "../state/page.ts";
 import { pickComposerBanner } from "./pickComposerBanner.ts";
 
 /** Dismissed, it keeps its place: no lesser banner moves up. */
@@ -34,7 +34,7 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
     compactDisabled,
     budgetMode,
     showOnboardingBanner: usePageState((state) => state.showOnboardingBanner),
-    hasEndpoints: usePageState(hasVendorKeys),
+    hasEndpoints: usePageState((state) => hasVendorKeys(state) || hasLocalModels(state)),
     conversationOverridesCount: overrides,
   });
   const dismissOnboarding = () => page.setState({ showOnboardingBanner: false });

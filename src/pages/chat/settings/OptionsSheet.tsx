@@ -10,7 +10,9 @@ export default function OptionsSheet({ onClose }: { onClose(): void }) {
   return (
     <BottomSheet open title="Model and mode" onClose={onClose}>
       <div className="stack">
-        <ComposerModelPicker focused={false} optionsOpen={false} onOptionsClose={() => {}} />
+        <p className="row">
+          <ComposerModelPicker focused={false} optionsOpen={false} onOptionsClose={() => {}} />
+        </p>
         <div role="radiogroup" aria-label="Mode" className="mode-sheet">
           {modes.map(({ id, text, tooltip }) => (
             <label key={id} className="checkbox" title={tooltip}>
