@@ -28,6 +28,8 @@ export type OfferedModel = {
   deprecated: boolean;
   capabilities: string[];
   context_window: number | null;
+  /** How long the account's answers have typically taken. */
+  latency_ms: number | null;
   pricing: { input_per_mtok: number | null; output_per_mtok: number | null; free: boolean };
   options: Record<"temperature" | "top_p" | "max_output_tokens", Range> &
     Record<"vision" | "pdf_input" | "tools" | "web_search", Switch> & {

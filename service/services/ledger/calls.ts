@@ -151,6 +151,13 @@ export function createCalls({ db, now, use }: ServiceContext) {
     `SELECT count(*) AS calls, total(input_tokens + output_tokens) AS tokens, total(cost_usd) AS costUsd
      FROM calls WHERE account_id = ? AND at >= ?`,
   );
+  const selectTypicalTimes = db.prepare<[string, number], { pin: string; latencyMs: number }>(
+    `SELECT vendor || ':' || model AS pin, latency_ms AS latencyMs FROM (
+       SELECT vendor, model, latency_ms, count(*) OVER (PARTITION BY vendor, model) AS calls,
+         row_number() OVER (PARTITION BY vendor, model ORDER BY latency_ms) AS place
+       FROM calls WHERE account_id = ? AND at >= ? AND status = 'ok')
+     WHERE place = (calls + 1) / 2`,
+  );
   const selectOfTurn = db.prepare<[string, string], CallFigures>(
     `SELECT vendor, model AS modelId, key_source AS keySource, input_tokens AS inputTokens,
        output_tokens AS outputTokens, cost_usd AS costUsd FROM calls WHERE account_id = ? AND turn_id = ? ORDER BY key`,
@@ -220,6 +227,9 @@ export function createCalls({ db, now, use }: ServiceContext) {
 
     /** The calls of one turn or run, in their order. */
     listOfTurn: (accountId: string, turnId: string) => selectOfTurn.all(accountId, turnId),
+    /** The median time of the account's answers from each model, by "vendor:model". */
+    typicalTimes: (accountId: string, since: number): ReadonlyMap<string, number> =>
+      new Map(selectTypicalTimes.all(accountId, since).map(({ pin, latencyMs }) => [pin, latencyMs])),
     sumSince: (accountId: string, since: number) => selectTotals.get(accountId, since) as Totals,
   };
 }

@@ -27,6 +27,9 @@ test("a user without any key is offered the models on this computer, and asks th
   const { body: reply } = await user.ask(NO_KEYS, { "X-DW-Privacy-Mode": "private" });
   expect(reply).toMatchObject({ vendor: "ollama", model: "ollama:qwen3:8b", usage: { cost_usd: 0 } });
   expect(reply).not.toHaveProperty("key_owner");
+  const { models } = (await user.get("/v1/models")).body;
+  expect(models.at(-1).latency_ms).toBeGreaterThanOrEqual(0);
+  expect(models[0].latency_ms).toBeNull();
 });
 
 test("beside a vendor's key they answer only when picked, and no vendor ever answers in their place", async () => {

@@ -12,6 +12,7 @@ import { listModelNames } from "../../../services/assistant/modelNames.ts";
 import { pinOf } from "../../../services/assistant/models.ts";
 import { isApplicationKey } from "../../../services/auth/sessions.ts";
 import { createSignIn } from "../../../services/auth/signIn.ts";
+import { createCalls } from "../../../services/ledger/calls.ts";
 import { createRecall } from "../../../services/recall/recall.ts";
 
 const SHOWN_CAPABILITIES = [
@@ -21,7 +22,11 @@ const SHOWN_CAPABILITIES = [
   ["web_search", "webSearch"],
 ] as const;
 
-function describe(model: CatalogueModel, needsNoKey: boolean, available: boolean): OfferedModel {
+function describe(
+  model: CatalogueModel,
+  needsNoKey: boolean,
+  available: boolean,
+): Omit<OfferedModel, "latency_ms"> {
   const option = (capability: Capability) => ({ supported: supports(model, capability) });
   return {
     vendor: model.vendor,
@@ -56,8 +61,11 @@ function describe(model: CatalogueModel, needsNoKey: boolean, available: boolean
   };
 }
 
-export default defineRoutes(modelsApi, ({ log, use }) => {
-  const recall = use(createRecall);
+/** How far back the account's answers tell how fast a model is. */
+const TIMES_OF_MS = 30 * 24 * 60 * 60_000;
+
+export default defineRoutes(modelsApi, ({ log, now, use }) => {
+  const [recall, calls] = [use(createRecall), use(createCalls)];
   const [assistant, signIn] = [use(createAssistant), use(createSignIn)];
   const { sharedVendors, listTeamKeys, resolve, findLocalModels } = use(createKeys);
   return {
@@ -76,15 +84,17 @@ export default defineRoutes(modelsApi, ({ log, use }) => {
       const needsNoKey = ({ vendor, local }: CatalogueModel) =>
         local === true || sharedVendors.includes(vendor) || teamKeys.some((key) => key.vendor === vendor);
       const offered = listModels();
+      const times = account ? calls.typicalTimes(account.id, now() - TIMES_OF_MS) : undefined;
       // What costs nothing and stays on this computer is offered first.
       const keyless = offered
         .filter(needsNoKey)
         .sort((a, b) => Number(b.local ?? false) - Number(a.local ?? false))
         .map(pinOf);
       return {
-        models: offered.map((model) =>
-          describe(model, needsNoKey(model), model.local === true || vendors.includes(model.vendor)),
-        ),
+        models: offered.map((model) => ({
+          ...describe(model, needsNoKey(model), model.local === true || vendors.includes(model.vendor)),
+          latency_ms: times?.get(pinOf(model)) ?? null,
+        })),
         has_shared_key: sharedVendors.length > 0,
         keyless_allowed_models: keyless,
         keyless_default_model: keyless[0] ?? null,

@@ -38,7 +38,7 @@ function ModelFacts({ model }: { model: ModelDescriptor }) {
     ...capabilityLabels(model.capabilities).map((label): [string] => [label]),
     [contextLabel(model.context_window), "Context window size"],
     [priceLabel(model.pricing), "Price per million tokens, input then output"],
-    [latencyLabel(model.latency_ms), "Typical time to first response"],
+    [latencyLabel(model.latency_ms), "How long your answers from it typically take"],
   ];
   return facts.map(
     ([text, title]) =>
