@@ -206,7 +206,7 @@ export function AppRoutes() {
         <Route path="/invite/:token" element={<InviteAcceptPage />} />
         <Route path="/join/:token" element={<RequireLogin>{page("JoinWhiteboard")}</RequireLogin>} />
         <Route path="/auth/local" element={<TrayAuthorizePage />} />
-        <Route path="/oauth/authorize" element={<RequireLogin>{page("ProgramAccess")}</RequireLogin>} />
+        <Route path="/allow-program" element={<RequireLogin>{page("ProgramAccess")}</RequireLogin>} />
 
         <Route
           path="/tester-accept"

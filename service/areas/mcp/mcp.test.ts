@@ -54,7 +54,7 @@ function createProgram(user: ChatUser, scope?: string) {
       await expect(new Client({ name: "goose", version: "1" }).connect(first)).rejects.toThrow(
         "Unauthorized",
       );
-      expect(question?.pathname).toBe("/oauth/authorize");
+      expect(question?.pathname).toBe("/allow-program");
       if (scope) question?.searchParams.set("scope", scope);
       const request = Object.fromEntries(question?.searchParams ?? []);
       const asked = (await user.get(`/v1/program-access?${question?.searchParams}`)).body;

@@ -79,7 +79,7 @@ export default defineRoutes(mcpApi, ({ use }) => {
       const origin = programs.originOf(c);
       return c.json({
         issuer: origin,
-        authorization_endpoint: `${origin}/oauth/authorize`,
+        authorization_endpoint: `${origin}/allow-program`,
         token_endpoint: `${origin}/oauth/token`,
         registration_endpoint: `${origin}/oauth/register`,
         scopes_supported: MEMORY_RIGHTS,

@@ -56,7 +56,7 @@ const SECRET_PREFIXES = [
   "/verify-email",
   "/share/",
 ];
-const SECRET_PAGES = ["/oauth/callback", "/auth/local"];
+const SECRET_PAGES = ["/oauth/callback", "/auth/local", "/allow-program"];
 
 /** True for pages that are opened with a token or a key in their address. */
 export const carriesSecret = (path: string): boolean =>

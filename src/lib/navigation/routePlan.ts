@@ -42,6 +42,7 @@ export const routePlan: readonly RoutePlanEntry[] = [
     ["/join/:token", "a whiteboard's invite link"],
     "/magic-login/:token",
     "/oauth/callback",
+    ["/allow-program", "another program asks for the user's memory; its sign-in leads here"],
     "/cookies",
     "/terms",
     "/refunds",

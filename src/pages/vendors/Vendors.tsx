@@ -142,7 +142,7 @@ export default function Vendors() {
       <QueryError error={error} what="your keys" onRetry={reload} />
       {!data && !error && <LoadingState />}
       {data && data.states.size > 0 && (
-        <Notice title={KEPT_KEY_TITLE}>
+        <Notice className="provider-note" title={KEPT_KEY_TITLE}>
           <p className="note">
             Your keys are used while you work here. What runs while you are away needs one that the service
             keeps.

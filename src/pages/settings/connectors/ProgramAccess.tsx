@@ -48,7 +48,8 @@ export default function ProgramAccess() {
             this only if you have just started the connection there.
           </p>
           <p className="entry__after note">
-            {email && <>Signed in as {email}. </>}You can end the access at any time, under API keys.
+            {email && <>Signed in as {email}. </>}You can end the access at any time, under Advanced, API
+            keys.
           </p>
           <EntryError>{answering.error}</EntryError>
           <div className="entry__buttons">
