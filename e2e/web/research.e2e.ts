@@ -9,25 +9,25 @@ const askedModels = (vendors: TestVendors) => vendors.questions.map(({ model }) 
 const answerAll = (vendors: TestVendors, count: number, text: string) =>
   vendors.answerNext(...Array<string>(count).fill(text));
 
-test("without a key at the service Compare says how to get one, and then offers its models", async ({
+test("without a key Compare says how to get one, and with one it offers that vendor's models", async ({
   page,
   signUp,
+  openBrowser,
 }) => {
   await signUp(page, { vendors: ["mistral"] });
   await page.goto("/app/chat/modes");
   await expect(page.getByRole("heading", { name: "Chat modes" })).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);
   await page.getByRole("button", { name: /Compare answers/ }).click();
-  await page.getByRole("link", { name: "Open chat" }).click();
-  await page.getByRole("textbox", { name: "Message" }).fill("[[say: Hello]]");
-  await page.keyboard.press("Enter");
-  await expect(button(page, "Details")).toBeVisible();
-
-  await page.goto("/app/compare");
   await button(page, "Auto").first().click();
   const picker = page.getByRole("dialog", { name: "Choose a model" });
   await expect(picker.getByText("Mistral", { exact: true }).first()).toBeVisible();
   await expect(picker.getByText("OpenAI", { exact: true })).toHaveCount(0);
+
+  const other = await openBrowser();
+  await signUp(other, { email: "bob@example.org" });
+  await other.goto("/app/compare");
+  await expect(other.getByRole("link", { name: "Open providers" })).toBeVisible();
 });
 
 test.describe("with the operator's keys", () => {
