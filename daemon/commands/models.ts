@@ -14,9 +14,13 @@ export const models: CreateCommandGroup = ({
   connections,
   sharedSettings,
   privacy,
+  recall,
+  log,
 }) => ({
   commands: {
     async LIST_MODELS() {
+      // The chat asks for them when it opens: its first question then finds the history's index loaded.
+      recall.prepare().catch((failure) => log(`Recall is not ready: ${failure}`));
       const asksAccount = (await choicesSync.followsAccount()) && !privacy.isLocalOnly();
       if (asksAccount) await choicesSync.refresh();
       const isSynced = asksAccount && choicesSync.isInStep();
