@@ -1,6 +1,6 @@
 /** What the chat does with every prompt and answer must stay linear: ten times the text, at most twenty times the time. */
 import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
-import { previewRedaction } from "#src/lib/chat/privacy/pseudonymize.ts";
+import { detectPiiByPattern } from "#src/lib/chat/privacy/piiPatterns.ts";
 import { maskRedactionMarkers } from "#ui/markdown/redactionMarkers.ts";
 import { compare, type Row } from "./row.ts";
 
@@ -12,9 +12,9 @@ const CASES: readonly [what: string, work: (text: string) => unknown, unit: stri
   ["classifier", classifyPrompt, "auth "],
   ["classifier", classifyPrompt, "deep break explain review "],
   ["classifier", classifyPrompt, "x```a\n"],
-  ["privacy preview", (text) => previewRedaction(text), "a."],
-  ["privacy preview", (text) => previewRedaction(text), "2026-12-"],
-  ["privacy preview", (text) => previewRedaction(text), "a@b.cd "],
+  ["privacy preview", detectPiiByPattern, "a."],
+  ["privacy preview", detectPiiByPattern, "2026-12-"],
+  ["privacy preview", detectPiiByPattern, "a@b.cd "],
   ["masking", maskRedactionMarkers, "[REDACTED:"],
 ];
 

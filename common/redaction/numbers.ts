@@ -87,30 +87,43 @@ const IBAN_LENGTHS = new Map(
     .map((entry) => [entry.slice(0, 2), Number(entry.slice(2))]),
 );
 const IBAN_START = /(?<![A-Za-z0-9])[A-Za-z]{2}\d\d(?=[ \u00a0-]?[A-Za-z0-9]{2})/g;
+const REST = new Map(
+  [...new Set(IBAN_LENGTHS.values())].map((length) => [
+    length,
+    new RegExp(`(?:[ \\u00a0-]?[A-Za-z0-9]){${length - 4}}(?!\\w)`, "y"),
+  ]),
+);
 
 /** With or without blanks or hyphens between its groups. */
 export function* findIbans(text: string) {
   for (const { 0: opening, index } of text.matchAll(IBAN_START)) {
-    const length = IBAN_LENGTHS.get(opening.slice(0, 2).toUpperCase());
-    if (!length) continue;
-    let iban = opening;
-    let end = index + opening.length;
-    while (iban.length < length) {
-      if (/[ \u00a0-]/.test(text.charAt(end))) end++;
-      if (!/[A-Za-z0-9]/.test(text.charAt(end))) break;
-      iban += text.charAt(end++);
-    }
-    if (iban.length === length && !isWord(text[end]) && passesIbanCheck(iban)) yield [index, end] as const;
+    const rest = REST.get(IBAN_LENGTHS.get(opening.slice(0, 2).toUpperCase()) ?? 0);
+    if (!rest) continue;
+    rest.lastIndex = index + opening.length;
+    if (rest.test(text) && passesIbanCheck(text, index, rest.lastIndex))
+      yield [index, rest.lastIndex] as const;
   }
 }
 
-/** A sentence passes the check digits by chance, so there must be more digits than letters. */
-function passesIbanCheck(iban: string): boolean {
-  if (iban.replace(/\D/g, "").length * 2 < iban.length) return false;
+/** The number's first four characters count last. A sentence passes by chance, so there must be more digits than letters. */
+function passesIbanCheck(text: string, start: number, end: number): boolean {
   let remainder = 0;
-  for (const character of iban.slice(4) + iban.slice(0, 4)) {
-    const value = Number.parseInt(character, 36);
-    remainder = (remainder * (value > 9 ? 100 : 10) + value) % 97;
-  }
-  return remainder === 1;
+  let digits = 0;
+  let letters = 0;
+  const read = (from: number, to: number) => {
+    for (let at = from; at < to; at++) {
+      const code = text.charCodeAt(at);
+      if (code >= 48 && code <= 57) {
+        digits++;
+        remainder = (remainder * 10 + code - 48) % 97;
+      } else if (code >= 65 && code <= 122) {
+        letters++;
+        // A is 10 and Z is 35, in capitals or not.
+        remainder = (remainder * 100 + (code & 31) + 9) % 97;
+      }
+    }
+  };
+  read(start + 4, end);
+  read(start, start + 4);
+  return remainder === 1 && digits >= letters;
 }
