@@ -13,6 +13,7 @@ import {
   TEST_KEY,
   type TestVendors,
 } from "#node/vendors/testing/testVendors.ts";
+import { createAccountPeople } from "../../services/people.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
 
 let vendors: TestVendors;
@@ -471,6 +472,71 @@ test("an answer rule holds back what it changes, in a stream too", async () => {
   };
   const untouched = await send("/v1/messages", body, { authorization: `Bearer ${key}` });
   expect(await untouched.text()).toBe(events.join(""));
+});
+
+test("what another vendor does not know is dropped, and what would change the answer's form is refused by its name", async () => {
+  const messages = [
+    { role: "user", content: [{ type: "text", text: "Hi", cache_control: { type: "ephemeral" } }] },
+  ];
+  const hints = {
+    thinking: { type: "adaptive" },
+    output_config: { effort: "high" },
+    context_management: {},
+    future: 1,
+  };
+  const asked = { model: MODELS.openai, max_tokens: 9, messages, ...hints };
+  expect((await send("/v1/messages", asked)).status).toBe(200);
+  expect(vendors.questions[0]?.body).toEqual({
+    model: MODELS.openai,
+    messages: [{ role: "user", content: "Hi" }],
+    max_completion_tokens: 9,
+  });
+  const schema = { type: "json_schema", json_schema: { name: "x", schema: {} } };
+  const refused = {
+    model: MODELS.google,
+    messages: [{ role: "user", content: "Hi" }],
+    response_format: schema,
+  };
+  const reply = await send("/v1/chat/completions", refused);
+  expect([reply.status, await reply.text()]).toEqual([400, expect.stringContaining("response_format")]);
+  expect(vendors.questions).toHaveLength(1);
+});
+
+test("a coding tool reads the words by which it shortens its conversation, and how long to wait", async () => {
+  const asked = { model: MODELS.openai, max_tokens: 9, messages: [{ role: "user", content: "Hi" }] };
+  const tooLong = "This model's maximum context length is 400000 tokens.";
+  vendors.answerNext(
+    { status: 400, body: { error: { message: tooLong, code: "context_length_exceeded" } } },
+    { status: 429, body: { error: { message: "Slow down" } }, headers: { "retry-after": "7" } },
+  );
+  const first = await send("/v1/messages", asked);
+  expect([first.status, await first.json()]).toEqual([
+    400,
+    { type: "error", error: { type: "invalid_request_error", message: `prompt is too long: ${tooLong}` } },
+  ]);
+  const second = await send("/v1/messages", asked);
+  expect([second.status, second.headers.get("retry-after")]).toEqual([429, "7"]);
+});
+
+test("a team's limit on an answer's length holds in every form", async () => {
+  const [owner, { id, key }] = [await newUser(), await newUser()];
+  const { team } = (await owner.post("/v1/teams", { name: "Team" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, id, "member");
+  await owner.put(`/v1/teams/${team.id}/locked-fields`, { max_tokens: 321 });
+  const headers = { authorization: `Bearer ${key}` };
+  const messages = [{ role: "user", content: "Hi" }];
+  await send("/v1/messages", { model: MODELS.anthropic, max_tokens: 999, messages }, headers);
+  await send("/v1/messages", { model: MODELS.openai, max_tokens: 999, messages }, headers);
+  await send("/v1/chat/completions", { model: MODELS.openai, max_tokens: 99, messages }, headers);
+  const contents = [{ parts: [{ text: "Hi" }] }];
+  const generationConfig = { topK: 3 };
+  await send(`/v1beta/models/${MODELS.google}:generateContent`, { contents, generationConfig }, headers);
+  expect(vendors.questions.map(({ body }) => body)).toMatchObject([
+    { max_tokens: 321 },
+    { max_completion_tokens: 321 },
+    { max_tokens: 99 },
+    { generationConfig: { topK: 3, maxOutputTokens: 321 } },
+  ]);
 });
 
 test("tokens are counted by the vendor, and nothing is booked for it", async () => {
