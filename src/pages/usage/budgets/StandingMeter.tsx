@@ -14,9 +14,10 @@ export function StandingMeter({ standing }: { standing: BudgetStanding }) {
       label={`${name}: used`}
       value={used}
       max={quota}
+      className="budget-standing"
       tone={used >= quota * NEAR_LIMIT ? "danger" : "cost"}
       start={`${format(used)} of ${format(quota, 2)}`}
-      end={`anew ${formatStart(starts_anew)}`}
+      end={`starts anew ${formatStart(starts_anew)}`}
     />
   );
 }
