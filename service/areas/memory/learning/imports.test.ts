@@ -51,13 +51,13 @@ test("an import is offered with its price, read in few questions, newest first, 
 
 test("a reading is paused, goes on where it stood, and is stopped; without a key it pauses and says why", async () => {
   const user = await scene.newUser();
-  await importChats(user, 6, 500);
+  await importChats(user, 40, 500);
   expect((await start(user)).body.reading.state).toBe("running");
-  await expect.poll(() => scene.vendors.learning).not.toHaveLength(0);
+  await expect.poll(() => scene.vendors.learning, { interval: 5 }).not.toHaveLength(0);
   await user.patch(`${LEARNING}/imports`, { state: "paused" });
   await settled(user);
   const { read } = (await state(user)).reading;
-  expect(read).toBeLessThan(6);
+  expect(read).toBeLessThan(40);
 
   scene.cloud.clock.now += 31 * 60_000;
   await start(user, { withKey: false });
@@ -68,7 +68,7 @@ test("a reading is paused, goes on where it stood, and is stopped; without a key
   });
   await start(user);
   await settled(user);
-  expect((await state(user)).reading).toMatchObject({ state: "done", total: 6, read: 6 });
+  expect((await state(user)).reading).toMatchObject({ state: "done", total: 40, read: 40 });
 
   await importChats(await scene.newUser(), 1);
   await user.patch(`${LEARNING}/imports`, { state: "stopped" });

@@ -56,7 +56,9 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
   );
 
   const running = new Map<string, AbortController>();
+  let isClosed = false;
   onClose(() => {
+    isClosed = true;
     for (const stop of running.values()) stop.abort();
   });
 
@@ -146,7 +148,9 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
         });
     } finally {
       running.delete(accountId);
-      if (find(accountId)?.state !== "running") scheduler.cancel(KIND, accountId);
+      if (!isClosed && find(accountId)?.state !== "running") scheduler.cancel(KIND, accountId);
+      // The user went on before the pause had taken effect.
+      else if (!isClosed && stop.signal.aborted) void run(accountId);
     }
   }
   scheduler.handle(KIND, ({ key }) => run(key));
