@@ -126,7 +126,7 @@ test("without a key a run fails and says how to give one", async () => {
   const { ada } = await startWorkScene({ env: {} });
   expect((await ada.post("/v1/agents/run", run)).body).toMatchObject({
     status: "failed",
-    output: expect.stringContaining("under Models and connections"),
+    output: expect.stringContaining("Add yours under Providers"),
   });
 });
 
