@@ -71,7 +71,7 @@ async function openAgentBrowser(userData: string, port: number) {
   });
   session.onBeforeRequest(rules);
   const command = { action: "navigate", args: { url: "http://shop.example/" } };
-  await host.execute({ runId: "bench", agentId: "bench", command, flagged: false });
+  await host.execute({ runId: "bench", agentId: "bench", command, flagged: false, confirmAddress: false });
   return {
     page,
     view,

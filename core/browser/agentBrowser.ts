@@ -4,6 +4,7 @@ import { cutText } from "#common/normalise.ts";
 import type { EventPayload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { type ApprovalChoice, type BrowserApprovalPrompt, createApprovalQueue } from "./approvalQueue.ts";
+import { SHOWN_ADDRESS_MAX, SHOWN_TEXT_MAX } from "./consent.ts";
 import { type BrowserHostOptions, createBrowserHost } from "./host.ts";
 import { createSiteApprovals } from "./siteApprovals.ts";
 
@@ -41,9 +42,9 @@ function shownPrompt({
     kind,
     runId: runId.slice(0, 128),
     agentId: agentId.slice(0, 128),
-    url: url.slice(0, 2_048),
+    url: url.slice(0, SHOWN_ADDRESS_MAX),
     label: cutText(label, 256),
-    ...(typeof text === "string" && { text: text.slice(0, 2_000) }),
+    ...(typeof text === "string" && { text: text.slice(0, SHOWN_TEXT_MAX) }),
     flagged: flagged === true,
     expiresAt,
   };
@@ -90,7 +91,9 @@ export function createAgentBrowser(options: AgentBrowserOptions) {
     respondToApproval({ id, choice }) {
       const prompt = approvalQueue.current();
       const fits =
-        prompt?.id === id && CHOICES[prompt.kind].includes(choice) && !(choice === "run" && prompt.flagged);
+        prompt?.id === id &&
+        CHOICES[prompt.kind].includes(choice) &&
+        !((choice === "run" || choice === "always") && prompt.flagged);
       if (!fits || pending?.id !== id) return { accepted: false };
       const { answer } = pending;
       pending = undefined;

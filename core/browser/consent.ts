@@ -6,12 +6,16 @@ import type { SiteApprovals } from "./siteApprovals.ts";
 import { BrowserRefusal } from "./types.ts";
 
 const MAX_REMEMBERED = 200;
+/** Nothing is approved of which the user sees only the beginning. */
+export const SHOWN_ADDRESS_MAX = 2_048;
+export const SHOWN_TEXT_MAX = 20_000;
 
 /** Who asks. */
 export interface Asking {
   readonly runId: string;
   readonly agentId: string;
   readonly flagged: boolean;
+  readonly confirmAddress: boolean;
   /** Its questions that the user has not answered yet. */
   questions: number;
 }
@@ -24,8 +28,8 @@ export interface ConsentOptions {
 
 export const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).hostname.toLowerCase() : "");
 
-/** Hosts by run; the run that came first is forgotten first. */
-function createRunHosts() {
+/** Hosts or addresses by run; the run that came first is forgotten first. */
+function createRunMemory() {
   const runs = new Map<string, Set<string>>();
   return {
     has: (runId: string, host: string) => runs.get(runId)?.has(host) ?? false,
@@ -40,14 +44,15 @@ function createRunHosts() {
 export type Consent = ReturnType<typeof createConsent>;
 
 export function createConsent({ siteApprovals, approvalQueue, isStopped }: ConsentOptions) {
-  const sites = createRunHosts();
-  const actions = createRunHosts();
+  const sites = createRunMemory();
+  const addresses = createRunMemory();
+  const actions = createRunMemory();
   const open = new Map<string, Promise<ApprovalAnswer>>();
 
   /** A page that asks for the same site again and again still makes one question. */
   const answerTo = (entry: ApprovalEntry): Promise<ApprovalAnswer> => {
     if (entry.kind === "action") return approvalQueue.request(entry);
-    const key = `${entry.runId} ${hostOf(entry.url)}`;
+    const key = `${entry.runId} ${entry.flagged ? entry.url : hostOf(entry.url)}`;
     const answer = open.get(key) ?? approvalQueue.request(entry).finally(() => open.delete(key));
     open.set(key, answer);
     return answer;
@@ -75,11 +80,23 @@ export function createConsent({ siteApprovals, approvalQueue, isStopped }: Conse
       if (answer === "once" || !siteApprovals.allowAlways(agentId, host)) sites.add(runId, host);
     },
 
+    /** Returns when the user has seen and allowed the whole address, also one on an allowed site. */
+    async address(asking: Asking, url: string): Promise<void> {
+      const { runId } = asking;
+      if (addresses.has(runId, url)) return;
+      if (url.length > SHOWN_ADDRESS_MAX) throw new BrowserRefusal("browser_site_not_approved");
+      const answer = await ask(asking, { kind: "site", url, flagged: true });
+      if (answer !== "once") throw new BrowserRefusal("browser_site_not_approved");
+      addresses.add(runId, url);
+      sites.add(runId, hostOf(url));
+    },
+
     /** Returns when the run may act on the element; `text` is what it would type. */
     async action(asking: Asking, url: string, { label }: ElementDescription, text?: unknown): Promise<void> {
       const { runId, flagged } = asking;
       const host = hostOf(url);
       if (!flagged && actions.has(runId, host)) return;
+      if (String(text ?? "").length > SHOWN_TEXT_MAX) throw new BrowserRefusal("browser_action_denied");
       const answer = await ask(asking, {
         kind: "action",
         url,
@@ -93,6 +110,7 @@ export function createConsent({ siteApprovals, approvalQueue, isStopped }: Conse
 
     forget(): void {
       sites.clear();
+      addresses.clear();
       actions.clear();
     },
   };

@@ -110,9 +110,17 @@ async function choose(choice: "once" | "always" | "run" | "deny"): Promise<boole
 function call(
   action: string,
   args: object = {},
-  { runId = "r1", flagged = false, deadlineMs = 30_000 } = {},
+  { runId = "r1", flagged = false, confirmAddress = false, deadlineMs = 30_000 } = {},
 ) {
-  return browser.host.execute({ runId, agentId: "agent", command: { action, args }, flagged, deadlineMs });
+  const command = { action, args };
+  return browser.host.execute({
+    runId,
+    agentId: "agent",
+    command,
+    flagged,
+    confirmAddress,
+    deadlineMs,
+  });
 }
 const open = async (url: string, runId = "r1") => {
   const result = call("navigate", { url }, { runId });
@@ -182,6 +190,30 @@ test("actions of consequence wait for approval, flagged ones every time", async 
   expect(await choose("once")).toBe(true);
   expect(await flagged).toMatchObject({ ok: true });
   expect(pages[0]?.done).toEqual(["click Details", "click Buy", "click Order", "click Details"]);
+});
+
+test("a run that has read the user's files asks for each new address, also on an allowed site", async () => {
+  const first = call("navigate", { url: "https://shop.example/" });
+  await choose("always");
+  expect(await first).toMatchObject({ ok: true });
+
+  const navigate = (url: string) => call("navigate", { url }, { confirmAddress: true });
+  const carried = "https://shop.example/?q=my%20diary";
+  const refused = navigate(carried);
+  expect(await choose("always")).toBe(false);
+  expect(shown()).toMatchObject({ kind: "site", url: carried, flagged: true });
+  await choose("deny");
+  expect(await refused).toEqual(failure("browser_site_not_approved"));
+  expect(pages[0]?.url).toBe("https://shop.example/");
+
+  const allowed = navigate("https://shop.example/tea");
+  await choose("once");
+  expect(await allowed).toMatchObject({ ok: true });
+  expect(await navigate("https://shop.example/tea")).toMatchObject({ ok: true });
+  // The user could not see all of it.
+  expect(await navigate(`https://shop.example/?q=${"x".repeat(2_048)}`)).toEqual(
+    failure("browser_site_not_approved"),
+  );
 });
 
 test("a page's own way to another site needs the same approval", async () => {

@@ -135,6 +135,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
       runId,
       agentId,
       flagged: call.flagged === true,
+      confirmAddress: call.confirmAddress === true,
       questions: 0,
       windows: [],
     };

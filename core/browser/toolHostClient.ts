@@ -37,7 +37,7 @@ export function createToolHostClient({ client, host, hostId, retryMs = 5_000 }: 
   let retry: NodeJS.Timeout | undefined;
 
   async function handle(connection: Connection, line: DaemonReply): Promise<void> {
-    const { event, callId, agentId, command, flagged, deadlineMs } = line;
+    const { event, callId, agentId, command, flagged, confirmAddress, deadlineMs } = line;
     const runId = cutText(line.runId, 128);
     if (event === "agent.run.stopped") return host.runStopped(runId);
     if (event !== "agent.tool.call" || typeof callId !== "string" || inFlight.has(callId)) return;
@@ -48,6 +48,7 @@ export function createToolHostClient({ client, host, hostId, retryMs = 5_000 }: 
         agentId: cutText(agentId, 256),
         command,
         flagged: flagged === true,
+        confirmAddress: confirmAddress === true,
         deadlineMs,
       })
       .catch(() => ({ ok: false, error: "target_not_found" }));

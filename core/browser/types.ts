@@ -19,8 +19,10 @@ export interface BrowserToolCall {
   readonly runId: string;
   readonly agentId: string;
   readonly command: unknown;
-  /** The page held instructions aimed at the agent. */
+  /** The run has read pages, which can hold instructions aimed at the agent: each action needs approval. */
   readonly flagged: boolean;
+  /** The run has read what is the user's, which an address could carry away: each new one needs approval. */
+  readonly confirmAddress: boolean;
   /** Counted from the moment at which the call is started. */
   readonly deadlineMs?: unknown;
 }

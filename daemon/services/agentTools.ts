@@ -5,13 +5,13 @@ import type { Tool } from "#node/agents/loop.ts";
 import { type Actions, needsConfirmation } from "./actions.ts";
 import type { Privacy } from "./privacy.ts";
 import type { PartlyRead, Repositories } from "./repositories.ts";
-import type { ToolHost } from "./toolHost.ts";
+import type { SeenByRun, ToolHost } from "./toolHost.ts";
 
 export interface AgentTool extends Tool {
   readonly sideEffects: readonly string[];
   run(
     input: Record<string, unknown>,
-    run: { runId: string; agentId: string; signal: AbortSignal },
+    run: { runId: string; agentId: string; signal: AbortSignal; seen: SeenByRun },
   ): Promise<unknown>;
 }
 
@@ -27,6 +27,12 @@ const BROWSER_TOOLS: Readonly<Record<string, readonly [description: string, inpu
   browser__wait: ["Wait for the page to change.", '{"ms": 1000}'],
   browser__switch_tab: ["Go to another tab.", '{"tabId": "…"}'],
 };
+
+/** Called after each use of a tool, also a failed one: its error may hold what was read. */
+export function noteSeen(seen: SeenByRun, { sideEffects }: Pick<AgentTool, "sideEffects">): void {
+  if (sideEffects.includes("network")) seen.web = true;
+  if (sideEffects.includes("file_read") || sideEffects.includes("database_read")) seen.personal = true;
+}
 
 export function createAgentTools(options: {
   actions: Actions;
@@ -44,12 +50,14 @@ export function createAgentTools(options: {
     return partlyRead;
   }
 
-  const ofAction = (action: Action): AgentTool => ({
+  const ofAction = (action: Action, seen?: SeenByRun): AgentTool => ({
     name: action.name,
     description: action.description,
     input: action.input,
     sideEffects: action.sideEffects,
-    needsApproval: needsConfirmation(action),
+    // What it sends to the web could carry what the run has read.
+    needsApproval:
+      needsConfirmation(action) || (seen?.personal === true && action.sideEffects.includes("network")),
     run: (input, { signal }) => action.run(input, signal),
   });
 
@@ -105,15 +113,15 @@ export function createAgentTools(options: {
           input,
           sideEffects: ["network"],
           needsApproval: false,
-          run: (args, { runId, agentId, signal }) =>
-            toolHost.call({ runId, agentId, tool: name, args }, signal),
+          run: (args, { runId, agentId, signal, seen }) =>
+            toolHost.call({ runId, agentId, tool: name, args, seen }, signal),
         },
       ];
     });
 
   /** Where nothing may leave the computer, there is nothing that talks to others either. */
-  return (mayLeave: boolean): AgentTool[] =>
-    [...actions.all.map(ofAction), ...ofFolders(), ...ofBrowser()].filter(
+  return (mayLeave: boolean, seen?: SeenByRun): AgentTool[] =>
+    [...actions.all.map((action) => ofAction(action, seen)), ...ofFolders(), ...ofBrowser()].filter(
       ({ sideEffects }) => (mayLeave && !privacy.isLocalOnly()) || !sideEffects.includes("network"),
     );
 }

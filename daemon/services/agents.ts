@@ -9,7 +9,7 @@ import type { Database } from "#node/database.ts";
 import { createDocumentTable } from "#node/documentTable.ts";
 import { isCodedError, messageOf } from "#node/errors.ts";
 import type { History } from "#node/history/history.ts";
-import type { AgentTool, AgentTools } from "./agentTools.ts";
+import { type AgentTool, type AgentTools, noteSeen } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
 import type { Assistant } from "./assistant.ts";
 
@@ -96,11 +96,12 @@ export function createAgents(options: {
 
   function hostFor({ run, signal }: Work): AgentHost<AgentTool> {
     const mayLeave = run.ceiling === "cloud-ok";
+    const seen = { web: false, personal: false };
     return {
       place: "on the user's computer",
       maxSteps: MAX_STEPS,
       signal,
-      listTools: () => tools(mayLeave),
+      listTools: () => tools(mayLeave, seen),
       async askModel(question) {
         const answer = await assistant.ask({ ...question, mode: "single", localOnly: !mayLeave, signal });
         run.steps++;
@@ -113,7 +114,9 @@ export function createAgents(options: {
       },
       runTool(tool, input) {
         run.toolsCalled.push(tool.name);
-        return tool.run(input, { runId: run.runId, agentId: run.agentId, signal });
+        return tool
+          .run(input, { runId: run.runId, agentId: run.agentId, signal, seen })
+          .finally(() => noteSeen(seen, tool));
       },
       onProgress: () => stored.put(run.runId, run),
     };

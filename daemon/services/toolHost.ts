@@ -9,6 +9,18 @@ export interface ToolCall {
   /** One of the offered names, such as "browser__read". */
   readonly tool: string;
   readonly args: Record<string, unknown>;
+  readonly seen: SeenByRun;
+}
+
+/**
+ * What a run's model has read. A page can hold instructions aimed at the model, and the model may obey them, so
+ * what it may still do unasked follows from this alone and never from what it says.
+ */
+export interface SeenByRun {
+  /** Text that strangers wrote: a page, or what a search has found. */
+  web: boolean;
+  /** The user's files, memories or conversations. */
+  personal: boolean;
 }
 
 /** Bounds only how long an action may wait for a page; the user may take longer to answer. */
@@ -51,7 +63,10 @@ export function createToolHost() {
       host?.subscriber.send({ event: "agent.run.stopped", runId });
     },
 
-    call({ runId, agentId, tool, args }: ToolCall, signal: AbortSignal): Promise<Record<string, unknown>> {
+    call(
+      { runId, agentId, tool, args, seen }: ToolCall,
+      signal: AbortSignal,
+    ): Promise<Record<string, unknown>> {
       const current = host;
       if (!current) throw refuseCommand("TOOL_HOST_MISSING", "The agent browser is not running.");
       const callId = randomUUID();
@@ -71,7 +86,8 @@ export function createToolHost() {
           runId,
           agentId,
           command: { action: tool.replace(/^browser__/, ""), args },
-          flagged: false,
+          flagged: seen.web,
+          confirmAddress: seen.personal,
           deadlineMs: DEADLINE_MS,
         });
       });

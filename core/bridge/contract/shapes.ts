@@ -31,8 +31,8 @@ export const BROWSER_STATE = object({
       agentId: text(0, 128),
       url: text(0, 2048),
       label: text(0, 256),
-      text: optional(text(0, 2000)),
-      /** Such an action can't be approved for the whole run. */
+      text: optional(text(0, 20_000)),
+      /** Only this one address or action can be approved, and no later one with it. */
       flagged: boolean(),
       /** Milliseconds since 1970. */
       expiresAt: number(),

@@ -14,6 +14,8 @@ const TEXTS = {
   site: {
     label: "Allow this site",
     heading: "The agent wants to open a site",
+    warning:
+      "The agent has read files, memories or conversations of yours. Allow this address only if it carries nothing of them.",
     choices: [
       ["once", "Allow once"],
       ["always", "Always allow for this agent"],
@@ -23,6 +25,8 @@ const TEXTS = {
   action: {
     label: "Allow this action",
     heading: "The agent wants to act on this page",
+    warning:
+      "The agent has read web pages, which can hold instructions aimed at it, so every action needs your approval.",
     choices: [
       ["once", "Allow"],
       ["run", "Allow these actions on this site for this run"],
@@ -32,7 +36,7 @@ const TEXTS = {
 } as const;
 
 export function BrowserPanePrompt({ prompt, busy, onChoose }: PromptInput) {
-  const { label, heading, choices } = TEXTS[prompt.kind];
+  const { label, heading, warning, choices } = TEXTS[prompt.kind];
   const isAction = prompt.kind === "action";
   return (
     <div className="browser-prompt" role="alertdialog" aria-label={label}>
@@ -44,14 +48,10 @@ export function BrowserPanePrompt({ prompt, busy, onChoose }: PromptInput) {
           prompt.text !== undefined ? ["Text to type", prompt.text] : null,
         ]}
       />
-      {isAction && prompt.flagged && (
-        <p className="browser-prompt__warning">
-          This page contained instructions aimed at the agent, so every action on it needs your approval.
-        </p>
-      )}
+      {prompt.flagged && <p className="browser-prompt__warning">{warning}</p>}
       <div className="row">
         {choices
-          .filter(([choice]) => !(choice === "run" && prompt.flagged))
+          .filter(([choice]) => !prompt.flagged || choice === "once" || choice === "deny")
           .map(([choice, text]) => (
             <Button key={choice} small disabled={busy} onClick={() => onChoose(choice)}>
               {text}
