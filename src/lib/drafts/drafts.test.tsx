@@ -40,7 +40,7 @@ test("a draft outlasts a reload, lies encrypted on the device, and goes with a s
   expect([readDraft("letter"), readDraft("secret")]).toEqual(["Dear harbour master", undefined]);
 
   await signOutByHand();
-  expect([readDraft("letter"), await storedDrafts()]).toEqual([undefined, []]);
+  await waitFor(async () => expect([readDraft("letter"), await storedDrafts()]).toEqual([undefined, []]));
 });
 
 test("another account neither sees a draft nor leaves it on the device", async () => {
