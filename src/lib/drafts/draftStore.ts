@@ -5,7 +5,7 @@
 import { createStore } from "zustand";
 import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
 import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
-import { authStore } from "../stores/auth.ts";
+import { authStore, signedOutHere } from "../stores/auth.ts";
 import { openOnDevice, type SealedOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 import { findOpenTabs, tabId } from "./tabs.ts";
 
@@ -38,7 +38,7 @@ export const draftStore = createStore<Drafts>(() => ({ accountId: undefined, byN
 
 export const readDraft = (name: string): unknown => draftStore.getState().byName.get(name)?.value;
 
-const writing = new Set<string>();
+const writing = new Map<string, Promise<void>>();
 const askBeforeLeaving = (event: Event) => event.preventDefault();
 const UNKNOWN = Symbol("what the device holds");
 
@@ -47,9 +47,10 @@ async function writeUntilNewest(accountId: string, name: string): Promise<void> 
   let written: unknown = UNKNOWN;
   for (;;) {
     const { accountId: current, byName } = draftStore.getState();
-    const draft = byName.get(name);
+    // A sign-out may come while a text is being encrypted, and must find nothing left.
+    const draft = current === accountId ? byName.get(name) : undefined;
     const value = draft?.onDevice ? draft.value : undefined;
-    if (current !== accountId || value === written) return;
+    if (value === written) return;
     if (value === undefined) await removeStored(place);
     else {
       const stored: StoredDraft = { ...place, savedAt: Date.now(), ...(await sealOnDevice(value)) };
@@ -63,15 +64,15 @@ async function writeUntilNewest(accountId: string, name: string): Promise<void> 
 function write(name: string): void {
   const { accountId } = draftStore.getState();
   if (!accountId || writing.has(name) || !isDeviceKeyStoreAvailable()) return;
-  writing.add(name);
   window.addEventListener("beforeunload", askBeforeLeaving);
-  writeUntilNewest(accountId, name)
+  const task = writeUntilNewest(accountId, name)
     // Without the device's store, or the key of an account with private encryption, a draft lasts as long as the tab.
     .catch(() => {})
     .finally(() => {
       writing.delete(name);
       if (writing.size === 0) window.removeEventListener("beforeunload", askBeforeLeaving);
     });
+  writing.set(name, task);
 }
 
 /** Keeps a text, or a form's changes, under a name; `undefined` removes them. */
@@ -96,6 +97,7 @@ async function loadDrafts(accountId: string): Promise<void> {
     (one, other) => Number(isOwn(other)) - Number(isOwn(one)) || other.savedAt - one.savedAt,
   );
   for (const draft of newestFirst) {
+    if (draftStore.getState().accountId !== accountId) return;
     if (draft.accountId !== accountId) await removeStored(draft);
     else if (isOwn(draft) || !isOpen(draft.tab)) {
       // One whose key is not there yet is read when it comes.
@@ -115,7 +117,7 @@ export const whenDraftsLoaded = (): Promise<void> => loading;
 function followAccount(): void {
   const accountId = authStore.getState().user?.id;
   // A session that ends leaves the drafts for the same account's next sign-in.
-  if (!accountId) return;
+  if (!accountId || signedOutHere()) return;
   if (accountId !== draftStore.getState().accountId) draftStore.setState({ accountId, byName: new Map() });
   loading = loadDrafts(accountId).catch(() => {});
 }
@@ -123,6 +125,7 @@ function followAccount(): void {
 /** Removes all drafts from this browser, for a sign-out by hand. */
 export async function clearDrafts(): Promise<void> {
   draftStore.setState({ accountId: undefined, byName: new Map() });
+  await Promise.all(writing.values());
   if (isDeviceKeyStoreAvailable())
     await transact("readwrite", (store) => store.delete(allDrafts())).catch(() => {});
 }

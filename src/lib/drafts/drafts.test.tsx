@@ -79,7 +79,7 @@ test.each<[path: string, Form: ComponentType, elsewhere: object, here: () => Pro
       PREFERENCES,
       FavoritesManager,
       { favorite_vendors: ["anthropic"] },
-      () => press("Favorite OpenAI GPT", "checkbox"),
+      () => press("Favorite OpenAI", "checkbox"),
       { favorite_vendors: ["anthropic", "openai"] },
     ],
     [
