@@ -16,7 +16,7 @@ export const noKey = (vendorLabel = "a model vendor") =>
   refuse(
     402,
     NO_KEY,
-    `The service has no key for ${vendorLabel}. Add yours under Providers. There you can also let it serve routines and programs while you are away.`,
+    `The service has no key for ${vendorLabel}. Add yours in the settings, under Models and connections. There you can also let it serve routines and other programs while you are away.`,
   );
 
 /** Thrown when the user may agree to go over the limit for one message; see `isCostConfirmed`. */
