@@ -2,6 +2,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import {
   CREDENTIALS,
@@ -19,6 +20,7 @@ import { createNaturalCommandProvider } from "#core/runtime/models/naturalComman
 import { createSharedCommandsProvider } from "#core/runtime/models/sharedCommands.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
+import { dataFolderOf } from "#node/database.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
@@ -46,6 +48,26 @@ const capture = (session: string, payload: string) =>
     payload_kind: "prompt",
     payload,
   });
+
+test("data that cannot be read takes no privacy setting with it", async () => {
+  const { request } = daemon.client;
+  await request("SET_PRIVACY_SETTINGS", { localPrivateMode: true, redactionMode: "strict" });
+  const file = join(dataFolderOf(daemon.tokenPath), "runtime.sqlite");
+  await daemon.restart({}, () => writeFileSync(file, "damaged".repeat(999)));
+  const strictest = { localPrivateMode: true, cloudMode: "private", redactionMode: "strict" };
+  const told = { ...strictest, dataSetAside: expect.stringContaining("damaged-") };
+  expect(await request("GET_PRIVACY_SETTINGS")).toMatchObject(told);
+  expect(daemon.logged.splice(0)).toEqual([expect.stringContaining("set aside")]);
+  await daemon.restart();
+  expect(await request("GET_PRIVACY_SETTINGS")).toMatchObject(told);
+
+  // One choice loosens nothing else, and is the end of the matter.
+  await request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
+  await daemon.restart();
+  const chosen = await request("GET_PRIVACY_SETTINGS");
+  expect(chosen).toMatchObject({ ...strictest, localPrivateMode: false });
+  expect(chosen).not.toHaveProperty("dataSetAside");
+});
 
 test("with local only, the service hears only what the user asks of the account, and a routine reads no page", async () => {
   const heard: string[] = [];

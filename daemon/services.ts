@@ -19,6 +19,7 @@ import { type Choices, createChoices } from "./services/choices.ts";
 import { type ChoicesSync, createChoicesSync } from "./services/choicesSync.ts";
 import { type Connections, createConnections } from "./services/connections.ts";
 import { createDocuments, type Documents } from "./services/documents.ts";
+import { createLostData, type LostData } from "./services/lostData.ts";
 import { createOutgoing, type Outgoing } from "./services/outgoing.ts";
 import { createPrivacy, type Privacy } from "./services/privacy.ts";
 import { createProjects, type Projects } from "./services/projects.ts";
@@ -44,6 +45,7 @@ export interface Services {
   readonly choicesSync: ChoicesSync;
   readonly sharedSettings: SharedSettings;
   readonly privacy: Privacy;
+  readonly lostData: LostData;
   readonly history: History;
   /** Finds what the history says about a question. */
   readonly recall: HistoryRecall;
@@ -91,6 +93,7 @@ export function createServices(options: ServiceOptions): Services {
   const documents = createDocuments(db);
   const accountChoices = createAccountChoicesCopy(documents);
   const privacy = createPrivacy({ documents, account: accountChoices, now });
+  const lostData = createLostData({ documents, folder, privacy });
   const outgoing = createOutgoing({ privacy, now });
   const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.toVendors });
   const choices = createChoices({ documents, account: accountChoices, connections, privacy });
@@ -163,6 +166,7 @@ export function createServices(options: ServiceOptions): Services {
     choicesSync,
     sharedSettings,
     privacy,
+    lostData,
     history,
     recall,
     retiredFacts,

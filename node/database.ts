@@ -1,5 +1,5 @@
 /** The one file in which a program's data lasts, in a folder that only its owner may enter. */
-import { mkdirSync, renameSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 
@@ -26,10 +26,20 @@ export function openOrReplaceDatabase(folder: string, log: (message: string) => 
     if (!/^SQLITE_(NOTADB|CORRUPT)/.test(String((failure as { code?: unknown }).code))) throw failure;
     const damaged = join(folder, `damaged-${Date.now()}.sqlite`);
     renameSync(join(folder, "runtime.sqlite"), damaged);
-    for (const part of ["-wal", "-shm"]) rmSync(join(folder, `runtime.sqlite${part}`), { force: true });
+    // The write-ahead log holds the latest changes, and belongs to the file that it was written for.
+    const changes = join(folder, "runtime.sqlite-wal");
+    if (existsSync(changes)) renameSync(changes, `${damaged}-wal`);
+    rmSync(join(folder, "runtime.sqlite-shm"), { force: true });
     log(`The stored data cannot be read and was set aside as ${damaged}.`);
     return openDatabase(folder);
   }
+}
+
+/** The file that was set aside last, if any. */
+export function findDamagedDatabase(folder: string): string | undefined {
+  const names = readdirSync(folder).filter((name) => /^damaged-\d+\.sqlite$/.test(name));
+  const latest = names.sort().at(-1);
+  return latest && join(folder, latest);
 }
 
 /**

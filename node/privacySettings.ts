@@ -11,6 +11,13 @@ export interface PrivacySettings {
   readonly redactionMode: RedactionMode;
 }
 
+/** In force wherever the user's own settings are lost, until others are chosen. */
+export const STRICTEST_SETTINGS: PrivacySettings = {
+  localPrivateMode: true,
+  cloudMode: "private",
+  redactionMode: "strict",
+};
+
 /** What is missing or unknown reads as its default. */
 export function parsePrivacySettings(value: unknown): PrivacySettings {
   const { localPrivateMode, cloudMode, redactionMode } = asRecord(value);

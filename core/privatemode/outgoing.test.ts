@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -65,4 +65,22 @@ test("the settings hold at a start without the daemon, and the daemon's word hol
     createPrivacySettingsStore({ client, getFilePath }).read();
   expect(await readWith(noDaemon)).toMatchObject({ localPrivateMode: true, redactionMode: "strict" });
   expect(await readWith({ request: async () => ({}) })).toMatchObject({ localPrivateMode: false });
+});
+
+test("damage weakens no setting: the strictest hold, and the earlier ones are kept until the user has chosen", async () => {
+  const strictest = { localPrivateMode: true, cloudMode: "private", redactionMode: "strict" };
+  const { privacy, getFilePath } = start();
+  const restart = () => createPrivacySettingsStore({ client: noDaemon, getFilePath });
+  privacy.take({ localPrivateMode: false, redactionMode: "balanced" });
+  // The daemon has lost its data.
+  privacy.take({ ...strictest, dataSetAside: "/data/damaged-1.sqlite" });
+  const next = restart();
+  next.take({ ...strictest, dataSetAside: "/data/damaged-1.sqlite" });
+  expect(next.earlier()).toMatchObject({ localPrivateMode: false, redactionMode: "balanced" });
+  next.take(strictest);
+  expect(restart().earlier()).toBeUndefined();
+
+  writeFileSync(getFilePath(), '{"localPri');
+  expect(await restart().read()).toEqual(strictest);
+  expect(await restart().read()).toEqual(strictest);
 });

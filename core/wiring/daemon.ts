@@ -51,6 +51,7 @@ export function createDaemonGroup(
         confirmDanger: dialogs.confirmDanger,
         telemetryLedgerPath: dataPath(shell, "usageLedger"),
         onSettings: privacy.take,
+        earlierSettings: privacy.earlier,
         countUnknownToDaemon: async () => ({
           private: (
             await getSharedHistory()

@@ -12,7 +12,16 @@ type Modes = { [Mode in "cloudMode" | "redactionMode"]: PrivacySettings[Mode] | 
 
 const WHOLE_ACCOUNT_TIMEOUT_MS = 110_000;
 
-export const privacy: CreateCommandGroup = ({ privacy, choicesSync, history, session, accountService }) => {
+export const privacy: CreateCommandGroup = ({
+  privacy,
+  lostData,
+  choicesSync,
+  history,
+  session,
+  accountService,
+}) => {
+  const inForce = () => ({ ...privacy.settings(), ...lostData.unconfirmed() });
+
   async function cloudState(): Promise<"ready" | "signed-out" | "unavailable"> {
     if (!(await session.status()).authenticated) return "signed-out";
     // With "Local only" the service is not asked how it is; export and deletion still reach it.
@@ -29,7 +38,7 @@ export const privacy: CreateCommandGroup = ({ privacy, choicesSync, history, ses
     const [cloud] = await Promise.all([cloudState(), choicesSync.refresh()]);
     const lastModeChangeAt = privacy.lastChangeAt();
     return {
-      ...privacy.settings(),
+      ...inForce(),
       cloudAvailable: cloud === "ready",
       cloudState: cloud,
       hidesOnlySecrets: privacy.hidesOnlySecrets(),
@@ -55,7 +64,7 @@ export const privacy: CreateCommandGroup = ({ privacy, choicesSync, history, ses
     subscriptions: {
       /** The settings in force, at once and after every change, also one that came from the account. */
       FOLLOW_PRIVACY_SETTINGS(_, subscriber) {
-        const tell = () => subscriber.send({ event: "PRIVACY_SETTINGS", ...privacy.settings() });
+        const tell = () => subscriber.send({ event: "PRIVACY_SETTINGS", ...inForce() });
         subscriber.onClose(privacy.onChange(tell));
         tell();
         return undefined;
@@ -65,7 +74,7 @@ export const privacy: CreateCommandGroup = ({ privacy, choicesSync, history, ses
     commands: {
       GET_PRIVACY_STATE: state,
       /** The settings alone, without a word to the service. */
-      GET_PRIVACY_SETTINGS: () => ({ ...privacy.settings() }),
+      GET_PRIVACY_SETTINGS: inForce,
 
       SET_CAPTURE_MODE({ mode }) {
         privacy.pauseCapture(mode !== "active");
@@ -77,6 +86,7 @@ export const privacy: CreateCommandGroup = ({ privacy, choicesSync, history, ses
         const redactionMode = oneOf(args.redactionMode, REDACTION_MODES, undefined);
         if (redactionMode === "off" && args.confirmRedactionOff !== true)
           throw refuseCommand("CONFIRMATION_REQUIRED", "Redaction is only turned off after a confirmation.");
+        lostData.confirm();
         if (redactionMode === "off") privacy.confirmRedactionOff();
         if (typeof args.localPrivateMode === "boolean")
           privacy.changeOwn({ localPrivateMode: args.localPrivateMode });

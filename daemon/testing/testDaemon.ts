@@ -60,8 +60,9 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
       });
     },
     syncAccount: () => daemon.syncAccount(),
-    async restart(options?: object) {
+    async restart(options?: object, whileStopped = () => {}) {
       await daemon.stop();
+      whileStopped();
       daemon = await start(options);
     },
     async stop() {

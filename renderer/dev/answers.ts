@@ -3,7 +3,7 @@ import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import type { Answers } from "./fakeBridge.ts";
 import { workspaceAnswers } from "./workspaceAnswers.ts";
 
-export type Scene = "at-home" | "first-run" | "pending-phrase" | "offline";
+export type Scene = "at-home" | "first-run" | "pending-phrase" | "offline" | "lost-data";
 
 const PHRASE =
   "orbit velvet canvas harvest ladder museum ocean pencil quarter ribbon saddle timber umbrella violin walnut copper garden island marble nephew olive puzzle ritual sunset".split(
@@ -15,7 +15,7 @@ const fail = (code: string, message: string) => (): never => {
 };
 
 export function sampleAnswers(scene: Scene = "at-home"): Answers {
-  const known = scene === "at-home" || scene === "offline";
+  const known = scene !== "first-run" && scene !== "pending-phrase";
   const identity = {
     configured: known,
     accountType: known ? ("anonymous" as const) : ("none" as const),
@@ -321,6 +321,21 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
     "vault.exportVault": () => ({ exportPath: "/home/mara/personal.vault" }),
   };
 
+  if (scene === "lost-data") {
+    const { localPrivateMode, cloudMode, redactionMode } = privacy;
+    Object.assign(privacy, {
+      localPrivateMode: true,
+      cloudMode: "private",
+      redactionMode: "strict",
+      dataSetAside: "/home/mara/.driftwell/data/damaged-1798340313001.sqlite",
+      earlier: { localPrivateMode, cloudMode, redactionMode },
+    });
+    answers["privacy.update"] = (changes) => {
+      const { dataSetAside, earlier, ...state } = privacy as typeof privacy & Record<string, unknown>;
+      privacy = { ...state, ...changes };
+      return privacy;
+    };
+  }
   if (scene === "offline")
     Object.assign(answers, {
       "system.getRuntimeStatus": fail("RUNTIME_UNAVAILABLE", "The local service is not running."),

@@ -1,6 +1,6 @@
 /**
  * Gives the page a bridge that answers like a user's own computer. The page's address chooses a scene:
- * `?scene=first-run`, `?scene=pending-phrase`, `?scene=offline`, `?scene=no-bridge`.
+ * `?scene=first-run`, `?scene=pending-phrase`, `?scene=offline`, `?scene=lost-data`, `?scene=no-bridge`.
  */
 import { type Scene, sampleAnswers } from "./answers.ts";
 import { createFakeBridge } from "./fakeBridge.ts";

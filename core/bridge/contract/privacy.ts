@@ -14,6 +14,10 @@ const privacyState = object({
   hidesOnlySecrets: optional(boolean()),
   /** A mode that was chosen here has not reached the account yet. */
   waitsForAccount: optional(boolean()),
+  /** Where the daemon's data lies that could not be read any more, until the user has chosen privacy settings anew. */
+  dataSetAside: optional(text(0, 4_096)),
+  /** Those that held before. */
+  earlier: optional(object({ localPrivateMode: boolean(), cloudMode, redactionMode })),
   counts: object({ smart: number(), private: number(), incognito: number() }),
   lastModeChangeAt: optional(text(0, 64)),
 });

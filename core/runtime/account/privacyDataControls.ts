@@ -6,6 +6,7 @@ import { basename } from "node:path";
 import { asRecord, capList, cutText, dateText, oneOf } from "#common/normalise.ts";
 import { REDACTION_MODES } from "#common/vocabulary.ts";
 import { CodedError } from "#node/errors.ts";
+import type { PrivacySettings } from "#node/privacySettings.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "../driftwellIpcClient.ts";
@@ -51,6 +52,7 @@ export function createPrivacyDataControlsProvider({
   client = createDriftwellIpcClient({ timeoutMs: 15_000 }),
   telemetryLedgerPath,
   onSettings = () => {},
+  earlierSettings = () => undefined,
   countUnknownToDaemon,
 }: {
   chooseExport?: () => Promise<string | null | undefined>;
@@ -59,6 +61,8 @@ export function createPrivacyDataControlsProvider({
   telemetryLedgerPath?: string;
   /** Hears the settings in force before the window does. */
   onSettings?: (reply: unknown) => void;
+  /** Those that held before the daemon lost its data. */
+  earlierSettings?: () => PrivacySettings | undefined;
   countUnknownToDaemon?: () => Promise<{ private: number; incognito: number }>;
 }): Provider<"privacy"> {
   if (!chooseExport)
@@ -68,7 +72,14 @@ export function createPrivacyDataControlsProvider({
 
   async function takeState(reply: Record<string, unknown>) {
     onSettings(reply);
-    return stateOf({ ...reply, counts: { ...asRecord(reply.counts), ...(await countUnknownToDaemon?.()) } });
+    const counts = { ...asRecord(reply.counts), ...(await countUnknownToDaemon?.()) };
+    const dataSetAside = cutText(reply.dataSetAside, 4_096);
+    const earlier = dataSetAside ? earlierSettings() : undefined;
+    return {
+      ...stateOf({ ...reply, counts }),
+      ...(dataSetAside && { dataSetAside }),
+      ...(earlier && { earlier }),
+    };
   }
 
   return {

@@ -18,6 +18,7 @@ import type { SettingsSection } from "../settings/sections.ts";
 import type { AnswerTrace } from "../trace/answerTrace.ts";
 import { TracePanel } from "../trace/TracePanel.tsx";
 import { Canvas, PaneForRoute } from "./Canvas.tsx";
+import { LostData } from "./LostData.tsx";
 import { OpenSettings } from "./openSettings.ts";
 import { useProjects } from "./projects.ts";
 import { Questions } from "./Questions.tsx";
@@ -144,6 +145,7 @@ export function Shell() {
         {statusBar}
       </div>
       <AgentBrowserPane />
+      <LostData state={privacyState} onChanged={setPrivacyState} />
       <Questions />
       <DesktopCommandPalette
         open={paletteOpen}
