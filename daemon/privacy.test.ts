@@ -220,8 +220,15 @@ test("a request that is no command reaches no model where the window says so", a
 
 test("a private call is priced without the daemon, and counted once when it is back", async () => {
   const model = { vendor: "openai", modelId: "gpt-4o" } as const;
-  const reply = { model: "gpt-4o", usage: { prompt_tokens: 1_000, completion_tokens: 100 } };
-  const usage = await priceCall({ ...model, reply, latencyMs: 5 });
+  const counts = { model: "gpt-4o", usage: { prompt_tokens: 1_000, completion_tokens: 100 } };
+  const usage = await priceCall({
+    ...model,
+    counts,
+    sentLength: 4_000,
+    receivedLength: 400,
+    isWhole: true,
+    latencyMs: 5,
+  });
   expect(usage).toEqual({
     inputTokens: 1_000,
     outputTokens: 100,

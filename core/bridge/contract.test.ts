@@ -8,7 +8,7 @@ import { validate, walkFields } from "./schema.ts";
 
 test("the table holds every method once, in its order", () => {
   const methods = listMethods();
-  expect(new Set(methods.map(({ channel }) => channel)).size).toBe(159);
+  expect(new Set(methods.map(({ channel }) => channel)).size).toBe(160);
   expect(methods.filter(({ params }) => params === null)).toHaveLength(55);
   expect([methods[0]?.channel, methods.at(-1)?.channel]).toEqual(["chat.send", "tesk.inspectEnvelope"]);
 });
@@ -43,7 +43,7 @@ test("no shape declares a field that may not cross", () => {
 test("events have their order and their subscribers' names", () => {
   const channels = listEvents().map(({ channel }) => channel);
   expect([channels.length, channels[0], channels.at(-1)]).toEqual([
-    18,
+    19,
     "sync.statusChanged",
     "agents.deviceEvent",
   ]);

@@ -26,7 +26,7 @@ test("the page finds every method and subscriber, and nothing else", () => {
   );
   const methods = new Set<string>(listMethods().map(({ channel }) => channel));
   expect(names.filter((name) => methods.has(name))).toHaveLength(methods.size);
-  expect(names.filter((name) => !methods.has(name))).toHaveLength(18);
+  expect(names.filter((name) => !methods.has(name))).toHaveLength(19);
 });
 
 test("a call carries one payload, or none", async () => {

@@ -3,26 +3,28 @@
  * user's own key goes to the vendor of their choice.
  */
 
-import { asRecord } from "#common/normalise.ts";
 import { RULES } from "#common/redaction/redaction.ts";
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
-import { brokeOffError, readErrorReason } from "#node/vendors/stopReasons.ts";
+import { readErrorReason } from "#node/vendors/stopReasons.ts";
+import { VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
+import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { AnsweredTurn, UnsavedTurn } from "../runtime/history/turnRecord.ts";
+import { createLiveAnswers, type LiveAnswer, type LiveAnswers } from "../runtime/models/liveAnswers.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
 import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoice } from "./choices.ts";
 import type { ProviderKeyring } from "./keyring.ts";
 import {
   buildProviderRequest,
+  finishAnswer,
   localOrigin,
   PROVIDER_VENDORS,
   type ProviderRequest,
-  parseProviderResponse,
   providerOf,
   unsupportedProvider,
 } from "./providers.ts";
@@ -40,6 +42,8 @@ export interface PrivateModeOptions extends ShaperOptions {
   /** Keeps an exchange on this computer, where the window asks for it. */
   readonly record?: (turn: AnsweredTurn) => Promise<UnsavedTurn | undefined>;
   readonly bookCall?: (call: BookedCall) => Promise<void>;
+  /** Shared with the other modes, so that the window stops any answer in the same way. */
+  readonly liveAnswers?: LiveAnswers;
 }
 
 /** Azure's model is whatever its user has deployed. */
@@ -54,30 +58,57 @@ export function createPrivateModeProvider({
   timeoutMs = REQUEST_TIMEOUT_MS,
   record = async () => undefined,
   bookCall,
+  liveAnswers = createLiveAnswers(),
   ...shaper
 }: PrivateModeOptions): Provider<"primaryStage"> {
-  /** The vendor's parsed reply; undefined when it broke off on the way. */
-  async function send({ url, headers, body }: ProviderRequest, credential: string): Promise<unknown> {
-    let response: Response;
+  /** What has arrived of the vendor's reply, and why it did not arrive whole. */
+  async function send(
+    { url, headers, body }: ProviderRequest,
+    connection: VendorConnection,
+    { signal, onText }: LiveAnswer,
+  ) {
+    // It brings large tables, and the window's start is not to wait for them.
+    const reading = import("#node/vendors/replies.ts");
+    const timeout = new AbortController();
+    const timer = setTimeout(() => timeout.abort(), timeoutMs);
     try {
-      response = await withoutRedirects(fetchImpl)(url, {
-        method: "POST",
-        headers,
-        body: JSON.stringify(body),
-        signal: AbortSignal.timeout(timeoutMs),
-      });
-    } catch (cause) {
-      if (isCodedError(cause) && cause.code === LOCAL_ONLY) throw cause;
-      throw new CodedError("PROVIDER_UNREACHABLE", "The provider could not be reached.", { cause });
+      let response: Response;
+      try {
+        response = await withoutRedirects(fetchImpl)(url, {
+          method: "POST",
+          headers,
+          body: JSON.stringify(body),
+          signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
+        });
+      } catch (cause) {
+        if (isCodedError(cause) && cause.code === LOCAL_ONLY) throw cause;
+        throw new CodedError("PROVIDER_UNREACHABLE", "The provider could not be reached.", { cause });
+      }
+      if (!response.ok) {
+        const reply: unknown = await response.json().catch(() => undefined);
+        // With a wrong key, vendors quote a part of it.
+        const reason = response.status === 401 ? undefined : readErrorReason(reply, connection.credential);
+        throw new CodedError(
+          "PROVIDER_REJECTED",
+          `The provider rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
+        );
+      }
+      const reader = (await reading).createReplyReader(connection, VENDORS[connection.vendor].protocol);
+      const readOn = (text: string) => {
+        timer.refresh();
+        if (text) onText?.(text);
+      };
+      const failure: unknown = await (onText
+        ? reader.readStream(response, readOn)
+        : reader.readWhole(response)
+      ).then(
+        () => undefined,
+        (cause) => (isCodedError(cause) ? cause : reader.brokeOff()),
+      );
+      return { received: reader.received, failure };
+    } finally {
+      clearTimeout(timer);
     }
-    const reply: unknown = await response.json().catch(() => undefined);
-    if (response.ok) return reply;
-    // With a wrong key, vendors quote a part of it.
-    const reason = response.status === 401 ? undefined : readErrorReason(reply, credential);
-    throw new CodedError(
-      "PROVIDER_REJECTED",
-      `The provider rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
-    );
   }
 
   const findLocalModels = () => refreshLocalModels({ origin: localOrigin(), fetch: fetchImpl });
@@ -122,44 +153,58 @@ export function createPrivateModeProvider({
 
     listRules: () => ({ rules: [...RULES] }),
 
-    async dispatch({ contextId, sessionId, ...asked }) {
-      const choice = findChoice(contextId);
-      if (!choice)
-        throw new CodedError("PROVIDER_NOT_CHOSEN", "Choose which provider answers in this context first.");
-      const isLocal = choice.vendor === "ollama";
-      if (isLocal && (await findLocalModels()).length === 0)
-        throw new CodedError(
-          "PROVIDER_UNREACHABLE",
-          "Ollama has no model ready on this computer. Start it first.",
-        );
-      if (!isLocal && !isOnline())
-        throw new CodedError(
-          "PROVIDER_OFFLINE",
-          "Cloud providers are unavailable while this computer is offline. Local search and shaping still work.",
-        );
-      const { vendor, model } = choice;
-      if (!providerOf(vendor)) throw unsupportedProvider();
-      const connection = isLocal ? { credential: "" } : await keyring.get(vendor);
-      if (!connection)
-        throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key on this computer.");
-      const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, asked);
-      const started = performance.now();
-      const { credential } = connection;
-      const reply = await send(buildProviderRequest({ ...connection, vendor, model, prompt }), credential);
-      const latencyMs = Math.round(performance.now() - started);
-      const called = { vendor: vendor as VendorId, modelId: modelOf(choice) };
-      // Booked before it is read: an empty answer is paid for too.
-      const usage = await priceCall({ ...called, reply, latencyMs });
-      await bookCall?.({ ...called, ...usage }).catch(() => {});
-      if (reply === undefined || asRecord(reply).error)
-        throw brokeOffError(vendorLabel(called.vendor), readErrorReason(reply, credential));
-      const answer = {
-        content: parseProviderResponse(called.vendor, reply),
-        vendor,
-        model: modelOf(choice),
-      };
-      const unsaved = sessionId && (await record({ ...answer, sessionId, prompt: asked.question }));
-      return { ...answer, usage, sourceCount, redactions, sources, ...(unsaved && { unsaved }) };
-    },
+    dispatch: ({ turnId, ...params }) => liveAnswers.run(turnId, (live) => answer(params, live)),
   };
+
+  async function answer(
+    { contextId, sessionId, ...asked }: Omit<Payload<"primaryStage.dispatch">, "turnId">,
+    live: LiveAnswer,
+  ): Promise<Result<"primaryStage.dispatch">> {
+    const choice = findChoice(contextId);
+    if (!choice)
+      throw new CodedError("PROVIDER_NOT_CHOSEN", "Choose which provider answers in this context first.");
+    const isLocal = choice.vendor === "ollama";
+    if (isLocal && (await findLocalModels()).length === 0)
+      throw new CodedError(
+        "PROVIDER_UNREACHABLE",
+        "Ollama has no model ready on this computer. Start it first.",
+      );
+    if (!isLocal && !isOnline())
+      throw new CodedError(
+        "PROVIDER_OFFLINE",
+        "Cloud providers are unavailable while this computer is offline. Local search and shaping still work.",
+      );
+    const { vendor, model } = choice;
+    if (!providerOf(vendor)) throw unsupportedProvider();
+    const connection = isLocal ? { credential: "" } : await keyring.get(vendor);
+    if (!connection)
+      throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key on this computer.");
+    const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, asked);
+    const started = performance.now();
+    const called = { vendor: vendor as VendorId, modelId: modelOf(choice) };
+    const stream = live.onText !== undefined;
+    const { received, failure } = await send(
+      buildProviderRequest({ ...connection, vendor, model, prompt, stream }),
+      { ...connection, vendor: called.vendor },
+      live,
+    );
+    // Booked before it is read: an answer that is empty or was stopped is paid for too.
+    const usage = await priceCall({
+      ...called,
+      counts: received.counts,
+      sentLength: prompt.length,
+      receivedLength: received.text.length,
+      isWhole: received.stopReason !== "",
+      latencyMs: Math.round(performance.now() - started),
+    });
+    await bookCall?.({ ...called, ...usage }).catch(() => {});
+    if (failure) throw failure;
+    const said = {
+      content: finishAnswer(called.vendor, received),
+      vendor,
+      model: modelOf(choice),
+    };
+    const unsaved = sessionId && (await record({ ...said, sessionId, prompt: asked.question }));
+    return { ...said, usage, sourceCount, redactions, sources, ...(unsaved && { unsaved }) };
+  }
 }

@@ -5,10 +5,11 @@ import { CodedError } from "#node/errors.ts";
 import { settingsBody } from "#node/vendors/capabilities.ts";
 import { listLocalModels } from "#node/vendors/localModels.ts";
 import { DIALECTS } from "#node/vendors/requestFormats.ts";
-import { formatSourceList, readSources } from "#node/vendors/sources.ts";
+import { formatSourceList, type WebSource } from "#node/vendors/sources.ts";
 import { checkEnding, fitAnswer, withCutNote } from "#node/vendors/stopReasons.ts";
 import {
   assertHttps,
+  COUNT_UNASKED,
   nameInRequest,
   originsFromEnvironment,
   questionAddress,
@@ -65,14 +66,14 @@ export interface ProviderRequest {
 /** Another address for the model server on this computer. Private mode asks the vendors at their own alone. */
 export const localOrigin = (): string | undefined => originsFromEnvironment(process.env).ollama;
 
-function buildLocalRequest(prompt: string, modelId: string): ProviderRequest {
+function buildLocalRequest(prompt: string, modelId: string, stream: boolean): ProviderRequest {
   const model = { vendor: "ollama", modelId } as const;
   const messages = [{ role: "user", content: prompt } as const];
   return {
     url: questionAddress(model, { model: modelId, origin: localOrigin() }),
     headers: { "content-type": "application/json" },
     body: {
-      ...DIALECTS.ollama.body({ model: modelId, messages, stream: false }),
+      ...DIALECTS.ollama.body({ model: modelId, messages, stream }),
       ...settingsBody(model, {}, { characters: prompt.length, pictures: 0 }),
     },
   };
@@ -81,21 +82,23 @@ function buildLocalRequest(prompt: string, modelId: string): ProviderRequest {
 export function buildProviderRequest({
   prompt,
   model,
+  stream = false,
   ...connection
 }: Omit<VendorConnection, "vendor"> & {
   vendor: string;
   prompt: string;
   model?: string | undefined;
+  stream?: boolean;
 }): ProviderRequest {
   const provider = providerOf(connection.vendor);
   if (!provider) throw unsupportedProvider();
   const vendor = connection.vendor as VendorId;
   const { credential } = connection;
-  if (vendor === "ollama") return buildLocalRequest(prompt, model ?? provider.defaultModel ?? "");
+  if (vendor === "ollama") return buildLocalRequest(prompt, model ?? provider.defaultModel ?? "", stream);
   if (typeof credential !== "string" || credential === "")
     throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key.");
   const asked = model ?? provider.defaultModel ?? "";
-  const url = questionAddress({ ...connection, vendor }, { model: asked });
+  const url = questionAddress({ ...connection, vendor }, { model: asked, stream });
   const dialect = DIALECTS[provider.kind];
   return {
     url: assertHttps(url).href,
@@ -104,21 +107,17 @@ export function buildProviderRequest({
       model: nameInRequest(vendor, asked),
       searchesWeb: vendor === "perplexity",
       messages: [{ role: "user", content: prompt }],
-      stream: false,
+      stream,
+      countStream: !COUNT_UNASKED.includes(vendor),
     }),
   };
 }
 
-/** The answer's text in a vendor's parsed reply, with its sources, and with a last line when it is cut. */
-export function parseProviderResponse(vendor: VendorId, payload: unknown): string {
-  const dialect = DIALECTS[VENDORS[vendor].protocol];
-  const answer = checkEnding(vendorLabel(vendor), {
-    text: dialect.text(payload),
-    stopReason: dialect.stopReason(payload),
-    refusal: dialect.refusal(payload),
-  });
-  return fitAnswer(withCutNote(answer) + formatSourceList(readSources(payload)));
-}
+/** What has arrived of a vendor's reply, as the answer: with its sources, and with a last line when it is cut. */
+export const finishAnswer = (
+  vendor: VendorId,
+  { sources, ...received }: Parameters<typeof checkEnding>[1] & { readonly sources: readonly WebSource[] },
+): string => fitAnswer(withCutNote(checkEnding(vendorLabel(vendor), received)) + formatSourceList(sources));
 
 /** Where the vendors answer. Azure is not among them: each of its users has another host. */
 export const providerHosts = (): Set<string> =>

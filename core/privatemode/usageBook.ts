@@ -3,31 +3,28 @@
  * file. No word of a question or an answer goes to either.
  */
 
-import { asRecord } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
 import { sharePending } from "#node/queue.ts";
+import type { Traffic } from "#node/vendors/spent.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 
-export interface VendorCall {
+export interface VendorCall extends Traffic {
   readonly vendor: VendorId;
   readonly modelId: string;
-  /** The vendor's parsed reply. */
-  readonly reply: unknown;
   readonly latencyMs: number;
 }
 
 export type CallUsage = Result<"primaryStage.dispatch">["usage"];
 export type BookedCall = Pick<VendorCall, "vendor" | "modelId"> & CallUsage;
 
-export async function priceCall({ reply, latencyMs, ...model }: VendorCall): Promise<CallUsage> {
+export async function priceCall({ vendor, modelId, latencyMs, ...traffic }: VendorCall): Promise<CallUsage> {
   // The tables are large, and the window's start is not to wait for them.
-  const { usageOf, isFree } = await import("#node/vendors/prices.ts");
-  const { mergeCounts, readResponseCounts } = await import("#node/vendors/spent.ts");
-  const part = asRecord(reply);
-  const counts = mergeCounts({}, model.vendor === "perplexity" ? readResponseCounts(part) : part);
-  const { inputTokens, outputTokens, costUsd } = usageOf(model, counts);
+  const { isFree } = await import("#node/vendors/prices.ts");
+  const { spentOn } = await import("#node/vendors/spent.ts");
+  const model = { vendor, modelId };
+  const { inputTokens, outputTokens, costUsd } = spentOn(model, traffic);
   const costUnknown = costUsd === 0 && model.vendor !== "ollama" && !isFree(model);
   return { inputTokens, outputTokens, costUsd, latencyMs, ...(costUnknown && { costUnknown }) };
 }

@@ -17,7 +17,7 @@ import { runtimeFile } from "./runtimeFile.ts";
 
 export function createDaemonGroup(
   { shell, appUrl, dialogs }: Core,
-  { getFiles, getSharedHistory, getChoices, getUsageBook, privacy }: MemoryGroup,
+  { getFiles, getSharedHistory, getChoices, getUsageBook, privacy, liveAnswers }: MemoryGroup,
 ): ProviderGroup {
   /** Of an incognito chat not even a count is written down, so this begins anew with every start. */
   const unsavedChats = new Set<string>();
@@ -27,8 +27,12 @@ export function createDaemonGroup(
       shell.session().setServiceAccess(() => readAccountAccess(client));
     },
     providers: () => ({
-      chatRuntimeProvider: createChatRuntimeProvider(undefined, getFiles(), getSharedHistory(), (sessionId) =>
-        unsavedChats.add(sessionId),
+      chatRuntimeProvider: createChatRuntimeProvider(
+        undefined,
+        getFiles(),
+        getSharedHistory(),
+        (sessionId) => unsavedChats.add(sessionId),
+        liveAnswers,
       ),
       accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
       // A change waits for the account.

@@ -26,6 +26,7 @@ import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
 import { followDaemon } from "../runtime/liveSubscriptions.ts";
+import { createLiveAnswers } from "../runtime/models/liveAnswers.ts";
 import { createVendorConnectionsProvider } from "../runtime/models/vendorConnections.ts";
 import { once } from "../shared/once.ts";
 import type { VaultChangeEvent } from "../vault/types.ts";
@@ -79,6 +80,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     getFilePath: () => dataPath(shell, "privacySettings"),
   });
   privacy.onChange(() => emit("privacy.changed", {}));
+  const liveAnswers = createLiveAnswers(emit);
   const getOutgoing = once(() =>
     createOutgoing({ privacy, ledger: getLedger(), serviceOrigin: settings.apiOrigin }),
   );
@@ -140,6 +142,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
           bookCall: (call) => getUsageBook().book(call),
           readRedactionMode: async () => (await privacy.read()).redactionMode,
           isOnline: shell.online,
+          liveAnswers,
           record: (turn) => getSharedHistory().keep(turn, "private"),
         }),
         vendorConnectionsProvider: choosingFirstConnected(
@@ -150,7 +153,16 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       };
     },
   };
-  return { ...group, getFiles, getSharedHistory, getChoices, getOutgoing, getUsageBook, privacy };
+  return {
+    ...group,
+    getFiles,
+    getSharedHistory,
+    getChoices,
+    getOutgoing,
+    getUsageBook,
+    privacy,
+    liveAnswers,
+  };
 }
 
 export type MemoryGroup = ReturnType<typeof createMemoryGroup>;

@@ -18,17 +18,53 @@ const UPLOAD_NOTES = {
   "by-hand": "Sync is manual: the question and the answer wait on this computer until you upload them.",
 };
 
+const answerStopped = () => refuseCommand("ANSWER_STOPPED", "The answer was stopped.");
+
 export const chat: CreateCommandGroup = (services) => {
   const { accountHistory, assistant, choices, choicesSync, history, privacy, session, now } = services;
+  /** Who reads along while an answer is written. Leaving stops the answer, so that nobody pays for the rest. */
+  const readers = new Map<string, { onText(text: string): void; signal: AbortSignal }>();
+
+  function readerOf(turnId: string) {
+    const reader = readers.get(turnId);
+    // It has left before the question arrived.
+    if (turnId && !reader) throw answerStopped();
+    return reader;
+  }
+
   return {
+    subscriptions: {
+      /** Open it before the question that names the same turn. */
+      FOLLOW_ANSWER(args, subscriber) {
+        const turnId = requiredText(args, "turn_id", 64);
+        const left = new AbortController();
+        readers.set(turnId, {
+          onText: (text) => subscriber.send({ event: "ANSWER_TEXT", text }),
+          signal: left.signal,
+        });
+        subscriber.onClose(() => {
+          readers.delete(turnId);
+          left.abort();
+        });
+        return undefined;
+      },
+    },
+
     commands: {
       /** The account's chat. Who has no account asks the vendors directly, without the daemon. */
-      async ORCHESTRATE_CHAT(args, { signal }) {
+      async ORCHESTRATE_CHAT(args, call) {
+        const reader = readerOf(cutText(args.turn_id, 64));
+        const signal = reader ? AbortSignal.any([call.signal, reader.signal]) : call.signal;
         await session.requireSignIn();
         const prompt = requiredText(args, "prompt", 100_000);
         const messages = capList(args.messages, 100, readMessage);
         // A privacy mode or model that was chosen on the web a moment ago or a fact corrected there, holds for this turn.
-        await Promise.all([choicesSync.refresh(), services.retiredFacts.refresh()]);
+        // All of it is asked for in one moment, and none of it keeps the turn waiting for long.
+        await Promise.all([
+          choicesSync.refresh(),
+          services.retiredFacts.refresh(),
+          services.usage.refreshLimits(),
+        ]);
         const known = await contextFor(services, {
           prompt,
           allowed: args.allow_context === true,
@@ -39,7 +75,7 @@ export const chat: CreateCommandGroup = (services) => {
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
         const keepForAccount = sessionId ? accountHistory.beginTurn(sessionId) : undefined;
         const askedAt = isoDate(now());
-        const answer = await assistant.ask({
+        const asked = assistant.ask({
           prompt,
           messages,
           mode: oneOf(args.mode, CHAT_MODES, "auto"),
@@ -48,9 +84,14 @@ export const chat: CreateCommandGroup = (services) => {
           preferredVendors: known.preferredVendors,
           verifyLevel: oneOf(args.verify_level, VERIFY_LEVELS, "basic"),
           incognito: args.save_history === false,
+          areLimitsFresh: true,
           overLimitConfirmed: args.confirm_over_limit === true,
           signal,
+          onText: reader?.onText,
           ...(args.model !== undefined && { model: choices.known(vendor, modelId) }),
+        });
+        const answer = await asked.catch((failure) => {
+          throw reader?.signal.aborted ? answerStopped() : failure;
         });
         const sum = (pick: (call: (typeof answer.calls)[number]) => number) =>
           answer.calls.reduce((total, call) => total + pick(call), 0);

@@ -3,6 +3,7 @@
  * what it cost. Every group that needs a model's answer goes through here.
  */
 
+import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { VendorId } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
@@ -38,11 +39,15 @@ export interface Question {
   readonly localOnly?: boolean;
   /** US dollars that the answer may cost at the most. */
   readonly budgetUsd?: number;
+  /** The account's spending limits were read a moment ago. */
+  readonly areLimitsFresh?: boolean;
   /** The user wants this message sent although it goes over the limit for one. */
   readonly overLimitConfirmed?: boolean;
   /** The account lists none of the calls; they only count in its totals. */
   readonly incognito?: boolean;
   readonly signal?: AbortSignal;
+  /** Receives the answer piece by piece while it is written, where one model writes it at the end. */
+  readonly onText?: ((piece: string) => void) | undefined;
 }
 
 /** The content of a cut answer ends with a line that says so. */
@@ -140,6 +145,7 @@ export function createAssistant(options: {
 
     const { hide, reveal } = privacy.pseudonyms();
     const system = hide(systemText(instructions, context));
+    const written = question.onText && createStreamRevealer(reveal, question.onText);
     const {
       verification,
       contributions: _,
@@ -154,10 +160,14 @@ export function createAssistant(options: {
       origins,
       timeoutMs: TURN_TIMEOUT_MS,
       onCall: turn.book,
+      // Who stops an answer pays for what was written of it.
+      onFailedCall: ({ code: _, ...call }) => signal?.aborted && call.outputTokens > 0 && turn.book(call),
       ...(system && { system }),
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),
+      ...(written && { onText: written.push }),
     }).finally(turn.end);
+    written?.flush();
     const wasAsked = ({ vendor, modelId }: ModelRef) =>
       answer.stages.some((stage) => stage.vendor === vendor && stage.modelId === modelId);
     return {

@@ -15,7 +15,7 @@ type Field = keyof UnsentChoices;
 
 const PATH = "/v1/account/choices";
 /** After this long the window gets the copy. */
-const READ_PATIENCE_MS = 1_000;
+const READ_PATIENCE_MS = 500;
 const WRITE_PATIENCE_MS = 3_000;
 
 /** The weakest first. */

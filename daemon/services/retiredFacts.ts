@@ -14,7 +14,7 @@ const PATH = "/v1/tesk/memory/retired";
 const MAX_FACTS = 500;
 const MAX_LENGTH = 50_000;
 /** After this long a turn goes by the list of the last sync. */
-const PATIENCE_MS = 1_000;
+const PATIENCE_MS = 500;
 
 export type RetiredFacts = ReturnType<typeof createRetiredFacts>;
 

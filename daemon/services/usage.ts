@@ -22,7 +22,7 @@ import { createUnsentCalls, type ReportedTurn } from "./unsentCalls.ts";
 
 const COPY = "account-usage";
 /** After this long a question goes on with the last known figures. */
-const PATIENCE_MS = 1_500;
+const PATIENCE_MS = 500;
 
 export type Usage = ReturnType<typeof createUsage>;
 
@@ -86,13 +86,31 @@ export function createUsage(options: {
     return { ...cap, since, used: here + (since === cap.since ? cap.used : 0) };
   }
 
+  const mayReport = async () => !privacy.settings().localPrivateMode && (await isSignedIn());
+
   return {
-    /** Reads the limits anew, and books the turn's calls. Those that may not leave this computer are never reported. */
-    async startTurn({ incognito, localOnly }: { incognito?: boolean; localOnly?: boolean }) {
+    /** For a turn that asks the account for other things too: all of it in the same moment. */
+    async refreshLimits(): Promise<void> {
+      if (await mayReport()) await refresh();
+    },
+
+    /**
+     * Reads the limits anew, unless that was just done, and books the turn's calls. Those that may not leave this
+     * computer are never reported.
+     */
+    async startTurn({
+      incognito,
+      localOnly,
+      areLimitsFresh,
+    }: {
+      incognito?: boolean;
+      localOnly?: boolean;
+      areLimitsFresh?: boolean;
+    }) {
       const leftBefore = accountsLeft;
-      const { localPrivateMode, cloudMode } = privacy.settings();
-      const isReported = !localOnly && !localPrivateMode && (await isSignedIn());
-      if (isReported) await refresh();
+      const { cloudMode } = privacy.settings();
+      const isReported = !localOnly && (await mayReport());
+      if (isReported && !areLimitsFresh) await refresh();
       const turn: ReportedTurn = { turn_id: randomUUID(), privacy_mode: incognito ? "incognito" : cloudMode };
       return {
         book: (call: AnsweredCall) =>

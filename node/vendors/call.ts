@@ -12,7 +12,14 @@ import { DIALECTS, type Message, toAlternatingTurns } from "./requestFormats.ts"
 import { formatSourceList, type WebSource } from "./sources.ts";
 import { spentOn } from "./spent.ts";
 import { type CutReason, checkEnding } from "./stopReasons.ts";
-import { assertHttps, nameInRequest, protocolOf, questionAddress, type VendorConnection } from "./vendors.ts";
+import {
+  assertHttps,
+  COUNT_UNASKED,
+  nameInRequest,
+  protocolOf,
+  questionAddress,
+  type VendorConnection,
+} from "./vendors.ts";
 
 export type { VendorConnection };
 
@@ -52,8 +59,6 @@ export interface VendorAnswer extends AnsweredCall {
 }
 
 export const CALL_TIMEOUT_MS = 110_000;
-/** These count without being asked, and refuse a question that asks them to. */
-export const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
 const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
 const NAMES_THE_LIMIT = /max_?(?:completion_|output_?)?tokens/i;
 

@@ -120,6 +120,9 @@ export function assertHttps(address: string): URL {
 export const nameInRequest = (vendor: VendorId, modelId: string): string =>
   vendor === "perplexity" ? `perplexity/${modelId}` : modelId;
 
+/** These count without being asked, and refuse a question that asks them to. */
+export const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
+
 /** Where the vendor takes a question. `origin` stands in for the vendor's own scheme and host. */
 export function questionAddress(
   { vendor, endpoint = "", deployment = "", apiVersion = "" }: Omit<VendorConnection, "credential">,

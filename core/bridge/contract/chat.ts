@@ -24,6 +24,8 @@ export const chat = {
         verifyLevel: optional(verificationLevel),
         confirmOverLimit: optional(boolean()),
         model: optional(object({ vendor: text(1, 64), modelId: text(1, 128) })),
+        /** With it, the answer's text comes as events while it is written, and the turn can be stopped. */
+        turnId: optional(text(1, 64)),
       }),
       result: object({
         content: text(0, 200_000),
@@ -65,6 +67,11 @@ export const chat = {
           }),
         ),
       }),
+    },
+    stop: {
+      summary: "Ends a turn that waits for its answer, and the vendor's work on it, in any mode.",
+      params: object({ turnId: text(1, 64) }),
+      result: object({ stopped: boolean() }),
     },
   },
 };

@@ -33,6 +33,10 @@ export const EVENTS = {
     summary: "The privacy settings in force have changed, here or in the account.",
     payload: object({}),
   },
+  "chat.answerWritten": {
+    summary: "An answer that is being written goes on.",
+    payload: object({ turnId: text(1, 64), text: text(1, 100_000) }),
+  },
   "capture.modeChanged": {
     summary: "The capture status has changed.",
     payload: captureStatus,

@@ -44,6 +44,8 @@ export const primaryStage = {
         contextId: optional(contextIdentifier),
         /** The conversation of the local history that keeps the exchange. Without it nothing is kept. */
         sessionId: optional(text(1, 64)),
+        /** As in `chat.send`. */
+        turnId: optional(text(1, 64)),
       }),
       result: object({
         content: text(0, 200_000),

@@ -14,6 +14,7 @@ import type { FileContext } from "../../files/fileRecall.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "../driftwellIpcClient.ts";
 import type { SharedHistory } from "../history/sharedHistory.ts";
 import { createTurnRecord } from "../history/turnRecord.ts";
+import { createLiveAnswers, type LiveAnswer } from "./liveAnswers.ts";
 
 const CHAT_TIMEOUT_MS = 120_000;
 const CHAT_REPLY_CAP = 8 * 1024 * 1024;
@@ -150,41 +151,63 @@ export function createChatRuntimeProvider(
   sharedHistory?: Pick<SharedHistory, "keep">,
   /** Hears of each turn that is not saved. */
   onUnsaved: (sessionId: string) => void = () => {},
+  liveAnswers = createLiveAnswers(),
 ): Provider<"chat"> {
   const record = createTurnRecord(client, sharedHistory);
 
-  return {
-    async send(params) {
-      const request = requestOf(params);
-      if (request.prompt.trim() === "") throw new Error("Prompt is required.");
-      const files = request.contextEnabled
-        ? await contextProvider?.getContext(request.prompt).catch(() => undefined)
-        : undefined;
+  /** Reads along with the daemon. Closing this connection stops the answer there; a daemon without it answers whole. */
+  async function follow(turnId: string, { signal, onText }: LiveAnswer) {
+    const connection = await client
+      .subscribe("FOLLOW_ANSWER", { turn_id: turnId }, ({ text }) => {
+        if (typeof text === "string" && text) onText?.(text);
+      })
+      .catch(() => undefined);
+    if (signal?.aborted) connection?.close();
+    else signal?.addEventListener("abort", () => connection?.close(), { once: true });
+    return connection;
+  }
 
-      const reply = await client
-        .request("ORCHESTRATE_CHAT", {
-          prompt: request.prompt,
-          messages: request.messages,
-          mode: request.mode,
-          allow_context: request.contextEnabled,
-          save_history: request.saveHistory,
-          session_id: request.sessionId,
-          verify_level: request.verifyLevel,
-          confirm_over_limit: request.confirmOverLimit || undefined,
-          context_text: files?.text || undefined,
-          model: request.model,
-        })
-        .catch(rethrowWithCode);
-      const turn = resultOf(asRecord(reply.result), request, files?.paths ?? []);
-      if (turn.content === "") throw new Error("The model returned an empty response.");
-      if (!request.saveHistory) {
-        onUnsaved(request.sessionId);
-        return turn;
-      }
-      if (reply.kept_for_account === true) return turn;
-      // A turn that could not be recorded has still been answered.
-      const unsaved = await record({ ...request, ...turn }).catch(() => "history" as const);
-      return { ...turn, ...(unsaved && { unsaved }) };
-    },
+  return {
+    stop: ({ turnId }) => ({ stopped: liveAnswers.stop(turnId) }),
+
+    send: (params) => liveAnswers.run(params.turnId, (live) => answer(params, live)),
   };
+
+  async function answer(params: Payload<"chat.send">, live: LiveAnswer): Promise<Turn> {
+    const request = requestOf(params);
+    if (request.prompt.trim() === "") throw new Error("Prompt is required.");
+    const files = request.contextEnabled
+      ? await contextProvider?.getContext(request.prompt).catch(() => undefined)
+      : undefined;
+
+    const followed = params.turnId ? await follow(params.turnId, live) : undefined;
+    live.signal?.throwIfAborted();
+    const reply = await client
+      .request("ORCHESTRATE_CHAT", {
+        turn_id: followed && params.turnId,
+        prompt: request.prompt,
+        messages: request.messages,
+        mode: request.mode,
+        allow_context: request.contextEnabled,
+        save_history: request.saveHistory,
+        session_id: request.sessionId,
+        verify_level: request.verifyLevel,
+        confirm_over_limit: request.confirmOverLimit || undefined,
+        context_text: files?.text || undefined,
+        model: request.model,
+      })
+      .catch(rethrowWithCode)
+      .finally(() => followed?.close());
+    live.signal?.throwIfAborted();
+    const turn = resultOf(asRecord(reply.result), request, files?.paths ?? []);
+    if (turn.content === "") throw new Error("The model returned an empty response.");
+    if (!request.saveHistory) {
+      onUnsaved(request.sessionId);
+      return turn;
+    }
+    if (reply.kept_for_account === true) return turn;
+    // A turn that could not be recorded has still been answered.
+    const unsaved = await record({ ...request, ...turn }).catch(() => "history" as const);
+    return { ...turn, ...(unsaved && { unsaved }) };
+  }
 }

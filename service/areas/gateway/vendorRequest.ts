@@ -1,9 +1,9 @@
 /** A request in a vendor's own form: the changes that it cannot go without, its address and its headers. */
 import { asRecord } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
-import { addressOf, COUNT_UNASKED } from "#node/vendors/call.ts";
+import { addressOf } from "#node/vendors/call.ts";
 import { DIALECTS } from "#node/vendors/requestFormats.ts";
-import { VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
+import { COUNT_UNASKED, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import type { Json } from "./dialects/dialect.ts";

@@ -1,9 +1,9 @@
 /** OpenAI's chat completions, which most vendors speak. */
 import { randomUUID } from "node:crypto";
 import { asRecord } from "#common/normalise.ts";
-import { COUNT_UNASKED } from "#node/vendors/call.ts";
 import { settingsBody } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
+import { COUNT_UNASKED } from "#node/vendors/vendors.ts";
 import {
   collect,
   type Dialect,
