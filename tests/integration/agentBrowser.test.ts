@@ -173,13 +173,28 @@ async function choose(choice: "once" | "always" | "run" | "deny", about: object,
   });
 }
 
-test("buys tea: the user allows the site and the purchase, and nothing else is asked", async () => {
+/** Says yes to every action until the run has ended: an agent that has read a page asks before each. */
+async function allowActions({ ended }: { ended: Promise<unknown> }): Promise<void> {
+  let isOver = false;
+  void ended.then(() => {
+    isOver = true;
+  });
+  while (!isOver) {
+    const { prompt } = await browser.provider.getState();
+    if (prompt?.kind === "action")
+      await browser.provider.respondToApproval({ id: prompt.id, choice: "once" });
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}
+
+test("buys tea: the user allows the site, each step on it, and nothing else is asked", async () => {
   const { results } = await work(
     ["navigate", { url: "http://shop.example/" }],
     ["click", { target: "green tea" }],
     ["click", { target: "Buy" }],
   );
   await choose("once", { kind: "site", url: "http://shop.example/" });
+  await choose("once", { kind: "action", label: "Green tea", flagged: true });
   await choose("once", { kind: "action", label: "Buy now", url: "http://shop.example/tea" });
   expect(await results).toMatchObject([
     { ok: true, state: { title: "Shop", text: expect.stringContaining("inline picture") } },
@@ -189,7 +204,7 @@ test("buys tea: the user allows the site and the purchase, and nothing else is a
 });
 
 test("fills in a form whose fields belong to a framework", async () => {
-  const { results } = await work(
+  const run = await work(
     ["navigate", { url: "http://shop.example/form" }],
     ["type", { target: "name", text: "Ada" }],
     ["select", { target: "size", value: "Large" }],
@@ -197,7 +212,8 @@ test("fills in a form whose fields belong to a framework", async () => {
     ["type", { target: "size", text: "l" }],
   );
   await choose("once", { kind: "site" });
-  expect(await results).toMatchObject([
+  void allowActions(run);
+  expect(await run.results).toMatchObject([
     { ok: true },
     { ok: true, state: { text: expect.stringContaining("For Ada in s") } },
     { ok: false, error: "select_option_not_found" },
@@ -228,7 +244,7 @@ test("a yes for one button clicks no other that has taken its place", async () =
 });
 
 test("a page leads nowhere without the user, and never into the user's own network", async () => {
-  const { results } = await work(
+  const run = await work(
     ["navigate", { url: "http://shop.example/redirect" }],
     ["navigate", { url: "http://shop.example/" }],
     ["click", { target: "staff" }],
@@ -240,10 +256,11 @@ test("a page leads nowhere without the user, and never into the user's own netwo
     ["type", { target: "password", text: "guess" }],
     ["navigate", { url: "http://shop.example/moves" }],
   );
+  void allowActions(run);
   await choose("once", { kind: "site", url: "http://shop.example/redirect" });
   await choose("deny", { kind: "site", url: "http://pay.example/" });
   await choose("once", { kind: "site", url: "http://offers.example/" });
-  expect(await results).toMatchObject([
+  expect(await run.results).toMatchObject([
     { error: "browser_private_address" },
     { state: { title: "Shop" } },
     { error: "browser_private_address" },

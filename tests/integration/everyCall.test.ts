@@ -145,6 +145,7 @@ test("the account, models and conversations", async () => {
     saveHistory: true,
     verifyLevel: "full",
   });
+  expect(await ask("chat.stop", { turnId: "an-answered-turn" })).toEqual({ stopped: false });
   expect((await ask("projects.preview", { id })).items).toHaveLength(1);
   await ask("projects.list");
   await ask("projects.deactivate", { id });

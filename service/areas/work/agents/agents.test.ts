@@ -122,11 +122,11 @@ test("a saved agent keeps to its tools, its steps and its cost", async () => {
   expect(vendors.questions[0]?.body.max_completion_tokens).toBeLessThan(700);
 });
 
-test("without a key a run fails and says how to give one", async () => {
-  const { ada } = await startWorkScene({ env: {} });
+test("without a key or a local model a run fails and says how to give one", async () => {
+  const { ada } = await startWorkScene({ env: {}, vendorOrigins: {} });
   expect((await ada.post("/v1/agents/run", run)).body).toMatchObject({
     status: "failed",
-    output: expect.stringContaining("Add yours under Providers"),
+    output: expect.stringContaining("Add yours in the settings"),
   });
 });
 
