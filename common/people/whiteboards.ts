@@ -1,4 +1,5 @@
 /** A block whiteboard and the frames of its live channel, for the page and the service. */
+import { mergeField } from "./mergeFields.ts";
 
 export type WhiteboardRole = "owner" | "editor" | "viewer" | "guest";
 export const ASSIGNABLE_BOARD_ROLES = ["editor", "viewer", "guest"] as const;
@@ -15,7 +16,19 @@ export const MAX_BLOCK_LENGTH = 200_000;
 export const BLOCK_TOO_LARGE = "This block is too large to save. Split it into smaller ones.";
 
 export type BlockChange =
-  | { readonly type: "object_update"; readonly object_id: string; readonly data: WhiteboardBlock }
+  | {
+      readonly type: "object_update";
+      readonly object_id: string;
+      /** The whole block after the change. */
+      readonly data: WhiteboardBlock;
+      /**
+       * The changed fields as their author saw them, `null` for one that was missing. They let the words of several
+       * people grow together; without them the last whole block wins.
+       */
+      readonly base?: Readonly<Record<string, unknown>>;
+      /** Tells a change that is sent once more, since its answer was lost, from a new one. */
+      readonly edit_id?: string;
+    }
   | { readonly type: "object_delete"; readonly object_id: string };
 
 export type ClientFrame =
@@ -33,7 +46,8 @@ export interface Cursor {
 
 /**
  * Each change is answered with `ack` or `refused`, in the order of arrival. `saved` follows once all acknowledged
- * changes are on disk; a snapshot of another `epoch` says that the service has restarted and may have lost the rest.
+ * changes are on disk, and `unsaved` says why they are not yet; a snapshot of another `epoch` says that the board was
+ * opened anew and may have lost the rest.
  */
 export type WhiteboardSocketMessage =
   | { readonly type: "snapshot"; readonly objects?: readonly WhiteboardBlock[]; readonly epoch?: string }
@@ -42,9 +56,23 @@ export type WhiteboardSocketMessage =
   | { readonly type: "ack"; readonly object_id: string }
   | { readonly type: "refused"; readonly message: string }
   | { readonly type: "saved" }
+  | { readonly type: "unsaved"; readonly message: string }
   | ({ readonly type: "cursor" } & Cursor)
   | { readonly type: "presence_leave"; readonly user_id: string }
   | { readonly type: "removed" };
+
+/** The block as the change leaves it, with what others have changed since its author saw it. */
+export function mergeChange(
+  current: WhiteboardBlock | undefined,
+  { data, base }: Extract<BlockChange, { type: "object_update" }>,
+): WhiteboardBlock {
+  if (!current || !base) return data;
+  const merged = Object.entries(base).map(([name, before]) => [
+    name,
+    mergeField(name, before ?? undefined, current[name], data[name]),
+  ]);
+  return { ...current, ...Object.fromEntries(merged) };
+}
 
 /** A changed block keeps its place, a new one goes to the end. */
 export function applyChange(
@@ -53,5 +81,5 @@ export function applyChange(
 ): readonly WhiteboardBlock[] {
   if (change.type === "object_delete") return blocks.filter(({ id }) => id !== change.object_id);
   const at = blocks.findIndex(({ id }) => id === change.object_id);
-  return at < 0 ? [...blocks, change.data] : blocks.with(at, change.data);
+  return at < 0 ? [...blocks, change.data] : blocks.with(at, mergeChange(blocks[at], change));
 }

@@ -150,12 +150,30 @@ test("two browsers end equal after edits at once, a cut line and a restart", asy
   await ben.getByRole("textbox", { name: "Sticky note" }).focus();
   await ben.keyboard.press("Home");
   await ben.keyboard.type("Bra");
-  await write(page, "Sticky note", "Candles");
-  await write(page, "Code", "span = 5");
-  await expect(ben.getByText("span = 5")).toBeVisible();
+  await page.getByRole("textbox", { name: "Sticky note" }).focus();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" and candles");
+  await expect(ben.getByText("BraLamps and candles")).toBeVisible();
   await ben.keyboard.type("ss ");
-  await ben.getByRole("textbox", { name: "Sticky note" }).blur();
-  await expectBoth("Brass Lamps", "span = 5");
+  await write(page, "Code", "span = 5");
+  await expectBoth("Brass Lamps and candles", "span = 5");
+
+  await button(ben, "Bullets").click();
+  await ben.keyboard.type("Lamps");
+  await expect(page.getByText("Lamps", { exact: true })).toBeVisible();
+  await page.getByRole("textbox", { name: "List item" }).focus();
+  await page.keyboard.press("Home");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("Torches");
+  await expect(ben.getByText("Torches", { exact: true })).toBeVisible();
+  await ben.keyboard.type(" and oil");
+  await expectBoth("Brass Lamps and candles", "span = 5", "Lamps and oil", "Torches");
+  // What was typed just before a reload is there after it.
+  await ben.keyboard.type(" for the lanterns");
+  await ben.reload();
+  await expectBoth("Brass Lamps and candles", "span = 5", "Lamps and oil for the lanterns", "Torches");
+  for (const item of await ben.getByRole("textbox", { name: "List item" }).all()) await item.hover();
+  await ben.getByRole("button", { name: "Delete block: Bullets" }).click();
 
   isCut = true;
   await line?.close();

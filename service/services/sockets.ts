@@ -11,7 +11,7 @@ import { createSignIn } from "./auth/signIn.ts";
 export type SocketEndpoint = (id: string, session: Session) => ((socket: WebSocket) => void) | undefined;
 
 /** A larger frame closes its connection with the code 1009. */
-const MAX_FRAME_BYTES = 1_024 * 1_024;
+const MAX_FRAME_BYTES = 2 * 1_024 * 1_024;
 
 export function createSockets({ config, log, use, onClose }: ServiceContext) {
   const signIn = use(createSignIn);

@@ -43,6 +43,7 @@ function OpenWhiteboard({ id }: { id: string }) {
     return loaded;
   });
   const refusal = useStore(board.store, (state) => state.refusal);
+  const saveProblem = useStore(board.store, (state) => state.saveProblem);
   const isGone = useStore(board.store, (state) => state.isRemoved) || failureCode(error) === "NOT_FOUND";
   const [isRaw, setRaw] = useState(false);
   const [inviteLink, setInviteLink] = useState("");
@@ -82,13 +83,20 @@ function OpenWhiteboard({ id }: { id: string }) {
     <div className="board">
       <header className="board__head">
         <h1 className="title" aria-label={data?.title ?? UNTITLED}>
-          <EditableText label="Title" value={data?.title ?? UNTITLED} readOnly={!data} onCommit={rename} />
+          <EditableText
+            label="Title"
+            value={data?.title ?? UNTITLED}
+            readOnly={!data}
+            waitsForBlur
+            onCommit={rename}
+          />
         </h1>
         <Presence board={board} />
         {data && data.status !== "active" && <Badge>Archived</Badge>}
       </header>
       <div className="board__notices">
         <QueryError error={error} what="the whiteboard" onRetry={reload} />
+        {saveProblem && <AlertLine>{saveProblem}</AlertLine>}
         {refusal && <AlertLine onDismiss={board.clearRefusal}>{refusal}</AlertLine>}
         {renaming.error && <AlertLine onDismiss={renaming.clearError}>{renaming.error}</AlertLine>}
         {inviteLink && (

@@ -3,7 +3,7 @@ import {
   BLOCK_TOO_LARGE,
   type BlockChange,
   MAX_BLOCK_LENGTH,
-  type WhiteboardBlock,
+  mergeChange,
 } from "#common/people/whiteboards.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -46,13 +46,18 @@ export function createBlocks({ db, use }: ServiceContext) {
       let lastPosition = stored.at(-1)?.position ?? 0;
 
       return {
-        list: (): WhiteboardBlock[] => [...blocks.values()].map(({ json }) => JSON.parse(json)),
+        /** The whole list. */
+        toJson: () => `[${[...blocks.values()].map(({ json }) => json).join()}]`,
+        hasUnsaved: () => unsavedIds.size > 0,
 
-        /** Refuses what would make the block or the board too large. */
-        apply(change: BlockChange): void {
+        /** Answers with the change as everybody has to show it. Refuses what makes the block or the board too large. */
+        apply(change: BlockChange): BlockChange {
           const { object_id: id } = change;
           const before = blocks.get(id);
-          const json = change.type === "object_update" ? JSON.stringify(change.data) : "";
+          const data =
+            change.type === "object_update" &&
+            mergeChange(before && change.base && JSON.parse(before.json), change);
+          const json = data ? JSON.stringify(data) : "";
           const nextLength = length + json.length - (before?.json.length ?? 0);
           if (json.length > MAX_BLOCK_LENGTH) throw refuse(413, "too_large", BLOCK_TOO_LARGE);
           if (json && (nextLength > MAX_BOARD_LENGTH || (!before && blocks.size >= MAX_BLOCKS)))
@@ -65,11 +70,15 @@ export function createBlocks({ db, use }: ServiceContext) {
           else blocks.delete(id);
           length = nextLength;
           unsavedIds.add(id);
+          return data
+            ? { type: "object_update", object_id: id, data }
+            : { type: "object_delete", object_id: id };
         },
 
         save(): void {
           // The board goes with the account of its last participant.
-          if (unsavedIds.size === 0 || !people.holds(boardId)) return;
+          if (!people.holds(boardId)) unsavedIds.clear();
+          if (unsavedIds.size === 0) return;
           db.transaction(() => {
             for (const id of unsavedIds) {
               const block = blocks.get(id);

@@ -11,7 +11,7 @@ import {
   StickyNote,
   X,
 } from "lucide-react";
-import { type ComponentType, memo } from "react";
+import { type ComponentType, memo, useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import type { WhiteboardBlock } from "#common/people/whiteboards.ts";
 import { Button, IconButton, SvgIcon } from "#ui/index.ts";
@@ -45,16 +45,26 @@ interface BlockAreaProps {
   ask: BlockProps["ask"];
 }
 
-const Block = memo(function Block({ block, board, ask }: BlockAreaProps & { block: WhiteboardBlock }) {
+interface BlockItemProps extends BlockAreaProps {
+  block: WhiteboardBlock;
+  /** Whether the user has just added it, and goes on to write in it. */
+  takesFocus: boolean;
+}
+
+const Block = memo(function Block({ block, board, ask, takesFocus }: BlockItemProps) {
   const kind = BLOCK_KINDS.get(block.type);
+  const box = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (takesFocus) box.current?.querySelector<HTMLElement>("[role=textbox], input")?.focus();
+  }, [takesFocus]);
   if (!kind) return null;
   const remove = () => board.remove(block.id);
   return (
-    <div className="board-block">
+    <div className="board-block" ref={box}>
       <kind.Editor
         block={block}
         ask={ask}
-        onChange={(fields) => board.update(block.id, fields)}
+        onChange={(fields, seen) => board.update(block.id, fields, seen)}
         onDelete={remove}
       />
       <IconButton
@@ -67,16 +77,17 @@ const Block = memo(function Block({ block, board, ask }: BlockAreaProps & { bloc
   );
 });
 
-function BlockPalette({ board }: { board: LiveBoard }) {
+function BlockPalette({ board, onAdd }: { board: LiveBoard; onAdd(id: string): void }) {
+  function add(type: string, initial: object) {
+    const id = randomId();
+    board.add({ id, type, ...initial });
+    onAdd(id);
+  }
+
   return (
     <fieldset className="board-palette" aria-label="Add a block">
       {[...BLOCK_KINDS].map(([type, { label, icon, initial }]) => (
-        <Button
-          key={type}
-          variant="quiet"
-          small
-          onClick={() => board.add({ id: randomId(), type, ...initial })}
-        >
+        <Button key={type} variant="quiet" small onClick={() => add(type, initial)}>
           <SvgIcon of={icon} small /> {label}
         </Button>
       ))}
@@ -86,6 +97,7 @@ function BlockPalette({ board }: { board: LiveBoard }) {
 
 export function BlockArea({ board, ask }: BlockAreaProps) {
   const blocks = useStore(board.store, (state) => state.blocks);
+  const [addedId, setAddedId] = useState("");
   return (
     <div className="board-area" onPointerMove={(event) => board.reportPointer(event, event.currentTarget)}>
       <div className="board-area__blocks">
@@ -93,9 +105,9 @@ export function BlockArea({ board, ask }: BlockAreaProps) {
           <EmptyPanel icon={Presentation} title="Empty whiteboard" text="Add blocks below to get started." />
         )}
         {blocks.map((block) => (
-          <Block key={block.id} block={block} board={board} ask={ask} />
+          <Block key={block.id} block={block} board={board} ask={ask} takesFocus={block.id === addedId} />
         ))}
-        <BlockPalette board={board} />
+        <BlockPalette board={board} onAdd={setAddedId} />
       </div>
       <RemoteCursors board={board} />
     </div>

@@ -17,7 +17,7 @@ export function AiBlock({ block, onChange, ask }: BlockProps) {
 
   function type(text: string) {
     setDraft(text);
-    onChange({ prompt: text });
+    onChange({ prompt: text }, { prompt });
   }
 
   return (

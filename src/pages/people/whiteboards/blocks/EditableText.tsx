@@ -1,18 +1,25 @@
 /**
- * A plain text that is edited in place. While it has the focus its content is the user's alone: another person's
- * change neither replaces it nor moves the caret. It is stored when it loses the focus, if it has changed.
+ * A plain text that is edited in place. What is typed is stored a moment later, and at once when the field loses the
+ * focus or goes away. What others write in the same text arrives while it is edited, without moving the caret.
  */
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { cx } from "#ui/index.ts";
+import { setTextInPlace } from "./setTextInPlace.ts";
+
+const COMMIT_DELAY_MS = 250;
 
 export interface EditableTextProps {
   label: string;
   value: string;
-  onCommit(text: string): void;
+  /** `seen` is the text that the user has changed. */
+  onCommit(text: string, seen: string): void;
+  /** For a text that is only worth storing as a whole. */
+  waitsForBlur?: boolean;
   /** Enter starts a new line; otherwise it ends the edit. */
   multiline?: boolean;
   readOnly?: boolean;
   takesFocus?: boolean;
+  onFocus?(): void;
   onKeyDown?(event: KeyboardEvent, text: string): void;
   className?: string;
 }
@@ -25,18 +32,46 @@ export function EditableText({
   label,
   value,
   onCommit,
+  waitsForBlur = false,
   multiline = false,
   readOnly = false,
   takesFocus,
   ...props
 }: EditableTextProps) {
   const field = useRef<HTMLSpanElement>(null);
-  const [textAtFocus, setTextAtFocus] = useState<string>();
+  /** `seen` is the stored text that the user is changing to `typed`. */
+  const edit = useRef({ typed: "", seen: "", isComposing: false });
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** Counts the edits that have ended: then the field shows what became of its text. */
+  const [endedEdits, setEndedEdits] = useState(0);
 
+  const commit = useEffectEvent(() => {
+    clearTimeout(timer.current);
+    timer.current = undefined;
+    const { typed, seen, isComposing } = edit.current;
+    if (typed === seen || isComposing) return;
+    edit.current.seen = typed;
+    onCommit(typed, seen);
+  });
+  const takeValue = useEffectEvent((element: HTMLElement) => {
+    const { typed, seen, isComposing } = edit.current;
+    // Storing what is typed brings a new value with the words of both.
+    if (typed !== seen) return waitsForBlur || commit();
+    if (isComposing || typed === value) return;
+    setTextInPlace(element, value);
+    edit.current = { typed: value, seen: value, isComposing };
+  });
+  function endEdit() {
+    edit.current.isComposing = false;
+    commit();
+    setEndedEdits((count) => count + 1);
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new value and the end of an edit are the occasions
   useLayoutEffect(() => {
-    if (field.current && textAtFocus === undefined && field.current.textContent !== value)
-      field.current.textContent = value;
-  }, [value, textAtFocus]);
+    if (field.current) takeValue(field.current);
+  }, [value, endedEdits]);
+  useLayoutEffect(() => () => commit(), []);
   useLayoutEffect(() => {
     if (!takesFocus || !field.current) return;
     field.current.focus();
@@ -55,13 +90,22 @@ export function EditableText({
       aria-readonly={readOnly}
       data-placeholder={label}
       contentEditable={!readOnly && "plaintext-only"}
-      onFocus={({ currentTarget }) => setTextAtFocus(readText(currentTarget))}
-      onBlur={({ currentTarget }) => {
-        if (readText(currentTarget) !== textAtFocus) onCommit(readText(currentTarget));
-        setTextAtFocus(undefined);
+      onInput={({ currentTarget }) => {
+        edit.current.typed = readText(currentTarget);
+        if (!waitsForBlur) timer.current ??= setTimeout(commit, COMMIT_DELAY_MS);
       }}
+      onCompositionStart={() => {
+        edit.current.isComposing = true;
+      }}
+      onCompositionEnd={() => {
+        edit.current.isComposing = false;
+        if (!waitsForBlur) endEdit();
+      }}
+      onFocus={props.onFocus}
+      onBlur={endEdit}
       onKeyDown={(event) => {
         if (readOnly || event.nativeEvent.isComposing) return;
+        if (!waitsForBlur && ["Enter", "Backspace"].includes(event.key)) commit();
         props.onKeyDown?.(event, readText(event.currentTarget));
         if (event.key !== "Enter" || multiline || event.defaultPrevented) return;
         event.preventDefault();

@@ -3,7 +3,8 @@ import type { WhiteboardBlock } from "#common/people/whiteboards.ts";
 
 export interface BlockProps {
   block: WhiteboardBlock;
-  onChange(fields: object): void;
+  /** `seen` has the changed fields as they stood before the user's eyes, if others may have changed them since. */
+  onChange(fields: Record<string, unknown>, seen?: Record<string, unknown>): void;
   onDelete(): void;
   ask(role: string, prompt: string): Promise<string>;
 }

@@ -1,8 +1,8 @@
 /** Headings, code, sticky notes, comments and references. */
 import { Paperclip } from "lucide-react";
-import { useState } from "react";
 import { asRecord } from "#common/normalise.ts";
 import { Button, SvgIcon } from "#ui/index.ts";
+import { useDraft } from "../../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../../lib/onSubmit.ts";
 import { type BlockProps, listOf, textOf } from "./blockProps.ts";
 import { EditableText } from "./EditableText.tsx";
@@ -24,7 +24,11 @@ export function HeadingBlock({ block: { text, level = 2 }, onChange }: BlockProp
         : (["h3", "named"] as const);
   return (
     <Heading className={look} aria-label={textOf(text) || "Heading"}>
-      <EditableText label="Heading" value={textOf(text)} onCommit={(text) => onChange({ text })} />
+      <EditableText
+        label="Heading"
+        value={textOf(text)}
+        onCommit={(text, seen) => onChange({ text }, { text: seen })}
+      />
     </Heading>
   );
 }
@@ -38,7 +42,7 @@ export function CodeBlock({ block, onChange }: BlockProps) {
         className="board-text--code"
         multiline
         value={textOf(block.code)}
-        onCommit={(code) => onChange({ code })}
+        onCommit={(code, seen) => onChange({ code }, { code: seen })}
       />
     </div>
   );
@@ -52,7 +56,7 @@ export function StickyBlock({ block, onChange }: BlockProps) {
         label="Sticky note"
         multiline
         value={textOf(block.text)}
-        onCommit={(text) => onChange({ text })}
+        onCommit={(text, seen) => onChange({ text }, { text: seen })}
       />
       <div className="board-sticky__colors">
         {[...STICKY_COLORS].map(([color, name]) => (
@@ -71,7 +75,7 @@ export function StickyBlock({ block, onChange }: BlockProps) {
 }
 
 export function CommentBlock({ block, onChange }: BlockProps) {
-  const [draft, setDraft] = useState("");
+  const [draft, setDraft] = useDraft<string>(`board-comment:${block.id}`, "");
   const comments = listOf(block.comments);
   function post() {
     onChange({ comments: [...comments, { text: draft.trim(), ts: Date.now() }] });

@@ -9,50 +9,103 @@ import {
   type WhiteboardSocketMessage,
 } from "#common/people/whiteboards.ts";
 
-/** The last change of each block, in the order in which the blocks were first changed. */
-const coalesce = (changes: readonly BlockChange[]) => [
-  ...new Map(changes.map((one) => [one.object_id, one])).values(),
-];
+/** Both changes as one, if the second follows right after the first. */
+function join(first: BlockChange, second: BlockChange): BlockChange | undefined {
+  if (second.type === "object_delete") return second;
+  if (first.type === "object_delete") return undefined;
+  const isNext = Object.entries(second.base ?? {}).every(
+    ([name, seen]) => JSON.stringify(seen) === JSON.stringify(first.data[name] ?? null),
+  );
+  if (!isNext) return undefined;
+  const { base: _, ...whole } = second;
+  return first.base && second.base ? { ...whole, base: { ...second.base, ...first.base } } : whole;
+}
+
+/** The fields in which a block differs from what it was. */
+function listDifferences(before: WhiteboardBlock, after: WhiteboardBlock): Record<string, unknown> {
+  const names = Object.keys(after).filter(
+    (name) => JSON.stringify(before[name]) !== JSON.stringify(after[name]),
+  );
+  return Object.fromEntries(names.map((name) => [name, before[name] ?? null]));
+}
 
 export function createBlockSync(send: (change: BlockChange) => void) {
   let confirmed: readonly WhiteboardBlock[] = [];
   let unconfirmed: BlockChange[] = [];
-  /** Confirmed, but not on the service's disk yet: a restart would lose them. */
-  const unsaved = new Map<string, BlockChange>();
+  /** How many of them have been sent. The service may have taken those, so they stay as they are. */
+  let sentCount = 0;
+  /** What the service has on its disk for certain. */
+  let saved: readonly WhiteboardBlock[] = [];
+  /** Blocks that this page was the last to change, and that are not on the service's disk yet. */
+  const unsavedIds = new Set<string>();
   let epoch: string | undefined;
   let hasSnapshot = false;
   /** From a connection's first snapshot until it closes. */
   let isLive = false;
 
   function takeSnapshot(blocks: readonly WhiteboardBlock[], snapshotEpoch = epoch): void {
+    const lost = snapshotEpoch === epoch ? [] : [...unsavedIds].map(repeatChange);
     confirmed = blocks;
     hasSnapshot = true;
     if (isLive) return;
     isLive = true;
-    unconfirmed = coalesce([...(snapshotEpoch === epoch ? [] : unsaved.values()), ...unconfirmed]);
-    unsaved.clear();
+    unconfirmed = [...lost, ...unconfirmed];
+    sentCount = unconfirmed.length;
+    if (snapshotEpoch !== epoch) {
+      saved = blocks;
+      unsavedIds.clear();
+    }
     epoch = snapshotEpoch;
     for (const change of unconfirmed) send(change);
   }
 
+  function repeatChange(id: string): BlockChange {
+    const [before, data] = [saved, confirmed].map((blocks) => blocks.find((block) => block.id === id));
+    if (!data) return { type: "object_delete", object_id: id };
+    return {
+      type: "object_update",
+      object_id: id,
+      data,
+      ...(before && { base: listDifferences(before, data) }),
+    };
+  }
+
   function takeOthersChange(change: BlockChange): void {
     confirmed = applyChange(confirmed, change);
-    unsaved.delete(change.object_id);
+    unsavedIds.delete(change.object_id);
   }
 
   function confirmOldest(): void {
-    const change = unconfirmed.shift();
+    const change = dropOldest();
     if (!change) return;
     confirmed = applyChange(confirmed, change);
-    unsaved.set(change.object_id, change);
+    unsavedIds.add(change.object_id);
+  }
+
+  function dropOldest(): BlockChange | undefined {
+    sentCount = Math.max(0, sentCount - 1);
+    return unconfirmed.shift();
+  }
+
+  function keepForLater(change: BlockChange): void {
+    const at = unconfirmed.findLastIndex(({ object_id }) => object_id === change.object_id);
+    const earlier = at >= sentCount ? unconfirmed[at] : undefined;
+    const joined = earlier && join(earlier, change);
+    if (joined) unconfirmed[at] = joined;
+    else unconfirmed.push(change);
   }
 
   return {
     listBlocks: () => unconfirmed.reduce(applyChange, confirmed),
     hasUnconfirmed: () => unconfirmed.length > 0,
 
-    /** Without a line, hands the waiting changes over. Those on a live line are on their way, and must not be sent twice. */
-    takeOffline: (): BlockChange[] => (isLive ? [] : unconfirmed.splice(0)),
+    isLive: () => isLive,
+
+    /** Hands them over. On a live line they are on their way as well. */
+    takeUnconfirmed(): BlockChange[] {
+      sentCount = 0;
+      return unconfirmed.splice(0);
+    },
 
     /** The blocks of the REST reply, which count only until the first snapshot. */
     preload(blocks: readonly WhiteboardBlock[]): void {
@@ -60,9 +113,11 @@ export function createBlockSync(send: (change: BlockChange) => void) {
     },
 
     change(change: BlockChange): void {
-      unconfirmed.push(change);
-      if (isLive) send(change);
-      else unconfirmed = coalesce(unconfirmed);
+      if (isLive) {
+        unconfirmed.push(change);
+        sentCount = unconfirmed.length;
+        send(change);
+      } else keepForLater(change);
     },
 
     disconnect(): void {
@@ -74,8 +129,11 @@ export function createBlockSync(send: (change: BlockChange) => void) {
       else if (frame.type === "blocks") takeSnapshot(frame.blocks ?? []);
       else if (frame.type === "object_update" || frame.type === "object_delete") takeOthersChange(frame);
       else if (frame.type === "ack") confirmOldest();
-      else if (frame.type === "refused") unconfirmed.shift();
-      else if (frame.type === "saved") unsaved.clear();
+      else if (frame.type === "refused") dropOldest();
+      else if (frame.type === "saved") {
+        saved = confirmed;
+        unsavedIds.clear();
+      }
     },
   };
 }

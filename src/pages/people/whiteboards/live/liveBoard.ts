@@ -8,6 +8,7 @@ import {
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
 } from "#common/people/whiteboards.ts";
+import { randomId } from "../../../../lib/randomId.ts";
 import { authStore } from "../../../../lib/stores/auth.ts";
 import { socketUrl } from "../api.ts";
 import { createBlockSync } from "./blockSync.ts";
@@ -23,6 +24,8 @@ interface LiveState {
   cursors: readonly Cursor[];
   /** Why the last change was not kept. */
   refusal: string;
+  /** Why the service could not save the board yet. */
+  saveProblem: string;
   isRemoved: boolean;
 }
 
@@ -34,6 +37,7 @@ export function createLiveBoard(boardId: string) {
     connection: "closed",
     cursors: [],
     refusal: "",
+    saveProblem: "",
     isRemoved: false,
   }));
   let socket: ReturnType<typeof createWhiteboardSocket> | undefined;
@@ -60,6 +64,8 @@ export function createLiveBoard(boardId: string) {
       store.setState({ isRemoved: true });
     } else {
       if (frame.type === "refused") store.setState({ refusal: frame.message });
+      else if (frame.type === "unsaved") store.setState({ saveProblem: frame.message });
+      else if (frame.type === "saved") store.setState({ saveProblem: "" });
       sync.receive(frame);
       showBlocks();
     }
@@ -70,9 +76,16 @@ export function createLiveBoard(boardId: string) {
     showBlocks();
   }
 
-  function save(block: WhiteboardBlock): void {
+  function save(block: WhiteboardBlock, base?: Record<string, unknown>): void {
     if (JSON.stringify(block).length > MAX_BLOCK_LENGTH) store.setState({ refusal: BLOCK_TOO_LARGE });
-    else change({ type: "object_update", object_id: block.id, data: block });
+    else
+      change({
+        type: "object_update",
+        object_id: block.id,
+        data: block,
+        edit_id: randomId(),
+        ...(base && { base }),
+      });
   }
 
   return {
@@ -103,14 +116,20 @@ export function createLiveBoard(boardId: string) {
       const putAway = () => {
         // A socket can take minutes to notice that the network is gone.
         if (!navigator.onLine) sync.disconnect();
-        if (!store.getState().isRemoved) keepUnsentChanges(boardId, sync.takeOffline());
+        const isOnItsWay = sync.isLive();
+        if (!store.getState().isRemoved) keepUnsentChanges(boardId, sync.takeUnconfirmed(), { isOnItsWay });
+      };
+      const leavePage = () => {
+        // Leaving counts as the end of an edit: what is being typed is stored now.
+        if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+        putAway();
       };
       restore();
       window.addEventListener("pageshow", restore);
-      window.addEventListener("pagehide", putAway);
+      window.addEventListener("pagehide", leavePage);
       return () => {
         window.removeEventListener("pageshow", restore);
-        window.removeEventListener("pagehide", putAway);
+        window.removeEventListener("pagehide", leavePage);
         // Signing out has just cleared this browser of the account.
         if (authStore.getState().isLoggedIn) putAway();
         opened.close();
@@ -122,10 +141,18 @@ export function createLiveBoard(boardId: string) {
       showBlocks();
     },
     add: save,
-    /** Changes the block as it is now. One that was deleted meanwhile stays deleted. */
-    update(id: string, fields: object): void {
+    /**
+     * Changes the block as it is now. `seen` has the fields as the user saw them, if others may have changed them since.
+     * A block that was deleted meanwhile stays deleted.
+     */
+    update(id: string, fields: Record<string, unknown>, seen?: Record<string, unknown>): void {
       const block = store.getState().blocks.find((one) => one.id === id);
-      if (block) save({ ...block, ...fields });
+      if (!block) return;
+      const before = { ...block, ...seen };
+      save(
+        { ...block, ...fields },
+        Object.fromEntries(Object.keys(fields).map((name) => [name, before[name] ?? null])),
+      );
     },
     remove: (id: string) => change({ type: "object_delete", object_id: id }),
     clearRefusal: () => store.setState({ refusal: "" }),

@@ -1,19 +1,40 @@
-/** Changes that were made offline wait in this browser, once their page is left, until the board is opened again. */
+/** Changes that were not confirmed when their page was left wait in this browser until the board is opened again. */
 import type { BlockChange } from "#common/people/whiteboards.ts";
 import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import { UNSENT_BLOCKS_PREFIX } from "../../../../lib/chat/accountTraces.ts";
 
-const keyOf = (boardId: string) => UNSENT_BLOCKS_PREFIX + boardId;
+/** A closing page may not get its last frames out. After a reload they are sent again, but not over later work. */
+const SENT_KEPT_MS = 60_000;
 
-/** Also forgets them, so that no second tab sends them again. */
-export function takeUnsentChanges(boardId: string): BlockChange[] {
-  const { changes } = readStoredObject(localStore, keyOf(boardId));
-  localStore.remove(keyOf(boardId));
-  return Array.isArray(changes) ? changes : [];
+interface KeptChange {
+  readonly change: BlockChange;
+  /** Only for a change that was on its way. */
+  readonly sentAt?: number;
 }
 
+const keyOf = (boardId: string) => UNSENT_BLOCKS_PREFIX + boardId;
+
+function takeKept(boardId: string): KeptChange[] {
+  const { kept, changes } = readStoredObject(localStore, keyOf(boardId));
+  localStore.remove(keyOf(boardId));
+  if (Array.isArray(kept)) return kept;
+  // As earlier versions have left them.
+  return Array.isArray(changes) ? changes.map((change) => ({ change })) : [];
+}
+
+/** Also forgets them, so that no second tab sends them again. */
+export const takeUnsentChanges = (boardId: string): BlockChange[] =>
+  takeKept(boardId)
+    .filter(({ sentAt = Date.now() }) => Date.now() - sentAt < SENT_KEPT_MS)
+    .map(({ change }) => change);
+
 /** Adds to those that another tab has left. */
-export function keepUnsentChanges(boardId: string, changes: readonly BlockChange[]): void {
+export function keepUnsentChanges(
+  boardId: string,
+  changes: readonly BlockChange[],
+  { isOnItsWay }: { isOnItsWay: boolean },
+): void {
   if (changes.length === 0) return;
-  localStore.set(keyOf(boardId), JSON.stringify({ changes: [...takeUnsentChanges(boardId), ...changes] }));
+  const added = changes.map((change) => ({ change, ...(isOnItsWay && { sentAt: Date.now() }) }));
+  localStore.set(keyOf(boardId), JSON.stringify({ kept: [...takeKept(boardId), ...added] }));
 }
