@@ -98,6 +98,8 @@ export type ArtifactChange = z.output<typeof artifactChange>;
 /** The artifact as an editor opened it. Saving over it is refused with 409 once its text was changed elsewhere. */
 const editBase = z.object({ id: requiredText(200), source_yaml: sourceText });
 export type EditBase = z.output<typeof editBase>;
+/** False refuses with 409 `id_taken` what would take the place of another artifact than `base`. */
+const replaces = z.boolean().default(true);
 
 export const artifactsApi = {
   /** While `known` is the library's `revision`, the list is left empty. */
@@ -126,6 +128,7 @@ export const artifactsApi = {
       source: z.string().max(200).default("user"),
       source_yaml: sourceText.default(""),
       base: editBase.optional(),
+      replaces,
     }),
     reply: reply<{ artifact: Artifact }>(),
     maxBodyBytes,
@@ -143,7 +146,7 @@ export const artifactsApi = {
   "POST /v1/dwp/import": {
     access: "account",
     isHeavy: true,
-    body: documentBody.extend({ enable: z.boolean().optional(), base: editBase.optional() }),
+    body: documentBody.extend({ enable: z.boolean().optional(), base: editBase.optional(), replaces }),
     reply: reply<Artifact>(),
     maxBodyBytes,
   },

@@ -118,6 +118,12 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     return artifact;
   }
 
+  /** What a save of these fields would replace. */
+  const findReplaced = (accountId: string, { kind, artifact_id, slug }: NewArtifact): Artifact | undefined =>
+    artifact_id === undefined
+      ? (findBySlug(accountId, kind, slug) ?? findOwn(accountId, slug, kind))
+      : findOwn(accountId, artifact_id, kind);
+
   /**
    * Replaces the artifact of that kind and `artifact_id` (without one, of that slug), which keeps its id, place and
    * switch. A new one stands first and is on. Documents that the service applies go through `importYaml`.
@@ -151,6 +157,7 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     findOwn,
     findBySlug,
     admit,
+    findReplaced,
     save,
     /** The account's own of all kinds, the last changed first. */
     listLatest,

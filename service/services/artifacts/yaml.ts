@@ -1,7 +1,14 @@
 /** Whole YAML documents in the service. Anybody may have written them, so reading has limits. */
-import { Document, isScalar, LineCounter, parseDocument, visit } from "yaml";
+import { type Document, isScalar, LineCounter, parseDocument, visit } from "yaml";
 import { MAX_DOCUMENT_LENGTH } from "#common/api/artifacts.ts";
-import { canStandInBlock, canStandPlain, escapeUnprintable } from "#common/dwp/yamlText.ts";
+import {
+  countAliases,
+  printYaml,
+  setYamlValues,
+  toYamlDocument,
+  YAML_READING,
+  type YamlChange,
+} from "#common/dwp/changeYaml.ts";
 import { isRecord } from "#common/normalise.ts";
 import { badRequest, Refusal } from "../../errors.ts";
 import { createTimeLimit } from "../userPatterns.ts";
@@ -10,8 +17,6 @@ const MAX_ALIASES = 20;
 const MAX_DEPTH = 32;
 const TIME_LIMIT_MS = 5_000;
 const TOO_LONG = "The document is too long.";
-/** The library's own check of keys and its pretty errors take quadratic time. */
-const READING = { uniqueKeys: false, prettyErrors: false, logLevel: "error" } as const;
 
 function requireUniqueKeys(document: Document): void {
   visit(document, {
@@ -24,12 +29,6 @@ function requireUniqueKeys(document: Document): void {
       }
     },
   });
-}
-
-function countAliases(document: Document): number {
-  let count = 0;
-  visit(document, { Alias: () => void count++ });
-  return count;
 }
 
 /**
@@ -50,7 +49,7 @@ function requireBoundedSize(root: unknown): void {
 
 function readValue(text: string): unknown {
   const lineCounter = new LineCounter();
-  const document = parseDocument(text, { ...READING, lineCounter });
+  const document = parseDocument(text, { ...YAML_READING, lineCounter });
   const [error] = document.errors;
   if (error) {
     const { line, col } = lineCounter.linePos(error.pos[0]);
@@ -79,40 +78,20 @@ export function parseYamlMapping(text: string): Record<string, unknown> {
   }
 }
 
-/** Gives each new text a style that readers of YAML 1.1 and 1.2 agree on. */
-function writeDocument(document: Document): string {
-  visit(document, {
-    Scalar(role, scalar) {
-      const { value } = scalar;
-      if (typeof value !== "string") return;
-      if (role !== "key" && value.trim().includes("\n") && canStandInBlock(value))
-        scalar.type = "BLOCK_LITERAL";
-      else scalar.type = value !== "" && canStandPlain(value) ? "PLAIN" : "QUOTE_DOUBLE";
-    },
-  });
-  return escapeUnprintable(document.toString({ lineWidth: 0, doubleQuotedAsJSON: true }));
-}
-
 function toDocument(value: object): Document {
   requireBoundedSize(value);
-  return new Document(value, { aliasDuplicateObjects: false });
+  return toYamlDocument(value);
 }
 
-export const writeYaml = (value: object): string => writeDocument(toDocument(value));
+export const writeYaml = (value: object): string => printYaml(toDocument(value));
 
 /**
  * Sets values in a valid document. An undefined value removes its key. Comments stay, unless the document has aliases:
  * these are written out first, because replacing an anchored value would change what they stand for.
  */
-export function updateYaml(
-  text: string,
-  changes: readonly (readonly [path: string[], value: unknown])[],
-): string {
-  const parsed = parseDocument(text, READING);
+export function updateYaml(text: string, changes: readonly YamlChange[]): string {
+  const parsed = parseDocument(text, YAML_READING);
   const document = countAliases(parsed) > 0 ? toDocument(parseYamlMapping(text)) : parsed;
-  for (const [path, value] of changes) {
-    if (value === undefined) document.deleteIn(path);
-    else document.setIn(path, document.createNode(value));
-  }
-  return writeDocument(document);
+  setYamlValues(document, changes);
+  return printYaml(document);
 }

@@ -9,8 +9,11 @@ const call = clientFor<typeof artifactsApi>();
 
 export const validateDocument = (yaml: string) => call("POST /v1/dwp/validate", { body: { yaml } });
 export const baseOf = ({ id, source_yaml }: EditBase): EditBase => ({ id, source_yaml });
-export const importDocument = (yaml: string, options: { enable?: true; base?: EditBase | undefined } = {}) =>
-  call("POST /v1/dwp/import", { body: { yaml, ...options } });
+/** With `replaces: false`, the id must be free or that of `base`: a refusal's code is then "id_taken". */
+export const importDocument = (
+  yaml: string,
+  options: { enable?: true; base?: EditBase | undefined; replaces?: boolean } = {},
+) => call("POST /v1/dwp/import", { body: { yaml, ...options } });
 
 /** Stands in for the result of a request that failed. */
 export const failedResult = (failure: unknown): DwpValidationResult => ({

@@ -1,7 +1,7 @@
 /** Writes, checks and saves an artifact of any kind, as a form and as YAML side by side. */
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { useNavigate, useParams } from "react-router";
-import type { Artifact, EditBase, ListedArtifact } from "#common/api/artifacts.ts";
+import type { Artifact, ListedArtifact } from "#common/api/artifacts.ts";
 import {
   type ArtifactKind,
   isArtifactKind,
@@ -17,6 +17,7 @@ import {
   cx,
   errorText,
   Notice,
+  SwitchRow,
   Tabs,
   TextAreaField,
   useAction,
@@ -25,6 +26,8 @@ import {
 } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import "../../components/dwp/dwp.css";
+import { failureCode } from "../../lib/api/errors.ts";
+import { readDraft as findDraft, keepDraft, whenDraftsLoaded } from "../../lib/drafts/draftStore.ts";
 import { baseOf } from "../../lib/dwp/api.ts";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
@@ -32,10 +35,16 @@ import { useDelay } from "../../lib/useDelay.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { ArtifactFields } from "./artifacts/ArtifactFields.tsx";
 import { ArtifactList } from "./artifacts/ArtifactList.tsx";
-import { listArtifacts, loadArtifact } from "./artifacts/api.ts";
+import { changeArtifact, deleteArtifact, listArtifacts, loadArtifact } from "./artifacts/api.ts";
 import { type Draft, draftOfRecord, readDraft, saveDraft, writeDraft } from "./artifacts/draft.ts";
 import { TextEditor } from "./artifacts/TextEditor.tsx";
-import { useDraft } from "./artifacts/useDraft.ts";
+import {
+  draftNameOf,
+  type KeptArtifact,
+  NEW_ARTIFACT,
+  type OpenedDraft,
+  useArtifactDraft,
+} from "./artifacts/useArtifactDraft.ts";
 import { IconLabel } from "./IconLabel.tsx";
 import { KIND_ICONS } from "./marketplace/tables.ts";
 import "./artifacts/artifacts.css";
@@ -47,12 +56,31 @@ const PANES = [
 ] as const;
 const ONLY_STORED: readonly ArtifactKind[] = ["memory", "redaction-pattern", "source", "theme", "trace"];
 
-async function openArtifact(
-  id: string,
-): Promise<{ draft: Draft; plainText?: ListedArtifact; base?: EditBase }> {
+interface Opened extends OpenedDraft {
+  readonly plainText?: ListedArtifact;
+  readonly record?: Artifact;
+}
+
+const isBlank = ({ kind, text }: KeptArtifact) => text === writeDraft(kind).text;
+
+/** The artifact with what was typed over it and is not saved. */
+async function openArtifact(id: string | undefined): Promise<Opened> {
+  await whenDraftsLoaded();
+  const kept = findDraft(draftNameOf(id)) as KeptArtifact | undefined;
+  const readKept = ({ kind, text }: KeptArtifact) => readDraft({ ...writeDraft(kind), text });
+  if (id === undefined)
+    return kept
+      ? { draft: await readKept(kept), storedText: writeDraft(kept.kind).text, base: kept.base }
+      : { draft: writeDraft("policy") };
   const record = await loadArtifact(id);
   if (record.kind === TEXT_KIND) return { draft: writeDraft("policy"), plainText: record };
-  return { draft: await draftOfRecord(record), base: baseOf(record) };
+  const stored = await draftOfRecord(record);
+  return {
+    draft: kept ? await readKept(kept) : stored,
+    base: kept?.base ?? baseOf(record),
+    storedText: stored.text,
+    record,
+  };
 }
 
 export default function ArtifactEditor() {
@@ -62,35 +90,51 @@ export default function ArtifactEditor() {
   const [showsBoth, setShowsBoth] = useState(false);
   const [narrowPane, setNarrowPane] = useState<"visual" | "yaml">("visual");
   const [status, setStatus] = useState<{ kind: "success" | "error"; text: string }>();
-  const [saving, statusTimer, editor] = [useAction(), useDelay(), useDraft()];
-  const [hasTextChanges, setHasTextChanges] = useState(false);
+  const [saving, statusTimer, editor] = [useAction(), useDelay(), useArtifactDraft()];
   const [confirm, dialog] = useConfirmDialog();
   const { draft, validation } = editor;
+  /** The stored artifact that is edited; undefined for a new one. */
+  const [record, setRecord] = useState<Artifact>();
 
   const list = useLoad(listArtifacts);
-  const opened = useLoad(() => openArtifact(id ?? ""), { key: id, enabled: id !== undefined });
-  const plainText = id === undefined ? undefined : opened.data?.plainText;
-  const showOpened = useEffectEvent(editor.replace);
-  const base = useRef<EditBase>(undefined);
+  const opened = useLoad(() => openArtifact(id), { key: id ?? NEW_ARTIFACT });
+  const plainText = opened.data?.plainText;
+  const showOpened = useEffectEvent((next: Opened) => {
+    editor.open(next, draftNameOf(id));
+    setRecord(next.record);
+  });
   useEffect(() => {
-    base.current = opened.data?.base;
-    if (opened.data !== undefined) showOpened(opened.data.draft);
+    if (opened.data !== undefined) showOpened(opened.data);
   }, [opened.data]);
 
-  const canSave = !plainText && !saving.busy && validation.ok !== false && !opened.loading && !opened.error;
+  const isOpening = id !== undefined && opened.loading;
+  const canSave = !plainText && !saving.busy && validation.ok !== false && !isOpening && !opened.error;
+  function report(kind: "success" | "error", text: string) {
+    setStatus({ kind, text });
+    statusTimer.start(() => setStatus(undefined), STATUS_MS);
+  }
   async function save() {
+    // A change that waits behind the warning is what the user sees in the form, so it is saved too.
+    const saved = editor.continueWithForm();
+    const saveAs = (replaces: boolean) => saveDraft(saved, { base: editor.base, replaces });
     try {
-      base.current = baseOf(await saveDraft(draft, base.current));
-      editor.markSaved(draft.text);
-      setStatus({
-        kind: "success",
-        text: ONLY_STORED.includes(draft.kind) ? "Artifact saved." : "Artifact saved and enabled.",
+      const stored = await saveAs(false).catch(async (failure) => {
+        if (failureCode(failure) !== "id_taken") throw failure;
+        const question = {
+          title: "Replace the stored artifact?",
+          message: `${errorText(failure)} To keep both, give this one another id.`,
+          confirmLabel: "Replace",
+        };
+        return (await confirm(question)) ? saveAs(true) : undefined;
       });
+      if (!stored) return;
+      editor.markSaved(saved, baseOf(stored));
+      setRecord({ ...stored, enabled: true });
+      report("success", ONLY_STORED.includes(saved.kind) ? "Artifact saved." : "Artifact saved and enabled.");
       void list.reload();
     } catch (failure) {
-      setStatus({ kind: "error", text: errorText(failure, "Save failed.") });
+      report("error", errorText(failure, "Save failed."));
     }
-    statusTimer.start(() => setStatus(undefined), STATUS_MS);
   }
   useWindowEvent<KeyboardEvent>("keydown", (event) => {
     if (event.key !== "s" || !(event.ctrlKey || event.metaKey)) return;
@@ -98,32 +142,51 @@ export default function ArtifactEditor() {
     if (canSave) void saving.run(save);
   });
 
-  async function discardThen(next: () => unknown) {
+  /** What is typed over a stored artifact is kept for it. There is one new artifact at a time. */
+  async function startNew(next: Draft) {
     const question = {
       title: "Discard your changes?",
-      message: "This artifact has changes that are not saved.",
+      message: "The new artifact that you began is not saved.",
       confirmLabel: "Discard",
     };
-    const hasChanges = plainText ? hasTextChanges : editor.hasChanges;
-    if (hasChanges && !(await confirm(question))) return;
-    setHasTextChanges(false);
-    await next();
-  }
-  function startNew() {
-    editor.replace(writeDraft(draft.kind));
-    void navigate("/app/artifacts");
-  }
-  function leaveDeleted() {
-    setHasTextChanges(false);
-    startNew();
-    void list.reload();
+    const begun = findDraft(NEW_ARTIFACT) as KeptArtifact | undefined;
+    if (begun && !isBlank(begun) && !(await confirm(question))) return;
+    keepDraft(NEW_ARTIFACT, { kind: next.kind, text: next.text } satisfies KeptArtifact);
+    if (id) await navigate("/app/artifacts");
+    else opened.setData({ draft: next });
   }
   async function copy(builtIn: Artifact) {
     const blank = writeDraft(isArtifactKind(builtIn.kind) ? builtIn.kind : "policy");
-    const copied = await readDraft({ ...blank, text: copyBuiltIn(builtIn) });
-    if (plainText) opened.setData({ draft: copied });
-    else editor.replace(copied);
+    await startNew(await readDraft({ ...blank, text: copyBuiltIn(builtIn) }));
   }
+  async function discard() {
+    keepDraft(draftNameOf(record?.id), undefined);
+    if (record)
+      editor.open({ draft: await draftOfRecord(record), base: baseOf(record) }, draftNameOf(record.id));
+    else editor.open({ draft: writeDraft(draft.kind) }, NEW_ARTIFACT);
+  }
+  async function leaveDeleted() {
+    await startNew(writeDraft("policy"));
+    void list.reload();
+  }
+  async function remove({ id: removed, name }: Artifact) {
+    const question = {
+      title: `Delete ${name}?`,
+      message: "It stops acting at once. This cannot be undone.",
+      confirmLabel: "Delete",
+    };
+    if (!(await confirm(question))) return;
+    await deleteArtifact(removed);
+    keepDraft(draftNameOf(removed), undefined);
+    await leaveDeleted();
+  }
+  async function switchTo({ id: switched }: Artifact, enabled: boolean) {
+    const { revision } = await loadArtifact(switched);
+    setRecord(await changeArtifact(switched, { enabled, revision }));
+    void list.reload();
+  }
+  const attempt = (action: () => Promise<unknown>) =>
+    saving.run(() => action().catch((failure) => report("error", errorText(failure))));
 
   const hasForm = !hasMetaBlock(draft.text);
   const toggleLabel = isExpert
@@ -138,9 +201,11 @@ export default function ArtifactEditor() {
       <ArtifactList
         list={list}
         openId={id}
-        onNew={() => discardThen(startNew)}
-        onOpen={(other) => discardThen(() => navigate(`/app/artifacts/${encodeURIComponent(other)}`))}
-        onCopy={(builtIn) => discardThen(() => copy(builtIn))}
+        onNew={() =>
+          id && findDraft(NEW_ARTIFACT) ? navigate("/app/artifacts") : startNew(writeDraft(draft.kind))
+        }
+        onOpen={(other) => navigate(`/app/artifacts/${encodeURIComponent(other)}`)}
+        onCopy={copy}
       />
       {main}
       {dialog}
@@ -149,13 +214,7 @@ export default function ArtifactEditor() {
 
   if (plainText)
     return withList(
-      <TextEditor
-        key={plainText.id}
-        artifact={plainText}
-        onEdit={setHasTextChanges}
-        onSaved={list.reload}
-        onDeleted={leaveDeleted}
-      />,
+      <TextEditor key={plainText.id} artifact={plainText} onSaved={list.reload} onDeleted={leaveDeleted} />,
     );
   return withList(
     <div className="flow">
@@ -179,7 +238,7 @@ export default function ArtifactEditor() {
             key={kind}
             checked={kind === draft.kind}
             aria-label={`Switch to ${KIND_LABELS[kind]} editor`}
-            onClick={() => discardThen(() => editor.replace(writeDraft(kind)))}
+            onClick={() => startNew(writeDraft(kind))}
           >
             <IconLabel icon={KIND_ICONS.get(kind)}>{KIND_LABELS[kind]}</IconLabel>
           </Chip>
@@ -256,9 +315,30 @@ export default function ArtifactEditor() {
         ))}
       </div>
       {status && <Notice kind={status.kind}>{status.text}</Notice>}
+      {record && !ONLY_STORED.includes(draft.kind) && draft.kind !== "persona" && draft.kind !== "pack" && (
+        <SwitchRow
+          title="Enabled"
+          note="Switched off, it stays in your library and changes no answer."
+          checked={record.enabled}
+          disabled={saving.busy}
+          onChange={(enabled) => attempt(() => switchTo(record, enabled))}
+        />
+      )}
       <div className="row artifact-spread">
-        <Button onClick={editor.validateNow}>Validate</Button>
         <span className="row">
+          <Button onClick={editor.validateNow}>Validate</Button>
+          {record && (
+            <Button variant="quiet" disabled={saving.busy} onClick={() => attempt(() => remove(record))}>
+              Delete
+            </Button>
+          )}
+        </span>
+        <span className="row">
+          {editor.hasChanges && (
+            <Button variant="quiet" disabled={saving.busy} onClick={discard}>
+              Discard changes
+            </Button>
+          )}
           {validation.ok === true && <span className="dwp-notes__valid">Valid</span>}
           {validation.ok === false && <span className="dwp-notes__error">Invalid — fix errors first</span>}
           <Button

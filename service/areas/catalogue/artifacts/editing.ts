@@ -5,9 +5,14 @@ import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { isRecord, textList, trimText } from "#common/normalise.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
-import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
+import { createArtifacts, type NewArtifact } from "../../../services/artifacts/artifacts.ts";
 import { type ArtifactFields, requireValidDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping, updateYaml } from "../../../services/artifacts/yaml.ts";
+
+interface SaveOver {
+  readonly base?: EditBase | undefined;
+  readonly replaces: boolean;
+}
 
 const HEAD_FIELDS = ["name", "description", "tags"] as const;
 
@@ -80,15 +85,17 @@ export function createArtifactEditing({ db, use }: ServiceContext) {
   });
 
   return {
-    /** Takes `save` back when it has replaced a newer text than `base`. Under another id the document replaces none. */
+    /** Refuses to replace a newer text than `base`, and with `replaces: false` any other artifact. */
     saveOver: db.transaction(
-      (accountId: string, base: EditBase | undefined, save: () => Artifact): Artifact => {
-        const before = base && artifacts.findOwn(accountId, base.id);
-        const saved = save();
-        if (saved.id === before?.id && before.source_yaml !== base?.source_yaml) throw changedElsewhere();
-        return saved;
+      (accountId: string, fields: NewArtifact, { base, replaces }: SaveOver): Artifact => {
+        const stored = artifacts.findReplaced(accountId, fields);
+        if (stored && stored.id === base?.id && stored.source_yaml !== base.source_yaml)
+          throw changedElsewhere();
+        if (stored && stored.id !== base?.id && !replaces)
+          throw refuse(409, "id_taken", `Your library already holds "${stored.name}" under this id.`);
+        return artifacts.save(accountId, fields);
       },
-    ) as (accountId: string, base: EditBase | undefined, save: () => Artifact) => Artifact,
+    ) as (accountId: string, fields: NewArtifact, over: SaveOver) => Artifact,
 
     /** Each version is an artifact of its own, and none is ever replaced by a new one. */
     addText(accountId: string, { label, enabled, ...text }: NewText): Artifact {

@@ -103,13 +103,12 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       })();
       return {};
     },
-    "POST /v1/artifacts": ({ account, body: { base, ...body } }) => ({
-      artifact: editing.saveOver(account.id, base, () =>
-        isDwpKind(body.kind)
-          ? artifacts.importYaml(account.id, body.source_yaml)
-          : switchOn(artifacts.save(account.id, body)),
-      ),
-    }),
+    "POST /v1/artifacts": ({ account, body: { base, replaces, ...body } }) => {
+      const isRule = isDwpKind(body.kind);
+      const fields = isRule ? requireValidDocument(body.source_yaml) : body;
+      const artifact = editing.saveOver(account.id, fields, { base, replaces });
+      return { artifact: isRule ? artifact : switchOn(artifact) };
+    },
     "GET /themes": ({ account }) => {
       const themes = artifacts.list(account.id, "theme");
       return { themes, items: themes };
@@ -117,9 +116,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
 
     "POST /v1/dwp/validate": ({ body }) => validateDocument(body.yaml),
     "POST /v1/dwp/import": ({ account, body }) => {
-      const artifact = editing.saveOver(account.id, body.base, () =>
-        artifacts.importYaml(account.id, body.yaml),
-      );
+      const artifact = editing.saveOver(account.id, requireValidDocument(body.yaml), body);
       return body.enable ? switchOn(artifact) : artifact;
     },
     "POST /v1/dwp/save-batch": ({ account, body }) => {

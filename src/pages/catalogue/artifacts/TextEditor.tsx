@@ -3,21 +3,30 @@ import { type FormEvent, useState } from "react";
 import type { ListedArtifact } from "#common/api/artifacts.ts";
 import { Button, Notice, TextAreaField, TextField, useAction, useConfirmDialog } from "#ui/index.ts";
 import { PageIntro } from "../../../components/PageIntro.tsx";
+import { keepDraft, readDraft } from "../../../lib/drafts/draftStore.ts";
 import { changeArtifact, deleteArtifact } from "./api.ts";
+import { draftNameOf } from "./useArtifactDraft.ts";
 
 export interface TextEditorProps {
   artifact: ListedArtifact;
-  /** Told whether the fields differ from what is saved. */
-  onEdit(hasChanges: boolean): void;
   onSaved(): void;
   onDeleted(): void;
 }
 
 const fieldsOf = ({ name, description, source_yaml }: ListedArtifact) => ({ name, description, source_yaml });
 
-export function TextEditor({ artifact, onEdit, onSaved, onDeleted }: TextEditorProps) {
+interface KeptText {
+  readonly fields: ReturnType<typeof fieldsOf>;
+  /** Of the text that was changed: a save over a newer one is refused. */
+  readonly revision: string;
+}
+
+export function TextEditor({ artifact, onSaved, onDeleted }: TextEditorProps) {
+  const draftName = draftNameOf(artifact.id);
+  const [kept] = useState(() => readDraft(draftName) as KeptText | undefined);
   const [saved, setSaved] = useState(artifact);
-  const [fields, setFields] = useState(fieldsOf(artifact));
+  const [fields, setFields] = useState(kept?.fields ?? fieldsOf(artifact));
+  const [revision, setRevision] = useState(kept?.revision ?? artifact.revision);
   const { busy, error, run } = useAction();
   const [confirm, dialog] = useConfirmDialog();
   const differs = (some: typeof fields) => JSON.stringify(some) !== JSON.stringify(fieldsOf(saved));
@@ -28,18 +37,24 @@ export function TextEditor({ artifact, onEdit, onSaved, onDeleted }: TextEditorP
     onChange({ target }: { target: { value: string } }) {
       const next = { ...fields, [field]: target.value };
       setFields(next);
-      onEdit(differs(next));
+      keepDraft(draftName, differs(next) ? { fields: next, revision } : undefined);
     },
   });
   function save(event: FormEvent) {
     event.preventDefault();
     void run(async () => {
-      const changed = await changeArtifact(saved.id, { ...fields, revision: saved.revision });
+      const changed = await changeArtifact(saved.id, { ...fields, revision });
       setSaved(changed);
+      setRevision(changed.revision);
       setFields(fieldsOf(changed));
-      onEdit(false);
+      keepDraft(draftName, undefined);
       onSaved();
     });
+  }
+  function discard() {
+    setFields(fieldsOf(saved));
+    setRevision(saved.revision);
+    keepDraft(draftName, undefined);
   }
   async function remove() {
     const question = {
@@ -47,7 +62,12 @@ export function TextEditor({ artifact, onEdit, onSaved, onDeleted }: TextEditorP
       message: "It also leaves the desktop's library. This cannot be undone.",
       confirmLabel: "Delete",
     };
-    if (await confirm(question)) await run(() => deleteArtifact(saved.id).then(onDeleted));
+    if (await confirm(question))
+      await run(async () => {
+        await deleteArtifact(saved.id);
+        keepDraft(draftName, undefined);
+        onDeleted();
+      });
   }
 
   return (
@@ -76,6 +96,11 @@ export function TextEditor({ artifact, onEdit, onSaved, onDeleted }: TextEditorP
         <Button type="submit" variant="primary" busy={busy && "Saving…"}>
           Save changes
         </Button>
+        {differs(fields) && (
+          <Button variant="quiet" disabled={busy} onClick={discard}>
+            Discard changes
+          </Button>
+        )}
         <Button variant="quiet" disabled={busy} onClick={remove}>
           Delete
         </Button>

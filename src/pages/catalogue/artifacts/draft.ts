@@ -11,6 +11,7 @@ import {
   KINDS,
   slugFromId,
 } from "#common/dwp/artifactForm.ts";
+import { printYaml, toFormLayout, toYamlDocument } from "#common/dwp/changeYaml.ts";
 import {
   detectKindFromText,
   hasMetaBlock,
@@ -53,18 +54,24 @@ const goesToService = ({ text, kind }: Draft) =>
 export async function readDraft(draft: Draft): Promise<Draft> {
   const { text } = draft;
   const kind = knownKind(detectKindFromText(text, draft.kind), draft.kind);
-  if (isDwpKind(kind)) return { kind, text, form: yamlToForm(kind, text) };
+  if (isDwpKind(kind)) return { kind, text, form: yamlToForm(kind, toFormLayout(text)) };
   const document = await parseStructuredArtifact(text).catch(() => undefined);
   if (!document) return { ...draft, kind };
   const named = knownKind(document.kind, kind);
   return { kind: named, text, form: structuredDocToForm(named, document) };
 }
 
-export function draftOfRecord(record: Artifact): Promise<Draft> {
-  const kind = knownKind(record.kind, "policy");
-  const draft = writeDraft(kind, structuredDocToForm(kind, { ...record, id: record.artifact_id }));
-  return readDraft({ ...draft, text: record.source_yaml || draft.text });
+/** A record that came without a document gets one with its whole body. */
+function writeRecord({ kind, artifact_id, version, name, description, tags, body }: Artifact): string {
+  const head = { tesk_version: 1, kind, id: artifact_id, schema_version: 1, version, name, description };
+  return printYaml(toYamlDocument({ ...head, ...(tags.length > 0 && { tags }), body }));
 }
+
+export const draftOfRecord = (record: Artifact): Promise<Draft> =>
+  readDraft({
+    ...writeDraft(knownKind(record.kind, "policy")),
+    text: record.source_yaml || writeRecord(record),
+  });
 
 export async function validateDraft(draft: Draft): Promise<ArtifactValidation> {
   if (goesToService(draft))
@@ -83,9 +90,13 @@ export async function validateDraft(draft: Draft): Promise<ArtifactValidation> {
   return { ok: errors.length === 0, errors, warnings: [] };
 }
 
-export async function saveDraft(draft: Draft, base: EditBase | undefined): Promise<Artifact> {
+/** Without `replaces`, the id must be free, or that of `base`. */
+export async function saveDraft(
+  draft: Draft,
+  { base, replaces }: { base: EditBase | undefined; replaces: boolean },
+): Promise<Artifact> {
   const { text, form } = draft;
-  if (goesToService(draft)) return importDocument(text, { enable: true, base });
+  if (goesToService(draft)) return importDocument(text, { enable: true, base, replaces });
   const document = await parseStructuredArtifact(text);
   const kind = knownKind(document.kind, draft.kind);
   const field = (key: "id" | "name" | "version" | "description") => String(document[key] || form[key]);
@@ -102,5 +113,6 @@ export async function saveDraft(draft: Draft, base: EditBase | undefined): Promi
     status: "published",
     source_yaml: text,
     base,
+    replaces,
   });
 }

@@ -9,6 +9,7 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { encryptBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import { draftStore } from "../../../lib/drafts/draftStore.ts";
 import { readFileName } from "../../../lib/dwp/api.ts";
 import ArtifactEditor from "../ArtifactEditor.tsx";
 import PlaybookEditor from "../PlaybookEditor.tsx";
@@ -230,7 +231,7 @@ it("edits a plain text of the desktop's library, and leaves it for the copy of a
   const { id } = (
     await service.account.post("/v1/artifacts/texts", { ...text, source_yaml: "Green?", enabled: false })
   ).body.artifact;
-  renderPage(<ArtifactEditor />, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id" });
+  renderPage(<ArtifactEditor />, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" });
   await screen.findByDisplayValue("Green?");
   for (const content of ["Black?", "White?"]) {
     fill(/^Reusable content/, content);
@@ -244,6 +245,64 @@ it("edits a plain text of the desktop's library, and leaves it for the copy of a
   });
   await userEvent.click(screen.getAllByTitle("Customize as copy")[0] as HTMLElement);
   await screen.findByDisplayValue("user/age-safe-topics-copy");
+});
+
+const INSTALLED_RULE = `protocol: dwp-artifacts/v1
+kind: policy
+id: '@marketplace/no-mail'
+version: 1.0.0
+name: No mail # as its author calls it
+description: Keeps addresses here
+enforce: both
+rules:
+  - type: pii_block
+    params: {categories: [email]}
+    on_match: [{action: block}]
+`;
+
+it("a form sets its own keys only, a save takes the change that waits, and a switch and Delete stop the rule", async () => {
+  const { account } = service;
+  const { id } = (await account.post("/v1/dwp/import", { yaml: INSTALLED_RULE })).body;
+  const load = async () => (await account.get(`/v1/artifacts/${id}`)).body.artifact;
+  const before = await load();
+  const page = { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" };
+  const { unmount } = renderPage(<ArtifactEditor />, page);
+  await screen.findByDisplayValue("Keeps addresses here");
+  fill("Description", "Keeps every address here");
+  await screen.findByText(/YAML comments may move/);
+
+  // The menu leads away, and Back shows what was typed.
+  unmount();
+  renderPage(<ArtifactEditor />, page);
+  await screen.findByDisplayValue("Keeps every address here");
+  fill("Name", "No addresses");
+  await press("Save & enable");
+  await screen.findByText("Artifact saved and enabled.");
+  const { body, source_yaml } = await load();
+  expect(body).toEqual({ ...before.body, name: "No addresses", description: "Keeps every address here" });
+  expect(source_yaml).toContain("# as its author calls it");
+  expect(draftStore.getState().byName.size).toBe(0);
+
+  await press("Enabled", "switch");
+  await waitFor(async () => expect((await load()).enabled).toBe(false));
+  await press("Delete");
+  await userEvent.click(
+    within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Delete" }),
+  );
+  await screen.findByRole("heading", { name: "New artifact" });
+  expect((await account.get(`/v1/artifacts/${id}`)).status).toBe(404);
+});
+
+it("a new artifact takes the place of a stored one only after a question", async () => {
+  await service.account.post("/v1/dwp/import", { yaml: INSTALLED_RULE });
+  renderPage(<ArtifactEditor />);
+  fill("YAML", INSTALLED_RULE.replace("No mail", "Mine"));
+  await press("Save & enable");
+  const dialog = within(await screen.findByRole("alertdialog"));
+  dialog.getByText(/already holds "No mail" under this id/);
+  expect(await listed("/policies")).toMatchObject([{ name: "No mail" }]);
+  await userEvent.click(dialog.getByRole("button", { name: "Replace" }));
+  await waitFor(async () => expect(await listed("/policies")).toMatchObject([{ name: "Mine" }]));
 });
 
 it("deletes a plain text of the desktop's library", async () => {
