@@ -1,4 +1,5 @@
 /** What the gateway adds between a program and its vendor: until the first byte, and for a long conversation of a coding tool. */
+import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import type * as TestCloud from "#service/testing/testCloud.ts";
 import { compareReported, type Row } from "./row.ts";
@@ -7,7 +8,7 @@ import { importWithVite } from "./service/importWithVite.ts";
 const ALLOWED_MS = 10;
 const MODEL = "claude-sonnet-5-5";
 const CODE =
-  "  const address = settings.get('address') ?? `http://127.0.0.1:${port}`; // read again after a change\n";
+  "  const address = settings.get('address') ?? `http://127.0.0.1`; // read again after a change\n";
 
 const writeRequest = (turns: number, linesPerTurn: number) =>
   JSON.stringify({
@@ -48,11 +49,19 @@ export async function run(): Promise<Row[]> {
     const { origin } = await cloud.openLine();
     const measure = (what: string, body: string) =>
       compareReported(
-        `${what} (plain: the vendor itself and ${ALLOWED_MS} ms)`,
+        `${what} (plain: the vendor itself, the search for secrets and ${ALLOWED_MS} ms)`,
         1,
         () => untilFirstByte(`${origin}/v1/messages`, key, body),
-        async () =>
-          (await untilFirstByte(`${vendors.origins.anthropic}/v1/messages`, TEST_KEY, body)) + ALLOWED_MS,
+        async () => {
+          const started = performance.now();
+          createPseudonyms("secrets").hide(body);
+          const searched = performance.now() - started;
+          return (
+            searched +
+            ALLOWED_MS +
+            (await untilFirstByte(`${vendors.origins.anthropic}/v1/messages`, TEST_KEY, body))
+          );
+        },
         41,
       );
     return [
