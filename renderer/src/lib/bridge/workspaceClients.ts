@@ -152,6 +152,8 @@ export const historyBridge = {
 const chat = bridgeClient({ failure: "Chat is unavailable in this build.", keeps: ["code", "details"] });
 export const chatBridge = {
   send: (turn: Payload<"chat.send">) => chat("chat.send", turn),
+  stop: (turnId: string) => chat("chat.stop", { turnId }),
+  onAnswerWritten: (listener: Listener<"chat.answerWritten">) => subscribe("chat.answerWritten", listener),
 };
 
 const commands = bridgeClient({

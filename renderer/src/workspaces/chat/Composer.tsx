@@ -1,6 +1,6 @@
 /** Where the next message is written. */
 
-import { ArrowUp } from "lucide-react";
+import { ArrowUp, Square } from "lucide-react";
 import { type RefObject, useCallback } from "react";
 import { Button, KeyCap, SvgIcon } from "#ui/index.ts";
 import { useDraftText } from "./draft.ts";
@@ -8,9 +8,10 @@ import { PreviewButton } from "./Previews.tsx";
 import { useChat, useWorkbench } from "./useChat.ts";
 
 export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement | null> }) {
-  const { draft, sendChatTurn } = useWorkbench();
+  const { draft, sendChatTurn, stopAnswer } = useWorkbench();
   const text = useDraftText(draft);
   const busy = useChat((state) => state.busy);
+  const answering = useChat((state) => state.turn !== null);
   const send = useCallback(() => void sendChatTurn(), [sendChatTurn]);
 
   const contextEnabled = useChat((state) => state.contextEnabled);
@@ -46,15 +47,22 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
           <KeyCap>Enter</KeyCap> send · <KeyCap>Shift Enter</KeyCap> new line
         </span>
         <PreviewButton />
-        <Button
-          type="submit"
-          variant="send"
-          small
-          aria-label="Send message"
-          disabled={busy || text.trim() === ""}
-        >
-          Send <SvgIcon of={ArrowUp} small />
-        </Button>
+        {answering ? (
+          <Button key="stop" small onClick={stopAnswer}>
+            Stop <SvgIcon of={Square} small />
+          </Button>
+        ) : (
+          <Button
+            key="send"
+            type="submit"
+            variant="send"
+            small
+            aria-label="Send message"
+            disabled={busy || text.trim() === ""}
+          >
+            Send <SvgIcon of={ArrowUp} small />
+          </Button>
+        )}
       </footer>
     </form>
   );

@@ -15,6 +15,8 @@ export interface ThreadEntry {
   content: string;
   /** Where the turn took place that it belongs to. */
   plane?: DataPlane;
+  /** The user did not want the rest. */
+  isStopped?: boolean;
   /** Only an answer of a model has it. */
   meta?: AnswerTrace & { expectedHigh?: number | null; unsaved?: Result<"chat.send">["unsaved"] | undefined };
 }
@@ -36,6 +38,10 @@ export interface ChatState {
   /** A turn that waits for "Send anyway". */
   overLimit: { text: string; exceeded: string } | null;
   busy: boolean;
+  /** The question that waits for its answer. */
+  turn: { id: string; question: ThreadEntry } | null;
+  /** What has been written of its answer. */
+  written: string;
   error: string;
   /** What the turn that failed lacked; without it, trying again may help. */
   missing: "account" | "provider" | "connection" | null;
@@ -65,6 +71,8 @@ export function initialChatState(): ChatState {
     blockNotice: null,
     overLimit: null,
     busy: false,
+    turn: null,
+    written: "",
     error: "",
     missing: null,
     openingSignIn: false,

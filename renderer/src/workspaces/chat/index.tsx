@@ -1,7 +1,7 @@
 /** The chat: one conversation with one model or several, and everything that decides how it is answered. */
 
 import { ArrowUpRight } from "lucide-react";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Button, cx, SvgIcon } from "#ui/index.ts";
 import type { ChatWorkbenchInput } from "../../app/workspaceInputs.ts";
 import type { Project } from "../../lib/bridge/index.ts";
@@ -20,24 +20,37 @@ import { isPrivatePlane, planeToChatMode, strategyLabel } from "./preferences.ts
 import { ChatControlStrip } from "./strip/ControlStrip.tsx";
 import { Thread } from "./thread/Thread.tsx";
 import { useChat, useWorkbench, WorkbenchContext } from "./useChat.ts";
-import { createWorkbench } from "./workbench.ts";
+import { createWorkbench, type Workbench } from "./workbench.ts";
 import "./chat.css";
 
 const ArtifactDialog = lazyScreen<ArtifactDialogInput>(() => import("../library/ArtifactDialog.tsx"));
 
+/** What the chat has on the screen, or had there last. */
+let screen: Pick<ChatWorkbenchInput, "onTrace"> & {
+  project: Project | undefined;
+  composer: RefObject<HTMLTextAreaElement | null>;
+};
+
+let open: Workbench | undefined;
+/** It lives as long as the window: a look at another page must not end a conversation. */
+function openWorkbench(): Workbench {
+  if (open) return open;
+  open = createWorkbench({
+    onTrace: (trace) => screen.onTrace(trace),
+    activeProject: () => screen.project,
+    focusComposer: () => void requestAnimationFrame(() => screen.composer.current?.focus()),
+  });
+  open.start();
+  return open;
+}
+
 export default function ChatWorkbench({ projectState, onTrace }: ChatWorkbenchInput) {
   const project = projectState.projects.find(({ active }) => active);
   const composer = useRef<HTMLTextAreaElement>(null);
-  const latest = useRef({ project, onTrace });
-  latest.current = { project, onTrace };
-  const [workbench] = useState(() =>
-    createWorkbench({
-      onTrace: (trace) => latest.current.onTrace(trace),
-      activeProject: () => latest.current.project,
-      focusComposer: () => void requestAnimationFrame(() => composer.current?.focus()),
-    }),
-  );
-  useEffect(() => workbench.start(), [workbench]);
+  screen = { project, onTrace, composer };
+  const workbench = openWorkbench();
+  // Ahead of the control strip, whose control gets the focus where the palette has named one.
+  useLayoutEffect(() => workbench.enter(), [workbench]);
 
   const [xrayOpen, setXrayOpen] = useState(false);
   const toggleXray = useCallback(() => setXrayOpen((open) => !open), []);
@@ -91,7 +104,6 @@ function Head({ project }: { project: Project | undefined }) {
   const contextEnabled = useChat((state) => state.contextEnabled);
   const strategy = useChat(strategyInForce);
   const active = useChat((state) => state.thread.length > 0);
-  const busy = useChat((state) => state.busy);
   const context = !contextEnabled
     ? `Memory off — the model sees only ${isPrivatePlane(contextPlane) ? "your message" : "this conversation"}`
     : project
@@ -109,7 +121,7 @@ function Head({ project }: { project: Project | undefined }) {
           {strategyLabel(strategy)} · {context}
         </p>
       )}
-      <Button variant="quiet" small disabled={busy} onClick={newConversation}>
+      <Button variant="quiet" small onClick={newConversation}>
         New conversation <SvgIcon of={ArrowUpRight} small />
       </Button>
     </header>

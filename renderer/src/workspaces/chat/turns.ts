@@ -10,6 +10,7 @@ import {
   type ChatState,
   earlierMessages,
   isAnonymous,
+  newSessionId,
   privateContext,
   type ThreadEntry,
 } from "./chatState.ts";
@@ -31,7 +32,9 @@ interface TurnOptions {
   ): ThreadEntry;
 }
 
+/** Shows the answer, and its trace. */
 type Say = (content: string, meta?: ThreadEntry["meta"]) => void;
+type Answer = (say: Say, turnId: string) => Promise<void>;
 
 const ASKS_FOR_SIGN_IN = /sign in to (driftwell|corvane)|api 401/i;
 const MISSING_BY_CODE: Record<string, ChatState["missing"]> = {
@@ -41,6 +44,16 @@ const MISSING_BY_CODE: Record<string, ChatState["missing"]> = {
   LOCAL_ONLY: "connection",
 };
 
+/** The window waits for no answer any more. */
+export const endTurn = (store: StoreApi<ChatState>): void =>
+  store.setState({ busy: false, turn: null, written: "" });
+
+/** The question of a turn without an answer goes back to where it was typed. */
+export function takeBack(store: StoreApi<ChatState>, draft: Draft, question: ThreadEntry): void {
+  store.setState(({ thread }) => ({ thread: thread.filter((entry) => entry !== question) }));
+  draft.giveBack(question.content);
+}
+
 export function createSendRoad({ store, draft, onTrace, activeProject, focusComposer, append }: TurnOptions) {
   const { getState: get, setState: set } = store;
 
@@ -49,20 +62,30 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     if (gate.action === "block") set({ blockNotice: gate });
   }
 
-  /** Shows the question and waits for its answer. A failure takes the question back into the composer. */
-  async function ask(text: string, answer: (say: Say) => Promise<void>, onFailure: (error: unknown) => void) {
+  /**
+   * Shows the question and waits for its answer. A failure takes the question back into the composer. Once the turn is
+   * over for the window, because it was stopped or its conversation was left, whatever still comes is ignored.
+   */
+  async function ask(text: string, answer: Answer, onFailure: (error: unknown) => void) {
     const { contextPlane: plane } = get();
     const question = append("user", text, { plane });
+    const id = newSessionId();
+    const isOver = () => get().turn?.id !== id;
     draft.takeOut(text);
-    set({ busy: true, error: "" });
+    set({ busy: true, error: "", turn: { id, question }, written: "" });
     try {
-      await answer((content, meta) => append("assistant", content, { plane, ...(meta && { meta }) }));
+      await answer((content, meta) => {
+        if (isOver()) return;
+        endTurn(store);
+        append("assistant", content, { plane, ...(meta && { meta }) });
+        if (meta) onTrace(meta);
+      }, id);
     } catch (error) {
-      set(({ thread }) => ({ thread: thread.filter((entry) => entry !== question) }));
-      draft.giveBack(text);
+      if (isOver()) return;
+      takeBack(store, draft, question);
       onFailure(error);
     }
-    set({ busy: false });
+    if (!isOver()) endTurn(store);
   }
 
   async function command(text: string, request: string): Promise<void> {
@@ -84,12 +107,13 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     );
   }
 
-  async function askPrivately(question: string, say: Say): Promise<void> {
+  async function askPrivately(question: string, say: Say, turnId: string): Promise<void> {
     const { saveHistory, sessionId, contextEnabled } = get();
     const reply = await primaryStageBridge.dispatch({
       question,
       ...privateContext(get(), activeProject()),
       ...(saveHistory ? { sessionId } : {}),
+      turnId,
     });
     const trace: AnswerTrace = {
       vendor: reply.vendor,
@@ -106,16 +130,15 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       verification: null,
     };
     say(reply.answer, { ...trace, unsaved: reply.unsaved });
-    onTrace(trace);
   }
 
   /** Reads the state at once: the estimate and the thread are of the moment before the question is shown. */
-  function serviceTurn(prompt: string, confirmOverLimit: boolean): (say: Say) => Promise<void> {
+  function serviceTurn(prompt: string, confirmOverLimit: boolean): Answer {
     const { sessionId, thread, strategy, contextEnabled, contextPlane, verifyLevel, estimateState } = get();
     const saveHistory = get().saveHistory && contextPlane !== "session-only";
     const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
     const messages = earlierMessages(thread, contextPlane);
-    return async (say) => {
+    return async (say, turnId) => {
       const reply = await chatBridge.send({
         sessionId,
         prompt,
@@ -125,9 +148,9 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         contextEnabled,
         saveHistory,
         verifyLevel,
+        turnId,
       });
       say(reply.content, { ...reply, expectedHigh });
-      onTrace(reply);
     };
   }
 
@@ -173,7 +196,9 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       }
     }
 
-    const answer = isPrivate ? (say: Say) => askPrivately(text, say) : serviceTurn(text, confirmOverLimit);
+    const answer: Answer = isPrivate
+      ? (say, turnId) => askPrivately(text, say, turnId)
+      : serviceTurn(text, confirmOverLimit);
     await ask(text, answer, (error) => serviceFailed(error, text));
     focusComposer();
   };

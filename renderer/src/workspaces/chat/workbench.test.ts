@@ -43,7 +43,11 @@ async function open(
     draft: createDraft(),
     ...(spending ? { spending } : {}),
   });
-  stop = workbench.start();
+  const [leave, end] = [workbench.enter(), workbench.start()];
+  stop = () => {
+    leave();
+    end();
+  };
   await settled();
   return { ...workbench, state: workbench.store.getState };
 }
@@ -62,6 +66,7 @@ test("a cloud turn carries what the contract takes, and its answer goes to the t
       contextEnabled: true,
       saveHistory: true,
       verifyLevel: "basic",
+      turnId: expect.any(String),
     },
   ]);
   expect(state().thread.map(({ role }) => role)).toEqual(["user", "assistant"]);
@@ -109,6 +114,60 @@ test("a failed turn gives its text back in front of what was typed meanwhile", a
   });
 });
 
+test.each(["smart", "private"] as const)(
+  "an answer in %s shows while it is written, and can be stopped",
+  async (mode) => {
+    const silent = () => new Promise<never>(() => {});
+    const { draft, sendChatTurn, stopAnswer, newConversation, state } = await open(
+      { "chat.send": silent, "primaryStage.dispatch": silent, "chat.stop": () => ({ stopped: true }) },
+      { mode },
+    );
+    const write = (text: string) => fake.emit("chat.answerWritten", { turnId: state().turn?.id ?? "", text });
+
+    void sendChatTurn("Which joists?");
+    stopAnswer();
+    expect([state().thread, state().busy, draft.get()]).toEqual([[], false, "Which joists?"]);
+
+    void sendChatTurn();
+    const first = state().turn?.id ?? "";
+    write("Those in the ");
+    write("north");
+    expect(state().written).toBe("Those in the north");
+    stopAnswer();
+    expect(fake.sent("chat.stop").at(-1)).toEqual({ turnId: first });
+    expect(state()).toMatchObject({ busy: false, written: "", error: "" });
+    expect(state().thread.at(-1)).toMatchObject({ content: "Those in the north", isStopped: true });
+
+    void sendChatTurn("And the beams?");
+    newConversation();
+    fake.emit("chat.answerWritten", { turnId: first, text: "too late" });
+    expect(state()).toMatchObject({ thread: [], busy: false, written: "" });
+    expect(fake.sent("chat.stop")).toHaveLength(3);
+  },
+);
+
+test("the conversation outlasts a look at another page, and its answer arrives meanwhile", async () => {
+  let answer = () => {};
+  const sample = sampleAnswers()["chat.send"];
+  const { enter, sendChatTurn, state } = await open({
+    "chat.send": async (turn) => {
+      await new Promise<void>((resolve) => (answer = resolve));
+      return sample?.(turn) as never;
+    },
+  });
+  const leave = enter();
+  const turn = sendChatTurn("Which joists?");
+  await settled();
+  leave();
+  onTrace.mockClear();
+  answer();
+  await turn;
+  expect(state().thread).toHaveLength(2);
+  expect(onTrace).not.toHaveBeenCalled();
+  enter();
+  expect(onTrace).toHaveBeenCalledWith(expect.objectContaining({ vendor: "Mistral" }));
+});
+
 test("a text that was never in the composer is kept there when the user has to sign in", async () => {
   const { draft, sendChatTurn, signIn, state } = await open({
     "account.getStatus": () => ({ state: "signed-out", persistence: "none", message: "Signed out" }),
@@ -147,7 +206,13 @@ test("a private turn needs no account and is shaped on this computer", async () 
   await sendChatTurn("Which joists?");
   const { sessionId } = state();
   expect(fake.sent("primaryStage.dispatch")).toEqual([
-    { question: "Which joists?", projectId: "p1", contextEnabled: true, sessionId },
+    {
+      question: "Which joists?",
+      projectId: "p1",
+      contextEnabled: true,
+      sessionId,
+      turnId: expect.any(String),
+    },
   ]);
   expect(state().thread[1]?.meta).toMatchObject({
     usage: { inputTokens: 640, costUsd: 0.0016 },

@@ -4,7 +4,13 @@
  */
 import { createStore } from "zustand/vanilla";
 import { errorText } from "#ui/index.ts";
-import { accountBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
+import {
+  accountBridge,
+  chatBridge,
+  commandsBridge,
+  type Project,
+  primaryStageBridge,
+} from "../../lib/bridge/index.ts";
 import { takeChatDraft } from "../../lib/chatDraft.ts";
 import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
@@ -35,7 +41,7 @@ import {
   localCostEstimate,
   NO_ESTIMATE,
 } from "./spending/estimate.ts";
-import { createSendRoad } from "./turns.ts";
+import { createSendRoad, endTurn, takeBack } from "./turns.ts";
 
 interface WorkbenchOptions {
   onTrace(trace: AnswerTrace | null): void;
@@ -56,7 +62,8 @@ export function createWorkbench({
 }: WorkbenchOptions) {
   const store = createStore<ChatState>()(initialChatState);
   const { getState: get, setState: set } = store;
-  let open = false;
+  /** The chat is on the screen. Its conversation goes on without it. */
+  let shown = false;
   let sharedSettingsAsked = 0;
   let newest = 0;
   let lastEmail: string | undefined;
@@ -64,7 +71,7 @@ export function createWorkbench({
   function append(
     role: ThreadEntry["role"],
     content: string,
-    details?: Pick<ThreadEntry, "plane" | "meta">,
+    details?: Pick<ThreadEntry, "plane" | "meta" | "isStopped">,
   ): ThreadEntry {
     // Two entries of one moment still need two ids.
     newest = Math.max(Date.now(), newest + 1);
@@ -79,7 +86,7 @@ export function createWorkbench({
     activeProject,
     focusComposer,
     append,
-    onTrace: (trace) => open && onTrace(trace),
+    onTrace: (trace) => shown && onTrace(trace),
   });
 
   const estimates = createEstimateRequester({ api: spending, onState: showEstimate });
@@ -113,31 +120,40 @@ export function createWorkbench({
     if (anonymous) set({ limits: null });
     else {
       const limits = await spending.getLimits().catch(() => undefined);
-      if (limits && open && !isAnonymous(get())) set({ limits });
+      if (limits && !isAnonymous(get())) set({ limits });
     }
   }
 
   async function askAccount(): Promise<boolean> {
     const account = keepIfEqual(get().account, await accountBridge.getStatus());
     const isThere = account?.state === "signed-in" && get().missing === "account";
-    if (open) set(isThere ? { account, missing: null } : { account });
+    set(isThere ? { account, missing: null } : { account });
     // One account's chat must not go along with the next one's questions. Who signs in again keeps theirs.
     const email = account?.user?.email ?? lastEmail;
-    if (open && lastEmail && email !== lastEmail) clearConversation();
+    if (lastEmail && email !== lastEmail) clearConversation();
     lastEmail = email;
     return account?.state !== "unavailable";
   }
 
+  /** Ends the vendor's work too, so that nobody pays for an answer that nobody will read. */
+  function abandonTurn(): void {
+    const { turn } = get();
+    if (!turn) return;
+    endTurn(store);
+    chatBridge.stop(turn.id).catch(() => {});
+  }
+
   function clearConversation(): void {
+    abandonTurn();
     set({ sessionId: newSessionId(), thread: [], error: "" });
-    onTrace(null);
+    if (shown) onTrace(null);
   }
 
   async function askSharedSettings(): Promise<void> {
     sharedSettingsAsked += 1;
     const mine = sharedSettingsAsked;
     const { state } = await commandsBridge.state();
-    if (open && mine === sharedSettingsAsked) set({ shared: keepIfEqual(get().shared, state) });
+    if (mine === sharedSettingsAsked) set({ shared: keepIfEqual(get().shared, state) });
   }
 
   /** What follows from a change, whoever made it. */
@@ -179,14 +195,20 @@ export function createWorkbench({
     sendChatTurn,
     applySharedSettings,
 
-    /** Begins to watch the account, the shared settings and the composer; what it returns ends that. */
+    /** The chat comes to the screen; what it returns says that it has left. */
+    enter(): () => void {
+      shown = true;
+      draft.giveBack(takeChatDraft());
+      const last = get().thread.findLast(({ meta }) => meta);
+      if (last?.meta) onTrace(last.meta);
+      focusComposer();
+      return () => {
+        shown = false;
+      };
+    },
+
+    /** Begins to watch the account, the shared settings, the answers and the composer; what it returns ends that. */
     start(): () => void {
-      open = true;
-      const handed = takeChatDraft();
-      if (handed) {
-        draft.giveBack(handed);
-        focusComposer();
-      }
       const { strategy, contextPlane } = get();
       saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
       storeDraftOnReload(contextPlane !== "session-only");
@@ -200,12 +222,26 @@ export function createWorkbench({
           await askSharedSettings().catch(() => {});
           return true;
         }),
+        chatBridge.onAnswerWritten(({ turnId, text }) => {
+          if (get().turn?.id === turnId) set(({ written }) => ({ written: written + text }));
+        }),
         estimates.cancel,
       ];
       return () => {
-        open = false;
         for (const stop of stops) stop();
       };
+    },
+
+    /** What is written of the answer stays. Before its first word, the question goes back to where it was typed. */
+    stopAnswer(): void {
+      const { turn, written } = get();
+      if (!turn) return;
+      abandonTurn();
+      const { question } = turn;
+      if (written.trim())
+        append("assistant", written, { isStopped: true, ...(question.plane && { plane: question.plane }) });
+      else takeBack(store, draft, question);
+      focusComposer();
     },
 
     newConversation(): void {

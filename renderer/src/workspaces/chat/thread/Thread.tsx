@@ -1,7 +1,7 @@
 /** The conversation, set like a dialogue in a book. */
 
 import { ArrowRight } from "lucide-react";
-import { memo, useEffect, useRef } from "react";
+import { memo, type RefObject, useCallback, useDeferredValue, useEffect, useRef } from "react";
 import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, cx, SvgIcon } from "#ui/index.ts";
 import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
@@ -10,6 +10,8 @@ import { strategyInForce, type ThreadEntry } from "../chatState.ts";
 import { isPrivatePlane, strategyLabel } from "../preferences.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { contextText, costText, latencyText, tokensText } from "./texts.ts";
+
+const READER_MOVES = ["wheel", "touchmove", "pointerdown", "keydown"] as const;
 
 /** The browser sets aside whole parts of a long thread, and so has few things to watch. */
 const PART = 20;
@@ -25,17 +27,8 @@ interface ThreadInput {
 export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
   const thread = useChat((state) => state.thread);
   const busy = useChat((state) => state.busy);
-  const strategy = useChat(strategyInForce);
   const scroller = useRef<HTMLDivElement>(null);
-  const newest = thread.at(-1)?.id;
-
-  // Whoever asks sees the question, and then its answer from the beginning.
-  useEffect(() => {
-    if (newest)
-      [...(scroller.current?.querySelectorAll(".turn--you, [role='separator']") ?? [])]
-        .at(-1)
-        ?.scrollIntoView?.({ block: "start" });
-  }, [newest]);
+  const showQuestion = useQuestionInView(scroller);
 
   return (
     <div
@@ -56,18 +49,67 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
           ))}
         </div>
       ))}
-      {busy && (
-        <div className="turn">
-          <span className="turn__mark" aria-hidden="true">
-            C
-          </span>
-          <p className="thinking">{strategyLabel(strategy)} is working</p>
-        </div>
-      )}
+      {busy && <Writing onWritten={showQuestion} />}
       {thread.length > 0 && !busy && <PrivateModeLine />}
     </div>
   );
 });
+
+/**
+ * Whoever asks sees the question, and then its answer from the beginning: as the answer grows, the question moves up
+ * to the edge and stays there. Who scrolls while they read is left alone until the next question.
+ */
+function useQuestionInView(scroller: RefObject<HTMLDivElement | null>): () => void {
+  const newest = useChat((state) => state.thread.at(-1)?.id);
+  const asked = useChat((state) => state.thread.findLast(({ role }) => role !== "assistant")?.id);
+  const isLeftAlone = useRef(false);
+  const show = useCallback(() => {
+    if (isLeftAlone.current) return;
+    [...(scroller.current?.querySelectorAll(".turn--you, [role='separator']") ?? [])]
+      .at(-1)
+      ?.scrollIntoView?.({ block: "start" });
+  }, [scroller]);
+
+  useEffect(() => {
+    const leaveAlone = () => {
+      isLeftAlone.current = true;
+    };
+    const { current } = scroller;
+    for (const type of READER_MOVES) current?.addEventListener(type, leaveAlone, { passive: true });
+    return () => {
+      for (const type of READER_MOVES) current?.removeEventListener(type, leaveAlone);
+    };
+  }, [scroller]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each question is shown anew
+  useEffect(() => {
+    isLeftAlone.current = false;
+  }, [asked]);
+  useEffect(() => {
+    if (newest) show();
+  }, [newest, show]);
+  return show;
+}
+
+/** The answer that is being written. Only this part is drawn again with each piece. */
+function Writing({ onWritten }: { onWritten(): void }) {
+  const strategy = useChat(strategyInForce);
+  const written = useDeferredValue(useChat((state) => state.written));
+  useEffect(() => {
+    if (written) onWritten();
+  }, [written, onWritten]);
+  return (
+    <div className="turn" aria-busy="true">
+      <span className="turn__mark" aria-hidden="true">
+        C
+      </span>
+      {written ? (
+        <AnswerText text={written} />
+      ) : (
+        <p className="thinking">{strategyLabel(strategy)} is working</p>
+      )}
+    </div>
+  );
+}
 
 /** The thread looks like a conversation, but in private mode each question stands alone. */
 function PrivateModeLine() {
@@ -96,7 +138,7 @@ function byline(meta: ThreadEntry["meta"]): string {
 }
 
 const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry } & ThreadInput) {
-  const { role, content, meta } = entry;
+  const { role, content, meta, isStopped } = entry;
   if (role === "divider")
     return (
       // biome-ignore lint/a11y/useSemanticElements: it parts turns with words
@@ -116,8 +158,11 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       <span className="turn__mark" aria-hidden="true">
         C
       </span>
-      <p className="turn__by">{byline(meta)}</p>
+      {!isStopped && <p className="turn__by">{byline(meta)}</p>}
       <AnswerText text={content} />
+      {isStopped && (
+        <p className="note thread__aside">You stopped this answer. It is not kept in your history.</p>
+      )}
       {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
       {meta && (
         <footer className="turn__foot">
