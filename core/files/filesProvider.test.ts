@@ -11,6 +11,7 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createTestClient } from "../runtime/testing/testClient.ts";
 import { createFilesProvider } from "./filesProvider.ts";
@@ -56,7 +57,7 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   write({ "a.py": "geese = geese * geese", "lib/b.TS": "swans", "photo.png": "no text" });
   await expect(provider.addToIndex({ path: project })).rejects.toMatchObject({ code: "PATH_NOT_SELECTED" });
   expect(await pick(null)).toEqual({ canceled: true, sourceType: "folder" });
-  expect(await add(project)).toEqual({ indexed: true });
+  expect(await add(project)).toEqual({ indexed: true, fileCount: 2, leftOutCount: 1 });
   const { entries } = await provider.listIndexed();
   expect(entries).toMatchObject([{ path: project, sourceType: "folder", fileCount: 2, symbolCount: 4 }]);
   expect(readFileSync(join(userDataPath, "indexed-paths.json"), "utf8")).toContain('\n  {\n    "path"');
@@ -80,23 +81,44 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect([await later.listIndexed(), await store.listSources()]).toEqual([{ entries: [] }, []]);
 });
 
-test("a folder gives its source files alone; a note counts when it is added by itself", async () => {
+test("a folder gives its source code and notes, and tells how many files it has left out", async () => {
   const { provider, project, write, add, indexed, store } = start();
   write({
     "Barn.MD": "The geese sleep in the barn.",
     "fields/corn.txt": "Corn needs rain.",
     "count.py": "n = 1",
+    "pictures/barn.jpg": "\0",
   });
-  await add(project);
+  expect(await add(project)).toEqual({ indexed: true, fileCount: 3, leftOutCount: 1 });
+  // The daemon looks for definitions, which notes have none of.
   expect(indexed()).toEqual(["count.py"]);
-  expect((await provider.listIndexed()).entries).toMatchObject([{ fileCount: 1, symbolCount: 2 }]);
-  const note = join(project, "Barn.MD");
-  await add(note, "file");
-  expect(await store.query("Where do the geese sleep?", { sourceId: note })).toMatchObject([
+  expect((await provider.listIndexed()).entries).toMatchObject([{ fileCount: 3, leftOutCount: 1 }]);
+  expect(await store.query("Where do the geese sleep?", { sourceId: project })).toMatchObject([
     { text: expect.stringContaining("The geese sleep in the barn.") },
   ]);
   const { text } = await provider.getContext("Do geese sleep, and does corn need rain?");
-  expect([text.includes("geese"), text.includes("Corn")]).toEqual([true, false]);
+  expect([text.includes("geese"), text.includes("Corn")]).toEqual([true, true]);
+
+  const pictures = join(project, "pictures");
+  await expect(add(pictures)).rejects.toThrow(/^Nothing was added\./);
+  await expect(add(join(pictures, "barn.jpg"), "file")).rejects.toThrow("“barn.jpg” holds no text");
+  expect((await provider.listIndexed()).entries).toHaveLength(1);
+});
+
+test("a PDF gives its text, and one without any is refused", async () => {
+  const { provider, project, add, store } = start();
+  const [report, scan] = [join(project, "report.pdf"), join(project, "scan.pdf")];
+  writeFileSync(report, await makePdf(["The walrus sleeps on the pier."]));
+  writeFileSync(scan, await makePdf([""]));
+  await add(report, "file");
+  expect(await store.query("Where does the walrus sleep?")).toMatchObject([
+    { text: expect.stringContaining("on the pier") },
+  ]);
+  expect(await provider.getContext("Where does the walrus sleep?")).toEqual({
+    text: `--- ${report} ---\nThe walrus sleeps on the pier.`,
+    paths: [report],
+  });
+  await expect(add(scan, "file")).rejects.toThrow("“scan.pdf” holds no text, only pictures of pages.");
 });
 
 test("hostile contents of a folder neither get out nor get in the way", async () => {

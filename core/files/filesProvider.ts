@@ -15,7 +15,7 @@ import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIp
 import { beginnings, createContextPieces } from "./contextText.ts";
 import { createFileRecall, type FileContext, type FilePassages } from "./fileRecall.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
-import { isCode, leadsToSecrets, readText, textFiles } from "./textFiles.ts";
+import { isCode, leadsToSecrets, readText, requireText, textFiles } from "./textFiles.ts";
 
 type PathKind = "file" | "folder";
 
@@ -61,7 +61,7 @@ export function createFilesProvider({
   const addDocument = (path: string, text: string) =>
     store.addDocument({ sourceId: path, sourceTitle: basename(path), text });
 
-  async function add(path: string): Promise<void> {
+  async function add(path: string): Promise<IndexedPathEntry> {
     const others = (await registry.load()).filter((entry) => entry.path !== path);
     if (others.length >= MAX_INDEXED_PATHS)
       throw new CodedError(
@@ -72,8 +72,10 @@ export function createFilesProvider({
     const pieces = createContextPieces();
     let fileCount = 0;
     let symbolCount = 0;
-    for await (const file of isFolder ? textFiles(path) : [path]) {
+    let leftOutCount = 0;
+    for await (const file of isFolder ? textFiles(path, undefined, () => leftOutCount++) : [path]) {
       const source = await readText(file);
+      if (!isFolder) requireText(path, source);
       if (!isFolder || isCode(file)) {
         const { symbols } = await client.request("CODE_INDEX", { file_path: file, source });
         symbolCount += clampNumber(symbols);
@@ -81,6 +83,11 @@ export function createFilesProvider({
       fileCount++;
       pieces.add(file, source);
     }
+    if (fileCount === 0)
+      throw new CodedError(
+        "NO_TEXT",
+        "Nothing was added. From a folder, source code, Markdown and plain text count, and this one holds none. A PDF can be added by itself.",
+      );
     await addDocument(path, pieces.text());
     const entry: IndexedPathEntry = {
       path,
@@ -88,8 +95,10 @@ export function createFilesProvider({
       indexedAt: new Date().toISOString(),
       fileCount,
       symbolCount,
+      leftOutCount,
     };
     await registry.save([...others, entry]);
+    return entry;
   }
 
   async function restore(): Promise<void> {
@@ -120,8 +129,8 @@ export function createFilesProvider({
           "Choose the file or folder in the picker before adding it.",
         );
       if (await leadsToSecrets(path)) throw sensitive();
-      await changes.run("list", () => add(path));
-      return { indexed: true };
+      const { fileCount, leftOutCount } = await changes.run("list", () => add(path));
+      return { indexed: true, fileCount, leftOutCount };
     },
 
     async removeFromIndex({ path: given }) {

@@ -11,6 +11,8 @@ export interface IndexedPathEntry {
   readonly indexedAt: string;
   readonly fileCount: number;
   readonly symbolCount: number;
+  /** The folder's files of other kinds. */
+  readonly leftOutCount: number;
 }
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");
@@ -34,6 +36,7 @@ export function createIndexedPaths(userDataPath: string): IndexedPaths {
           indexedAt: text(value.indexedAt),
           fileCount: number(value.fileCount),
           symbolCount: number(value.symbolCount),
+          leftOutCount: number(value.leftOutCount),
         };
         return entry.path && entry.indexedAt ? entry : undefined;
       }),

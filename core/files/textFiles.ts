@@ -1,11 +1,12 @@
 /**
- * The source files under a folder. Notes are left out, since they hold what nobody means to send.
+ * The files whose text counts: in a folder source code, Markdown and plain text, and by itself a PDF too.
  * Folders come from anywhere, so a file counts by where it really lies: a link may lead
  * to somebody's keys, and a pipe never ends.
  */
 import { constants, type Dirent } from "node:fs";
 import { open, readdir, realpath, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { CodedError } from "#node/errors.ts";
 import { isCredentialFolder, isSensitivePath } from "#node/sensitivePaths.ts";
 
 const MAX_FILES = 500;
@@ -13,6 +14,9 @@ const MAX_FILE_BYTES = 512 * 1024;
 
 const SKIP_DIRS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
 const CODE = /.\.(?:[cm]?js|jsx|tsx?|py|go|rs)$/is;
+
+const NOTE = /.\.(?:md|markdown|txt)$/is;
+const PDF = /.\.pdf$/is;
 
 /** Whether the daemon can find definitions in the file. */
 export const isCode = (path: string): boolean => CODE.test(path);
@@ -28,10 +32,11 @@ async function isReadableText(path: string): Promise<boolean> {
   return info?.isFile() === true && info.size <= MAX_FILE_BYTES;
 }
 
-/** Depth first, and only as far as the caller goes on asking. */
+/** Depth first, and only as far as the caller goes on asking. `onLeftOut` hears of each file that does not count. */
 export async function* textFiles(
   root: string,
   list: (folder: string) => Promise<Dirent[]> = (folder) => readdir(folder, { withFileTypes: true }),
+  onLeftOut: () => void = () => {},
 ): AsyncGenerator<string> {
   let left = MAX_FILES;
   async function* visit(folder: string): AsyncGenerator<string> {
@@ -41,15 +46,39 @@ export async function* textFiles(
       const { name } = entry;
       if (entry.isDirectory()) {
         if (!SKIP_DIRS.includes(name) && !isCredentialFolder(name)) yield* visit(join(folder, name));
-      } else if (isCode(name)) {
-        const path = join(folder, name);
-        if (!(await isReadableText(path))) continue;
+      } else if ((isCode(name) || NOTE.test(name)) && (await isReadableText(join(folder, name)))) {
         left--;
-        yield path;
-      }
+        yield join(folder, name);
+      } else onLeftOut();
     }
   }
   yield* visit(root);
+}
+
+async function readPdf(path: string, bytes: Buffer, maxLength: number | undefined): Promise<string> {
+  // Its library is large, and few questions need it.
+  const { PdfError, readPdfText } = await import("#node/documents/pdfText.ts");
+  try {
+    return (await readPdfText(bytes, maxLength === undefined ? {} : { maxLength })).text;
+  } catch (failure) {
+    if (!(failure instanceof PdfError)) throw failure;
+    throw new CodedError(failure.code, `“${basename(path)}” ${failure.reason}.`);
+  }
+}
+
+/** Pictures, archives and programs. Text in an older encoding has a strange letter here and there. */
+function isBinary(text: string): boolean {
+  const start = text.slice(0, 4_096);
+  return start.includes("\0") || start.split("\uFFFD").length > start.length / 10 + 1;
+}
+
+/** For a file that the user adds by itself: fails with a sentence when there is nothing in it to read. */
+export function requireText(path: string, text: string): void {
+  if (text.trim() !== "" && !isBinary(text)) return;
+  throw new CodedError(
+    "NO_TEXT",
+    `“${basename(path)}” holds no text that Corvane can read. Text, Markdown, source code and PDFs can be added.`,
+  );
 }
 
 /** The file's text, or its first bytes as text. */
@@ -63,6 +92,7 @@ export async function readText(path: string, maxBytes?: number): Promise<string>
   );
   try {
     if (!(await file.stat()).isFile()) throw new Error("Only files can be read.");
+    if (PDF.test(real)) return await readPdf(path, await file.readFile(), maxBytes);
     if (maxBytes === undefined) return await file.readFile("utf8");
     const start = Buffer.alloc(maxBytes);
     const { bytesRead } = await file.read(start, 0, maxBytes, 0);

@@ -12,6 +12,7 @@ export function fileAnswers(): Answers {
       indexedAt: "2026-12-16T09:12:00.000Z",
       fileCount: 42,
       symbolCount: 1180,
+      leftOutCount: 6,
     },
     {
       path: `${HOME}/harbour-library/damp-report-2019.pdf`,
@@ -19,6 +20,7 @@ export function fileAnswers(): Answers {
       indexedAt: "2026-12-11T14:03:00.000Z",
       fileCount: 1,
       symbolCount: 64,
+      leftOutCount: 0,
     },
   ];
   let shares: Result<"files.getShare">[] = [
@@ -82,8 +84,8 @@ export function fileAnswers(): Answers {
     "files.addToIndex": ({ path }) => {
       const sourceType = path.endsWith(".pdf") ? "file" : "folder";
       const indexedAt = new Date().toISOString();
-      entries = [...entries, { path, sourceType, indexedAt, fileCount: 1, symbolCount: 12 }];
-      return { indexed: true };
+      entries = [...entries, { path, sourceType, indexedAt, fileCount: 1, symbolCount: 12, leftOutCount: 0 }];
+      return { indexed: true, fileCount: 1, leftOutCount: 0 };
     },
     "files.removeFromIndex": ({ path }) => {
       entries = entries.filter((one) => one.path !== path);

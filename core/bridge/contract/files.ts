@@ -118,7 +118,12 @@ export const files = {
     addToIndex: {
       summary: "Adds a picked path to the index.",
       params: object({ path: text(1) }),
-      result: object({ indexed: boolean() }),
+      result: object({
+        indexed: boolean(),
+        fileCount: number(),
+        /** The folder's files of other kinds. */
+        leftOutCount: number(),
+      }),
     },
     removeFromIndex: {
       summary: "Takes a path out of the index; indexed is then false.",
@@ -136,6 +141,7 @@ export const files = {
             indexedAt: text(1),
             fileCount: number(),
             symbolCount: number(),
+            leftOutCount: number(),
           }),
         ),
       }),

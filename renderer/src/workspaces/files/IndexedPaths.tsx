@@ -1,6 +1,7 @@
 /** The files and folders that the user has added, each with a place to ask about it. */
 import { FileText, Folder } from "lucide-react";
 import { useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { Badge, Button, SvgIcon } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import type { Result } from "../../lib/bridge/index.ts";
@@ -16,6 +17,12 @@ interface IndexedPathsInput extends Tracing {
   onRefresh(): void;
   onRemove(path: string): void;
 }
+
+const filesText = (fileCount: number, leftOutCount: number) =>
+  [
+    pluralize(fileCount, "file"),
+    ...(leftOutCount > 0 ? [`${leftOutCount} of other kinds left out`] : []),
+  ].join(" · ");
 
 function heading(entries: number): string {
   if (entries === 0) return "Nothing added yet";
@@ -51,20 +58,15 @@ export function IndexedPaths(input: IndexedPathsInput) {
         </p>
       )}
       <ul className="ruled-list">
-        {entries.map(({ path, sourceType, fileCount, symbolCount, indexedAt }) => (
+        {entries.map(({ path, sourceType, fileCount, leftOutCount, indexedAt }) => (
           <li key={path}>
             <div className="indexed-path">
               <SvgIcon of={sourceType === "folder" ? Folder : FileText} />
               <strong title={path}>{shortenPath(path)}</strong>
               <small>
-                {sourceType} · {fileCount} {fileCount === 1 ? "file" : "files"} · {formatCount(symbolCount)}{" "}
-                passages {fileCount > 0 && <ReadyBadge />}
+                {sourceType === "file" ? "File" : `Folder · ${filesText(fileCount, leftOutCount)}`}{" "}
+                {fileCount > 0 && <ReadyBadge />}
               </small>
-              {fileCount === 0 && (
-                <small>
-                  Nothing to read here: from a folder, only source code is taken. Add other files one by one.
-                </small>
-              )}
               <small>Added {formatDateTime(indexedAt)}</small>
             </div>
             <div className="ruled-list__actions">

@@ -1,10 +1,11 @@
 /** Local files that Corvane may read, questions about them, and what is shared from this computer. */
 
 import { useEffect, useRef, useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Button, errorText, StatusLine, useLoad } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
-import { filesBridge, retrievalBridge } from "../../lib/bridge/index.ts";
+import { filesBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { FILES_USAGE_PRESETS, FILES_USAGE_TILES, UsageBar } from "../../usage/index.ts";
 import { IndexedPaths } from "./IndexedPaths.tsx";
@@ -15,6 +16,13 @@ import { useTransfers } from "./useTransfers.ts";
 import "./files.css";
 
 type SourceType = "file" | "folder";
+
+/** What counted of a folder, and what did not. */
+function addedText(sourceType: SourceType, { fileCount, leftOutCount }: Result<"files.addToIndex">): string {
+  if (sourceType === "file") return "Added the file.";
+  const added = `Added ${pluralize(fileCount, "file")} with source code, Markdown or plain text.`;
+  return leftOutCount > 0 ? `${added} Left out: ${leftOutCount} of other kinds.` : added;
+}
 
 const readIndex = async () => {
   const [{ entries }, indexStatus] = await Promise.all([
@@ -61,8 +69,8 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
     void run(sourceType, async () => {
       const { canceled, path } = await filesBridge.choosePath(sourceType);
       if (canceled || !path) return undefined;
-      await filesBridge.addToIndex(path);
-      return `Added ${sourceType} to local context. With context on, its text goes to the model that you ask.`;
+      const added = await filesBridge.addToIndex(path);
+      return `${addedText(sourceType, added)} With context on, the text goes to the model that you ask.`;
     });
   };
 
