@@ -7,6 +7,7 @@ import { createConversationHistoryProvider } from "#core/runtime/history/convers
 import { createVendorConnectionsProvider } from "#core/runtime/models/vendorConnections.ts";
 import { createRoutineProvider } from "#core/runtime/routines.ts";
 import { createTeskBrelProvider } from "#core/runtime/teskBrel.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
@@ -194,8 +195,12 @@ test("actions: what changes something needs the user's word, and then does it", 
 
 test("a vendor's key is checked, listed without itself, and forgotten", async () => {
   const connections = createVendorConnectionsProvider(daemon.client);
-  const key = { vendor: "openai", credential: "wrong", label: "Work" } as const;
-  expect(await connections.set(key)).toEqual({ stored: true, validated: false, vendor: "openai" });
+  const key = { vendor: "openai", credential: TEST_KEY, label: "Work" } as const;
+  const mistyped = { ...key, credential: "wrong" };
+  await expect(connections.set(mistyped)).rejects.toThrow("OpenAI refused this key, so it was not stored.");
+  expect(await connections.set(key)).toEqual({ stored: true, validated: true, vendor: "openai" });
+  await expect(connections.set(mistyped)).rejects.toThrow("The key that you had stays.");
+  expect(await daemon.secrets.getSecret("vendor:openai")).toBe(TEST_KEY);
   const listed = (await connections.list()).connections;
   expect(listed).toHaveLength(14);
   expect(listed.filter(({ configured }) => configured)).toMatchObject([{ vendor: "openai", label: "Work" }]);

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { CodedError } from "#node/errors.ts";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
+import { DaemonCommandError } from "../runtime/driftwellIpcClient.ts";
 import { createVendorConnectionsProvider } from "../runtime/models/vendorConnections.ts";
 import { createTestClient } from "../runtime/testing/testClient.ts";
 import { choosingFirstConnected, createChoiceStore } from "./choices.ts";
@@ -55,6 +56,18 @@ test("what the daemon knows comes first; what it refuses as wrong is stored nowh
     code: "AZURE_CONFIGURATION_REQUIRED",
   });
   expect(await keyring.get("azure")).toBeNull();
+});
+
+test("a key that the provider refuses takes the place of none", async () => {
+  const refused = new DaemonCommandError("xAI refused this key.", "KEY_REFUSED");
+  const { keyring, connections } = start({
+    SET_VENDOR_CONNECTION: [{ stored: true, validated: true }, refused],
+  });
+  await connections.set({ vendor: "xai", credential: "good" });
+  await expect(connections.set({ vendor: "xai", credential: "mistyped" })).rejects.toThrow(
+    "refused this key",
+  );
+  expect(await keyring.get("xai")).toMatchObject({ credential: "good" });
 });
 
 test("entries that hold no key count as none, and a locked store hides no connection", async () => {

@@ -1,6 +1,6 @@
 /** What the user has connected: model vendors with keys of their own, and tools whose chats are captured. */
 
-import { isKeyVendorId } from "#common/vendors.ts";
+import { isKeyVendorId, vendorLabel } from "#common/vendors.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
@@ -26,8 +26,17 @@ export const connections: CreateCommandGroup = ({ connections, history, now }) =
         apiVersion: requiredText(args, "apiVersion", 64),
       };
       const connection = { vendor, credential, ...azure };
-      await connections.set(connection, args.label ? requiredText(args, "label", 200) : undefined);
-      return { stored: true, validated: await connections.accepts(connection, signal) };
+      const label = args.label ? requiredText(args, "label", 200) : undefined;
+      const checked = await connections.check(connection, signal);
+      if (checked === "refused") {
+        const isReplacement = connections.list().some((known) => known.vendor === vendor);
+        throw refuseCommand(
+          "KEY_REFUSED",
+          `${vendorLabel(vendor)} refused this key, so it was not stored.${isReplacement ? " The key that you had stays." : ""}`,
+        );
+      }
+      await connections.set(connection, label);
+      return { stored: true, validated: checked === "accepted" };
     },
 
     async REMOVE_VENDOR_CONNECTION(args) {

@@ -2,7 +2,7 @@
 
 import type { VendorId } from "#common/vendors.ts";
 import type { Keystore } from "#node/keystore.ts";
-import { acceptsKey, type VendorConnection } from "#node/vendors/call.ts";
+import { checkKey, type VendorConnection } from "#node/vendors/call.ts";
 import { refreshLocalModels } from "#node/vendors/localModels.ts";
 import type { Documents } from "./documents.ts";
 
@@ -57,7 +57,7 @@ export function createConnections(options: {
       return [...found.flat(), ...(local.length > 0 ? [{ vendor: "ollama", credential: "" } as const] : [])];
     },
 
-    accepts: (connection: VendorConnection, signal?: AbortSignal) =>
-      acceptsKey(connection, { origins, ...(send && { fetch: send }), ...(signal && { signal }) }),
+    check: (connection: VendorConnection, signal?: AbortSignal) =>
+      checkKey(connection, { origins, ...(send && { fetch: send }), ...(signal && { signal }) }),
   };
 }

@@ -2,7 +2,7 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
-import { acceptsKey, callVendor, type FailedCall, type VendorConnection } from "./call.ts";
+import { callVendor, checkKey, type FailedCall, type VendorConnection } from "./call.ts";
 import { startTestVendors, TEST_KEY } from "./testing/testVendors.ts";
 
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
@@ -115,8 +115,10 @@ test("a silent vendor, an unreachable one and an unsafe address each say so", as
 
 test("a key is tried out", async () => {
   const { origins } = vendors;
-  expect(await acceptsKey(connectionTo("google"), { origins })).toBe(true);
-  expect(await acceptsKey({ ...connectionTo("google"), credential: "wrong" }, { origins })).toBe(false);
+  expect(await checkKey(connectionTo("google"), { origins })).toBe("accepted");
+  expect(await checkKey({ ...connectionTo("google"), credential: "wrong" }, { origins })).toBe("refused");
+  const nowhere = { google: "http://127.0.0.1:9" };
+  expect(await checkKey(connectionTo("google"), { origins: nowhere })).toBe("unchecked");
 });
 
 const PROTOCOLS = ["openai", "anthropic", "google", "cohere"] as const;

@@ -192,11 +192,18 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   }
 }
 
+/** "unchecked": the vendor could not be asked, or its answer says nothing about the key. */
+export type KeyCheck = "accepted" | "refused" | "unchecked";
+
+/** These vendors tell of a wrong key as of any other wrong request. */
+const NAMES_THE_KEY =
+  /api[ _-]?key[^.]*(?:not valid|invalid|incorrect)|(?:invalid|incorrect)[^.]*api[ _-]?key/i;
+
 /** Whether the vendor takes the key, found out with the shortest question there is. */
-export async function acceptsKey(
+export async function checkKey(
   connection: VendorConnection,
   options: Pick<VendorCall, "origins" | "fetch" | "signal"> = {},
-): Promise<boolean> {
+): Promise<KeyCheck> {
   try {
     await callVendor({
       ...options,
@@ -204,9 +211,16 @@ export async function acceptsKey(
       messages: [{ role: "user", content: "Reply with OK." }],
       timeoutMs: 12_000,
     });
-    return true;
+    return "accepted";
   } catch (failure) {
-    const answered = ["PROVIDER_EMPTY_RESPONSE", "PROVIDER_RATE_LIMITED", "PROVIDER_QUOTA"];
-    return isCodedError(failure) && answered.includes(failure.code);
+    const { code, message } = isCodedError(failure) ? failure : { code: "", message: "" };
+    if (["PROVIDER_EMPTY_RESPONSE", "PROVIDER_RATE_LIMITED", "PROVIDER_QUOTA"].includes(code))
+      return "accepted";
+    const isRefused =
+      code === "PROVIDER_AUTH" || (code === "PROVIDER_REFUSED" && NAMES_THE_KEY.test(message));
+    return isRefused ? "refused" : "unchecked";
   }
 }
+
+export const acceptsKey = async (...asked: Parameters<typeof checkKey>): Promise<boolean> =>
+  (await checkKey(...asked)) === "accepted";

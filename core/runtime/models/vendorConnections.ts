@@ -8,7 +8,7 @@ import { isKeyVendorId, KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { CodedError } from "#node/errors.ts";
 import type { Payload } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "../driftwellIpcClient.ts";
 
 export const MAX_CREDENTIAL_BYTES = 4_096;
 /** The daemon asks the vendor whether it takes the key before it answers. */
@@ -63,16 +63,22 @@ export function createVendorConnectionsProvider(
       const bytes = typeof credential === "string" ? Buffer.byteLength(credential) : 0;
       if (bytes === 0 || bytes > MAX_CREDENTIAL_BYTES)
         throw new CodedError("CONNECTION_CREDENTIAL_INVALID", "Enter a valid provider credential.");
-      const { stored, validated } = await client.request(
-        "SET_VENDOR_CONNECTION",
-        {
-          vendor,
-          credential,
-          ...(label && { label: cutText(label, 200) }),
-          ...(vendor === "azure" && azureSettings(input)),
-        },
-        VALIDATION_TIMEOUT_MS,
-      );
+      const { stored, validated } = await client
+        .request(
+          "SET_VENDOR_CONNECTION",
+          {
+            vendor,
+            credential,
+            ...(label && { label: cutText(label, 200) }),
+            ...(vendor === "azure" && azureSettings(input)),
+          },
+          VALIDATION_TIMEOUT_MS,
+        )
+        .catch((failure) => {
+          if (failure instanceof DaemonCommandError && failure.daemonCode === "KEY_REFUSED")
+            throw new CodedError("CONNECTION_KEY_REFUSED", failure.message);
+          throw failure;
+        });
       return { stored: stored === true, validated: validated === true, vendor };
     },
 
