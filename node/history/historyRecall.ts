@@ -4,7 +4,7 @@
  */
 import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.ts";
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
-import { createPassageIndex, type Passage, passageTables } from "../recall/passageIndex.ts";
+import { createPassageIndex, EMPTY_PASSAGES, type Passage, passageTables } from "../recall/passageIndex.ts";
 import { joinPassages, quotePassages, splitPassages, withTitle } from "../recall/passages.ts";
 import type { SentenceModel } from "../recall/sentenceModel.ts";
 import { createYielder } from "../yielder.ts";
@@ -64,7 +64,11 @@ export function createHistoryRecall({
   /** Whether a text repeats what the user has withdrawn or corrected. */
   isRetired?: (text: string) => boolean;
 }) {
-  migrate(db, "history-recall", [`${passageTables()}; ${TRIGGERS}`, ANNOUNCE]);
+  migrate(db, "history-recall", [
+    `${passageTables()}; ${TRIGGERS}`,
+    ANNOUNCE,
+    `${EMPTY_PASSAGES}; ${ANNOUNCE}`,
+  ]);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;
   const index = createPassageIndex({ db, model, secret: "", encrypt: plain, decrypt: plain });

@@ -4,7 +4,12 @@
  */
 import { migrate } from "#node/database.ts";
 import { createBackgroundIndexing, type ReadText } from "#node/recall/backgroundIndexing.ts";
-import { createPassageIndex, passageTables, type TextName } from "#node/recall/passageIndex.ts";
+import {
+  createPassageIndex,
+  EMPTY_PASSAGES,
+  passageTables,
+  type TextName,
+} from "#node/recall/passageIndex.ts";
 import { splitPassages, withTitle } from "#node/recall/passages.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -54,9 +59,10 @@ export function createTextIndex({ db, log, config, onClose, use }: ServiceContex
     use(createMemoryStore),
   ];
   const encryption = use(createEncryption);
-  // After a change of the rules for cutting or stems, a further step empties `passage_texts`: all is then entered anew.
+  // After a change of the rules for cutting or stems, a further step empties the tables: all is then entered anew.
   migrate(db, "recall", [
     `${passageTables("REFERENCES accounts ON DELETE CASCADE")}; ${TRIGGERS.join("\n")}`,
+    EMPTY_PASSAGES,
   ]);
 
   const model = config.sentenceModel ?? createSentenceModel({ log });
