@@ -142,7 +142,7 @@ test("a folder answers here, and what is secret in a question reaches no vendor"
   const before = await sent(page).getByRole("listitem").count();
   await button(page, "Chat").first().click();
   await ask(page, "My card is 4111 1111 1111 1111. What do the joists carry?");
-  await expect(trace(page).getByText("Floor model", { exact: true })).toBeVisible();
+  await expect(trace(page).getByText("survey.py", { exact: true })).toBeVisible();
   await expect(sent(page).getByRole("listitem")).toHaveCount(before + 1);
   const asked = vendors.questions.at(-1)?.turns.at(-1)?.content;
   expect(asked).toContain("3.4 kilonewtons");
