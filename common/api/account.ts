@@ -2,6 +2,7 @@
 import { z } from "zod";
 import { type Contract, emptyReply, rawReply, reply } from "./contract.ts";
 import { emailAddress, requiredText } from "./schemas.ts";
+import { rewrappedKeys } from "./vendorKeys.ts";
 
 export interface User {
   readonly id: string;
@@ -100,7 +101,13 @@ export const recoveryApi = {
   },
   "POST /v1/auth/password-reset/confirm": {
     access: "public",
-    body: z.object({ token, newAuthKeyHex: authKeyHex, newArgon2Salt: salt }),
+    body: z.object({
+      token,
+      newAuthKeyHex: authKeyHex,
+      newArgon2Salt: salt,
+      /** From a browser that is signed in to the account and has its key: the vendor keys under the new password's. */
+      vendor_keys: rewrappedKeys,
+    }),
     reply: emptyReply,
   },
   "GET /v1/auth/verify-email": {

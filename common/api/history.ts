@@ -17,6 +17,8 @@ export interface HistoryListItem {
   storage_mode: "e2e" | "standard";
   /** Title and date of an end-to-end encrypted conversation, for its owner's browser to decrypt. */
   sealed_head?: string | undefined;
+  /** The conversation is under an earlier passphrase, which this salt belongs to. */
+  earlier_salt?: string | undefined;
   /** Of a search by meaning: from 0 to 1. */
   score?: number;
 }
@@ -150,10 +152,10 @@ export const historyApi = {
       waiting: number;
     }>(),
   },
-  /** The conversations that are still encrypted end to end, for their owner to decrypt. */
+  /** The conversations under the account's passphrase, or under an earlier one, for their owner to decrypt. */
   "GET /v1/sync/conversations": {
     access: "account",
-    query: z.object({ encrypted: z.literal("true") }),
+    query: z.object({ encrypted: z.literal("true"), earlier_salt: z.string().max(64).optional() }),
     reply: reply<{ conversations: { id: string; blob: string; revision: string }[] }>(),
   },
   /** Several conversations to read. Those that no longer fit into the reply are named in `rest`; deleted ones are absent. */
@@ -182,7 +184,12 @@ export const historyApi = {
     access: "account",
     maxBodyBytes: BLOB_BYTES,
     /** With the `revision` of the list, a conversation that was saved anew since then is left alone. */
-    body: z.object({ blob: z.string().min(1), encrypted: z.boolean(), revision: z.string().optional() }),
+    body: z.object({
+      blob: z.string().min(1),
+      encrypted: z.boolean(),
+      revision: z.string().optional(),
+      encryption_salt: knownEncryptionSalt,
+    }),
     reply: emptyReply,
   },
   "GET /v1/sync/conversation/:id/snapshots": {

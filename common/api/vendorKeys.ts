@@ -26,6 +26,12 @@ export const encryptedKeyBlob = requiredText(16_384).refine((blob) => {
   return [iv, ciphertext].every((part) => typeof part === "string" && /^[0-9a-f]+$/.test(part));
 }, "Vendor keys are only kept encrypted.");
 
+/**
+ * Every stored vendor key under a new content key, by vendor. They change together with what makes the old key useless,
+ * so that no failure leaves them under a key that is gone.
+ */
+export const rewrappedKeys = z.record(z.string(), encryptedKeyBlob).optional();
+
 export const vendorKeysApi = {
   /** The key is tried at its vendor and then forgotten. */
   "POST /v1/byok/validate": {

@@ -16,7 +16,6 @@ export interface Account {
   readonly provider: string | null;
   readonly encryption_mode: "shared" | "private";
   readonly encryption_salt: string | null;
-  readonly recovery_code_hashes: string | null;
   /** A fixed text under the content key of Private mode, by which a browser proves a passphrase. */
   readonly key_check: string | null;
   readonly is_admin: 0 | 1;
@@ -34,7 +33,6 @@ export interface PasswordProof {
 
 export interface OwnEncryption {
   readonly salt: string;
-  readonly recoveryCodeHashes: readonly string[];
   readonly keyCheck?: string | undefined;
 }
 
@@ -135,16 +133,8 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
 
     setEncryption: (id: string, own?: OwnEncryption) =>
       db
-        .prepare(
-          "UPDATE accounts SET encryption_mode = ?, encryption_salt = ?, recovery_code_hashes = ?, key_check = ? WHERE id = ?",
-        )
-        .run(
-          own ? "private" : "shared",
-          own?.salt ?? null,
-          own ? JSON.stringify(own.recoveryCodeHashes) : null,
-          own?.keyCheck ?? null,
-          id,
-        ),
+        .prepare("UPDATE accounts SET encryption_mode = ?, encryption_salt = ?, key_check = ? WHERE id = ?")
+        .run(own ? "private" : "shared", own?.salt ?? null, own?.keyCheck ?? null, id),
 
     /** The account's check value; one that has none yet takes the offered one. */
     ensureKeyCheck: (id: string, offer: string) =>

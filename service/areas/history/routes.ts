@@ -28,6 +28,7 @@ const toHit = (row: ConversationRow): HistoryListItem => ({
   model: row.model,
   storage_mode: row.encrypted ? "e2e" : "standard",
   ...(row.sealed_head && { sealed_head: row.sealed_head }),
+  ...(row.earlier_salt && { earlier_salt: row.earlier_salt }),
 });
 
 export default defineRoutes(historyApi, ({ now, use }) => {
@@ -104,10 +105,10 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       const isTooEarly = hits.length === 0 && waiting > 0;
       return { mode: total === 0 ? "unavailable" : isTooEarly ? "no_embeddings" : "meaning", hits, waiting };
     },
-    "GET /v1/sync/conversations": ({ account }) => ({
+    "GET /v1/sync/conversations": ({ account, query }) => ({
       conversations: conversations
         .listAll(account.id)
-        .filter(({ encrypted }) => encrypted)
+        .filter(({ encrypted, earlier_salt }) => encrypted && earlier_salt === (query.earlier_salt ?? null))
         .map((row) => ({
           id: row.id,
           blob: conversations.blobOf(account.id, row),
@@ -144,7 +145,12 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         revision: conversations.revisionOf(row),
       };
     },
-    "PATCH /v1/sync/conversation/:id": ({ account, params, body: { revision, ...change } }) => {
+    "PATCH /v1/sync/conversation/:id": ({
+      account,
+      params,
+      body: { revision, encryption_salt, ...change },
+    }) => {
+      accounts.requireCurrentEncryption(account.id, { knownSalt: encryption_salt });
       requireRevision(account.id, params.id, revision);
       conversations.replaceBlob(account.id, params.id, change);
       return {};

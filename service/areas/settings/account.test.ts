@@ -119,6 +119,7 @@ const SECRETS_AND_BOOKKEEPING = [
   "notification_once_keys",
   "one_time_tokens",
   "passage_texts",
+  "passphrase_recovery",
   "read_conversations",
   "read_messages",
   "readable_turns",

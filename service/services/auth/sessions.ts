@@ -190,6 +190,11 @@ export function createSessions({ db, now }: ServiceContext) {
         .filter(({ platform }) => platform !== APPLICATION_KEY && platform !== PROGRAM),
 
     end: (accountId: string, id: string): boolean => end.run(id, accountId).changes > 0,
+    /** Signs out every browser and desktop. Application keys and programs that were let in stay. */
+    endDevices: (accountId: string) =>
+      void db
+        .prepare("DELETE FROM sessions WHERE account_id = ? AND platform NOT IN (?, ?)")
+        .run(accountId, APPLICATION_KEY, PROGRAM),
     endAll: (accountId: string) =>
       void db.prepare("DELETE FROM sessions WHERE account_id = ?").run(accountId),
   };

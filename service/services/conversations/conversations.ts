@@ -1,5 +1,6 @@
 /** The account's stored conversations: saving, reading and removing. Finding them is in `search.ts`. */
 import { randomUUID } from "node:crypto";
+import type { EarlierPassphrase } from "#common/api/settings/encryption.ts";
 import { cutText } from "#common/normalise.ts";
 import { hideSecretsInTitle } from "#common/redaction/titles.ts";
 import { isoDate } from "#node/commands.ts";
@@ -39,6 +40,8 @@ export interface ConversationRow {
   readonly model: string | null;
   readonly updated_at: number;
   readonly sealed_head: string | null;
+  /** Set while it is under an earlier passphrase than the account's present one. */
+  readonly earlier_salt: string | null;
 }
 
 type Listener = (accountId: string, conversationId: string) => void;
@@ -56,7 +59,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
        VALUES ($accountId, $id, $tool, $title, $searchText, $encrypted, $privacy, $projectId, $vendor, $model, $updatedAt, $sealedHead)
        ON CONFLICT (account_id, id) DO UPDATE SET tool = $tool, title = $title, search_text = $searchText,
          encrypted = $encrypted, privacy = $privacy, project_id = $projectId, vendor = $vendor, model = $model,
-         updated_at = $updatedAt, sealed_head = $sealedHead
+         updated_at = $updatedAt, sealed_head = $sealedHead, earlier_salt = NULL
        RETURNING key`,
     )
     .pluck();
@@ -76,6 +79,13 @@ export function createConversations({ db, now, use }: ServiceContext) {
     .pluck();
   const drop = db.prepare("DELETE FROM conversations WHERE account_id = ? AND id = ?");
   const updateHead = db.prepare("UPDATE conversations SET sealed_head = ? WHERE key = ? AND encrypted");
+  const leaveBehind = db.prepare(
+    "UPDATE conversations SET earlier_salt = ? WHERE account_id = ? AND encrypted AND earlier_salt IS NULL",
+  );
+  const earlierSalts = db.prepare<[string], EarlierPassphrase>(
+    `SELECT earlier_salt AS salt, count(*) AS conversations FROM conversations
+     WHERE account_id = ? AND earlier_salt NOT NULL GROUP BY earlier_salt ORDER BY max(updated_at) DESC`,
+  );
   const updateScope = db.prepare("UPDATE conversations SET scope = ? WHERE key = ?");
 
   const write = db.transaction(
@@ -183,6 +193,11 @@ export function createConversations({ db, now, use }: ServiceContext) {
     /** For a conversation that was uploaded without one. */
     setSealedHead: (accountId: string, id: string, head: string) =>
       void updateHead.run(head, get(accountId, id).key),
+
+    /** For an account that gives its passphrase up: what is still encrypted can be opened with it later. */
+    leaveUnderSalt: (accountId: string, salt: string) => void leaveBehind.run(salt, accountId),
+
+    listEarlierPassphrases: (accountId: string): EarlierPassphrase[] => earlierSalts.all(accountId),
 
     setScope: (accountId: string, id: string, scope: string) =>
       void updateScope.run(scope, get(accountId, id).key),

@@ -51,4 +51,6 @@ export const CONVERSATION_MIGRATIONS = [
   CREATE INDEX conversations_by_project ON conversations (account_id, project_id) WHERE project_id NOT NULL`,
   // Title and date of an end-to-end encrypted conversation, which only its owner's browser can read.
   "ALTER TABLE conversations ADD COLUMN sealed_head TEXT",
+  // Of a conversation that stayed encrypted when its owner gave the passphrase up: the salt of that passphrase.
+  "ALTER TABLE conversations ADD COLUMN earlier_salt TEXT",
 ];

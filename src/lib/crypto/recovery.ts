@@ -14,6 +14,13 @@ export async function derivePassphraseKey(
   return crypto.subtle.deriveKey(algorithm, material, { name: "AES-GCM", length: 256 }, false, [usage]);
 }
 
+/** As many bits as a master key has, from a text that is random already. */
+export async function derivePassphraseBits(passphrase: string, salt: Bytes): Promise<Bytes> {
+  const material = await crypto.subtle.importKey("raw", utf8(passphrase), "PBKDF2", false, ["deriveBits"]);
+  const algorithm = { name: "PBKDF2", hash: "SHA-256", salt, iterations: PBKDF2_ITERATIONS };
+  return new Uint8Array(await crypto.subtle.deriveBits(algorithm, material, 256));
+}
+
 export interface RecoveryBackup {
   iv: string;
   ciphertext: string;

@@ -69,7 +69,7 @@ window.addEventListener(ENCRYPTION_KEY_CHANGED, forget);
 async function openItem(own: List, item: PrivateListItem): Promise<PrivateListItem> {
   own.headless.delete(item.id);
   const key = getEncryptionKey();
-  if (item.storage_mode !== "e2e" || !key) return item;
+  if (item.storage_mode !== "e2e" || item.earlier_salt || !key) return item;
   try {
     return withHead(item, await decryptBlob(key, item.sealed_head ?? ""));
   } catch {

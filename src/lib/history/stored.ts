@@ -17,6 +17,7 @@ export interface StoredConversation {
   title?: string | null;
   updated_at?: string;
   revision?: string;
+  earlier_salt?: string;
   /** Older records keep their encryption fields, in hex, beside the blob. */
   iv?: string;
   ciphertext?: string;
@@ -27,17 +28,22 @@ const PROBLEM_TEXTS = {
   "vault-locked": "Unlock your vault to read this conversation.",
   "vault-init": "Set up your vault to read this conversation.",
   undecryptable: "Conversation data is unavailable.",
+  "earlier-passphrase":
+    "It is still encrypted under an earlier passphrase. Open it in your history to enter that one.",
   unparseable: "Failed to parse conversation data.",
 } as const;
 
 /** The conversation arrived but can't be read. */
 export class UnreadableConversation extends Error {
   readonly problem: keyof typeof PROBLEM_TEXTS;
+  /** Of the earlier passphrase that opens it. */
+  readonly earlierSalt: string | undefined;
 
-  constructor(problem: keyof typeof PROBLEM_TEXTS) {
+  constructor(problem: keyof typeof PROBLEM_TEXTS, earlierSalt?: string) {
     super(PROBLEM_TEXTS[problem]);
     this.name = "UnreadableConversation";
     this.problem = problem;
+    this.earlierSalt = earlierSalt;
   }
 }
 
@@ -61,6 +67,7 @@ async function decryptBody(
 
 /** The document inside a stored conversation, in whatever shape its writer gave it. */
 export async function openConversationBody(stored: StoredConversation): Promise<unknown> {
+  if (stored.earlier_salt) throw new UnreadableConversation("earlier-passphrase", stored.earlier_salt);
   if (isEncrypted(stored)) {
     // After a reload the key is still on its way from the device.
     await restoreEncryptionKey();

@@ -11,6 +11,7 @@ export function SecretForm({
   autoComplete = "current-password",
   submitLabel,
   busyLabel,
+  cancelLabel = "Cancel",
   submit,
   explain,
   onCancel,
@@ -21,6 +22,7 @@ export function SecretForm({
   autoComplete?: ComponentProps<"input">["autoComplete"];
   submitLabel: string;
   busyLabel: string;
+  cancelLabel?: string;
   submit(secret: string): Promise<void>;
   /** What a failure says to the user. */
   explain(failure: unknown): string;
@@ -56,7 +58,7 @@ export function SecretForm({
         </Notice>
       )}
       <div className="dialog__foot">
-        <Button onClick={onCancel}>Cancel</Button>
+        <Button onClick={onCancel}>{cancelLabel}</Button>
         <Button variant="primary" type="submit" busy={busy && busyLabel} disabled={!secret.trim()}>
           {submitLabel}
         </Button>

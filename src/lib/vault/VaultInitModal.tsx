@@ -9,6 +9,7 @@ import { type Bytes, fromBase64, randomBytes } from "../crypto/encoding.ts";
 import { authStore } from "../stores/auth.ts";
 import { fetchAccountSalt } from "./accountSalt.ts";
 import { followEncryptionMode } from "./encryptionMode.ts";
+import { ForgottenPassphrase } from "./ForgottenPassphrase.tsx";
 import { isAccountPassword, isPrivateModeKey } from "./keyChecks.ts";
 import { saveLocalVault, saveVaultEmail, type VaultContent } from "./localVault.ts";
 import { hasOwnPassphrase } from "./privateMode.ts";
@@ -74,7 +75,8 @@ class WrongSecret extends Error {}
 class UnprovenSecret extends Error {}
 
 export interface VaultKey extends VaultContent {
-  secret: string;
+  /** Absent when a recovery code has brought the key: a spent code must open no vault. */
+  secret?: string;
 }
 
 interface VaultKeyFormProps {
@@ -107,7 +109,7 @@ export interface VaultInitModalProps {
 export function VaultInitModal({ open, email, onInitialized, onCancel }: VaultInitModalProps) {
   if (!open) return null;
   const install = async ({ secret, encKey, salt }: VaultKey) => {
-    await saveLocalVault(secret, encKey, salt);
+    if (secret !== undefined) await saveLocalVault(secret, encKey, salt);
     saveVaultEmail(email ?? "");
     setEncryptionKey(encKey);
     onInitialized({ encKey, salt });
@@ -150,7 +152,7 @@ function VaultKeyForm({ email, leavingPrivateMode = false, onKey, onCancel }: Va
     await onKey({ secret, encKey, salt });
   };
 
-  return (
+  const form = (
     <SecretForm
       key={account}
       label={texts.label}
@@ -173,5 +175,12 @@ function VaultKeyForm({ email, leavingPrivateMode = false, onKey, onCancel }: Va
         <p key={paragraph}>{paragraph}</p>
       ))}
     </SecretForm>
+  );
+  const ownSalt = known.user?.encryption_salt;
+  if (account !== "own-passphrase" || !ownSalt) return form;
+  return (
+    <ForgottenPassphrase salt={ownSalt} onKey={(encKey) => onKey({ encKey, salt: fromBase64(ownSalt) })}>
+      {form}
+    </ForgottenPassphrase>
   );
 }

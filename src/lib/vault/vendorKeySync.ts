@@ -141,6 +141,19 @@ export async function reencryptVendorKeys(newKey: Bytes): Promise<{ failed: stri
   return { failed };
 }
 
+/** Takes the vendor keys that are still under an earlier content key over to the present one, when there is one. */
+export async function adoptVendorKeys(earlierKey: Bytes): Promise<void> {
+  const presentKey = getEncryptionKey();
+  if (!presentKey) return;
+  for (const record of await listVendorRecords().catch(() => [])) {
+    const blob = parseBlob(record);
+    const key = blob && (await decryptLegacyBlob(earlierKey, blob).catch(() => undefined));
+    if (record.vendor && typeof key === "string")
+      await storeVendorKey(presentKey, record.vendor, key, record);
+  }
+  await syncVendorKeysFromServer();
+}
+
 /** False only when keys are stored and the given content key opens none of them. */
 export async function opensStoredVendorKeys(contentKey: Bytes): Promise<boolean> {
   const records = await listVendorRecords().catch(() => []);

@@ -1,14 +1,16 @@
 /** Asks for a reset link, or sets a new password with the token of one. */
 import { useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
-import { Button, TextField, useAction } from "#ui/index.ts";
+import { Button, TextField, useAction, useLoad } from "#ui/index.ts";
 import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { LocalMailNote } from "../../components/LocalMailNote.tsx";
 import { failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { rewrapVendorKeys } from "../../lib/vault/vendorKeySync.ts";
 import { confirmPasswordReset, requestPasswordReset } from "./api.ts";
+import { describeLoss, findHeldKeys } from "./heldKeys.ts";
 import { newPasswordError } from "./newPassword.ts";
 
 export function PasswordResetPage() {
@@ -49,8 +51,9 @@ function PasswordResetRequestForm() {
   return (
     <>
       <EntryHead level={1} title="Reset your password">
-        We'll email you a link to set a new one. Corvane resets your encryption key too, so you'll need to
-        sign in again on every device.
+        We'll email you a link to set a new one. You'll need to sign in again on every device. Open the link
+        in a browser that is still signed in, if you have one: only there are your application keys and saved
+        vendor keys kept.
       </EntryHead>
       <form className="entry__form" onSubmit={onSubmit(() => run(ask))}>
         <TextField
@@ -76,11 +79,16 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
   const [password, setPassword] = useState("");
   const [repeated, setRepeated] = useState("");
   const { busy, error, setError, run } = useAction((failure) => failureText(failure, "Reset failed"));
+  const held = useLoad(findHeldKeys);
 
   const reset = async () => {
-    const { authKeyHex, salt } = await deriveSignInKeys(password);
+    const { authKeyHex, encKey, salt } = await deriveSignInKeys(password);
     const body = { token, newAuthKeyHex: authKeyHex, newArgon2Salt: toBase64(salt) };
-    await confirmPasswordReset(body);
+    const carriesKeys = (await findHeldKeys()).vendorKeys === "carried";
+    await confirmPasswordReset({
+      ...body,
+      ...(carriesKeys && { vendor_keys: await rewrapVendorKeys(encKey) }),
+    });
     void navigate("/login?reset=1");
   };
   const submit = () => {
@@ -94,6 +102,7 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
       <EntryHead level={1} title="Set a new password">
         After resetting, you'll need to sign in again on every device.
       </EntryHead>
+      {held.data && <p className="note">{describeLoss(held.data)}</p>}
       <form className="entry__form" onSubmit={onSubmit(submit)}>
         <TextField
           label="New password (min 12 chars)"

@@ -67,8 +67,12 @@ export const verifyOAuthSecondFactor = (body: { pending_token: string; totp_code
 
 export const requestPasswordReset = (email: string) =>
   apiClient.post("/v1/auth/password-reset/request", { email });
-export const confirmPasswordReset = (body: { token: string; newAuthKeyHex: string; newArgon2Salt: string }) =>
-  apiClient.post("/v1/auth/password-reset/confirm", body);
+export const confirmPasswordReset = (body: {
+  token: string;
+  newAuthKeyHex: string;
+  newArgon2Salt: string;
+  vendor_keys?: Record<string, string>;
+}) => apiClient.post("/v1/auth/password-reset/confirm", body);
 
 export const loadSessionUser = (options: ApiRequestOptions) =>
   apiClient.get<SessionUser & { user?: SessionUser }>("/v1/auth/me", options);

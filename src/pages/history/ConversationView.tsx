@@ -1,6 +1,7 @@
 /** One stored conversation, to read. An encrypted one is opened in this browser. */
 import { Link, useNavigate, useParams } from "react-router";
 import { AlertLine, LinkButton, Skeleton, useLoad } from "#ui/index.ts";
+import { EarlierPassphraseDialog } from "../../components/EarlierPassphraseDialog.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import type { ConversationRecord } from "../../lib/history/record.ts";
@@ -33,6 +34,7 @@ export default function ConversationView() {
   const snapshots = useLoad(() => getSnapshots(id), { key: id }).data ?? [];
 
   const problem = error instanceof UnreadableConversation ? error.problem : undefined;
+  const earlierSalt = error instanceof UnreadableConversation ? error.earlierSalt : undefined;
   const asksForKey = problem === "vault-locked" || problem === "vault-init";
   useWindowEvent(ENCRYPTION_KEY_CHANGED, () => {
     if (asksForKey) void reload();
@@ -45,9 +47,12 @@ export default function ConversationView() {
         <VaultUnlockModal open onUnlock={reload} onCancel={goBack} />
       )}
       {problem === "vault-init" && !loading && <VaultSetupNeededDialog onResolved={reload} />}
+      {earlierSalt && !loading && (
+        <EarlierPassphraseDialog salt={earlierSalt} onOpened={reload} onCancel={goBack} />
+      )}
       <LinkButton onClick={goBack}>← Back</LinkButton>
       {loading && <Skeleton lines={6} label="Loading..." />}
-      {error && !loading && !asksForKey && (
+      {error && !loading && !asksForKey && !earlierSalt && (
         <AlertLine>{problem ? error.message : "Failed to load or decrypt conversation."}</AlertLine>
       )}
       {record && (

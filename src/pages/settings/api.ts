@@ -92,6 +92,7 @@ export const enableEncryption = (body: Body<"POST /v1/user/encryption/enable">) 
 export const disableEncryption = (body: Body<"POST /v1/user/encryption/disable">) =>
   call("POST /v1/user/encryption/disable", { body });
 
+export const loadEarlierPassphrases = async () => (await call("GET /v1/user/encryption/earlier")).passphrases;
 export const loadEncryptedConversations = async () =>
   (await call("GET /v1/sync/conversations", { query: { encrypted: "true" } })).conversations;
 export type EncryptedConversation = Awaited<ReturnType<typeof loadEncryptedConversations>>[number];

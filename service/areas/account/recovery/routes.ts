@@ -3,7 +3,7 @@
 import { recoveryApi } from "#common/api/account.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createAccounts } from "../../../services/accounts.ts";
+import { createAccounts, type PasswordProof } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
@@ -12,6 +12,7 @@ import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
+import { createStoredVendorKeys } from "../../../services/storedVendorKeys.ts";
 
 interface ForAccount {
   readonly accountId: string;
@@ -21,14 +22,23 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, verification] = [use(createSecondFactor), use(createVerification)];
   const [tokens, limits, mailbox] = [use(createOneTimeTokens), use(createRateLimits), use(createMailbox)];
-  const vendorKeys = use(createKeys);
+  const [lentKeys, storedKeys] = [use(createKeys), use(createStoredVendorKeys)];
 
-  const setPassword = db.transaction((accountId: string, authKeyHex: string, argon2Salt: string) => {
-    accounts.setPassword(accountId, { authKeyHex, argon2Salt });
+  interface NewPassword {
+    readonly accountId: string;
+    readonly proof: PasswordProof;
+    /** Set by somebody who is signed in: an ordinary change, which ends no application's access. */
+    readonly isOwnChange: boolean;
+    readonly blobs: Record<string, string> | undefined;
+  }
+  const setPassword = db.transaction(({ accountId, proof, isOwnChange, blobs }: NewPassword) => {
+    if (blobs) storedKeys.replaceAll(accountId, blobs);
+    accounts.setPassword(accountId, proof);
     accounts.setVerified(accountId);
     tokens.revoke("password-reset", accountId);
-    sessions.endAll(accountId);
-    vendorKeys.forget(accountId);
+    if (isOwnChange) sessions.endDevices(accountId);
+    else sessions.endAll(accountId);
+    lentKeys.forget(accountId);
   });
 
   return {
@@ -46,11 +56,20 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
       return {};
     },
 
-    "POST /v1/auth/password-reset/confirm": ({ body }) => {
+    "POST /v1/auth/password-reset/confirm": ({ account, body }) => {
       const issued = tokens.read<ForAccount>("password-reset", body.token);
       if (!issued || issued === "expired")
         throw refuse(400, "invalid_token", "This link is not valid any more. Ask for a new one.");
-      setPassword(issued.accountId, body.newAuthKeyHex, body.newArgon2Salt);
+      const { accountId } = issued;
+      const isOwnChange = account?.id === accountId;
+      if (body.vendor_keys && !isOwnChange)
+        throw refuse(
+          409,
+          "another_account",
+          "This link belongs to another account than the one that is signed in here. Sign out first.",
+        );
+      const proof = { authKeyHex: body.newAuthKeyHex, argon2Salt: body.newArgon2Salt };
+      setPassword({ accountId, proof, isOwnChange, blobs: body.vendor_keys });
       return {};
     },
 

@@ -183,6 +183,31 @@ test("a new password ends every session, and its link works once and not for lon
   expect((await visitor.post("/v1/auth/login", { email, authKeyHex: next.authKeyHex })).status).toBe(200);
 });
 
+test("a new password that its owner sets while signed in ends no application's access", async () => {
+  const { email, ...browser } = await register(cloud, "a@example.org");
+  const stranger = await register(cloud, "b@example.org");
+  const { key } = (await browser.post("/v1/api-keys", { label: "Script" })).body;
+  const tryKey = async () =>
+    (await cloud.request("/api/v1/models", { headers: { authorization: `Bearer ${key}` } })).status;
+  const blob = (hex: string) => JSON.stringify({ iv: hex, ciphertext: hex });
+  await browser.post("/v1/byok/openai", { key_blob: blob("01") });
+
+  const confirm = async (from: Pick<typeof stranger, "post">, more = {}) => {
+    await browser.post("/v1/auth/password-reset/request", { email });
+    const { authKeyHex: newAuthKeyHex, argon2Salt: newArgon2Salt } = newProof();
+    const body = { token: cloud.lastLink().split("token=")[1], newAuthKeyHex, newArgon2Salt, ...more };
+    return (await from.post("/v1/auth/password-reset/confirm", body)).status;
+  };
+  expect(await confirm(stranger, { vendor_keys: { openai: blob("02") } })).toBe(409);
+  expect(await confirm(browser, { vendor_keys: {} })).toBe(409);
+  expect((await browser.get("/v1/byok/openai")).body.key_blob).toBe(blob("01"));
+
+  expect(await confirm(browser, { vendor_keys: { openai: blob("02") } })).toBe(200);
+  expect([(await browser.get("/v1/auth/me")).status, await tryKey()]).toEqual([401, 200]);
+  expect(await confirm(cloud.browser())).toBe(200);
+  expect(await tryKey()).toBe(401);
+});
+
 test("guessing a password is slowed down", async () => {
   await register(cloud, "a@example.org");
   const guess = () => cloud.browser().post("/v1/auth/login", { email: "A@example.org", ...newProof() });

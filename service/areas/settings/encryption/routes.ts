@@ -1,30 +1,38 @@
 /** Switches private encryption on and off, and proves the secrets from which a browser makes its content key. */
+import { createHash } from "node:crypto";
 import { encryptionApi } from "#common/api/settings/encryption.ts";
-import type { StoredVendorKey } from "#common/api/vendorKeys.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, type OwnEncryption } from "../../../services/accounts.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createPassphraseRecovery, type RecoveryKey } from "../../../services/passphraseRecovery.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
-import { createRecords } from "../../../services/records.ts";
+import { createStoredVendorKeys } from "../../../services/storedVendorKeys.ts";
 
 export default defineRoutes(encryptionApi, ({ db, use }) => {
   const [accounts, conversations] = [use(createAccounts), use(createConversations)];
-  const [records, limits] = [use(createRecords), use(createRateLimits)];
+  const [vendorKeys, limits] = [use(createStoredVendorKeys), use(createRateLimits)];
+  const recovery = use(createPassphraseRecovery);
 
   const switchMode = db.transaction(
-    (accountId: string, own: OwnEncryption | undefined, blobs?: Record<string, string>) => {
+    (
+      accountId: string,
+      own: (OwnEncryption & { recoveryKeys: RecoveryKey[] }) | undefined,
+      blobs?: Record<string, string>,
+    ) => {
+      const { encryption_salt } = accounts.get(accountId);
+      if (encryption_salt) conversations.leaveUnderSalt(accountId, encryption_salt);
       accounts.setEncryption(accountId, own);
-      if (!blobs) return;
-      for (const { vendor } of records.list<StoredVendorKey>(accountId, "vendor-key")) {
-        if (!Object.hasOwn(blobs, vendor))
-          throw refuse(409, "vendor_keys_changed", "A vendor key was added meanwhile. Please try again.");
-        records.merge(accountId, "vendor-key", { key_blob: blobs[vendor] }, vendor);
-      }
+      if (own) recovery.add(accountId, own.salt, own.recoveryKeys);
+      recovery.dropUnused(accountId);
+      if (blobs) vendorKeys.replaceAll(accountId, blobs);
     },
   );
   // Read anew: the mode may have changed while the request's body arrived.
   const isPrivate = (accountId: string) => accounts.get(accountId).encryption_mode === "private";
+
+  const isUnderPassphrase = (accountId: string) =>
+    conversations.listAll(accountId).some(({ encrypted, earlier_salt }) => encrypted && !earlier_salt);
 
   return {
     "POST /v1/user/encryption/enable": ({ account, body }) => {
@@ -33,7 +41,10 @@ export default defineRoutes(encryptionApi, ({ db, use }) => {
         throw refuse(409, "already_private", "Private mode is already on for this account.");
       const own = {
         salt: body.encryption_salt,
-        recoveryCodeHashes: body.recovery_code_hashes,
+        recoveryKeys: (body.recovery_keys ?? []).map((wrappedKey, at) => ({
+          hash: body.recovery_code_hashes[at] as string,
+          wrappedKey,
+        })),
         keyCheck: body.key_check,
       };
       switchMode(account.id, own, body.vendor_keys);
@@ -42,7 +53,7 @@ export default defineRoutes(encryptionApi, ({ db, use }) => {
 
     "POST /v1/user/encryption/disable": ({ account, body }) => {
       if (!isPrivate(account.id)) return {};
-      if (body.require_all_decrypted && conversations.listAll(account.id).some(({ encrypted }) => encrypted))
+      if (body.require_all_decrypted && isUnderPassphrase(account.id))
         throw refuse(409, "encrypted_conversations_remain", "Some conversations are still encrypted.");
       switchMode(account.id, undefined, body.vendor_keys);
       return {};
@@ -52,6 +63,18 @@ export default defineRoutes(encryptionApi, ({ db, use }) => {
       if (!isPrivate(account.id)) throw refuse(409, "not_private", "Private mode is off for this account.");
       return { key_check: accounts.ensureKeyCheck(account.id, body.offer) };
     },
+
+    "POST /v1/user/encryption/recover": ({ account, body: { encryption_salt, proof } }) => {
+      limits.take(`recovery code ${account.id}`, 10);
+      const hash = createHash("sha256").update(proof).digest("hex");
+      const recovery_key = recovery.take(account.id, encryption_salt, hash);
+      if (!recovery_key) throw refuse(404, "unknown_code", "That code is wrong, or it was used before.");
+      return { recovery_key };
+    },
+
+    "GET /v1/user/encryption/earlier": ({ account }) => ({
+      passphrases: conversations.listEarlierPassphrases(account.id),
+    }),
 
     "POST /v1/user/encryption/verify-password": ({ account, body }) => {
       limits.take(`password check ${account.id}`, 10);

@@ -29,7 +29,7 @@ test("a turn's preview holds no secret, and goes with its conversation or with p
   scene.cloud.use(createConversations).remove(user.id, "s1");
   expect((await listRows(user))[0]).not.toHaveProperty("prompt_preview");
   await user.ask();
-  scene.cloud.use(createAccounts).setEncryption(user.id, { salt: "x", recoveryCodeHashes: [] });
+  scene.cloud.use(createAccounts).setEncryption(user.id, { salt: "x" });
   expect((await listRows(user))[0]).not.toHaveProperty("prompt_preview");
 });
 

@@ -2,7 +2,7 @@
 import type { CSSProperties } from "react";
 import { Link } from "react-router";
 import type { HistoryListItem } from "#common/api/history.ts";
-import { InlineConfirm } from "#ui/index.ts";
+import { Badge, InlineConfirm } from "#ui/index.ts";
 import { VENDOR_STYLES, type VendorStyle } from "../../../components/VendorBadge.tsx";
 import { isCapturedTool, isConnectorTool, toolLabel } from "../../../lib/history/tools.ts";
 
@@ -81,6 +81,7 @@ export function HistoryRow({ hit, selected, onSelect, onDelete }: Props) {
           {hit.score !== undefined && (
             <span title="Semantic similarity score">{Math.round(hit.score * 100)}%</span>
           )}
+          {hit.earlier_salt && <Badge tone="warning">Earlier passphrase</Badge>}
           <span>{hit.privacy ?? hit.privacy_level}</span>
           <time dateTime={hit.updated_at}>{formatHistoryTimestamp(hit.updated_at)}</time>
         </span>

@@ -15,7 +15,7 @@ function RecoveryCodesDialog({ codes, vaultSaved, onDone }: EnabledPrivateMode &
       size="md"
       dismissible={false}
       title="Save your recovery codes"
-      description="These codes can't recover your encrypted data: your passphrase is the only way to it. They will not be shown again."
+      description="They are the only way to recover your encrypted data if you forget your passphrase. Each code works once, and they will not be shown again."
       onOpenChange={onDone}
       foot={
         <Button variant="primary" disabled={!kept} onClick={onDone}>
@@ -33,7 +33,7 @@ function RecoveryCodesDialog({ codes, vaultSaved, onDone }: EnabledPrivateMode &
           <CopyButton label="Copy to clipboard" text={codes.join("\n")} />
         </div>
         <Notice kind="warning">
-          If you forget your passphrase, your private conversations cannot be recovered by anyone, including
+          Without the passphrase and without a code, nobody can recover your private conversations, including
           us. This is by design.
         </Notice>
         {!vaultSaved && (

@@ -6,6 +6,7 @@ import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { useContentKey } from "../../../lib/vault/useContentKey.tsx";
 import { listVendorRecords } from "../../../lib/vault/vendorKeySync.ts";
 import { ErrorLine } from "../parts/index.ts";
+import { EarlierPassphrases } from "./EarlierPassphrases.tsx";
 import { EnablePrivateModeDialog } from "./EnablePrivateModeDialog.tsx";
 import { SwitchToSharedDialog } from "./SwitchToSharedDialog.tsx";
 
@@ -18,7 +19,7 @@ const MODES = [
   {
     value: "private",
     title: "Private (end-to-end encrypted)",
-    note: "Conversations are encrypted on this device. Context injection and token savings will be reduced. If you forget the passphrase, your private conversations cannot be recovered.",
+    note: "Conversations are encrypted on this device. Context injection and token savings will be reduced. If you forget the passphrase, only a recovery code opens your private conversations.",
   },
 ] as const;
 
@@ -50,6 +51,7 @@ export function EncryptionModeSelector() {
         onPick={(wanted) => wanted !== mode && run(() => openDialog(wanted))}
       />
       <ErrorLine text={error} />
+      <EarlierPassphrases />
       {vaultDialogs}
       {target === "private" && <EnablePrivateModeDialog onClose={() => setTarget(null)} />}
       {target === "shared" && <SwitchToSharedDialog onClose={() => setTarget(null)} />}

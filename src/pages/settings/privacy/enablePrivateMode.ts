@@ -1,19 +1,12 @@
 /** Switches the account to Private mode. Up to the request nothing has changed; after it nothing can be lost. */
 import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
-import { randomBytes, toBase64 } from "../../../lib/crypto/encoding.ts";
-import { sha256 } from "../../../lib/crypto/recovery.ts";
+import { toBase64 } from "../../../lib/crypto/encoding.ts";
 import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { createKeyCheck } from "../../../lib/vault/keyChecks.ts";
 import { saveLocalVault } from "../../../lib/vault/localVault.ts";
+import { generateRecoveryCodes, wrapForRecovery } from "../../../lib/vault/recoveryCodes.ts";
 import { rewrapVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import { enableEncryption } from "../api.ts";
-
-const ALPHABET = "abcdefghijklmnopqrstuvwxyz0123456789";
-
-export const generateRecoveryCodes = (count = 8): string[] =>
-  Array.from({ length: count }, () =>
-    Array.from(randomBytes(8), (byte) => ALPHABET[byte % ALPHABET.length]).join(""),
-  );
 
 export interface EnabledPrivateMode {
   codes: string[];
@@ -26,7 +19,7 @@ export async function enablePrivateMode(passphrase: string): Promise<EnabledPriv
   const codes = generateRecoveryCodes();
   const request = {
     encryption_salt: toBase64(salt),
-    recovery_code_hashes: await Promise.all(codes.map(sha256)),
+    ...(await wrapForRecovery(codes, encKey, salt)),
     key_check: await createKeyCheck(encKey),
     vendor_keys: await rewrapVendorKeys(encKey),
   };

@@ -4,11 +4,14 @@ import { startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
 import { decryptLegacyBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
-import { type Bytes, randomBytes } from "../../../lib/crypto/encoding.ts";
+import { type Bytes, fromBase64, randomBytes } from "../../../lib/crypto/encoding.ts";
+import { openEarlierChats } from "../../../lib/history/earlierChats.ts";
 import { loadConversation } from "../../../lib/history/stored.ts";
 import { saveChatConversation } from "../../../lib/history/upload.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
+import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { isPrivateModeKey } from "../../../lib/vault/keyChecks.ts";
+import { recoverContentKey } from "../../../lib/vault/recoveryCodes.ts";
 import { storeVendorKey } from "../../../lib/vault/vendorKeySync.ts";
 import { enablePrivateMode } from "./enablePrivateMode.ts";
 import { switchToShared } from "./switchToShared.ts";
@@ -31,7 +34,7 @@ async function startPrivate() {
 
 test("only the passphrase's key passes the check, and the vendor keys lie under it", async () => {
   const { codes, readVendorKey } = await startPrivate();
-  expect(codes.join(" ")).toMatch(/^(?:[a-z0-9]{8} ?){8}$/);
+  expect(codes.join(" ")).toMatch(/^(?:[a-z2-9]{5}(?:-[a-z2-9]{5}){3} ?){8}$/);
   const salt = Uint8Array.from(Buffer.from(authStore.getState().user?.encryption_salt ?? "", "base64"));
   const { encKey } = await deriveSignInKeys(PASSPHRASE, salt);
   expect([await isPrivateModeKey(randomBytes(32)), await isPrivateModeKey(encKey)]).toEqual([false, true]);
@@ -59,6 +62,55 @@ test("the way back loses nothing that another tab saves meanwhile", async () => 
     "Last",
   ]);
   expect(await readVendorKey(sharedKey.encKey)).toBe("sk-the-vendor-key");
+});
+
+test("chats that another browser has left unreadable open again with the passphrase, also under a new one", async () => {
+  const { account, cloud, readVendorKey } = await startPrivate();
+  await save("a", "One");
+  await save("b", "Two");
+  const salt = authStore.getState().user?.encryption_salt as string;
+  await account.send("POST", "/v1/user/encryption/disable");
+  await followEncryptionMode();
+  expect(authStore.getState().user?.encryption_mode).toBe("shared");
+  await expect(read("a")).rejects.toMatchObject({ problem: "earlier-passphrase", earlierSalt: salt });
+
+  await enablePrivateMode("another passphrase");
+  await save("c", "Three");
+  expect(await openEarlierChats(salt, randomBytes(32))).toBe(0);
+  const { encKey } = await deriveSignInKeys(PASSPHRASE, fromBase64(salt));
+  expect(await openEarlierChats(salt, encKey)).toBe(2);
+  expect(await Promise.all(["a", "b", "c"].map(read))).toEqual(["One", "Two", "Three"]);
+  expect(await readVendorKey(getEncryptionKey())).toBe("sk-the-vendor-key");
+  expect(cloud.db.prepare("SELECT total(encrypted) FROM conversations").pluck().get()).toBe(3);
+});
+
+test("chats under an earlier passphrase do not keep the account in Private mode", async () => {
+  const { account } = await startPrivate();
+  await save("a", "One");
+  await account.send("POST", "/v1/user/encryption/disable");
+  await followEncryptionMode();
+  await enablePrivateMode("another passphrase");
+  await save("b", "Two");
+  await switchToShared(sharedKey, () => {});
+  expect(await read("b")).toBe("Two");
+  await expect(read("a")).rejects.toMatchObject({ problem: "earlier-passphrase" });
+});
+
+test("each recovery code brings the key back once, before and after the passphrase was given up", async () => {
+  const { account, codes, cloud } = await startPrivate();
+  await save("a", "One");
+  const key = getEncryptionKey();
+  const salt = authStore.getState().user?.encryption_salt as string;
+  const [first = "", second = "", third = ""] = codes;
+  expect(await recoverContentKey(first.toUpperCase().replaceAll("-", " "), salt)).toEqual(key);
+  await expect(recoverContentKey(first, salt)).rejects.toThrow("used before");
+
+  await account.send("POST", "/v1/user/encryption/disable");
+  expect(await openEarlierChats(salt, await recoverContentKey(second, salt))).toBe(1);
+  await followEncryptionMode();
+  await enablePrivateMode("another passphrase");
+  await expect(recoverContentKey(third, salt)).rejects.toThrow("wrong");
+  expect(cloud.db.prepare("SELECT count(*) FROM passphrase_recovery").pluck().get()).toBe(8);
 });
 
 test.each([

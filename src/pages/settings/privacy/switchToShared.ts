@@ -61,7 +61,7 @@ export async function switchToShared(sharedKey: VaultKey | undefined, report: (p
       if (failureCode(failure) !== "encrypted_conversations_remain") throw failure;
     }
   }
-  if (!sharedKey) return;
+  if (!sharedKey?.secret) return;
   await Promise.allSettled([
     saveLocalVault(sharedKey.secret, sharedKey.encKey, sharedKey.salt),
     syncVendorKeysFromServer(),

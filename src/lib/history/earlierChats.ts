@@ -1,0 +1,43 @@
+/**
+ * Conversations that stayed encrypted when their owner gave the passphrase up. Its key opens them, and each is then
+ * stored as the account stores its conversations now.
+ */
+import type { historyApi } from "#common/api/history.ts";
+import { clientFor } from "../api/clientFor.ts";
+import { failureCode } from "../api/errors.ts";
+import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
+import type { Bytes } from "../crypto/encoding.ts";
+import { currentEncryptionSalt, withCurrentEncryption } from "../vault/encryptionMode.ts";
+import { encryptIfNeeded } from "../vault/useEncryption.ts";
+import { adoptVendorKeys } from "../vault/vendorKeySync.ts";
+import { announceConversationsChanged } from "./changes.ts";
+
+const call = clientFor<typeof historyApi>();
+
+/** How many are open now. None is when the key is not that of the salt's passphrase. */
+export async function openEarlierChats(earlier_salt: string, earlierKey: Bytes): Promise<number> {
+  const query = { encrypted: "true", earlier_salt } as const;
+  const { conversations } = await call("GET /v1/sync/conversations", { query });
+  let opened = 0;
+  for (const { id, blob, revision } of conversations) {
+    const record = await decryptBlob(earlierKey, blob)
+      .catch(() => decryptLegacyBlob(earlierKey, blob))
+      .catch(() => undefined);
+    if (record === undefined) continue;
+    const store = async () => {
+      const encryption_salt = currentEncryptionSalt();
+      const { body, encrypted } = await encryptIfNeeded(record);
+      const change = { blob: body, encrypted, revision, encryption_salt };
+      return call("PATCH /v1/sync/conversation/:id", { params: { id }, body: change });
+    };
+    await withCurrentEncryption(store).catch((failure: unknown) => {
+      // Deleted or opened elsewhere meanwhile.
+      if (!["not_found", "conversation_changed"].includes(failureCode(failure) ?? "")) throw failure;
+    });
+    opened += 1;
+  }
+  if (opened === 0) return 0;
+  await adoptVendorKeys(earlierKey);
+  announceConversationsChanged();
+  return opened;
+}

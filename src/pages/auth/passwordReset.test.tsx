@@ -1,0 +1,47 @@
+/** A new password against the real service: what becomes of the keys that were saved under the old one. */
+import { screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, test } from "vitest";
+import { renderPage, startTestService } from "#tests/testService.tsx";
+import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
+import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { type Bytes, fromBase64 } from "../../lib/crypto/encoding.ts";
+import { authStore } from "../../lib/stores/auth.ts";
+import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
+import { storeVendorKey, syncVendorKeysFromServer } from "../../lib/vault/vendorKeySync.ts";
+import { clearVendorKeys, getVendorKeys } from "../../lib/vault/vendorKeys.ts";
+import { PasswordResetPage } from "./PasswordResetPage.tsx";
+
+const PASSWORD = "quite another password";
+
+test.each([
+  [
+    "keeps them where the browser can open them",
+    true,
+    /saved vendor keys stay/,
+    { openai: { api_key: "sk-the-vendor-key" } },
+  ],
+  ["says that they are lost where it can't", false, /enter them again/, {}],
+])("a new password %s", async (_, holdsKey, text, left) => {
+  const { account, cloud } = await startTestService();
+  const contentKey = getEncryptionKey() as Bytes;
+  await claimDeviceFor(authStore.getState().user ?? {});
+  setEncryptionKey(contentKey);
+  await storeVendorKey(contentKey, "openai", "sk-the-vendor-key");
+  if (!holdsKey) await clearEncryptionKey();
+
+  await account.post("/v1/auth/password-reset/request", { email: account.email });
+  renderPage(<PasswordResetPage />, { at: cloud.lastLink(), path: "/password-reset" });
+  await screen.findByText(text);
+  await userEvent.type(screen.getByLabelText(/^New password/), PASSWORD);
+  await userEvent.type(screen.getByLabelText(/^Confirm/), `${PASSWORD}{Enter}`);
+  await expect.poll(() => screen.queryByText("Set a new password"), { timeout: 10_000 }).toBeNull();
+
+  const { body } = await cloud.browser().get(`/v1/auth/salt?email=${account.email}`);
+  const { authKeyHex, encKey } = await deriveSignInKeys(PASSWORD, fromBase64(body.argon2Salt));
+  expect((await account.post("/v1/auth/login", { email: account.email, authKeyHex })).status).toBe(200);
+  setEncryptionKey(encKey);
+  clearVendorKeys();
+  await syncVendorKeysFromServer();
+  expect(getVendorKeys()).toEqual(left);
+});
