@@ -10,7 +10,7 @@ import { createMemoryScopes, type Scope } from "./memories/scopes.ts";
 import { createMemorySearch } from "./memories/search.ts";
 import { createMemoryStore, type MemoryRow, textOf } from "./memories/store.ts";
 import { createTopicPolicies } from "./memories/topicPolicies.ts";
-import { topicsOf } from "./memories/topics.ts";
+import { isAnswerWish, topicsOf } from "./memories/topics.ts";
 import { createRecall, type Recalled } from "./recall/recall.ts";
 
 export interface RetrievalRequest {
@@ -121,6 +121,13 @@ export function createRetrieval({ now, use }: ServiceContext) {
     };
   }
 
+  /** What counted as a wish about answers when it was stored must still be one. */
+  const findStanding = (readable: readonly Scope[]) =>
+    memorySearch.findStanding(readable, MAX_STANDING).filter((row) => {
+      const state = memoryStore.stateOf(row);
+      return state.pinned || isAnswerWish(textOf(state));
+    });
+
   async function select(
     request: RetrievalRequest,
     breadth: NonNullable<(typeof BREADTHS)[string]>,
@@ -154,7 +161,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
       take((request.usedMemoryIds ?? []).slice(0, MAX_USED).flatMap((id) => open("memory", id)));
     take(pinnedIds.flatMap((id) => [...open("conversation", id), ...open("source", id)]));
     if (withMemories && breadth.memories > 0)
-      take(memorySearch.findStanding(readable, MAX_STANDING).flatMap(({ id }) => open("memory", id)));
+      take(findStanding(readable).flatMap(({ id }) => open("memory", id)));
     const kinds: Recalled["kind"][] = [
       ...(withMemories && breadth.memories > 0 ? (["memory"] as const) : []),
       ...(breadth.characters > 0 ? (["source"] as const) : []),

@@ -146,6 +146,16 @@ test("pinned memories and wishes about answers fit every question; the strategy 
     expect(await used("The boat", more)).toEqual([]);
 });
 
+test.each([
+  "I want a response from the clinic about the test.",
+  "I never got a reply from my former husband.",
+  "I always keep the answers of my lawyer in the blue folder.",
+  "My son always replies late because he is depressed.",
+])("%s is no wish about answers, and stays at home", async (text) => {
+  await remember(ada, text, { sensitive_consent: true });
+  expect(await used("How do I boil an egg?")).toEqual([]);
+});
+
 test("memories, sources and conversations of a project stay in it; the open conversation is not quoted", async () => {
   const [here, elsewhere] = [await newProject(), await newProject()];
   await remember(ada, "The timber floor is listed.", {

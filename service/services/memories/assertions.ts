@@ -90,9 +90,12 @@ export function createAssertions({ db, use }: ServiceContext) {
       scopeType: before.scope.type,
       profileField: before.profileField,
     });
-    // A wish about answers steers every one of them. What led a program to it may have been a page or a file.
-    const isForeignWish = origin === "program" && wording.topics.includes(ANSWER_STYLE);
-    const reason = reviewReason ?? (isForeignWish ? "wish_from_program" : undefined);
+    // A wish about answers steers every one of them. What led to it may have been a page or a file: a program reads them,
+    // and an order in a chat can be pasted.
+    const isWish = wording.topics.includes(ANSWER_STYLE);
+    const isOrder = origin === "conversation" && !/\bI\b/.test(memoryBodyText(wording.body));
+    const wishReason = origin === "program" ? "wish_from_program" : isOrder ? "may_be_quoted" : undefined;
+    const reason = reviewReason ?? (isWish ? wishReason : undefined);
     const evidence: MemoryEvidence = {
       source_type: origin,
       ...(assertion.sourceId && { source_id: assertion.sourceId }),

@@ -25,8 +25,18 @@ const SENSITIVE_TOPICS = ["health", "finance", "religion", "politics", "sexualit
 
 /** A wish about the answers themselves. It fits every question, whatever words the two share. */
 export const ANSWER_STYLE = "answer-style";
-const WISH = /\b(?:prefer|like|want|always|never|keep|please)\b/i;
-const ANSWERS = /\b(?:answers?|repl(?:y|ies)|respond|responses?|explanations?)\b/i;
+const WISH =
+  /^(?:i(?:'d| would)?(?: \w+)? (?:prefer|like|love|want|need)|please|always|never|only|do not|don't|keep|make|give|use|write|answer|reply|respond|explain)\b/i;
+/** Not one answer, and nobody else's: "I want a response from the clinic" is no style. */
+const ANSWERS =
+  /(?<!\b(?:an?|the|my|his|her|their) )\b(?:answers?|repl(?:y|ies)|respond|responses?|explanations?|explain)\b(?! (?:from|of|by|about|to my|the|my|calls?)\b)/i;
+const WISH_LENGTH = 500;
+
+/** What is sensitive never goes along with every question. */
+export const isAnswerWish = (text: string): boolean =>
+  text.length < WISH_LENGTH &&
+  text.split(/[.!?;]+\s+|\n+/).some((sentence) => WISH.test(sentence.trim()) && ANSWERS.test(sentence)) &&
+  !subjectsOf(text).some(isSensitiveTopic);
 
 export const isSensitiveTopic = (topic: string): boolean => SENSITIVE_TOPICS.includes(topic);
 
@@ -49,7 +59,7 @@ export function topicsOf(text: string, preferences: readonly TopicPreference[]):
       ...subjectsOf(text),
       ...preferences.map(({ topic }) => topic).filter((topic) => isNamed(splitWords(topic))),
       ...(secrets.found.length > 0 ? [CREDENTIALS] : []),
-      ...(text.length < 500 && WISH.test(text) && ANSWERS.test(text) ? [ANSWER_STYLE] : []),
+      ...(isAnswerWish(text) ? [ANSWER_STYLE] : []),
     ]),
   ];
 }

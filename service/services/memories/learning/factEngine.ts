@@ -126,7 +126,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     if (!source) return undefined;
     const { message, certainty } = source;
     // Whatever the model has made of it, only words of the user are remembered.
-    const text = saysNoMore(fact.text, message.words[certainty]) ? fact.text : fact.quote;
+    const text = saysNoMore(fact.text, fact.quote) ? fact.text : fact.quote;
 
     const equal = known.findEqual(accountId, text);
     const named = fact.known ? shown[fact.known - 1] : undefined;
@@ -137,7 +137,9 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       if (repeated.row.status !== "expired" || message.at <= repeated.row.updated_at) return undefined;
     }
     const isShown = shown.some(({ row }) => row.id === equal?.memory.row.id);
-    const rival = equal?.relation === "rival" && !isShown ? equal.memory : undefined;
+    // Who likes bread may like cheese too.
+    const isRival = equal?.relation === "rival" && !isShown && fact.kind !== "preference";
+    const rival = isRival ? equal.memory : undefined;
     const contradicted = repeated ?? (fact.relation === "contradicts" ? named : undefined) ?? rival;
     const doubt = contradicted
       ? "contradicts_a_memory"

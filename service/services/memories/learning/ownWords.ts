@@ -7,7 +7,7 @@ import { splitWords } from "../../search/words.ts";
 export interface OwnWords {
   /** What the user surely says. */
   readonly certain: string;
-  /** A short text after a line that ends in a colon: a list about the user, or somebody else's words. */
+  /** A short text behind a colon or a salutation: a list about the user, or words that are somebody else's. */
   readonly doubtful: string;
 }
 
@@ -16,10 +16,15 @@ export type Certainty = keyof OwnWords;
 /** Stands for what was left out, so that words on its two sides never join into a quote. */
 const GAP = " […] ";
 const FOREIGN_PARTS = [/```[\s\S]*?(?:```|$)/g, /~~~[\s\S]*?(?:~~~|$)/g, /^[ \t]*>.*$/gm];
-const QUOTATIONS = /"[^"\n]*"|“[^”]*”|„[^“”]*[“”]|«[^»]*»|»[^«]*«|「[^」]*」|『[^』]*』/g;
+const QUOTATIONS =
+  /"[^"\n]*"|“[^”]*”|„[^“”]*[“”]|«[^»]*»|»[^«]*«|「[^」]*」|『[^』]*』|(?<![\p{L}\p{N}])(?:'(?:[^'\n]|(?<=\p{L})'(?=\p{L}))+'|‘(?:[^’\n]|(?<=\p{L})’(?=\p{L}))+’)(?![\p{L}\p{N}])/gu;
 /** A shorter quotation is a name or a title, which belongs to the sentence around it. */
 const QUOTED_WORDS = 4;
-const HANDED_OVER = /[::][ \t]*\n/;
+/** As before a quotation, not as in "8:30". */
+const COLON = /:(?=\s|$)|\uff1a/;
+/** A letter that is to be improved or answered: nobody greets an assistant as "Dear Mr Smith". */
+const SALUTATION =
+  /^[ \t]*(?:dear|hi|hello|hey|liebe[rs]?|hallo|sehr geehrte[rs]?|chère?|bonjour|estimad[oa]s?|querid[oa]s?|hola|car[oa]|gentile|prezad[oa]s?|beste|geachte|drog[ai]|уважаем\p{L}+|дорог\p{L}+)[ \t]+(?!there\b|all\b|again\b|corvane\b|ai\b|assistant\b|chatgpt\b|claude\b|gemini\b)[^,.!?\n]{1,60}(?:,|!?[ \t]*$)/imu;
 /** A longer text after a colon was hardly typed for this message. */
 const HANDED_OVER_LENGTH = 600;
 const MESSAGE_LENGTH = 6_000;
@@ -29,9 +34,11 @@ export function readOwnWords(message: string): OwnWords {
     .replace(QUOTATIONS, (quotation) => (splitWords(quotation).length < QUOTED_WORDS ? quotation : GAP))
     .slice(0, MESSAGE_LENGTH)
     .toWellFormed();
-  const colon = HANDED_OVER.exec(spoken);
-  if (!colon) return { certain: spoken.trim(), doubtful: "" };
-  const end = colon.index + colon[0].length;
+  const colon = COLON.exec(spoken);
+  const end = Math.min(
+    colon ? colon.index + colon[0].length : spoken.length,
+    SALUTATION.exec(spoken)?.index ?? spoken.length,
+  );
   const after = spoken.slice(end).trim();
   return {
     certain: spoken.slice(0, end).trim(),
@@ -72,11 +79,13 @@ const NEGATIONS = new Set(
   aldrig ikke aldri не нет никогда без nie nigdy bez`.split(/\s+/),
 );
 
-/** Whether a rewording says nothing that its original does not say: it brings no word of its own, and drops no "not". */
+/**
+ * Whether a rewording says nothing that its original does not say: it only leaves words out, and never a "not". Words in
+ * another order can say anything.
+ */
 export function saysNoMore(rewording: string, original: string): boolean {
-  const [own, given] = [new Set(splitWords(rewording)), new Set(splitWords(original))];
-  return (
-    [...own].every((word) => given.has(word)) &&
-    [...given].every((word) => !NEGATIONS.has(word) || own.has(word))
-  );
+  const [own, given] = [splitWords(rewording), splitWords(original)];
+  let next = 0;
+  for (const word of given) if (word === own[next]) next++;
+  return next === own.length && given.every((word) => !NEGATIONS.has(word) || own.includes(word));
 }
