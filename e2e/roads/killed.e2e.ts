@@ -122,7 +122,7 @@ test("everything is killed and started again, and nothing is lost", async ({
     await goTo(page, "History");
     await page
       .getByRole("main")
-      .getByRole("link", { name: /Who keeps my geese/ })
+      .getByRole("link", { name: /Where do swans go/ })
       .click();
     for (const answer of ["To the lake.", "Kim does."])
       await expect(page.getByText(answer, { exact: true })).toBeVisible();
