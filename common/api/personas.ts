@@ -1,7 +1,7 @@
 /** The identities in which the assistant answers; the pages call them profiles. */
 import { z } from "zod";
 import { type Contract, emptyReply, reply } from "./contract.ts";
-import { requiredText } from "./schemas.ts";
+import { requiredText, saveBase } from "./schemas.ts";
 
 export interface Persona {
   readonly id: string;
@@ -31,7 +31,11 @@ export const personasApi = {
   "GET /personas": { access: "account", reply: reply<Record<"personas" | "items", Persona[]>>() },
   "POST /v1/corvane/personas": { access: "account", body: personaFields, reply: reply<Persona>() },
   "GET /v1/corvane/personas/:id": { access: "account", reply: reply<Persona>() },
-  "PATCH /v1/corvane/personas/:id": { access: "account", body: personaFields.partial(), reply: emptyReply },
+  "PATCH /v1/corvane/personas/:id": {
+    access: "account",
+    body: personaFields.partial().extend({ base: saveBase }),
+    reply: emptyReply,
+  },
   "DELETE /v1/corvane/personas/:id": { access: "account", reply: emptyReply },
   "PUT /v1/corvane/personas/:id/avatar": {
     access: "account",

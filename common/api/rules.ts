@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { Artifact } from "./artifacts.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
-import { requiredText } from "./schemas.ts";
+import { requiredText, saveBase } from "./schemas.ts";
 
 const playbookStep = z.looseObject({
   kind: z.enum(["policy", "guideline", "persona", "playbook"]),
@@ -25,7 +25,10 @@ export type PlaybookFields = z.output<typeof playbookFields>;
 export interface Playbook extends Artifact {
   readonly display_name: string;
   readonly step_count: number;
+  /** Those that name another artifact. */
   readonly steps: readonly PlaybookStep[];
+  /** Those that are written out in the document. */
+  readonly written_steps: readonly string[];
 }
 
 /** Something that a playbook's step can name, with the text that it adds to the instructions. */
@@ -85,7 +88,12 @@ export const rulesApi = {
     body: playbookFields,
     reply: reply<{ id: string }>(),
   },
-  "PUT /v1/playbooks/:id": { ...change, isHeavy: true, body: playbookFields },
+  /** With a `base`, fields that are left out stay as they are. */
+  "PUT /v1/playbooks/:id": {
+    ...change,
+    isHeavy: true,
+    body: playbookFields.partial().extend({ base: saveBase }),
+  },
   "GET /v1/policies/templates": { access: "account", reply: reply<{ templates: StepSource[] }>() },
   "GET /v1/policies/templates/:id": { access: "account", reply: reply<StepSource>() },
   "GET /v1/rooms/users/me/guidelines/:id": { access: "account", reply: reply<StepSource>() },

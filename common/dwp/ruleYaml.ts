@@ -40,6 +40,10 @@ function triggerLines({ type, params }: RuleBlock): string[] {
   ]);
 }
 
+/** Whether any of the triggers yields a rule. */
+export const hasRule = (triggers: readonly RuleBlock[]): boolean =>
+  triggers.some((trigger) => triggerLines(trigger).length > 0);
+
 export function generateRuleYaml(
   name: string,
   triggers: readonly RuleBlock[],
@@ -53,6 +57,7 @@ export function generateRuleYaml(
   ]);
   const lines = [
     ...metaLines("policy", `@me/${slugify(name) || "my-policy"}`),
+    ...(name.trim() ? [`  name: ${doubleQuoted(name)}`] : []),
     "enforce: both",
     ...(conditions.length > 0 ? ["context:"] : []),
     ...conditions.flatMap((condition) => entryLines(condition.type, paramLines(6, condition))),
@@ -120,11 +125,14 @@ function toTrigger({ type, params, items }: Entry): RuleBlock | undefined {
 
 export function parseRuleYaml(text: string): ParsedRule {
   const lines = text.split("\n");
-  const idLine = lines.find((line) => line.trim().startsWith("id:")) ?? "";
+  const readHead = (key: string) => {
+    const line = lines.find((other) => other.startsWith(`  ${key}:`)) ?? "";
+    return readScalar(line.slice(key.length + 3));
+  };
   const rules = readSection(lines, "rules:").map((entry) => ({ ...entry, trigger: toTrigger(entry) }));
   const toBlock = ({ type, params }: Entry) => createBlock(type, params);
   return {
-    name: /id:\s*["']?@me\/([^"']+)/.exec(idLine.trim())?.[1]?.replaceAll("-", " ") ?? "",
+    name: readHead("name") || (/^@me\/(.+)/.exec(readHead("id"))?.[1]?.replaceAll("-", " ") ?? ""),
     triggers: rules.flatMap(({ trigger }) => trigger ?? []),
     conditions: readSection(lines, "context:").map(toBlock),
     actions: rules.find(({ trigger, actions }) => trigger && actions?.length)?.actions?.map(toBlock) ?? [],

@@ -12,6 +12,7 @@ import type { ServiceContext } from "../context.ts";
 import { forbidden, notFound } from "../errors.ts";
 import { createArtifacts } from "./artifacts/artifacts.ts";
 import { updateYaml } from "./artifacts/yaml.ts";
+import { mergeSaved } from "./mergeSaved.ts";
 import { createRecords } from "./records.ts";
 
 const KIND = "persona";
@@ -118,9 +119,12 @@ export function createPersonas({ use }: ServiceContext) {
     update(
       accountId: string,
       id: string,
-      change: { [Key in keyof PersonaFields]?: string | undefined },
+      sent: { [Key in keyof PersonaFields]?: string | undefined } & {
+        base?: Record<string, unknown> | undefined;
+      },
     ): void {
       const artifact = requireOwn(accountId, id);
+      const change = mergeSaved(artifact, sent);
       const { name = artifact.name, description = artifact.description } = change;
       let { source_yaml } = artifact;
       try {

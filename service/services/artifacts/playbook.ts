@@ -11,8 +11,7 @@ export interface PlaybookDefinition {
   /** The playbook's own words. */
   readonly instruction: string;
   readonly steps: readonly PlaybookStep[];
-  /** The written steps and those that name other artifacts. */
-  readonly stepCount: number;
+  readonly writtenSteps: readonly string[];
 }
 
 export const PLAYBOOK_KEYS = ["trigger", "prompt", "goal", "body", "steps"];
@@ -54,6 +53,6 @@ export function readPlaybook(document: Record<string, unknown>, report: Report):
       .filter(Boolean)
       .join("\n"),
     steps: steps.toSorted((a, b) => a.order - b.order),
-    stepCount: steps.length + written.length,
+    writtenSteps: written,
   };
 }

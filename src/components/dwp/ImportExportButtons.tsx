@@ -3,10 +3,32 @@ import { useState } from "react";
 import type { Artifact } from "#common/api/artifacts.ts";
 import { DWP_FILE_EXTENSIONS, metaLines } from "#common/dwp/document.ts";
 import { Button, type ButtonVariant, Dialog, FileDrop, TextAreaField, useAction } from "#ui/index.ts";
+import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { downloadDocument, importDocument } from "../../lib/dwp/api.ts";
 import { useValidation } from "../../lib/dwp/useValidation.ts";
 import { ActionError } from "../ActionError.tsx";
+import { useReplaceQuestion } from "./useReplaceQuestion.ts";
 import { ValidationNotes } from "./ValidationNotes.tsx";
+
+export function ExportButton({
+  kind,
+  id,
+  variant = "plain",
+}: {
+  kind: string;
+  id: string | null;
+  variant?: ButtonVariant;
+}) {
+  const download = useAction();
+  return (
+    <>
+      <Button small variant={variant} onClick={() => download.run(() => downloadDocument(kind, id))}>
+        Export YAML
+      </Button>
+      <ActionError text={download.error} />
+    </>
+  );
+}
 
 export interface ImportExportButtonsProps {
   kind: string;
@@ -23,9 +45,10 @@ export function ImportExportButtons({
   variant = "plain",
 }: ImportExportButtonsProps) {
   const [open, setOpen] = useState(false);
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft<string>(`dwp:import:${kind}`, "");
+  const [saveOrAsk, question] = useReplaceQuestion();
   const { result, ...validation } = useValidation();
-  const [request, download] = [useAction(), useAction()];
+  const request = useAction();
 
   function changeText(next: string) {
     setText(next);
@@ -33,7 +56,8 @@ export function ImportExportButtons({
   }
 
   const importText = () =>
-    importDocument(text).then((artifact) => {
+    saveOrAsk((replaces) => importDocument(text, { replaces })).then((artifact) => {
+      if (!artifact) return;
       onImported?.(artifact);
       setOpen(false);
       changeText("");
@@ -45,11 +69,8 @@ export function ImportExportButtons({
         Import YAML
       </Button>
       {activeId !== undefined && (activeId !== null || kind === "guideline") && (
-        <Button small variant={variant} onClick={() => download.run(() => downloadDocument(kind, activeId))}>
-          Export YAML
-        </Button>
+        <ExportButton kind={kind} id={activeId} variant={variant} />
       )}
-      <ActionError text={download.error} />
       <Dialog
         open={open}
         onOpenChange={setOpen}
@@ -100,6 +121,7 @@ export function ImportExportButtons({
             validText={`Valid · ${result?.kind} ${result?.dwp_id}@${result?.version}`}
           />
         </div>
+        {question}
       </Dialog>
     </>
   );

@@ -1,7 +1,7 @@
-/** A value that is kept as a draft while it differs from its first one. */
+/** What the user types and no record holds yet, kept as a draft while it differs from its first value. */
 import { useCallback } from "react";
 import { useStore } from "zustand";
-import { draftStore, keepDraft } from "./draftStore.ts";
+import { draftStore, keepDraft, readDraft } from "./draftStore.ts";
 
 /**
  * As `useState` for what the user types. Nobody else's draft may have the same `name`, and `initial` is a text or another
@@ -17,4 +17,20 @@ export function useDraft<T extends string | number | boolean>(
     [name, initial],
   );
   return [kept ?? initial, set];
+}
+
+/**
+ * The fields of a form over no stored record, such as one that publishes something. `initial` must not change. The
+ * setter changes the named fields; without any it forgets them all, for a form that was sent or thrown away.
+ */
+export function useFormDraft<T extends object>(
+  name: string,
+  initial: T,
+): readonly [T, (fields?: Partial<T>) => void] {
+  const kept = useStore(draftStore, ({ byName }) => byName.get(name)?.value) as Partial<T> | undefined;
+  const set = useCallback(
+    (fields?: Partial<T>) => keepDraft(name, fields && { ...(readDraft(name) as Partial<T>), ...fields }),
+    [name],
+  );
+  return [{ ...initial, ...kept }, set];
 }

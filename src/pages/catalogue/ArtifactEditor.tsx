@@ -24,9 +24,9 @@ import {
   useConfirmDialog,
   useLoad,
 } from "#ui/index.ts";
+import { useReplaceQuestion } from "../../components/dwp/useReplaceQuestion.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import "../../components/dwp/dwp.css";
-import { failureCode } from "../../lib/api/errors.ts";
 import { readDraft as findDraft, keepDraft, whenDraftsLoaded } from "../../lib/drafts/draftStore.ts";
 import { baseOf } from "../../lib/dwp/api.ts";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
@@ -92,6 +92,7 @@ export default function ArtifactEditor() {
   const [status, setStatus] = useState<{ kind: "success" | "error"; text: string }>();
   const [saving, statusTimer, editor] = [useAction(), useDelay(), useArtifactDraft()];
   const [confirm, dialog] = useConfirmDialog();
+  const [saveOrAsk, replaceQuestion] = useReplaceQuestion();
   const { draft, validation } = editor;
   /** The stored artifact that is edited; undefined for a new one. */
   const [record, setRecord] = useState<Artifact>();
@@ -116,17 +117,8 @@ export default function ArtifactEditor() {
   async function save() {
     // A change that waits behind the warning is what the user sees in the form, so it is saved too.
     const saved = editor.continueWithForm();
-    const saveAs = (replaces: boolean) => saveDraft(saved, { base: editor.base, replaces });
     try {
-      const stored = await saveAs(false).catch(async (failure) => {
-        if (failureCode(failure) !== "id_taken") throw failure;
-        const question = {
-          title: "Replace the stored artifact?",
-          message: `${errorText(failure)} To keep both, give this one another id.`,
-          confirmLabel: "Replace",
-        };
-        return (await confirm(question)) ? saveAs(true) : undefined;
-      });
+      const stored = await saveOrAsk((replaces) => saveDraft(saved, { base: editor.base, replaces }));
       if (!stored) return;
       editor.markSaved(saved, baseOf(stored));
       setRecord({ ...stored, enabled: true });
@@ -209,6 +201,7 @@ export default function ArtifactEditor() {
       />
       {main}
       {dialog}
+      {replaceQuestion}
     </div>
   );
 

@@ -1,6 +1,6 @@
 /** The profiles page: the account's personas. It shows which one is active; the chat switches. */
 import { useEffect, useState } from "react";
-import type { Persona, PersonaFields } from "#common/api/personas.ts";
+import type { Persona } from "#common/api/personas.ts";
 import { Button, CardHeader, cx, LoadingState, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
@@ -9,7 +9,7 @@ import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { addPersona, deletePersona, listPersonas, setAvatar, updatePersona } from "./personas/api.ts";
 import { PersonaCard } from "./personas/PersonaCard.tsx";
-import { PersonaFormDialog } from "./personas/PersonaFormDialog.tsx";
+import { type PersonaChange, PersonaFormDialog } from "./personas/PersonaFormDialog.tsx";
 import "../../components/PageIntro.css";
 import "./personas/personas.css";
 
@@ -36,12 +36,15 @@ export default function PersonasSettings() {
   const merge = (id: string, fields: Partial<Persona>) =>
     changeList((personas) => personas.map((one) => (one.id === id ? { ...one, ...fields } : one)));
 
-  async function save(fields: PersonaFields): Promise<void> {
+  async function save({ base, ...fields }: PersonaChange): Promise<void> {
     if (dialog?.persona) {
-      await updatePersona(dialog.persona.id, fields);
-      merge(dialog.persona.id, { name: fields.name, description: fields.description || null });
+      await updatePersona(dialog.persona.id, { ...fields, base });
+      merge(dialog.persona.id, {
+        ...(fields.name !== undefined && { name: fields.name.trim() }),
+        ...(fields.description !== undefined && { description: fields.description.trim() || null }),
+      });
     } else {
-      const added = await addPersona(fields);
+      const added = await addPersona({ name: "", ...fields });
       changeList((personas) => [...personas, added]);
     }
   }

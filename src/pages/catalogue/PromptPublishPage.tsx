@@ -1,5 +1,5 @@
 /** The form that publishes a prompt. */
-import { type ChangeEvent, type FormEvent, useState } from "react";
+import type { ChangeEvent, FormEvent } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 import type { PromptSubmission } from "#common/api/marketplace.ts";
 import { PROMPT_BODY_MAX, PROMPT_KIND } from "#common/catalogue/kinds.ts";
@@ -18,6 +18,7 @@ import { PageIntro } from "../../components/PageIntro.tsx";
 import { ProblemList } from "../../components/ProblemList.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
+import { useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { listCategories } from "./marketplace/api.ts";
 import { toggleInList } from "./marketplace/formParts.tsx";
 import { publishPrompt } from "./prompts/api.ts";
@@ -60,19 +61,19 @@ export default function PromptPublishPage() {
   const fork = useSearchParams()[0].get("fork");
   const navigate = useNavigate();
   const categories = useLoad(listCategories);
-  const [form, setForm] = useState(EMPTY_FORM);
+  const [form, change] = useFormDraft(fork ? `prompt:fork:${fork}` : "prompt:new", EMPTY_FORM);
   const sending = useAction(explainFailure);
 
   const bind = (field: "name" | "description" | "body" | "tags") => ({
     value: form[field],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setForm({ ...form, [field]: target.value }),
+      change({ [field]: target.value }),
   });
 
   function toggleCategory(key: string): void {
     const chosen = toggleInList(form.categories, key, MAX_CATEGORIES);
     const primary = chosen.includes(form.primary_category) ? form.primary_category : (chosen[0] ?? "");
-    setForm({ ...form, categories: chosen, primary_category: primary });
+    change({ categories: chosen, primary_category: primary });
   }
 
   async function submitPrompt(event: FormEvent): Promise<void> {
@@ -81,6 +82,7 @@ export default function PromptPublishPage() {
     if (problem) return sending.setError(problem);
     await sending.run(async () => {
       const { status, slug } = await publishPrompt(form);
+      change();
       if (status === "pending_review") await navigate(LIST_PATH, { state: { submitted: true, slug } });
       else await navigate(`${LIST_PATH}/${encodeURIComponent(slug)}`);
     });
@@ -142,7 +144,7 @@ export default function PromptPublishPage() {
                   title="Mark as primary"
                   aria-label={`Mark as primary: ${name}`}
                   checked={form.primary_category === slug}
-                  onChange={() => setForm({ ...form, primary_category: slug })}
+                  onChange={() => change({ primary_category: slug })}
                 />
               )}
             </div>
@@ -160,7 +162,7 @@ export default function PromptPublishPage() {
           label="Visibility"
           value={form.visibility}
           options={VISIBILITIES}
-          onPick={(visibility) => setForm({ ...form, visibility })}
+          onPick={(visibility) => change({ visibility })}
         />
       </div>
       <ProblemList problems={sending.error ? [sending.error] : []} />

@@ -16,6 +16,7 @@ import { Button, Card, DescriptionList, useAction, useLoad } from "#ui/index.ts"
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { ProblemList } from "../../components/ProblemList.tsx";
+import { useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { listCategories, publishYaml } from "./marketplace/api.ts";
 import { signManifest, validateManifest, writeManifest } from "./privacyPacks/api.ts";
 import { MetadataStep, PatternsStep, type Signing, SignStep } from "./privacyPacks/steps.tsx";
@@ -34,6 +35,12 @@ const EMPTY_METADATA: PackMetadata = {
   recommended_mode: "balanced",
   license: "",
   categories: [],
+};
+
+const EMPTY_PACK = {
+  step: 0,
+  metadata: EMPTY_METADATA,
+  patterns: [newPattern(1)] as readonly PseudonymizerPattern[],
 };
 
 /** Answers what the service finds wrong; nothing when the pack was submitted. */
@@ -62,9 +69,9 @@ function Submitted() {
 
 export default function PseudonymizerPackPublishPage() {
   const categories = useLoad(listCategories);
-  const [step, setStep] = useState(0);
-  const [metadata, setMetadata] = useState(EMPTY_METADATA);
-  const [patterns, setPatterns] = useState<readonly PseudonymizerPattern[]>([newPattern(1)]);
+  const [{ step, metadata, patterns }, change] = useFormDraft("privacy-pack:new", EMPTY_PACK);
+  const setStep = (next: number) => change({ step: next });
+  // The signing key is never kept.
   const [signing, setSigning] = useState<Signing>({ isOn: false, key: "" });
   const [problems, setProblems] = useState<string[]>([]);
   const [done, setDone] = useState(false);
@@ -86,7 +93,9 @@ export default function PseudonymizerPackPublishPage() {
       setProblems([]);
       const found = await submitPack(buildManifest(metadata, patterns), key);
       setProblems(found);
-      setDone(found.length === 0);
+      if (found.length > 0) return;
+      change();
+      setDone(true);
     }, "Publish failed");
 
   return (
@@ -99,8 +108,14 @@ export default function PseudonymizerPackPublishPage() {
           </li>
         ))}
       </ol>
-      {step === 0 && <MetadataStep value={metadata} onChange={setMetadata} categories={categories} />}
-      {step === 1 && <PatternsStep value={patterns} onChange={setPatterns} />}
+      {step === 0 && (
+        <MetadataStep
+          value={metadata}
+          onChange={(next) => change({ metadata: next })}
+          categories={categories}
+        />
+      )}
+      {step === 1 && <PatternsStep value={patterns} onChange={(next) => change({ patterns: next })} />}
       {step === 2 && <SignStep value={signing} onChange={setSigning} />}
       {step === 3 && (
         <>

@@ -9,10 +9,16 @@ import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
 import { readPlaybook } from "../../../services/artifacts/playbook.ts";
 import { createReport } from "../../../services/artifacts/report.ts";
 import { updateYaml, writeYaml } from "../../../services/artifacts/yaml.ts";
+import { mergeSaved } from "../../../services/mergeSaved.ts";
+
+type PlaybookChange = { [Key in keyof PlaybookFields]?: PlaybookFields[Key] | undefined } & {
+  base?: Record<string, unknown> | undefined;
+};
 
 export function toPlaybook(artifact: Artifact): Playbook {
-  const { steps, stepCount } = readPlaybook(artifact.body, createReport());
-  return { ...artifact, display_name: artifact.name, steps, step_count: stepCount };
+  const { steps, writtenSteps } = readPlaybook(artifact.body, createReport());
+  const step_count = steps.length + writtenSteps.length;
+  return { ...artifact, display_name: artifact.name, steps, written_steps: writtenSteps, step_count };
 }
 
 export function createPlaybooks({ use }: ServiceContext) {
@@ -35,15 +41,16 @@ export function createPlaybooks({ use }: ServiceContext) {
     },
 
     /** What the editor does not show, such as a trigger and a prompt, stays. */
-    update(
-      accountId: string,
-      { body, source, source_yaml }: Artifact,
-      { name, description, steps }: PlaybookFields,
-    ): void {
+    update(accountId: string, artifact: Artifact, change: PlaybookChange): void {
+      const { body, source, source_yaml } = artifact;
+      const stored = toPlaybook(artifact);
+      const merged = mergeSaved(stored, change);
+      const { name = stored.name, steps = stored.steps } = merged;
+      const description = change.base ? (merged.description ?? stored.description) : merged.description;
       const head = "meta" in body ? ["meta"] : [];
       const yaml = updateYaml(source_yaml, [
         [[...head, "name"], name],
-        [[...head, "description"], description],
+        [[...head, "description"], description || undefined],
         [["steps"], steps],
       ]);
       artifacts.importYaml(accountId, yaml, source);

@@ -1,29 +1,34 @@
 /** Asks for a persona's name and description. */
 import { type FormEvent, useId, useState } from "react";
 import type { Persona, PersonaFields } from "#common/api/personas.ts";
-import { Button, Dialog, TextAreaField, TextField, useAction } from "#ui/index.ts";
+import { Button, Dialog, TextAreaField, TextField } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
+
+/** The changed fields; of an edit, with what they were before. */
+export type PersonaChange = Partial<PersonaFields> & { base: Record<string, unknown> };
 
 export interface PersonaFormDialogProps {
   mode: "create" | "edit";
   persona?: Persona | undefined;
-  onSave(fields: PersonaFields): Promise<unknown>;
+  onSave(change: PersonaChange): Promise<unknown>;
   onClose(): void;
 }
 
 export function PersonaFormDialog({ mode, persona, onSave, onClose }: PersonaFormDialogProps) {
   const formId = useId();
-  const [name, setName] = useState(persona?.name ?? "");
-  const [description, setDescription] = useState(persona?.description ?? "");
-  const save = useAction();
+  const [stored] = useState({ name: persona?.name ?? "", description: persona?.description ?? "" });
+  const form = useRecordForm(`profile:${persona?.id ?? "new"}`, stored, onSave);
+  const { name, description } = form.values;
 
   async function submit(event: FormEvent): Promise<void> {
     event.preventDefault();
-    if (name.trim() === "") return;
-    // An edit sends the empty text too, or a description could never be removed.
-    const sendsDescription = mode === "edit" || description.trim() !== "";
-    const fields = { name: name.trim(), ...(sendsDescription && { description: description.trim() }) };
-    if (await save.run(() => onSave(fields), "Save failed")) onClose();
+    if (name.trim() !== "" && (await form.submit("Save failed"))) onClose();
+  }
+  function cancel() {
+    form.discard();
+    onClose();
   }
 
   return (
@@ -34,13 +39,13 @@ export function PersonaFormDialog({ mode, persona, onSave, onClose }: PersonaFor
       title={mode === "create" ? "New profile" : "Edit profile"}
       foot={
         <>
-          <Button onClick={onClose}>Cancel</Button>
+          <Button onClick={cancel}>Cancel</Button>
           <Button
             type="submit"
             form={formId}
             variant="primary"
             disabled={name.trim() === ""}
-            busy={save.busy && "Saving…"}
+            busy={form.save.busy && "Saving…"}
           >
             {mode === "create" ? "Create profile" : "Save changes"}
           </Button>
@@ -53,7 +58,7 @@ export function PersonaFormDialog({ mode, persona, onSave, onClose }: PersonaFor
           maxLength={64}
           placeholder="e.g. Work, Research, Creative"
           value={name}
-          onChange={(event) => setName(event.target.value)}
+          onChange={(event) => form.change({ name: event.target.value })}
         />
         <TextAreaField
           label="Description (optional)"
@@ -61,9 +66,10 @@ export function PersonaFormDialog({ mode, persona, onSave, onClose }: PersonaFor
           maxLength={500}
           placeholder="Describe the tone, focus, or purpose of this profile"
           value={description}
-          onChange={(event) => setDescription(event.target.value)}
+          onChange={(event) => form.change({ description: event.target.value })}
         />
-        <ActionError text={save.error} />
+        <ActionError text={form.save.error} />
+        <SaveConflictNotice conflict={form.conflict} />
       </form>
     </Dialog>
   );

@@ -6,7 +6,7 @@ const call = clientFor<typeof personasApi>();
 
 export const listPersonas = () => call("GET /v1/corvane/personas");
 export const addPersona = (body: PersonaFields) => call("POST /v1/corvane/personas", { body });
-export const updatePersona = (id: string, body: PersonaFields) =>
+export const updatePersona = (id: string, body: Partial<PersonaFields> & { base: Record<string, unknown> }) =>
   call("PATCH /v1/corvane/personas/:id", { params: { id }, body });
 export const deletePersona = (id: string) => call("DELETE /v1/corvane/personas/:id", { params: { id } });
 export const setAvatar = (id: string, ref: string) =>

@@ -1,6 +1,7 @@
 /** The requests of the playbook pages. */
+import type { InputOf } from "#common/api/contract.ts";
 import type { personasApi } from "#common/api/personas.ts";
-import type { PlaybookFields, PlaybookStep, rulesApi } from "#common/api/rules.ts";
+import type { PlaybookStep, rulesApi } from "#common/api/rules.ts";
 import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { invalidateCachedQuery } from "../../../lib/requestCache.ts";
@@ -16,9 +17,13 @@ export const deletePlaybook = (id: string) => call("DELETE /playbooks/:id", { pa
 export const listSkills = async () => (await call("GET /v1/skills")).skills;
 
 /** Answers the playbook's id. */
-export async function savePlaybook(id: string | undefined, body: PlaybookFields): Promise<string> {
+export async function savePlaybook(
+  id: string | undefined,
+  body: InputOf<(typeof rulesApi)["PUT /v1/playbooks/:id"], "body">,
+): Promise<string> {
   if (id) await call("PUT /v1/playbooks/:id", { params: { id }, body });
-  const savedId = id ?? (await call("POST /v1/playbooks", { body })).id;
+  const { name = "", description, steps = [] } = body;
+  const savedId = id ?? (await call("POST /v1/playbooks", { body: { name, description, steps } })).id;
   invalidateCachedQuery(PLAYBOOKS_KEY);
   return savedId;
 }

@@ -13,9 +13,10 @@ import {
   Notice,
   Segments,
   useAction,
+  useConfirmDialog,
 } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
-import { importDocument } from "../../../lib/dwp/api.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { IconLabel } from "../IconLabel.tsx";
 import { KIND_ICONS } from "../marketplace/tables.ts";
 import { importNewDocument } from "./api.ts";
@@ -56,25 +57,39 @@ function TemplateGallery({ onSelect }: { onSelect(template: GalleryTemplate): vo
 }
 
 export function AdvancedAuthoringTab({ onImported }: { onImported(): void }) {
-  /** The text that the builder starts from; undefined while it is closed. */
+  /** The text that the builder starts from. It is closed while there is none, and nothing was typed there before. */
   const [builderYaml, setBuilderYaml] = useState<string>();
+  const [typedRule, keepTypedRule] = useDraft<string>("rules:builder", "");
+  const [confirm, question] = useConfirmDialog();
   const [filter, setFilter] = useState("all");
   const [view, setView] = useState("list");
   const [savedName, setSavedName] = useState("");
   const importing = useAction();
 
+  function closeBuilder() {
+    setBuilderYaml(undefined);
+    keepTypedRule(undefined);
+  }
+  async function discardRule() {
+    const discarding = { title: "Discard this rule?", message: "It is not saved.", confirmLabel: "Discard" };
+    if (typedRule === "" || (await confirm(discarding))) closeBuilder();
+  }
   function finish({ name }: { name: string }) {
     setSavedName(name);
-    setBuilderYaml(undefined);
     onImported();
+  }
+  function finishRule(saved: { name: string }) {
+    closeBuilder();
+    finish(saved);
   }
   function openBuilder(yaml: string) {
     setSavedName("");
-    setBuilderYaml(yaml);
+    if (typedRule === "") setBuilderYaml(yaml);
   }
   const chooseTemplate = ({ kind, yaml }: GalleryTemplate) =>
-    kind === "Guideline" ? importing.run(() => importDocument(yaml).then(finish)) : openBuilder(yaml);
-  const closeBuilder = () => setBuilderYaml(undefined);
+    kind === "Guideline"
+      ? importing.run(() => importNewDocument("guideline", yaml).then(finish))
+      : openBuilder(yaml);
 
   return (
     <>
@@ -101,7 +116,7 @@ export function AdvancedAuthoringTab({ onImported }: { onImported(): void }) {
           </Notice>
         )}
       </div>
-      {builderYaml === undefined ? (
+      {builderYaml === undefined && typedRule === "" ? (
         <Disclosure summary="Templates" open>
           <TemplateGallery onSelect={chooseTemplate} />
         </Disclosure>
@@ -110,13 +125,14 @@ export function AdvancedAuthoringTab({ onImported }: { onImported(): void }) {
           <CardHeader
             level={2}
             title="Visual rule builder"
-            actions={<IconButton icon={X} label="Close the builder" onClick={closeBuilder} />}
+            actions={<IconButton icon={X} label="Close the builder" onClick={discardRule} />}
           />
           <VisualRuleBuilder
             key={builderYaml}
-            initialYaml={builderYaml}
-            onYaml={(yaml) => importing.run(() => importNewDocument("policy", yaml).then(finish))}
-            onCancel={closeBuilder}
+            initialYaml={typedRule || builderYaml}
+            onEdit={keepTypedRule}
+            onYaml={(yaml) => importing.run(() => importNewDocument("policy", yaml).then(finishRule))}
+            onCancel={discardRule}
           />
         </Card>
       )}
@@ -134,6 +150,7 @@ export function AdvancedAuthoringTab({ onImported }: { onImported(): void }) {
           </li>
         ))}
       </ul>
+      {question}
     </>
   );
 }

@@ -39,13 +39,13 @@ export const estimateRow = ({ kind, id }: LibraryRow) =>
   call("POST /v1/dwp/estimate", { body: { refs: [{ kind, id }] } });
 
 /** A new document must not take the place of a stored one with the same id. */
-export const importNewDocument = async (kind: LibraryKind, yaml: string) =>
-  importDocument(
-    withFreeId(
-      yaml,
-      (await listRows(kind)).map(({ artifact_id }) => artifact_id),
-    ),
+export const giveFreeId = async (kind: LibraryKind, yaml: string) =>
+  withFreeId(
+    yaml,
+    (await listRows(kind)).map(({ artifact_id }) => artifact_id),
   );
+export const importNewDocument = async (kind: LibraryKind, yaml: string) =>
+  importDocument(await giveFreeId(kind, yaml), { replaces: false });
 
 export const convertSkill = (content: string) => call("POST /import/claude-skill", { body: { content } });
 export const convertCursorRules = (content: string) =>

@@ -1,5 +1,5 @@
 /** The rules library, the playbook editor and the artifact editor, against the real service. */
-import { fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, it, vi } from "vitest";
 import { KIND_STARTER_TEMPLATES } from "#common/dwp/templates.ts";
@@ -48,6 +48,37 @@ it("keeps a composed rule when its import fails, and gives a second one of that 
       { artifact_id: "@me/cost-gate" },
     ]),
   );
+});
+
+it("keeps a half-written rule, refuses one that would do nothing, and stores its name as it was typed", async () => {
+  const open = () => openTab("Advanced");
+  await open();
+  await press("✦ New rule (Visual)");
+  fill("Rule name", "Keine Prüfungslösungen für Schüler!");
+  cleanup();
+  await open();
+  await screen.findByDisplayValue("Keine Prüfungslösungen für Schüler!");
+  await press("+ Add trigger");
+  await press("Prompt contains phrase", "menuitem");
+  await press("Save rule →");
+  await screen.findByText(/would do nothing yet/);
+  expect(await listed("/policies")).toEqual([]);
+  fill(/^Phrases/, "Lösung");
+  await press("Save rule →");
+  await waitFor(async () =>
+    expect(await listed("/policies")).toMatchObject([{ name: "Keine Prüfungslösungen für Schüler!" }]),
+  );
+  await screen.findByText("Templates");
+  expect(draftStore.getState().byName.size).toBe(0);
+});
+
+it("a template never takes the place of a stored text", async () => {
+  await openTab("Advanced");
+  const card = await screen.findByRole("article", { name: "Professional tone" });
+  for (const count of [1, 2]) {
+    await userEvent.click(within(card).getByRole("button"));
+    await waitFor(async () => expect(await listed("/guidelines")).toHaveLength(count));
+  }
 });
 
 it("never writes over rules that were typed into the builder's YAML and have no block", async () => {
@@ -197,6 +228,32 @@ it("offers no form for a playbook that failed to load, and then saves and previe
   await waitFor(async () => expect((await listed("/playbooks"))[0].step_count).toBe(1));
   await press("Run preview");
   await screen.findByText(/\[Guideline: Be concise\] Be concise and direct/);
+});
+
+it("a playbook that is open in two tabs keeps what both saved, and shows the steps that its text holds", async () => {
+  const { account } = service;
+  const yaml = `protocol: dwp-artifacts/v1
+kind: playbook
+id: oars
+version: 1.0.0
+name: Oars
+prompt: Count the oars.
+body: {steps: [{name: Count, prompt: Count them}]}
+`;
+  const { id } = (await account.post("/v1/dwp/import", { yaml })).body;
+  renderPage(<PlaybookEditor />, { at: `/app/playbooks/${id}/edit`, path: "/app/playbooks/:id/edit" });
+  await screen.findByText("Count: Count them");
+  await account.put(`/v1/playbooks/${id}`, { description: "From the other tab", base: { description: "" } });
+  fill("Name", "All oars");
+  await press("Save");
+  await waitFor(async () =>
+    expect((await account.get(`/v1/playbooks/${id}`)).body).toMatchObject({
+      name: "All oars",
+      description: "From the other tab",
+      body: { prompt: "Count the oars." },
+      step_count: 1,
+    }),
+  );
 });
 
 it("follows typed YAML with the form, holds a form change behind the warning, and saves one record however often", async () => {

@@ -1,8 +1,11 @@
 /** Composes a policy from blocks, beside its YAML. Either can be edited, and the other follows. */
 import { useState } from "react";
 import { RULE_ACTIONS, RULE_CONDITIONS, RULE_TRIGGERS } from "#common/dwp/ruleBlocks.ts";
-import { generateRuleYaml, type ParsedRule, parseRuleYaml } from "#common/dwp/ruleYaml.ts";
-import { Button, Notice, TextAreaField, TextField } from "#ui/index.ts";
+import { generateRuleYaml, hasRule, type ParsedRule, parseRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { Button, Notice, TextAreaField, TextField, useAction } from "#ui/index.ts";
+import { ActionError } from "../../../../components/ActionError.tsx";
+import { ValidationNotes } from "../../../../components/dwp/ValidationNotes.tsx";
+import { useValidation } from "../../../../lib/dwp/useValidation.ts";
 import { useDelay } from "../../../../lib/useDelay.ts";
 import { BlockSection } from "./BlockSection.tsx";
 
@@ -22,15 +25,31 @@ const write = ({ name, triggers, conditions, actions }: ParsedRule) =>
   generateRuleYaml(name, triggers, conditions, actions);
 
 export interface VisualRuleBuilderProps {
-  initialYaml?: string;
+  initialYaml?: string | undefined;
+  /** Told the text after each change. */
+  onEdit?(text: string): void;
   onYaml(text: string): void;
   onCancel?: () => void;
 }
 
-export function VisualRuleBuilder({ initialYaml = "", onYaml, onCancel }: VisualRuleBuilderProps) {
+export function VisualRuleBuilder({ initialYaml = "", onEdit, onYaml, onCancel }: VisualRuleBuilderProps) {
   const [rule, setRule] = useState(() => parseRuleYaml(initialYaml));
   const [text, setText] = useState(() => (rule.hasOtherRules ? initialYaml : write(rule)));
   const reread = useDelay();
+  const { result, ...validation } = useValidation();
+  const saving = useAction();
+
+  function showText(next: string) {
+    setText(next);
+    onEdit?.(next);
+    validation.checkLater(next, REREAD_MS);
+  }
+  async function save() {
+    const written = parseRuleYaml(text);
+    if (!written.hasOtherRules && !hasRule(written.triggers))
+      throw new Error("This rule would do nothing yet. Add a trigger, and fill it in.");
+    if (await validation.check(text)) onYaml(text);
+  }
 
   function changeRule(change: Partial<ParsedRule>) {
     // Written anew, the text would lose the rules for which there is no block.
@@ -38,11 +57,11 @@ export function VisualRuleBuilder({ initialYaml = "", onYaml, onCancel }: Visual
     reread.cancel();
     const next = { ...rule, ...change, hasOtherRules: false };
     setRule(next);
-    setText(write(next));
+    showText(write(next));
   }
 
   function changeText(typed: string) {
-    setText(typed);
+    showText(typed);
     const parsed = parseRuleYaml(typed);
     reread.start(() => setRule(({ name }) => ({ ...parsed, name: parsed.name || name })), REREAD_MS);
   }
@@ -69,6 +88,8 @@ export function VisualRuleBuilder({ initialYaml = "", onYaml, onCancel }: Visual
             />
           ))}
         </fieldset>
+        <ActionError text={saving.error} />
+        <ValidationNotes result={result} validText="✓ Valid rule" />
         <div className="row rules-end">
           {onCancel && (
             <Button variant="quiet" onClick={onCancel}>
@@ -78,7 +99,8 @@ export function VisualRuleBuilder({ initialYaml = "", onYaml, onCancel }: Visual
           <Button
             variant="primary"
             disabled={rule.triggers.length + rule.conditions.length === 0 && !rule.hasOtherRules}
-            onClick={() => onYaml(text)}
+            busy={saving.busy && "Checking…"}
+            onClick={() => saving.run(save)}
           >
             Save rule →
           </Button>

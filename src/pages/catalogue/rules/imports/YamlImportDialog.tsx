@@ -14,12 +14,16 @@ import {
   Popover,
   useAction,
   useFileDrop,
+  useLoad,
 } from "#ui/index.ts";
 import { useFilePicker } from "../../../../components/dwp/useFilePicker.tsx";
+import { useReplaceQuestion } from "../../../../components/dwp/useReplaceQuestion.ts";
 import { ValidationNotes } from "../../../../components/dwp/ValidationNotes.tsx";
+import { useDraft } from "../../../../lib/drafts/useDraft.ts";
 import { importDocument } from "../../../../lib/dwp/api.ts";
 import { useValidation } from "../../../../lib/dwp/useValidation.ts";
 import { useWindowEvent } from "../../../../lib/useWindowEvent.ts";
+import { giveFreeId } from "../api.ts";
 import type { LibraryTab } from "../library/libraryTabs.ts";
 
 /** Opens the dialog with the text in its `detail.yaml`. */
@@ -80,7 +84,15 @@ export function YamlImportDialog({
   const [isMenuOpen, setIsMenuOpen] = useState(false);
   const [isOpen, setIsOpen] = useState(false);
   const [isPicking, setIsPicking] = useState(false);
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft<string>(`rules:import:${tab.value}`, "");
+  const skeleton = useLoad(
+    () => {
+      const blank = `${metaLines(kind, `@me/my-${kind}`).join("\n")}\n`;
+      return giveFreeId(kind, blank).catch(() => blank);
+    },
+    { enabled: isOpen && text === "" },
+  );
+  const [saveOrAsk, question] = useReplaceQuestion();
   const { result, ...validation } = useValidation();
   const importing = useAction();
 
@@ -93,22 +105,30 @@ export function YamlImportDialog({
     setIsPicking(false);
     setIsOpen(true);
   }
+  const openTemplate = (yaml: string) => giveFreeId(kind, yaml).then(openWith, () => openWith(yaml));
+  function openKept() {
+    if (text !== "") validation.checkLater(text, 0);
+    setIsOpen(true);
+  }
   const file = useFilePicker(DWP_FILE_EXTENSIONS, openWith);
   const { dropProps } = useFileDrop(([dropped]) => void dropped?.text().then(changeText));
-  useWindowEvent<CustomEvent<{ yaml: string }>>(USE_TEMPLATE_EVENT, ({ detail }) => openWith(detail.yaml));
+  useWindowEvent<CustomEvent<{ yaml: string }>>(USE_TEMPLATE_EVENT, ({ detail }) =>
+    openTemplate(detail.yaml),
+  );
 
   const fromMenu = (action: () => void) => () => {
     setIsMenuOpen(false);
     action();
   };
   const importText = () =>
-    importDocument(text).then((artifact) => {
+    saveOrAsk((replaces) => importDocument(text, { replaces })).then((artifact) => {
+      if (!artifact) return;
       onImported(artifact);
       setIsOpen(false);
       changeText("");
     }, validation.fail);
   const picker = isPicking && (
-    <TemplatePicker kind={kind} onSelect={openWith} onClose={() => setIsPicking(false)} />
+    <TemplatePicker kind={kind} onSelect={openTemplate} onClose={() => setIsPicking(false)} />
   );
 
   return (
@@ -127,7 +147,7 @@ export function YamlImportDialog({
         <Menu label="Import YAML">
           <MenuItem title="Upload file" onPick={fromMenu(file.open)} />
           <MenuItem title="Start from template" onPick={fromMenu(() => setIsPicking(true))} />
-          <MenuItem title="Paste YAML" onPick={fromMenu(() => setIsOpen(true))} />
+          <MenuItem title="Paste YAML" onPick={fromMenu(openKept)} />
         </Menu>
       </Popover>
       {file.input}
@@ -166,7 +186,7 @@ export function YamlImportDialog({
           <CodeEditor
             label="Document"
             schema={DWP_DOCUMENT_SCHEMA}
-            value={text || `${metaLines(kind, `@me/my-${kind}`).join("\n")}\n`}
+            value={text || (skeleton.data ?? "")}
             onChange={changeText}
           />
           <ValidationNotes
@@ -176,6 +196,7 @@ export function YamlImportDialog({
           {result?.ok && result.kind === "guideline" && <GuidelineEffectPreview yaml={text} />}
         </div>
         {picker}
+        {question}
       </Dialog>
     </>
   );

@@ -63,7 +63,7 @@ function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps
   async function saveStrategy(yaml: string) {
     await (edited === "new"
       ? importNewDocument("strategy", yaml)
-      : importDocument(yaml, { base: edited && baseOf(edited) }));
+      : importDocument(yaml, { base: edited && baseOf(edited), replaces: false }));
     setEdited(undefined);
     onRefresh();
   }

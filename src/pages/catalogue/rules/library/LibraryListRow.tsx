@@ -1,9 +1,10 @@
 /** One artifact of a library list, with its switch and its actions. */
 import { ChevronDown, ChevronUp, Lock, Star } from "lucide-react";
 import { useState } from "react";
+import { Link } from "react-router";
 import { Badge, Button, cx, IconButton, InlineConfirm, SvgIcon, Switch, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
-import { ImportExportButtons } from "../../../../components/dwp/ImportExportButtons.tsx";
+import { ExportButton } from "../../../../components/dwp/ImportExportButtons.tsx";
 import { deleteRow, type LibraryRow, moveRow, toggleRow } from "../api.ts";
 import { CostEstimateBadge } from "./CostEstimateBadge.tsx";
 import { RateArtifactDialog } from "./RateArtifactDialog.tsx";
@@ -67,7 +68,13 @@ export function LibraryListRow({
       )}
       <div className="ruled-list__main">
         <p className="row">
-          <strong>{name}</strong>
+          {builtin || kind === "strategy" ? (
+            <strong>{name}</strong>
+          ) : (
+            <Link className="link" to={`/app/artifacts/${encodeURIComponent(id)}`}>
+              <strong>{name}</strong>
+            </Link>
+          )}
           {kind === "policy" && <Badge tone="warning">Hard rule</Badge>}
           {kind === "guideline" && <Badge>Soft rule</Badge>}
           {builtin && <Badge>built-in</Badge>}
@@ -91,7 +98,7 @@ export function LibraryListRow({
           />
         )}
         <IconButton icon={Star} label="Rate this template" onClick={() => setIsRating(true)} />
-        <ImportExportButtons kind={kind} activeId={id} variant="quiet" />
+        <ExportButton kind={kind} id={id} variant="quiet" />
         {isChangeable && kind === "strategy" && (
           <Button small variant="quiet" onClick={onEdit}>
             Edit
