@@ -70,6 +70,9 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
   const latest = db.prepare<[string, number], EntryRow>(
     `${ENTRIES} WHERE room_id = ? ORDER BY key DESC LIMIT ?`,
   );
+  const following = db.prepare<[string, string, string], EntryRow>(
+    `${ENTRIES} WHERE room_id = ? AND key > (SELECT key FROM room_entries WHERE id = ? AND room_id = ?) ORDER BY key`,
+  );
   const ofAuthor = db.prepare<[string], EntryRow>(`${ENTRIES} WHERE account_id = ? ORDER BY key`);
   const insert = db.prepare(
     `INSERT INTO room_entries (id, room_id, account_id, kind, content, created_at, x, y)
@@ -198,6 +201,8 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
       void updateSummary.run(summary, isoDate(now()), roomId),
     /** The oldest first; with `limit`, only the newest so many. */
     listEntries: (roomId: string, limit = -1): Entry[] => latest.all(roomId, limit).map(entryOf).reverse(),
+    listEntriesAfter: (roomId: string, entryId: string): Entry[] =>
+      following.all(roomId, entryId, roomId).map(entryOf),
     post: (roomId: string, authorId: string, activity: string, notes: readonly Note[]): Entry[] =>
       commit(roomId, activity, () =>
         notes.map(({ kind, content }) =>

@@ -19,6 +19,8 @@ export interface RoomEntry {
   /** The same text twice: the stream reads one, the canvas the other. */
   readonly content: string;
   readonly body: string;
+  /** Who wrote it, or asked the model for it. */
+  readonly author: { readonly id: string; readonly name: string };
   readonly created_at: string;
   readonly metadata: { readonly canvas: { readonly x: number; readonly y: number } };
 }
@@ -46,8 +48,12 @@ export const roomsApi = {
     body: z.object({ mode: z.enum(ROOM_MODES) }),
     reply: emptyReply,
   },
-  /** All of them, the oldest first. */
-  "GET /v1/rooms/room/:roomId/entries": { access: "account", reply: reply<{ entries: RoomEntry[] }>() },
+  /** All of them, or those that follow one of them, the oldest first. */
+  "GET /v1/rooms/room/:roomId/entries": {
+    access: "account",
+    query: z.object({ after: z.string().max(64).optional() }),
+    reply: reply<{ entries: RoomEntry[] }>(),
+  },
   "POST /v1/rooms/room/:roomId/entries": {
     access: "account",
     body: z.object({ content: entryText, kind: z.enum(ROOM_ENTRY_KINDS).default("message") }),

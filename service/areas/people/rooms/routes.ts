@@ -8,7 +8,7 @@ import { isoDate } from "#node/commands.ts";
 import type { Right } from "#node/people/members.ts";
 import type { Entry, Note, RoomRow } from "#node/people/rooms.ts";
 import { defineRoutes } from "../../../routes.ts";
-import type { Account } from "../../../services/accounts.ts";
+import { type Account, createAccounts, userOf } from "../../../services/accounts.ts";
 import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
@@ -27,18 +27,31 @@ const describeRoom = ({ id, name, mode }: RoomRow): Room => ({
   name,
   mode: oneOf(mode, ROOM_MODES, "chat"),
 });
-const describeEntry = ({ id, kind, content, createdAt, canvas }: Entry): RoomEntry => ({
-  id,
-  kind,
-  content,
-  body: content,
-  created_at: createdAt,
-  metadata: { canvas },
-});
-
 export default defineRoutes(roomsApi, ({ now, use }) => {
   const { rooms, members } = use(createAccountPeople);
   const [events, sessions, assistIn] = [use(createEvents), use(createSessions), use(createRoomAssistant)];
+  const accounts = use(createAccounts);
+
+  /** Looks up each author once. */
+  function describeEntries(entries: readonly Entry[]): RoomEntry[] {
+    const names = new Map<string, string>();
+    function nameOf(id: string): string {
+      const known = names.get(id);
+      if (known) return known;
+      const { display_name, handle } = userOf(accounts.get(id));
+      names.set(id, display_name || handle);
+      return display_name || handle;
+    }
+    return entries.map(({ id, authorId, kind, content, createdAt, canvas }) => ({
+      id,
+      kind,
+      content,
+      body: content,
+      author: { id: authorId, name: nameOf(authorId) },
+      created_at: createdAt,
+      metadata: { canvas },
+    }));
+  }
 
   const announce = (roomId: string, kind: string) =>
     events.publish(activityTopic(roomId), { at: isoDate(now()), kind });
@@ -63,7 +76,7 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
 
   /** Checks the right, which may have ended while a model was answering. */
   const post = (request: RoomRequest, activity: string, notes: readonly Note[]) =>
-    rooms.post(admit(request, "write").id, request.account.id, activity, notes).map(describeEntry);
+    describeEntries(rooms.post(admit(request, "write").id, request.account.id, activity, notes));
   const replyWithLast = (entries: readonly RoomEntry[]) => ({ entry: entries.at(-1) as RoomEntry });
 
   return {
@@ -79,9 +92,12 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
       rooms.setMode(admit(request, "write").id, request.body.mode);
       return {};
     },
-    "GET /v1/rooms/room/:roomId/entries": (request) => ({
-      entries: rooms.listEntries(admit(request, "read").id).map(describeEntry),
-    }),
+    "GET /v1/rooms/room/:roomId/entries": (request) => {
+      const [{ id }, { after }] = [admit(request, "read"), request.query];
+      return {
+        entries: describeEntries(after ? rooms.listEntriesAfter(id, after) : rooms.listEntries(id)),
+      };
+    },
     "POST /v1/rooms/room/:roomId/entries": (request) =>
       replyWithLast(post(request, "new message", [request.body])),
     "PATCH /v1/rooms/room/:roomId/canvas-positions": (request) => {

@@ -1,13 +1,15 @@
 /** Posts to a room, or asks a model about it. The text lives here, so typing never draws the stream. */
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useRef } from "react";
 import type { Room, RoomEntry } from "#common/api/people/rooms.ts";
 import { type Action, Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { readDraft } from "../../../lib/drafts/draftStore.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { askRoom, postEntry } from "./api.ts";
 import { ROOM_MODE_LOOKS } from "./tables.ts";
 
 export function RoomComposer({ room, onEntry }: { room: Room; onEntry(entry: RoomEntry): void }) {
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft<string>(`room:${room.id}`, "");
   const field = useRef<HTMLTextAreaElement>(null);
   const [posting, asking] = [useAction(), useAction()];
   const isEmpty = text.trim() === "";
@@ -18,7 +20,8 @@ export function RoomComposer({ room, onEntry }: { room: Room; onEntry(entry: Roo
     asking.clearError();
     if (!(await action.run(async () => onEntry(await request(room.id, text.trim()))))) return;
     // What was typed while the request ran stays.
-    setText((current) => (current.startsWith(text) ? current.slice(text.length) : current));
+    const current = String(readDraft(`room:${room.id}`) ?? "");
+    if (current.startsWith(text)) setText(current.slice(text.length));
     field.current?.focus();
   }
   function sendOnEnter(event: KeyboardEvent) {

@@ -7,20 +7,24 @@ import { ROOM_ENTRY_LABELS } from "./tables.ts";
 
 /** Entries are grouped, so that the browser skips whole groups that are out of sight. */
 const GROUP_SIZE = 100;
+const NEAR_END_PX = 80;
 
 const RoomEntryCard = memo(function RoomEntryCard({
-  entry: { kind, content, created_at },
+  entry: { kind, content, author, created_at },
 }: {
   entry: RoomEntry;
 }) {
   const look = ROOM_ENTRY_LABELS.get(kind);
   return (
     <article className="room-entry" data-kind={kind}>
-      {look && (
-        <p className="room-entry__label note">
-          <SvgIcon of={look.icon} small /> {look.label}
-        </p>
-      )}
+      <p className="room-entry__label note">
+        {look && (
+          <>
+            <SvgIcon of={look.icon} small /> {look.label} ·{" "}
+          </>
+        )}
+        <strong>{author.name}</strong>
+      </p>
       <p className="people-text" dir="auto">
         {content}
       </p>
@@ -33,16 +37,28 @@ const RoomEntryCard = memo(function RoomEntryCard({
 
 export function RoomStream({ entries }: { entries: readonly RoomEntry[] }) {
   const stream = useRef<HTMLDivElement>(null);
+  /** Who reads older entries stays there when others write. */
+  const isAtEnd = useRef(true);
   const count = entries.length;
   useLayoutEffect(() => {
-    if (stream.current && count > 0) stream.current.scrollTop = stream.current.scrollHeight;
+    if (stream.current && count > 0 && isAtEnd.current)
+      stream.current.scrollTop = stream.current.scrollHeight;
   }, [count]);
   const groups = Array.from({ length: Math.ceil(count / GROUP_SIZE) }, (_, at) =>
     entries.slice(at * GROUP_SIZE, (at + 1) * GROUP_SIZE),
   );
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
-    <div ref={stream} className="room__stream" role="log" aria-label="Entries" tabIndex={0}>
+    <div
+      ref={stream}
+      className="room__stream"
+      role="log"
+      aria-label="Entries"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+      tabIndex={0}
+      onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
+        isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
+      }}
+    >
       {count === 0 && <p className="note people-empty">No entries yet. Start the conversation.</p>}
       {groups.map((group) => (
         <div key={group[0]?.id} className="room__group">

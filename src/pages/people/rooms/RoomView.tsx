@@ -2,19 +2,34 @@
 import { ArrowLeft, Lock, type LucideIcon, StickyNote, Zap } from "lucide-react";
 import { lazy, Suspense, useState } from "react";
 import { Link } from "react-router";
-import type { Room, RoomEntry, RoomMode } from "#common/api/people/rooms.ts";
+import type { Room, RoomActivityEvent, RoomEntry, RoomMode } from "#common/api/people/rooms.ts";
 import { ROOM_MODES } from "#common/vocabulary.ts";
 import { Chip, LoadingState, Segments, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { useEventStream } from "../../../lib/useEventStream.ts";
 import { AmbientSummaryPanel } from "./AmbientSummaryPanel.tsx";
-import { type CanvasPositions, listEntries, setRoomMode } from "./api.ts";
+import { activityUrl, type CanvasPositions, listEntries, setRoomMode } from "./api.ts";
 import { PrivateAsidePanel } from "./PrivateAsidePanel.tsx";
 import { RoomComposer } from "./RoomComposer.tsx";
 import { RoomStream } from "./RoomStream.tsx";
 import { hasCanvas, ROOM_MODE_LOOKS } from "./tables.ts";
 
 const WhiteboardPanel = lazy(() => import("./canvas/WhiteboardPanel.tsx"));
+
+/** What an activity that only adds entries is called. */
+const ADDING_ACTIVITIES = new Set([
+  "new message",
+  "new notes",
+  "AI answered",
+  "board synthesized",
+  "decisions extracted",
+]);
+
+function addNew(all: readonly RoomEntry[], added: readonly RoomEntry[]): RoomEntry[] {
+  const known = new Set(all.map(({ id }) => id));
+  return [...all, ...added.filter(({ id }) => !known.has(id))];
+}
 
 type Panel = "Aside" | "Ambient" | "Whiteboard";
 
@@ -58,7 +73,18 @@ export function RoomView({
   const panel = chosenPanel === "Whiteboard" && !hasCanvas(room.mode) ? undefined : chosenPanel;
   const { label, icon } = ROOM_MODE_LOOKS[room.mode];
 
-  const append = (...added: RoomEntry[]) => (entries ? setData((all) => [...all, ...added]) : void reload());
+  const append = (...added: RoomEntry[]) => (entries ? setData((all) => addNew(all, added)) : void reload());
+  useEventStream<RoomActivityEvent>(activityUrl(room.id), (event) => {
+    const newest = entries?.at(-1);
+    // Notes that were moved or grouped are old ones.
+    if (!newest || (event && !ADDING_ACTIVITIES.has(event.kind))) void reload();
+    else
+      listEntries(room.id, newest.id).then(
+        (added) => added.length > 0 && append(...added),
+        // What could not be loaded comes with the next event.
+        () => {},
+      );
+  });
   function keepPositions(positions: CanvasPositions) {
     const moved = new Map(positions.map(({ entryId, x, y }) => [entryId, { canvas: { x, y } }]));
     setData((all) =>

@@ -34,8 +34,10 @@ export const createRoom = async (spaceId: string, name: string, mode: RoomMode) 
 export const setRoomMode = (roomId: string, mode: RoomMode) =>
   call("PATCH /v1/rooms/room/:roomId", { params: { roomId }, body: { mode } });
 
-export const listEntries = async (roomId: string) =>
-  (await call("GET /v1/rooms/room/:roomId/entries", { params: { roomId } })).entries;
+/** All entries, or those that follow the one named. */
+export const listEntries = async (roomId: string, after?: string) =>
+  (await call("GET /v1/rooms/room/:roomId/entries", { params: { roomId }, query: after ? { after } : {} }))
+    .entries;
 export const postEntry = async (roomId: string, content: string) =>
   (
     await call("POST /v1/rooms/room/:roomId/entries", {

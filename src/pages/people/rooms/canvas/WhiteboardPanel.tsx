@@ -10,9 +10,13 @@ import { errorText } from "#ui/index.ts";
 import { notifyToast } from "../../../../lib/toastBus.ts";
 import { ActionButton } from "../../parts/ActionButton.tsx";
 import { type CanvasPositions, extractDecisions, savePositions, synthesizeBoard } from "../api.ts";
-import { addMissingNotes, listMovedNotes } from "./notes.ts";
+import { addMissingNotes, followMovedNotes, listMovedNotes } from "./notes.ts";
 
 const SAVE_DELAY_MS = 800;
+/** The canvas opens at the last few notes, each of which has a text beside its box. */
+const NEWEST_SHAPES = 8;
+
+const DARK_CANVAS = { appState: { viewBackgroundColor: "#16161a", currentItemStrokeColor: "#e9ecef" } };
 
 export interface WhiteboardPanelProps {
   roomId: string;
@@ -31,14 +35,18 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   const shapes = useRef<readonly ExcalidrawElement[]>([]);
   const saveTimer = useRef<number>(undefined);
 
-  const entryCount = entries.length;
+  /** Where each note stood when the shapes last followed the entries. */
+  const places = useRef(new Map<string, RoomEntry["metadata"]["canvas"]>());
+
   useEffect(() => {
-    if (!canvas || !isReady || entryCount === 0) return;
+    if (!canvas || !isReady || entries.length === 0) return;
     const before = canvas.getSceneElements();
-    const elements = addMissingNotes(before, latest.current.entries);
+    const elements = addMissingNotes(followMovedNotes(before, entries, places.current), entries);
+    places.current = new Map(entries.map(({ id, metadata }) => [id, metadata.canvas]));
+    if (elements === before) return;
     canvas.updateScene({ elements, captureUpdate: CaptureUpdateAction.NEVER });
-    if (before.length === 0) canvas.scrollToContent(elements, { fitToContent: true });
-  }, [canvas, isReady, entryCount]);
+    if (before.length === 0) canvas.scrollToContent(elements.slice(-NEWEST_SHAPES), { fitToContent: false });
+  }, [canvas, isReady, entries]);
 
   /** Sends only the notes that were moved here, so that other people's moves stay. */
   const save = useCallback(() => {
@@ -83,6 +91,7 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
           excalidrawAPI={setCanvas}
           onChange={watch}
           theme={isDark ? "dark" : "light"}
+          initialData={isDark ? DARK_CANVAS : null}
           aiEnabled={false}
           validateEmbeddable={false}
         >

@@ -51,6 +51,30 @@ export function addMissingNotes(shapes: readonly ExcalidrawElement[], entries: r
   return [...shapes, ...convertToExcalidrawElements(missing.map(entryToNoteShape), { regenerateIds: false })];
 }
 
+type Places = ReadonlyMap<string, RoomEntry["metadata"]["canvas"]>;
+
+/** The shapes where others have moved the notes since. A note that the user has moved meanwhile stays. */
+export function followMovedNotes(
+  shapes: readonly ExcalidrawElement[],
+  entries: readonly RoomEntry[],
+  before: Places,
+): readonly ExcalidrawElement[] {
+  const byId = new Map(shapes.map((shape) => [shape.id, shape]));
+  const shifts = new Map<string, { x: number; y: number }>();
+  for (const entry of entries) {
+    const [shape, was, is] = [byId.get(shapeIdOf(entry)), before.get(entry.id), entry.metadata.canvas];
+    if (shape && was && shape.x === was.x && shape.y === was.y && (was.x !== is.x || was.y !== is.y))
+      shifts.set(shape.id, { x: is.x - was.x, y: is.y - was.y });
+  }
+  if (shifts.size === 0) return shapes;
+  return shapes.map((shape) => {
+    // A note's text is a shape of its own.
+    const shift = shifts.get(shape.id) ?? shifts.get((shape.type === "text" && shape.containerId) || "");
+    if (!shift) return shape;
+    return { ...shape, x: shape.x + shift.x, y: shape.y + shift.y, version: shape.version + 1 };
+  });
+}
+
 /** The notes that stand elsewhere than their entries say. Only the user's changes can bring that about. */
 export function listMovedNotes(
   shapes: readonly ExcalidrawElement[],
