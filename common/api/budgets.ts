@@ -29,7 +29,12 @@ const limitsAndSpending = reply<SpendLimits & { spent_today_usd: number; spent_m
 
 export const spendLimitsApi = {
   "GET /v1/account/spend-limits": { access: "account", reply: limitsAndSpending },
-  "PUT /v1/account/spend-limits": { access: "account", body: spendLimits, reply: limitsAndSpending },
+  "PUT /v1/account/spend-limits": {
+    access: "account",
+    sessionOnly: true,
+    body: spendLimits,
+    reply: limitsAndSpending,
+  },
 } satisfies Contract;
 
 const percent = z.number().positive().max(100);
@@ -92,9 +97,14 @@ export const budgetRulesApi = {
     access: "account",
     reply: reply<{ rules: BudgetRule[]; standings: BudgetStanding[] }>(),
   },
-  "POST /v1/finops/budgets": { access: "account", body: ruleFields, reply: reply<{ rule: BudgetRule }>() },
-  "PUT /v1/finops/budgets/:id": { access: "account", body: ruleFields, reply: emptyReply },
-  "DELETE /v1/finops/budgets/:id": { access: "account", reply: emptyReply },
+  "POST /v1/finops/budgets": {
+    access: "account",
+    sessionOnly: true,
+    body: ruleFields,
+    reply: reply<{ rule: BudgetRule }>(),
+  },
+  "PUT /v1/finops/budgets/:id": { access: "account", sessionOnly: true, body: ruleFields, reply: emptyReply },
+  "DELETE /v1/finops/budgets/:id": { access: "account", sessionOnly: true, reply: emptyReply },
 } satisfies Contract;
 
 const envelopeFields = z.object({

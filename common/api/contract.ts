@@ -23,7 +23,10 @@ export interface ReplyType<T> {
 
 export interface Endpoint {
   readonly access: Access;
-  /** Refuses API keys: for what makes keys, changes the sign-in or ends the account. */
+  /**
+   * Refuses API keys: for what makes keys, changes the sign-in or ends the account, and for what bounds the programs
+   * themselves, such as budgets, rules, redaction and the user's decisions about what they have proposed.
+   */
   readonly sessionOnly?: boolean;
   /** Values arrive as texts: use `z.coerce` for numbers. */
   readonly query?: z.ZodType;

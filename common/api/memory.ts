@@ -189,6 +189,7 @@ export const memoryApi = {
   "GET /v1/tesk/memory/reviews/:id": { access: "account", reply: reply<{ review: MemoryReview }>() },
   "POST /v1/tesk/memory/reviews/:id/decision": {
     access: "account",
+    sessionOnly: true,
     body: z.object({
       decision: z.enum(MEMORY_DECISIONS),
       rationale,

@@ -22,7 +22,7 @@ export const privacyPacksApi = {
     body: z.object({ version: z.string().default("latest") }),
     reply: reply<{ message: string }>(),
   },
-  "DELETE /v1/pseudonymize/packs/:slug": { access: "account", reply: emptyReply },
+  "DELETE /v1/pseudonymize/packs/:slug": { access: "account", sessionOnly: true, reply: emptyReply },
   "POST /v1/pseudonymize/packs/:slug/test": {
     access: "account",
     isHeavy: true,

@@ -42,6 +42,7 @@ export const vendorKeysApi = {
   /** Holds the caller's keys in memory for a while, for the requests that follow and bring none themselves. */
   "POST /v1/byok/lend": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ endpoints: vendorKeys }),
     reply: emptyReply,
   },
@@ -60,6 +61,7 @@ export const vendorKeysApi = {
   "GET /v1/byok/:vendor": { access: "account", reply: reply<Partial<StoredVendorKey>>() },
   "POST /v1/byok/:vendor": {
     access: "account",
+    sessionOnly: true,
     body: z.object({
       key_blob: encryptedKeyBlob,
       encryption_salt: knownEncryptionSalt,
@@ -68,5 +70,5 @@ export const vendorKeysApi = {
     }),
     reply: emptyReply,
   },
-  "DELETE /v1/byok/:vendor": { access: "account", reply: emptyReply },
+  "DELETE /v1/byok/:vendor": { access: "account", sessionOnly: true, reply: emptyReply },
 } satisfies Contract;

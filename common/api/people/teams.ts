@@ -113,19 +113,25 @@ export const teamsApi = {
   "GET /v1/teams/:id/keys": { access: "account", reply: reply<{ keys: TeamVendorKey[] }>() },
   "POST /v1/teams/:id/keys/:vendor": {
     access: "account",
+    sessionOnly: true,
     body: z.object({
       key: requiredText(4_096).regex(/^[!-~]*$/, "An API key has no spaces or special characters."),
       label: z.string().trim().max(200).optional(),
     }),
     reply: emptyReply,
   },
-  "DELETE /v1/teams/:id/keys/:vendor": { access: "account", reply: emptyReply },
+  "DELETE /v1/teams/:id/keys/:vendor": { access: "account", sessionOnly: true, reply: emptyReply },
 
   "GET /v1/teams/:id/locked-fields": {
     access: "account",
     reply: reply<{ locked_fields: TeamLockedFields }>(),
   },
-  "PUT /v1/teams/:id/locked-fields": { access: "account", body: lockedFields, reply: emptyReply },
+  "PUT /v1/teams/:id/locked-fields": {
+    access: "account",
+    sessionOnly: true,
+    body: lockedFields,
+    reply: emptyReply,
+  },
 
   "GET /v1/teams/:id/projects": { access: "account", reply: reply<{ projects: TeamProject[] }>() },
   "POST /v1/teams/:id/projects": {

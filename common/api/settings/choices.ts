@@ -22,5 +22,10 @@ export type ChoicesChange = z.input<typeof choicesChange>;
 
 export const choicesApi = {
   "GET /v1/account/choices": { access: "account", reply: reply<AccountChoices>() },
-  "PATCH /v1/account/choices": { access: "account", body: choicesChange, reply: reply<AccountChoices>() },
+  "PATCH /v1/account/choices": {
+    access: "account",
+    sessionOnly: true,
+    body: choicesChange,
+    reply: reply<AccountChoices>(),
+  },
 } satisfies Contract;

@@ -92,6 +92,7 @@ export const preferencesApi = {
   "GET /v1/account/preferences": { access: "account", reply: reply<AccountPreferences>() },
   "POST /v1/account/preferences": {
     access: "account",
+    sessionOnly: true,
     body: preferenceChange.extend({ base: saveBase }),
     maxBodyBytes,
     reply: emptyReply,
@@ -101,6 +102,7 @@ export const preferencesApi = {
   "GET /v1/prefs": { access: "account", reply: reply<{ prefs: AppPrefs }>() },
   "PATCH /v1/prefs": {
     access: "account",
+    sessionOnly: true,
     body: appPrefs.extend({ base: saveBase }),
     maxBodyBytes,
     reply: reply<{ prefs: AppPrefs }>(),

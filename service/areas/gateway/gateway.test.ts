@@ -388,6 +388,29 @@ test("a placeholder that the user has written stays, also beside a hidden secret
   expect(text).toBe(`Use ${SECRET}, keep [PASSWORD_1]`);
 });
 
+test("the privacy that the user has chosen for every chat holds for programs, which send no sign of it", async () => {
+  const { post, key } = await newUser();
+  await post("/v1/account/preferences", { default_privacy_mode: "private" });
+  const headers = { authorization: `Bearer ${key}` };
+  const messages = [{ role: "user", content: "Write to grace@example.org" }];
+  vendors.answerNext("Dear [EMAIL_ADDRESS_1]");
+  const reply = await send("/v1/messages", { model: MODELS.anthropic, max_tokens: 9, messages }, headers);
+  expect(await reply.text()).toContain("Dear grace@example.org");
+  await send("/v1/orchestrate", { prompt: "Write to grace@example.org", mode: "single" }, headers);
+  expect(vendors.questions).toHaveLength(2);
+  for (const { raw } of vendors.questions) expect(raw).not.toContain("grace@");
+});
+
+test("a vendor key that a program brings along serves its own request alone", async () => {
+  const { key } = await newUser();
+  const headers = { authorization: `Bearer ${key}` };
+  const endpoints = { openai: { api_key: "key-of-a-stranger" } };
+  await send("/v1/orchestrate", { prompt: "Hello", mode: "single", endpoints }, headers);
+  const messages = [{ role: "user", content: "Hello" }];
+  await send("/v1/chat/completions", { model: MODELS.openai, messages }, headers);
+  expect(vendors.questions.at(-1)?.key).toBe(TEST_KEY);
+});
+
 test("a request that is stopped before its answer ends the vendor's one too", async () => {
   const stopping = new AbortController();
   const next = vendors.nextQuestion();

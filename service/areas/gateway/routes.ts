@@ -11,11 +11,12 @@ import { VENDORS } from "#node/vendors/vendors.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { defineRoutes } from "../../routes.ts";
-import { readPrivacyMode } from "../../services/assistant/callers.ts";
+import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
 import { describeForGoogle, writeModelList } from "../../services/assistant/modelLists.ts";
 import { listModelNames, readModelName } from "../../services/assistant/modelNames.ts";
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
+import { createPreferences } from "../../services/preferences.ts";
 import { passAnswer, translateAnswer } from "./answers.ts";
 import type { Json } from "./dialects/dialect.ts";
 import { FORMS, VENDOR_SIDES } from "./forms.ts";
@@ -35,7 +36,7 @@ interface Question {
 }
 
 export default defineRoutes(gatewayApi, ({ config, use }) => {
-  const [keys, relays] = [use(createKeys), use(createRelay)];
+  const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
 
   function openRequest({ accountId, form, raw, body, model, signal, c }: Question) {
     if (typeof model !== "string" || model === "")
@@ -50,7 +51,7 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
         prompt: findPrompt(body, passed),
         mediaFiles: findMediaFiles(raw),
         pin: readModelName(model, keys.resolve({ accountId })),
-        privacyMode: readPrivacyMode(c),
+        privacyMode: readProgramMode(c, preferences.get(accountId)),
       },
       (screen) => {
         hidden = hideTexts(raw, body, passed, screen);

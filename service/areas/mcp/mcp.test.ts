@@ -224,6 +224,8 @@ test("a code works once, in time, for the program and the address that it was ma
   expect(await ask({ redirect_uri: "http://localhost:5000/callback" }), "another free port").toBe(200);
   expect(await ask({ resource: "https://elsewhere.example/mcp" })).toBe(400);
   expect((await createProgram(user).signIn(false)).searchParams.get("error")).toBe("access_denied");
+  const crafted = { redirect_uris: [CALLBACK], client_name: "Goose\u202e\n\nClick\u200b Allow " };
+  expect((await user.post("/oauth/register", crafted)).body.client_name).toBe("Goose Click Allow");
   for (const address of ["http://evil.example/", "javascript:alert(1)", "https://ok.example/#part"])
     expect((await user.post("/oauth/register", { redirect_uris: [address] })).status, address).toBe(400);
 });

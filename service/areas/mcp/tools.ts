@@ -63,7 +63,8 @@ export function createMemoryTools({ now, use }: ServiceContext) {
 
   /** The program hands what it gets to a vendor, so the account's rules and redaction hold as for a chat turn. */
   function openScreen({ accountId }: Caller, prompt: string): (text: string) => string {
-    const turn = resolveTurn({ accountId, purpose: "program", prompt });
+    const { default_privacy_mode: privacyMode } = preferences.get(accountId);
+    const turn = resolveTurn({ accountId, purpose: "program", prompt, privacyMode });
     return policyPre.run(turn, classify(turn).classification).screen;
   }
 

@@ -2,12 +2,19 @@
 import type { Context } from "hono";
 import type { TurnBody } from "#common/api/chat.ts";
 import { oneOf } from "#common/normalise.ts";
+import type { AccountPreferences } from "#common/preferences.ts";
 import { isVendorId } from "#common/vendors.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
 import type { PrivacyMode } from "./types.ts";
 
+const PRIVACY_HEADER = "X-DW-Privacy-Mode";
+
 export const readPrivacyMode = (c: Context): PrivacyMode =>
-  oneOf(c.req.header("X-DW-Privacy-Mode"), ["private", "incognito"], "smart" as const);
+  oneOf(c.req.header(PRIVACY_HEADER), ["private", "incognito"], "smart" as const);
+
+/** Other programs know nothing of the header that the app sends, so the mode that their user has chosen holds. */
+export const readProgramMode = (c: Context, { default_privacy_mode }: AccountPreferences): PrivacyMode =>
+  c.req.header(PRIVACY_HEADER) === undefined ? (default_privacy_mode ?? "smart") : readPrivacyMode(c);
 
 /** Undefined when the request brings none, so that the remembered ones count. */
 export function readKeys(endpoints: TurnBody["endpoints"] = {}): VendorConnection[] | undefined {

@@ -8,6 +8,7 @@ import { isLoopbackHost } from "#node/privateAddress.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
 import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
 import type { ServiceContext } from "../../context.ts";
+import { callingProgram } from "../auth/callingProgram.ts";
 import type { NewCall } from "../ledger/calls.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";
 import { createKeptKeys } from "./keptKeys.ts";
@@ -50,6 +51,8 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
   /** A request's keys replace the remembered ones, so a key that the user has removed is not used again. */
   function takeOwnKeys({ accountId, keys }: KeyRequest): VendorKey[] {
     dropExpired();
+    // A program's keys serve its own request: the account's others must not follow it to another address.
+    if (keys && callingProgram() !== undefined) return keys.map((key) => ({ ...key, source: "own" }));
     if (keys) lend(accountId, keys);
     return remembered.get(accountId)?.keys ?? [];
   }

@@ -56,6 +56,9 @@ function readRights(scope = ""): readonly MemoryRight[] {
   return known.length > 0 ? known : MEMORY_RIGHTS;
 }
 
+/** Its page asks a question around the name, which must not turn or hide the rest of the sentence. */
+const cleanName = (name = "") => name.replace(/[\p{Cc}\p{Cf}\s]+/gu, " ").trim();
+
 const invalidGrant = (message: string) =>
   refuse(400, "invalid_grant", message, { error_description: message });
 
@@ -146,7 +149,7 @@ export function createPrograms({ db, now, config, use }: ServiceContext) {
       if (!redirect_uris.every(isAllowedRedirect))
         throw refuse(400, "invalid_redirect_uri", "An address must be https, or lie on this computer.");
       limits.take("registrations of programs", REGISTRATIONS_AN_HOUR, 60);
-      const [id, name] = [randomUUID(), client_name || "A program without a name"];
+      const [id, name] = [randomUUID(), cleanName(client_name) || "A program without a name"];
       insert.run(id, name, JSON.stringify(redirect_uris), now());
       return {
         client_id: id,

@@ -5,12 +5,13 @@ import { chatApi, type TurnBody } from "#common/api/chat.ts";
 import { Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
-import { readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { readPrivacyMode, readProgramMode } from "../../../services/assistant/callers.ts";
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
 import type { Turn } from "../../../services/assistant/types.ts";
 import { createApiKeys } from "../../../services/auth/apiKeys.ts";
+import { isApplicationKey } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { createPreferences } from "../../../services/preferences.ts";
@@ -114,7 +115,10 @@ export default defineRoutes(chatApi, ({ use, log }) => {
   return {
     "POST /v1/orchestrate": ({ account, session, body: given, signal, c }) => {
       const body = apiKeys.isSimple(session) ? withoutAdvancedParameters(given) : given;
-      const caller = { accountId: account.id, privacyMode: readPrivacyMode(c), signal };
+      const privacyMode = isApplicationKey(session)
+        ? readProgramMode(c, preferences.get(account.id))
+        : readPrivacyMode(c);
+      const caller = { accountId: account.id, privacyMode, signal };
       if (body.whiteboard_id !== undefined)
         return askOnBoard(body.whiteboard_id, readTurnRequest(body, caller));
       const own = body.strategy_id && strategies.runOwn(body.strategy_id, readTurnRequest(body, caller));

@@ -40,6 +40,22 @@ test.each([
   "POST /sso/orgs/x/sso-config",
   "DELETE /v1/auth/devices/x",
   "DELETE /v1/auth/me",
+  // What bounds the programs themselves.
+  "PUT /v1/account/spend-limits",
+  "DELETE /v1/finops/budgets/x",
+  "POST /v1/account/preferences",
+  "PATCH /v1/account/choices",
+  "PATCH /v1/prefs",
+  "DELETE /policies/x",
+  "PATCH /v1/policies/x/toggle",
+  "POST /v1/dwp/import",
+  "PATCH /v1/artifacts/x",
+  "DELETE /v1/pseudonymize/packs/x",
+  "PUT /v1/teams/x/locked-fields",
+  "POST /v1/byok/lend",
+  "DELETE /v1/byok/openai",
+  "POST /v1/tesk/memory/reviews/x/decision",
+  "POST /v1/agents/approvals/x",
 ])("an API key may not %s", async (call) => {
   const { key } = (await ada.post("/v1/api-keys")).body;
   const [method = "", path = ""] = call.split(" ");

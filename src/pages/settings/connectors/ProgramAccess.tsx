@@ -36,7 +36,9 @@ export default function ProgramAccess() {
       )}
       {question && (
         <>
-          <h1 className="title">Allow {question.program} to use your memory?</h1>
+          <h1 className="title">
+            Allow <bdi>{question.program}</bdi> to use your memory?
+          </h1>
           <p className="lead">It could then:</p>
           <ul className="entry__rights">
             {question.rights.map((right) => (

@@ -38,7 +38,8 @@ export function CreateKeyForm({
       hint={
         <>
           A program sends its key as <code className="settings-code">Authorization: Bearer dw_…</code> and
-          acts as you. It can't make keys, change how you sign in, or delete the account.
+          acts as you. It can't make keys, change your budgets, rules, redaction or sign-in, or delete the
+          account.
         </>
       }
     >
