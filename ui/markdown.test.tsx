@@ -14,6 +14,11 @@ test.each([
   ["# Top\n\n#### Deep", '<h3>Top</h3><h6 aria-level="4">Deep</h6>'],
   ["one\ntwo &copy; &nothing; &#38;lt; *three*", "<p>one<br>two © &amp;nothing; &amp;lt; <em>three</em></p>"],
   ["3. c\n4. d", '<ol start="3"><li>c</li><li>d</li></ol>'],
+  ["1984.", "<p>1984.</p>"],
+  [
+    "1984. A cold day\n1985. A mild one",
+    '<ol start="1984" style="padding-inline-start: 6ch;"><li>A cold day</li><li>A mild one</li></ol>',
+  ],
   ["a <img src=x onerror=alert(1)>", "<p>a &lt;img src=x onerror=alert(1)&gt;</p>"],
   ["[x](javascript:alert(1)) [y](data:text/html,1) [z](/app/memory)", "<p>x y z</p>"],
   ["![seen](https://a.example/pixel)", "<p>seen</p>"],

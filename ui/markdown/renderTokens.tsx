@@ -2,6 +2,7 @@
 import type { MarkedToken, Token, Tokens } from "marked";
 import {
   type AriaAttributes,
+  type CSSProperties,
   cloneElement,
   createElement,
   Fragment,
@@ -43,7 +44,7 @@ export function renderToken(anyToken: Token, types: readonly string[], depth = 0
     case "blockquote":
       return <blockquote dir={firstLetterDirection(token.text)}>{render(token.tokens)}</blockquote>;
     case "list":
-      return renderList(token, render);
+      return isLoneNumber(token) ? <p dir="auto">{literal(token.raw.trim())}</p> : renderList(token, render);
     case "checkbox":
       return (
         <input
@@ -117,12 +118,24 @@ function renderText(text: string, types: readonly string[], decode = (piece: str
 
 type Render = (tokens: readonly Token[]) => ReactNode;
 
-function renderList({ ordered, start, items }: Tokens.List, render: Render): ReactNode {
+/** "1984." is the whole answer to a question, and not the number of an item that says nothing. */
+const isLoneNumber = ({ ordered, items }: Tokens.List): boolean =>
+  ordered && items.length === 1 && !items[0]?.text.trim();
+
+/** The usual indent holds two digits. A year would lose its first one at the edge of a phone. */
+function indentFor({ ordered, start, items }: Tokens.List): CSSProperties | undefined {
+  const digits = String(Number(start) + items.length - 1).length;
+  return ordered && digits > 2 ? { paddingInlineStart: `${digits + 2}ch` } : undefined;
+}
+
+function renderList(list: Tokens.List, render: Render): ReactNode {
+  const { ordered, start, items } = list;
   return createElement(
     ordered ? "ol" : "ul",
     {
       start: start === "" || start === 1 ? undefined : start,
       dir: firstLetterDirection(items[0]?.text ?? ""),
+      style: indentFor(list),
     },
     items.map(({ text, tokens }, key) =>
       createElement("li", { key, dir: firstLetterDirection(text) }, render(tokens)),
