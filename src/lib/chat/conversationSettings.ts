@@ -26,6 +26,8 @@ export interface ConversationSettings {
   modelOptions: ModelOptionValues;
   /** The default model that answered first. It stays with the conversation whatever becomes of the defaults. */
   usualModel: ModelPin | null;
+  /** The last answer's `picked_model` as this browser knows it. Another one in history was picked on another device. */
+  storedPick: ModelPin | null;
 }
 
 /** Where the chat defaults of the settings pages lie. */
@@ -87,5 +89,6 @@ export function resolveConversationSettings(sessionId: string | null): Conversat
     model: isText(own.model) ? own.model : null,
     modelOptions: asRecord(own.modelOptions),
     usualModel: isText(own.usualModel) ? own.usualModel : null,
+    storedPick: isText(own.storedPick) ? own.storedPick : null,
   };
 }

@@ -79,6 +79,8 @@ export interface ChatMessage extends ReplyDetails {
   turn_idx?: number;
   key_source?: string | undefined;
   fallback_reason?: string | null;
+  /** What the model picker showed when an answer was asked for; "auto" when it named no model. */
+  picked_model?: ModelPin;
   fallback_from_vendor_auth?: boolean;
   _streaming?: boolean;
   _sentAt?: string;

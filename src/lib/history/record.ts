@@ -47,6 +47,8 @@ const KEPT_WHEN_TRUTHY = [
   "usage",
   "model",
   "vendor",
+  // Another device goes on with the same model.
+  "picked_model",
   "timing",
   "context_meta",
   // An answer that broke off or was stopped must not pass for a whole one.

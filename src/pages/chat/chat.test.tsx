@@ -97,14 +97,15 @@ describe("sending", () => {
     );
   });
 
+  const pick = async (name: RegExp) => {
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await press(/^Model:/);
+    await press(name);
+  };
+
   test("a conversation keeps its models over a reload, and Retry asks the one that the picker shows", async () => {
-    const pick = async (name: RegExp) => {
-      await waitFor(() =>
-        expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
-      );
-      await press(/^Model:/);
-      await press(name);
-    };
     const asked = () => chat.vendors.questions.map(({ model }) => model);
     chat.open();
     await chat.ask("By the default");
@@ -127,6 +128,35 @@ describe("sending", () => {
     await pick(/^GPT-5.4 mini/i);
     await press("Retry");
     await waitFor(() => expect(asked().slice(2)).toEqual(["gpt-4o-mini", "gpt-4o-mini", "gpt-5.4-mini"]));
+  });
+
+  test("a conversation has the model that was picked last, on whichever device", async () => {
+    const settingsOf = () => `dw_cs_${chat.params().get("thread")}`;
+    const ask = async (text: string, stored: number) => {
+      await chat.ask(text);
+      await waitFor(async () => expect(await chat.stored()).toHaveLength(stored));
+    };
+    chat.open();
+    await pick(/^GPT-4o mini/i);
+    await ask("Here", 2);
+    const here = localStorage.getItem(settingsOf()) ?? "";
+    const reopen = async (settings: string | null, lastQuestion: string) => {
+      const [key, at] = [settingsOf(), `?thread=${chat.params().get("thread")}`];
+      cleanup();
+      sessionStorage.clear();
+      if (settings) localStorage.setItem(key, settings);
+      else localStorage.removeItem(key);
+      chat.open(at);
+      await screen.findByText(lastQuestion);
+    };
+    await reopen(null, "Here");
+    await ask("On the phone", 4);
+    await pick(/^GPT-5.4 mini/i);
+    await ask("With another one", 6);
+    await reopen(here, "With another one");
+    await ask("Here again", 8);
+    const asked = chat.vendors.questions.map(({ model }) => model);
+    expect(asked).toEqual(["gpt-4o-mini", "gpt-4o-mini", "gpt-5.4-mini", "gpt-5.4-mini"]);
   });
 
   test("who has no key is offered the models on this computer", async () => {

@@ -5,6 +5,7 @@ import { errorText } from "#ui/index.ts";
 import { failureStatus } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { lastServedModel } from "../../../lib/chat/models.ts";
 import { UnreadableConversation } from "../../../lib/history/stored.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
@@ -65,6 +66,14 @@ async function readUnlocking(page: ChatPage, id: string) {
   }
 }
 
+/** The picked model stays with the conversation on every device: the latest pick that was asked holds. */
+function followPickedModel(conversation: Conversation, messages: readonly ChatMessage[]): void {
+  const storedPick = messages.findLast(({ picked_model }) => picked_model)?.picked_model;
+  if (!storedPick || storedPick === conversation.getState().settings.storedPick) return;
+  const model = storedPick === "auto" ? null : storedPick;
+  changeSettings(conversation, { model, modelOptions: {}, storedPick });
+}
+
 /** A conversation that can't be read gives way to a new id: a turn under its own would replace all that is stored. */
 export async function loadStoredMessages(
   page: ChatPage,
@@ -79,6 +88,7 @@ export async function loadStoredMessages(
     const { usualModel } = conversation.getState().settings;
     // On another device only the answers tell which model the conversation has.
     if (!usualModel) changeSettings(conversation, { usualModel: lastServedModel(messages) });
+    followPickedModel(conversation, messages);
     if (messages.at(-1)?._privacy === "private" && !readConversationSettings(conversation.id).composerPrivacy)
       changeSettings(conversation, { composerPrivacy: "private" });
     conversation.setState({ messages, phase: "idle" });

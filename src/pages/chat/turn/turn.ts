@@ -18,6 +18,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
   const privacy: PrivacyMode =
     (["private", "incognito"] as const).find((mode) => modes.includes(mode)) ?? "smart";
   const ephemeral = plan.ephemeral || modes.includes("incognito");
+  const pickedModel = settings.model ?? "auto";
   const marks = { _privacy: privacy, _ephemeral: ephemeral || !plan.saveHistory };
   const answerId = `${plan.id}:answer`;
   const isOpen = () => page.host !== null && page.getState().conversation === conversation;
@@ -31,6 +32,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     ephemeral,
     answerId,
     signal,
+    pickedModel,
     projectId: projectsStore.getState().activeProject?.id,
     startedAt: performance.now(),
     /** For every request of the run. */
@@ -61,7 +63,13 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     patchPrompt: (patch: Partial<ChatMessage>) => patchMessage(conversation, plan.id, patch),
 
     putAnswer(fields: Omit<ChatMessage, "role">): ChatMessage {
-      const answer = { ...fields, ...marks, id: answerId, role: "assistant" as const };
+      const answer = {
+        ...fields,
+        ...marks,
+        picked_model: pickedModel,
+        id: answerId,
+        role: "assistant" as const,
+      };
       putMessage(conversation, answer);
       return answer;
     },
