@@ -160,6 +160,13 @@ export const memoryApi = {
     query: z.object({ conversation_id: id.optional(), days: z.coerce.number().min(1).max(365).default(7) }),
     reply: reply<{ learned: LearnedFact[] }>(),
   },
+  /** Of conversations that were deleted: counts what memory has from them alone, or erases it. */
+  "POST /v1/tesk/memory/learned/of-deleted": {
+    access: "account",
+    maxBodyBytes: 4 * 1_024 * 1_024,
+    body: z.object({ conversation_ids: z.array(id).max(20_000), erase: z.boolean().default(false) }),
+    reply: reply<{ memories: number }>(),
+  },
   "GET /v1/tesk/memory/learning": {
     access: "account",
     reply: reply<{

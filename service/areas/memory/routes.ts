@@ -107,6 +107,11 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     "GET /v1/tesk/memory/learned": ({ account, query: { conversation_id: conversationId, days } }) => ({
       learned: learnedFacts.list(account.id, { conversationId, since: now() - days * DAY_MS, limit: 50 }),
     }),
+    "POST /v1/tesk/memory/learned/of-deleted": ({ account, body: { conversation_ids, erase } }) => {
+      const orphans = learnedFacts.listOrphans(account.id, conversation_ids);
+      if (erase) for (const id of orphans) memories.erase(account.id, id, "Deleted with its conversation");
+      return { memories: orphans.length };
+    },
     "GET /v1/tesk/memory/learning": ({ account }) => {
       const spent = reports.group(
         { accountId: account.id, since: startOfMonth(now()) },

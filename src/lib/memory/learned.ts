@@ -16,3 +16,11 @@ export const undoLearnedFact = ({ memory_id }: LearnedFact) =>
     params: { id: memory_id },
     body: { rationale: "User undid what was learned from a chat" },
   });
+
+/** How many memories have no other source than these conversations, which are deleted; with `erase` they go too. */
+export const countLearnedOfDeleted = async (conversationIds: readonly string[], erase = false) =>
+  (
+    await call("POST /v1/tesk/memory/learned/of-deleted", {
+      body: { conversation_ids: [...conversationIds], erase },
+    })
+  ).memories;

@@ -5,6 +5,8 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { createConversationShares } from "#service/areas/history/shares.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { createConversationTurns } from "#service/services/conversations/turns.ts";
+import { createAssertions } from "#service/services/memories/assertions.ts";
+import { createLearnedFacts } from "#service/services/memories/learning/learnedFacts.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { apiClient } from "../../lib/api/client.ts";
@@ -83,6 +85,22 @@ describe("the list", () => {
     await screen.findByText(/Delete result: 1 conversation could not be deleted/);
     screen.getByRole("button", { name: "Delete selected (1)" });
     expect(await storedTitles()).toEqual(["Oslo"]);
+  });
+
+  it("asks whether memory shall forget what it learned from a deleted conversation", async () => {
+    const { id } = service.account;
+    const { memory_id } = service.cloud
+      .use(createAssertions)
+      .remember(id, { origin: "conversation", content: "The joists are oak.", sourceId: "a" });
+    service.cloud.use(createLearnedFacts).add(id, "a", memory_id);
+    renderPage(<ChatListView />);
+    await press("Delete Floor");
+    await press("Confirm");
+    await screen.findByText("Forget what was learned from it, too?");
+    await press("Delete from memory");
+    await waitFor(async () =>
+      expect((await service.account.get("/v1/tesk/memory?status=active")).body.memories).toEqual([]),
+    );
   });
 
   it("pages, and never shows a failed load as an empty history", async () => {

@@ -294,6 +294,21 @@ test("a topic that is never remembered stays out in every language; one that ask
   expect(await listReviews(user)).toMatchObject([{ reason: "topic_asks_first" }]);
 });
 
+test("what was learned from a deleted conversation alone can be deleted with it", async () => {
+  const user = await scene.newUser();
+  const [bees, geese] = ["I keep bees", "I breed geese"];
+  const { id } = await chat(user, `${bees}. ${geese}.`, [fact(bees), fact(geese)]);
+  await chat(user, `Yes, ${geese}.`, [fact(geese)]);
+  const forget = async (erase: boolean) =>
+    (await user.post("/v1/tesk/memory/learned/of-deleted", { conversation_ids: [id], erase })).body.memories;
+  expect(await forget(true)).toBe(0);
+  await user.delete(`/v1/threads/${id}`);
+  expect(await forget(false)).toBe(1);
+  await forget(true);
+  expect(await listTexts(user)).toEqual([geese]);
+  expect(JSON.stringify((await user.get("/v1/tesk/memory")).body)).not.toContain(bees);
+});
+
 test("a second liking does not contradict the first", async () => {
   const user = await scene.newUser();
   await remember(user, "I like cheese");

@@ -25,6 +25,14 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
        AND at >= $since AND status = 'active' ORDER BY learned_facts.key DESC LIMIT $limit`,
   );
 
+  const selectOfDeleted = db
+    .prepare<[object], string>(
+      `SELECT DISTINCT memory_id FROM learned_facts JOIN memories ON memories.id = memory_id
+       WHERE learned_facts.account_id = $accountId AND deleted = 0
+         AND conversation_id IN (SELECT value FROM json_each($ids))
+         AND NOT EXISTS (SELECT 1 FROM conversations WHERE account_id = $accountId AND id = conversation_id)`,
+    )
+    .pluck();
   const selectAll = db.prepare<[string], object>(
     "SELECT memory_id, conversation_id, at FROM learned_facts WHERE account_id = ? ORDER BY key",
   );
@@ -33,6 +41,15 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
   return {
     add: (accountId: string, conversationId: string, memoryId: string): void =>
       void insert.run(accountId, conversationId, memoryId, now()),
+
+    /** The memories for which deleted conversations are the only source. */
+    listOrphans(accountId: string, conversationIds: readonly string[]): string[] {
+      const deleted = new Set(conversationIds);
+      return selectOfDeleted.all({ accountId, ids: JSON.stringify(conversationIds) }).filter((id) => {
+        const row = store.find(id);
+        return row && store.stateOf(row).sources.every(({ source_id = "" }) => deleted.has(source_id));
+      });
+    },
 
     /** Those that still hold, the newest first. */
     list(

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { errorText, useConfirmDialog } from "#ui/index.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
+import { countLearnedOfDeleted } from "../../../lib/memory/learned.ts";
 import { deleteConversation } from "../api.ts";
 import { useSelection } from "../useSelection.ts";
 
@@ -16,9 +17,31 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
   /** What the button says while many are deleted. */
   const [deletingMany, setDeletingMany] = useState<string>();
 
+  /** What memory has learned from a conversation outlives it, with the quote, unless the user says otherwise. */
+  async function offerToForget(ids: string[]): Promise<void> {
+    const count = await countLearnedOfDeleted(ids).catch(() => 0);
+    if (count === 0) return;
+    const [things, them] = count === 1 ? ["one thing", "it"] : [`${count.toLocaleString()} things`, "them"];
+    const confirmed = await confirm({
+      title: `Forget what was learned from ${ids.length === 1 ? "it" : "them"}, too?`,
+      message: `Corvane remembers ${things} that you said only there, with your words as a quote. Keep ${them}, or delete ${them} from memory as well.`,
+      confirmLabel: "Delete from memory",
+      cancelLabel: "Keep",
+    });
+    if (!confirmed) return;
+    try {
+      await countLearnedOfDeleted(ids, true);
+    } catch (failure) {
+      setError(
+        errorText(failure, "The memories could not be deleted. They stand under What Corvane remembers."),
+      );
+    }
+  }
+
   function forget(ids: string[]): void {
     onDeleted(new Set(ids));
     announceConversationsChanged();
+    if (ids.length > 0) void offerToForget(ids);
   }
 
   async function deleteOne(id: string): Promise<void> {
