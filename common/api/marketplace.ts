@@ -184,7 +184,13 @@ const packComposition = z.object({
 });
 export type PackComposeRequest = z.output<typeof packComposition>;
 
-const install = { isHeavy: true, access: "account", reply: reply<Installation>() } as const;
+const install = {
+  isHeavy: true,
+  access: "account",
+  /** Without `replace=true`, a new version is refused with 409 `copy_edited` over a copy that its owner has changed. */
+  query: z.object({ replace: z.literal("true").optional() }),
+  reply: reply<Installation>(),
+} as const;
 const reviews = {
   access: "account",
   query: z.object({ page, limit: pageLimit(20, 100) }),
@@ -225,6 +231,11 @@ export const marketplaceApi = {
     access: "account",
     query: z.object({ kind: word }),
     reply: reply<{ items: MarketplaceItem[] }>(),
+  },
+  /** What the account has, in the version that it has. */
+  "GET /v1/marketplace/installed": {
+    access: "account",
+    reply: reply<{ items: { slug: string; version: string }[] }>(),
   },
   "GET /v1/marketplace/items/:slug/:version": { access: "public", reply: reply<MarketplaceItem>() },
   "GET /v1/marketplace/items/:slug/:version/yaml": { access: "public", reply: reply<{ yaml: string }>() },

@@ -37,6 +37,8 @@ interface Row {
 export type NewArtifact = Omit<ArtifactFields, "artifact_id"> & {
   readonly artifact_id?: string | undefined;
   readonly source?: string;
+  /** Of the text that the marketplace installed. */
+  readonly installed_digest?: string;
 };
 
 export function createArtifacts({ db, now, use }: ServiceContext) {

@@ -9,6 +9,7 @@ import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { notifyToast } from "../../lib/toastBus.ts";
+import { listInstalled } from "./marketplace/api.ts";
 import { ComposePackDialog } from "./marketplace/ComposePackDialog.tsx";
 import { CategoryChips, KindFilters, KindHeader } from "./marketplace/filters.tsx";
 import { type Filters, listOffline, loadCatalogue } from "./marketplace/loaders.ts";
@@ -69,7 +70,7 @@ export default function Marketplace() {
   const { kind, source, sort, featured, category } = filters;
   const [revision, setRevision] = useState(0);
   const list = useLoad(() => loadCatalogue(filters), { key: filters, revision });
-  const [installed, setInstalled] = useState<readonly string[]>([]);
+  const installed = useLoad(listInstalled, { revision }).data ?? [];
   const [selected, setSelected] = useState<TemplateItem>();
   const [dialog, setDialog] = useState<"submit" | "compose">();
   const listStart = useRef<HTMLDivElement>(null);
@@ -81,8 +82,7 @@ export default function Marketplace() {
   const refresh = () => setRevision((count) => count + 1);
   const closeDrawer = () => setSelected(undefined);
 
-  function markInstalled({ slug }: TemplateItem, isInstalled: boolean): void {
-    setInstalled((slugs) => [...slugs.filter((other) => other !== slug), ...(isInstalled ? [slug] : [])]);
+  function finishChange(): void {
     closeDrawer();
     refresh();
   }
@@ -91,7 +91,7 @@ export default function Marketplace() {
     item: TemplateItem,
     { message, runs = true }: { message: string; runs?: boolean },
   ): void {
-    markInstalled(item, true);
+    finishChange();
     notifyToast(message, runs ? "success" : "info");
     // An installed persona has become the active one.
     if (item.kind === "persona" || item.kind === "pack") void personaStore.getState().hydrate();
@@ -183,7 +183,7 @@ export default function Marketplace() {
                     <TemplateCard
                       key={item.slug}
                       tpl={item}
-                      installed={installed.includes(item.slug)}
+                      installed={installed.some(({ slug }) => slug === item.slug)}
                       onClick={() => setSelected(item)}
                     />
                   ))}
@@ -199,13 +199,14 @@ export default function Marketplace() {
           pack={selected}
           onClose={closeDrawer}
           onInstalled={announceInstall}
-          onUninstalled={(pack) => markInstalled(pack, false)}
+          onUninstalled={finishChange}
         />
       ) : (
         selected && (
           <TemplateDetailDrawer
             key={`${selected.slug} ${selected.version}`}
             tpl={selected}
+            installedVersion={installed.find(({ slug }) => slug === selected.slug)?.version}
             onClose={closeDrawer}
             onInstalled={announceInstall}
             onRated={refresh}

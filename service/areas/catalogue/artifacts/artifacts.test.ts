@@ -124,6 +124,12 @@ it.each([
   ],
   [
     "continue-config",
+    { config: { models: [{ systemMessage: "Be terse." }, { systemMessage: "Be terse." }, {}] } },
+    { shape: { instructions: "Be terse." } },
+    1,
+  ],
+  [
+    "continue-config",
     { config: { customCommands: [{ name: "test", prompt: "{{{ input }}}\nWrite tests." }] } },
     { prompt: "Write tests." },
     0,
@@ -139,6 +145,24 @@ it.each([
   expect([await save(), await save()]).toEqual([
     { total: 2, saved: 1, failed: 1, skipped: 0 },
     { total: 2, saved: 0, failed: 1, skipped: 1 },
+  ]);
+});
+
+it("keeps every rule file, also those that begin with the same heading", async () => {
+  const convert = async (content: string) =>
+    (await user.post("/import/cursor-rules", { content })).body.artifacts[0];
+  const files = [
+    "---\ndescription: Reviews\n---\n# Persona\nYou review.",
+    "# Persona\nYou test.",
+    "# Persona\nYou write.",
+  ];
+  const artifacts = await Promise.all(files.map(convert));
+  const save = async () => (await user.post("/v1/dwp/save-batch", { artifacts })).body;
+  expect([await save(), await save()]).toMatchObject([{ saved: 3 }, { saved: 0, skipped: 3 }]);
+  expect((await user.get("/guidelines")).body.items.slice(0, 3)).toMatchObject([
+    { artifact_id: "@me/persona-2", body: { shape: { instructions: "# Persona\nYou write." } } },
+    { artifact_id: "@me/persona", body: { shape: { instructions: "# Persona\nYou test." } } },
+    { artifact_id: "@me/reviews", name: "Reviews" },
   ]);
 });
 

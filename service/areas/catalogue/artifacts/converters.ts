@@ -92,7 +92,8 @@ export function convertCursorRules(content: string): Conversion {
   const text = globs ? `For files that match ${globs}:\n\n${body}` : body;
   return {
     artifacts: [
-      toArtifact("guideline", { name: firstHeading(body) ?? description, description, text }, "Cursor rules"),
+      // Many such rules begin with the same heading, such as "Persona".
+      toArtifact("guideline", { name: description || firstHeading(body), description, text }, "Cursor rules"),
     ],
     warnings: globs
       ? ["A chat has no open files, so this guideline goes into every turn and names its globs in words."]
@@ -122,6 +123,10 @@ export function convertContinueConfig(config: unknown): Conversion {
     .map((rule) => trimText(rule, ANY_LENGTH))
     .filter(Boolean)
     .join("\n\n");
+  const texts = capList(config.models, 100, (model) =>
+    isRecord(model) ? trimText(model.systemMessage, ANY_LENGTH) : "",
+  );
+  const byModel = [...new Set(texts)].filter((text) => text !== "" && !standing.includes(text));
   const commands = capList(config.customCommands, 100, (command) => {
     const { name, description, prompt } = asRecord(command);
     // The user's message follows the instructions anyway.
@@ -133,6 +138,7 @@ export function convertContinueConfig(config: unknown): Conversion {
   return {
     artifacts: [
       ...(standing ? [toArtifact("guideline", { name: undefined, text: standing }, "Continue rules")] : []),
+      ...byModel.map((text) => toArtifact("guideline", { name: undefined, text }, "Continue model rules")),
       ...commands,
     ],
     warnings: "models" in config ? ["Models are not imported. Add their keys under Providers."] : [],

@@ -52,18 +52,25 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     else artifacts.remove(artifact);
   }
 
-  /** A second save of a batch sends everything again: what is stored just so is skipped. */
+  /**
+   * A second save of a batch sends everything again: what is stored just so is skipped. Another text under the same id
+   * stays, and the new one gets "-2".
+   */
   function saveConverted(accountId: string, { content_yaml, suggested_name }: ConvertedArtifact) {
     try {
       const { body, kind, artifact_id, name } = requireValidDocument(content_yaml);
+      const head = "meta" in body ? ["meta"] : [];
       const wanted = suggested_name.trim() || name;
-      const yaml =
-        wanted === name
-          ? content_yaml
-          : updateYaml(content_yaml, [["meta" in body ? ["meta", "name"] : ["name"], wanted]]);
-      if (artifacts.findOwn(accountId, artifact_id, kind)?.source_yaml === yaml) return "skipped";
-      artifacts.importYaml(accountId, yaml);
-      return "saved";
+      const yaml = wanted === name ? content_yaml : updateYaml(content_yaml, [[[...head, "name"], wanted]]);
+      for (let number = 1; ; number++) {
+        const id = number === 1 ? artifact_id : `${artifact_id}-${number}`;
+        const numbered = number === 1 ? yaml : updateYaml(yaml, [[[...head, "id"], id]]);
+        const stored = artifacts.findOwn(accountId, id, kind);
+        if (stored?.source_yaml === numbered) return "skipped";
+        if (stored) continue;
+        artifacts.importYaml(accountId, numbered);
+        return "saved";
+      }
     } catch (failure) {
       if (failure instanceof Refusal) return "failed";
       throw failure;

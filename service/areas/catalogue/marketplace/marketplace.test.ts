@@ -118,6 +118,29 @@ test("nothing changes under a review or takes another's id, and a new version wa
   expect(await send(other)).toMatch(/^(?!.*tides).*lighthouses/s);
 });
 
+test("a new version replaces a copy that its owner has changed only when told so", async () => {
+  const [author, reader] = await newUsers();
+  const slug = await publish(author, { id: "tides" });
+  await install(reader, slug);
+  const installed = async () => (await reader.get("/v1/marketplace/installed")).body.items;
+  expect(await installed()).toEqual([{ slug, version: "1.0.0" }]);
+
+  await publish(author, { id: slug, version: "1.1.0", body: "Speak of lighthouses." });
+  await install(reader, slug);
+  expect(await installed()).toEqual([{ slug, version: "1.1.0" }]);
+  const [copy] = (await reader.get("/guidelines")).body.items;
+  const yaml = copy.source_yaml.replace("lighthouses", "gulls");
+  await reader.post("/v1/dwp/import", { yaml });
+
+  await publish(author, { id: slug, version: "1.2.0", body: "Speak of buoys." });
+  expect(await install(reader, slug)).toMatchObject({ status: 409, body: { error: "copy_edited" } });
+  expect(await send(reader)).toContain("gulls");
+  await reader.post(`/v1/templates/${slug}/install?replace=true`);
+  expect(await send(reader)).toMatch(/^(?!.*gulls).*buoys/s);
+  await reader.delete(`/guidelines/${copy.id}`);
+  expect(await installed()).toEqual([]);
+});
+
 const rule = (action: string, type: string, pattern: string) => ({
   rules: [{ id: "r", action, match: { type, pattern } }],
 });

@@ -100,12 +100,13 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
       ),
     }),
 
-    "POST /v1/templates/:slug/install": ({ account, params }) =>
-      installer.install(account.id, items.get(params)),
-    "POST /v1/dwp/install/:kind/:id": ({ account, params: { kind, id } }) =>
-      installer.install(account.id, items.get({ slug: id, kind })),
-    "POST /v1/marketplace/install/:slug/:version": ({ account, params }) =>
-      installer.install(account.id, items.get(params)),
+    "GET /v1/marketplace/installed": ({ account }) => ({ items: installer.list(account.id) }),
+    "POST /v1/templates/:slug/install": ({ account, params, query }) =>
+      installer.install(account.id, items.get(params), query),
+    "POST /v1/dwp/install/:kind/:id": ({ account, params: { kind, id }, query }) =>
+      installer.install(account.id, items.get({ slug: id, kind }), query),
+    "POST /v1/marketplace/install/:slug/:version": ({ account, params, query }) =>
+      installer.install(account.id, items.get(params), query),
     "POST /v1/marketplace/items/:slug/:version/save": ({ account, params }) => {
       items.countInstall(account.id, items.get({ ...params, kind: PROMPT_KIND }));
       return {};

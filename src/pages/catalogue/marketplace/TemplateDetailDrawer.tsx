@@ -3,8 +3,20 @@ import type { Installation, TemplateItem } from "#common/api/marketplace.ts";
 import { findBuiltInItem } from "#common/catalogue/builtIn.ts";
 import { estimateTokenCost } from "#common/catalogue/cost.ts";
 import { isInstallable, isRunByService } from "#common/catalogue/kinds.ts";
-import { Badge, Button, Card, cx, DescriptionList, Dialog, Notice, useAction } from "#ui/index.ts";
+import {
+  Badge,
+  Button,
+  Card,
+  cx,
+  DescriptionList,
+  Dialog,
+  errorText,
+  Notice,
+  useAction,
+  useConfirmDialog,
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { failureCode } from "../../../lib/api/errors.ts";
 import { addressOf, installItem } from "./api.ts";
 import { Comments } from "./Comments.tsx";
 import { DrawerSection } from "./DrawerSection.tsx";
@@ -77,14 +89,38 @@ function Members({ slugs }: { slugs: readonly string[] }) {
 
 export interface TemplateDetailDrawerProps {
   tpl: TemplateItem;
+  /** Of the copy in the user's library. */
+  installedVersion?: string | undefined;
   onClose(): void;
   onInstalled(item: TemplateItem, reply: Installation): void;
   onRated(): void;
 }
 
 /** Give it the item's slug and version as its `key`: another item starts afresh. */
-export function TemplateDetailDrawer({ tpl, onClose, onInstalled, onRated }: TemplateDetailDrawerProps) {
+export function TemplateDetailDrawer({
+  tpl,
+  installedVersion,
+  onClose,
+  onInstalled,
+  onRated,
+}: TemplateDetailDrawerProps) {
   const install = useAction();
+  const [confirm, question] = useConfirmDialog();
+  const version = tpl.current_version ?? tpl.version;
+  const isUpdate = installedVersion !== undefined && version !== undefined && version !== installedVersion;
+
+  async function installOrAsk() {
+    const reply = await installItem(tpl).catch(async (failure) => {
+      if (failureCode(failure) !== "copy_edited") throw failure;
+      const replacing = {
+        title: "Replace your copy?",
+        message: `${errorText(failure)} To keep it, copy it in the artifact editor first.`,
+        confirmLabel: "Replace",
+      };
+      return (await confirm(replacing)) ? installItem(tpl, true) : undefined;
+    });
+    if (reply) onInstalled(tpl, reply);
+  }
   const reviews = useReviews(tpl);
   const address = addressOf(tpl);
   return (
@@ -109,14 +145,17 @@ export function TemplateDetailDrawer({ tpl, onClose, onInstalled, onRated }: Tem
         <>
           <div className="start">
             <ActionError text={install.error} />
+            {installedVersion !== undefined && (
+              <span className="market-good">Installed {installedVersion}</span>
+            )}
           </div>
           <Button
             variant="primary"
             disabled={!isInstallable(tpl.kind)}
             busy={install.busy && "Installing…"}
-            onClick={() => install.run(async () => onInstalled(tpl, await installItem(tpl)))}
+            onClick={() => install.run(installOrAsk)}
           >
-            Use this template
+            {isUpdate ? `Update to ${version}` : "Use this template"}
           </Button>
           <Button onClick={onClose}>Close</Button>
         </>
@@ -153,7 +192,7 @@ export function TemplateDetailDrawer({ tpl, onClose, onInstalled, onRated }: Tem
         <DescriptionList
           pairs={[
             ["Downloads", (tpl.downloads ?? 0).toLocaleString()],
-            ["Version", tpl.current_version ?? tpl.version ?? "—"],
+            ["Version", version ?? "—"],
             ["Audience", tpl.audience?.join(", ") || "—"],
           ]}
         />
@@ -163,6 +202,7 @@ export function TemplateDetailDrawer({ tpl, onClose, onInstalled, onRated }: Tem
           <TemplatePreview template={tpl} />
         </DrawerSection>
       </div>
+      {question}
     </Dialog>
   );
 }

@@ -29,13 +29,16 @@ export interface ItemAddress {
 export const addressOf = ({ source, slug, version }: TemplateItem): ItemAddress | undefined =>
   source === "community" && version ? { slug, version } : undefined;
 
-export function installItem(item: TemplateItem) {
+export const listInstalled = async () => (await call("GET /v1/marketplace/installed")).items;
+
+/** A new version replaces a copy that the user has changed only if told so. */
+export function installItem(item: TemplateItem, replaces = false) {
   const { kind, slug, id = slug } = item;
-  const params = addressOf(item);
-  if (params) return call("POST /v1/marketplace/install/:slug/:version", { params });
+  const [params, query] = [addressOf(item), replaces ? { replace: "true" as const } : {}];
+  if (params) return call("POST /v1/marketplace/install/:slug/:version", { params, query });
   if (kind === "policy" || kind === "guideline")
-    return call("POST /v1/dwp/install/:kind/:id", { params: { kind, id } });
-  return call("POST /v1/templates/:slug/install", { params: { slug } });
+    return call("POST /v1/dwp/install/:kind/:id", { params: { kind, id }, query });
+  return call("POST /v1/templates/:slug/install", { params: { slug }, query });
 }
 
 export const rateItem = (params: ItemAddress, stars: number, review?: string) =>
