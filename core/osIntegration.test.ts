@@ -42,7 +42,7 @@ test("a link shows the one window at its route, once the page has loaded", () =>
   const { os, shell } = integrate();
   expect(os.routeArgv(["corvane://chat"])).toBe("chat");
   const [window] = shell.created;
-  expect(window?.scripts).toEqual(['location.hash = "/chat"']);
+  expect(window?.scripts).toEqual(['location.hash = "/chat"; dispatchEvent(new Event("hashchange"))']);
   window?.setLoading(true);
   window?.minimise();
   os.routeArgv(["corvane://work/p1/w1"]);
@@ -50,7 +50,9 @@ test("a link shows the one window at its route, once the page has loaded", () =>
   expect([window?.minimised(), window?.visible(), window?.focused()]).toEqual([false, true, true]);
   window?.setLoading(false);
   window?.setLoading(false);
-  expect(window?.scripts.slice(1)).toEqual(['location.hash = "/projects/p1/work/w1"']);
+  expect(window?.scripts.slice(1)).toEqual([
+    'location.hash = "/projects/p1/work/w1"; dispatchEvent(new Event("hashchange"))',
+  ]);
   expect(os.routeArgv([])).toBeNull();
   expect(shell.created).toHaveLength(1);
 });
@@ -106,7 +108,9 @@ test("notifications keep their distance, and a click follows the link", () => {
   expect(notify(11_000, "B")).toBe(true);
   expect(notify(-3_600_000, "B")).toBe(true);
   shell.shown[0]?.onClick?.();
-  expect(shell.created[0]?.scripts).toEqual(['location.hash = "/projects/p1/work/w1"']);
+  expect(shell.created[0]?.scripts).toEqual([
+    'location.hash = "/projects/p1/work/w1"; dispatchEvent(new Event("hashchange"))',
+  ]);
   expect(integrate({ notifications: false }).os.notify({ title: "A", body: "" })).toEqual({ shown: false });
 });
 

@@ -44,7 +44,10 @@ export function createOsIntegration(options: OsIntegrationOptions) {
 
   function navigate(window: ShellWindow, route: string) {
     const go = () => {
-      window.evaluate(`location.hash = ${JSON.stringify(`/${route}`)}`).catch(() => {});
+      // The event also tells a window that is there already, with its settings over the page.
+      window
+        .evaluate(`location.hash = ${JSON.stringify(`/${route}`)}; dispatchEvent(new Event("hashchange"))`)
+        .catch(() => {});
     };
     if (!window.loading()) return go();
     const off = window.on("load-stop", () => {

@@ -41,25 +41,29 @@ function textsIn(value: unknown): string[] {
   return content !== undefined || parts !== undefined ? textsIn(content ?? parts) : [];
 }
 
+/** Private mode's prompt is one text, in which the question stands after instructions and excerpts. */
+const QUESTION = /<user-question>([\s\S]*)<\/user-question>/;
+
 /** The beginning of the last thing that the body of a request asks a model. */
 export function previewPrompt(body: string): string | undefined {
   const { messages, contents, prompt } = asRecord(parseJson(body));
-  const last = textsIn(messages ?? contents ?? prompt)
-    .at(-1)
-    ?.replace(/\s+/g, " ")
-    .trim();
-  if (!last) return undefined;
-  return last.length > PREVIEW_MAX ? `${last.slice(0, PREVIEW_MAX)}…` : last;
+  const last = textsIn(messages ?? contents ?? prompt).at(-1) ?? "";
+  const asked = (QUESTION.exec(last)?.[1] ?? last).replace(/\s+/g, " ").trim();
+  if (!asked) return undefined;
+  return asked.length > PREVIEW_MAX ? `${asked.slice(0, PREVIEW_MAX)}…` : asked;
 }
 
 /** The preview, and how much goes along with it: instructions, context and earlier messages. */
 function describeBody(body: string): string | undefined {
   const preview = previewPrompt(body);
   const { system, systemInstruction, messages, contents } = asRecord(parseJson(body));
-  const before = [...textsIn(system ?? systemInstruction), ...textsIn(messages ?? contents).slice(0, -1)];
-  const more = before.join("").length;
+  const texts = textsIn(messages ?? contents);
+  const before = [...textsIn(system ?? systemInstruction), ...texts.slice(0, -1)];
+  const last = texts.at(-1) ?? "";
+  const around = QUESTION.test(last) ? last.replace(QUESTION, "").trim().length : 0;
+  const more = before.join("").length + around;
   return preview && more > 0
-    ? `${preview} [and ${more.toLocaleString("en-US")} characters of context and earlier messages]`
+    ? `${preview} [and ${more.toLocaleString("en-US")} characters of instructions, context and earlier messages]`
     : preview;
 }
 

@@ -115,7 +115,9 @@ test("no secret reaches the vendor or the disk, and the ledger shows the one req
     plane: "private",
     summary: "POST /v1/messages",
     status: 200,
-    preview: expect.stringMatching(/^Answer the user question .+…$/),
+    preview: expect.stringMatching(
+      /^How many geese does the barn server count\? .+ \[and [\d,]+ characters of/,
+    ),
   });
   const { preview, status, ...written } = entry ?? {};
   expect(readFileSync(filePath, "utf8")).toBe(`${JSON.stringify(written)}\n`);

@@ -381,8 +381,10 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await expect(trace(page).locator(".trace-sources")).toContainText("salaries.py");
     await expect(page.getByRole("log")).toContainText(/Compare models · \d asked/);
     await expect(trace(page).locator(".trace-destination")).toContainText(/Mistral.*OpenAI/);
-    await expect(trace(page)).toContainText("European Union / Local and Standard Contractual Clauses");
-    await expect(trace(page)).toContainText(/What are the salaries\? \[and \d+ characters of context/);
+    await expect(trace(page)).toContainText("European Union and Standard Contractual Clauses");
+    await expect(trace(page)).toContainText(
+      /What are the salaries\? \[and \d+ characters of instructions, context/,
+    );
     await choose("Strategy", "Single answer");
   });
 

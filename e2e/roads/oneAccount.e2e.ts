@@ -24,17 +24,8 @@ test("a Smart question stands in the web's history and costs, a private one in n
   await createFirstAccount(web);
   const { page: window } = await signInWindow(web);
   await addKeyInWindow(window);
-  const statusBar = window.getByRole("contentinfo");
   const listed = window.getByRole("region", { name: "Conversations" });
   const opened = window.getByRole("region", { name: "Conversation", exact: true });
-  /** Sooner than the account's interval would. */
-  async function uploadNow() {
-    await expect(async () => {
-      if (await button(window, "Upload now").isVisible())
-        await button(window, "Upload now").click({ timeout: 1_000 });
-      await expect(statusBar).toContainText("Synchronized", { timeout: 1_000 });
-    }).toPass();
-  }
 
   await step("a private question and a Smart one", window, async () => {
     await chooseMode(window, "Private");
@@ -46,9 +37,10 @@ test("a Smart question stands in the web's history and costs, a private one in n
   });
 
   await step("the web's history has the Smart one alone", web, async () => {
-    await uploadNow();
-    await web.goto("/app/history");
-    await expect(web.locator(".history-row")).toHaveText([/Corvane Desktop.*Where do the geese go\?/]);
+    await expect(async () => {
+      await web.goto("/app/history");
+      await expect(web.locator(".history-row")).toHaveText([/Corvane Desktop.*Where do the geese go\?/]);
+    }).toPass();
   });
 
   await step("the web shows it whole", web, async () => {

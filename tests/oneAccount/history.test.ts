@@ -94,13 +94,11 @@ test("a Smart chat reaches the account and its other computer, goes on at both e
   const id = randomUUID();
   const { trace } = await ask("Geese", id);
   expect(trace.at(-1)?.detail).toContain("go to your account");
-  expect(await readAll()).toEqual(["capture Geese: Geese"]);
-  expect(await status()).toMatchObject({ syncEnabled: true, pendingCount: 1 });
-  await sync();
+  // Nobody waits for the next pass of the sync.
+  await vi.waitFor(async () => expect(await readAll()).toEqual(["cloud Geese: Geese"]), 5_000);
   expect((await browser.get("/v1/sync/search")).body.hits).toMatchObject([
     { id, title: "Geese", tool: "corvane-desktop", vendor: "openai" },
   ]);
-  expect(await readAll()).toEqual(["cloud Geese: Geese"]);
 
   await continueOnWeb(browser, id, "Ducks");
   await ask("Geese", id);
@@ -184,8 +182,10 @@ test("removing one conversation deletes it in the account, also from offline; re
   await sync();
   expect(await readAll()).toEqual(["cloud Oaks: Oaks"]);
 
+  line.cut();
   await ask("Regretted");
   await daemon.client.request("RETRACT_ALL_CONVERSATIONS");
+  await line.mend();
   await sync();
   expect(await readAll()).toEqual([]);
   expect(await readAccount(browser)).toEqual(["Oaks: Oaks"]);
@@ -193,7 +193,7 @@ test("removing one conversation deletes it in the account, also from offline; re
 });
 
 test("unsaved and captured chats and those under Private memory stay out; one that waited is held back meanwhile", async () => {
-  const { browser, daemon, ask, sync, setPrivacy, history, inVault } = await start();
+  const { browser, daemon, line, ask, sync, setPrivacy, history, inVault } = await start();
   await ask("Unsaved", randomUUID(), false);
   const captured = {
     client: "corvane-desktop",
@@ -202,8 +202,10 @@ test("unsaved and captured chats and those under Private memory stay out; one th
     payload: "Captured",
   };
   await daemon.client.request("CAPTURE", captured);
+  line.cut();
   await ask("Waited");
   await setPrivacy({ cloudMode: "private" });
+  await line.mend();
   await ask("Private");
   await expect(history.upload()).rejects.toThrow("Private memory");
   expect(await readAccount(browser)).toEqual([]);

@@ -131,7 +131,9 @@ export function createAccountHistory(options: {
         const state = readState();
         if (accountsLeft !== leftBefore || !couldShare || !mayShare() || state?.isEndToEnd) return undefined;
         change(() => copies.addTurn(conversationId, turn, projectId));
-        return state?.isManualOnly ? "by-hand" : "by-itself";
+        if (state?.isManualOnly) return "by-hand";
+        void accountSync.runNow();
+        return "by-itself";
       };
     },
 

@@ -22,7 +22,7 @@ import { LostData } from "./LostData.tsx";
 import { OpenSettings } from "./openSettings.ts";
 import { useProjects } from "./projects.ts";
 import { Questions } from "./Questions.tsx";
-import { type HashRoute, isSettingsRoute, useHashRoute } from "./routes.ts";
+import { type HashRoute, isSettingsRoute, readRoute, useHashRoute } from "./routes.ts";
 import { AccountChanges, LocalOnly, SettingsOpen } from "./shellState.ts";
 import { shortcutAction } from "./shortcuts.ts";
 import { DesktopSettingsPage, fetchEveryScreen } from "./workspaces.ts";
@@ -59,11 +59,12 @@ export function Shell() {
   useFocusReturn(settingsSection !== null, { except: ".settings, .palette" });
   useEffect(() => followSystemMode(appearance), [appearance]);
 
-  // A link from outside opens its settings section; one to an ordinary route leaves an open section alone.
+  // A link shows its page, also the one that lies under the open settings.
   useEffect(() => {
-    const section = sectionOf(route);
-    if (section) setSettingsSection(section);
-  }, [route]);
+    const follow = () => setSettingsSection(sectionOf(readRoute(window.location.hash)));
+    window.addEventListener("hashchange", follow);
+    return () => window.removeEventListener("hashchange", follow);
+  }, []);
 
   const navigate = useCallback(
     (next: HashRoute) => {

@@ -1,4 +1,5 @@
 /** The status bar: where memory lives, whether the devices are in step, capture, updates and the local service. */
+import { useEffect, useState } from "react";
 import { StatusDot, useAction } from "#ui/index.ts";
 import { historyBridge, type PrivacyState } from "../lib/bridge/index.ts";
 import {
@@ -10,8 +11,24 @@ import {
 } from "./statusTexts.ts";
 import { useCapture, useRuntimeStatus, useSyncStatus, useUpdates } from "./useStatus.ts";
 
+const UPLOAD_TAKES_MS = 10_000;
+
+/** Whether it has been so for that long. */
+function useHasLasted(isSo: boolean, ms: number): boolean {
+  const [hasLasted, setHasLasted] = useState(false);
+  useEffect(() => {
+    setHasLasted(false);
+    const timer = isSo ? window.setTimeout(setHasLasted, ms, true) : undefined;
+    return () => window.clearTimeout(timer);
+  }, [isSo, ms]);
+  return isSo && hasLasted;
+}
+
 export function StatusBar({ privacyState }: { privacyState: PrivacyState | undefined }) {
-  const runtime = useRuntimeStatus();
+  const reported = useRuntimeStatus();
+  const isLate = useHasLasted(reported.pendingCount > 0, UPLOAD_TAKES_MS);
+  // A turn that is just being uploaded waits for nothing.
+  const runtime = isLate || reported.accountReachable === false ? reported : { ...reported, pendingCount: 0 };
   const devices = useSyncStatus();
   const capture = useCapture();
   const updates = useUpdates();
@@ -43,8 +60,12 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
           {upload.busy ? "Uploading…" : upload.error ? "Not uploaded · try again" : "Upload now"}
         </button>
       )}
-      <span className="status-bar__detail">{sync.devices}</span>
-      <span className="status-bar__detail">{sync.route}</span>
+      {runtime.pendingCount === 0 && (
+        <>
+          <span className="status-bar__detail">{sync.devices}</span>
+          <span className="status-bar__detail">{sync.route}</span>
+        </>
+      )}
       <button
         type="button"
         className="status-bar__update"

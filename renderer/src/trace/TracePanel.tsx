@@ -96,8 +96,12 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
   );
 }
 
-const residencyOf = (vendor: string) =>
-  answersInEurope(vendor) ? "European Union / Local" : "Standard Contractual Clauses";
+const HERE: readonly string[] = ["this device", "local", "ollama"];
+
+function residencyOf(vendor: string): string {
+  if (HERE.includes(vendor.toLowerCase())) return "This device";
+  return answersInEurope(vendor) ? "European Union" : "Standard Contractual Clauses";
+}
 
 /** Below the last digit, or without a price, a sum in euros would read as nothing. */
 const costWithEuros = ({ costUsd, costUnknown }: AnswerTrace["usage"]) =>
