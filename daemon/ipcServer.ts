@@ -3,7 +3,7 @@ import { timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type Socket } from "node:net";
 import type { Args, Reply, Subscriber } from "#node/commands.ts";
-import { isCodedError } from "#node/errors.ts";
+import { diskFullError, isCodedError, isDiskFull } from "#node/errors.ts";
 import { createLineReader, parseLine } from "#node/jsonLines.ts";
 import type { CommandGroup } from "./commandGroup.ts";
 
@@ -49,7 +49,8 @@ export function createIpcServer({ groups, token, log }: IpcServerOptions) {
   const peers = new Set<Socket>();
 
   function failureReply(type: string, failure: unknown): Reply {
-    if (isCodedError(failure)) return { error: failure.message, code: failure.code };
+    const known = isDiskFull(failure) ? diskFullError() : failure;
+    if (isCodedError(known)) return { error: known.message, code: known.code };
     log(`${type} failed: ${failure instanceof Error ? failure.stack : String(failure)}`);
     return { error: "The runtime could not complete this action.", code: "INTERNAL_ERROR" };
   }

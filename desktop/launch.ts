@@ -1,6 +1,6 @@
 /** The application's entry. */
 
-import { messageOf } from "#node/errors.ts";
+import { DISK_FULL_TEXT, isDiskFull, messageOf } from "#node/errors.ts";
 import { log } from "#node/log.ts";
 import { isSmokeTest } from "#node/selfCheckMode.ts";
 import { isolateSelfCheck } from "./selfCheckEnvironment.ts";
@@ -13,6 +13,6 @@ try {
     ...(isSmokeTest() && { flags: UNTHROTTLED, temporary: true }),
   });
 } catch (failure) {
-  log.error(`Corvane Desktop could not start: ${messageOf(failure)}`);
+  log.error(`Corvane Desktop could not start: ${isDiskFull(failure) ? DISK_FULL_TEXT : messageOf(failure)}`);
   process.exit(1);
 }

@@ -38,6 +38,24 @@ export function isCodedError(failure: unknown): failure is CodedFailure {
   );
 }
 
+const DISK_FULL = "DISK_FULL";
+export const DISK_FULL_TEXT = "The disk is full. Free some space, and try again.";
+
+/** What a file, a database and the daemon say of it. */
+export function isDiskFull(failure: unknown): boolean {
+  const { code, daemonCode, cause } = Object(failure) as {
+    code?: unknown;
+    daemonCode?: unknown;
+    cause?: unknown;
+  };
+  return (
+    ["ENOSPC", "EDQUOT", "SQLITE_FULL", DISK_FULL].some((full) => full === code || full === daemonCode) ||
+    (cause !== undefined && isDiskFull(cause))
+  );
+}
+
+export const diskFullError = () => new CodedError(DISK_FULL, DISK_FULL_TEXT);
+
 /** The text of any thrown value. */
 export function messageOf(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure);

@@ -130,6 +130,8 @@ export function createFilesProvider({
         );
       if (await leadsToSecrets(path)) throw sensitive();
       const { fileCount, leftOutCount } = await changes.run("list", () => add(path));
+      // A question waits only a moment for files, and the text of a large PDF takes longer.
+      await fileRecall.prepare().catch(() => {});
       return { indexed: true, fileCount, leftOutCount };
     },
 

@@ -3,6 +3,7 @@
 import { asRecord, capList, cutText, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
+import { isDiskFull } from "#node/errors.ts";
 import { titleOf } from "#node/history/history.ts";
 import { readMessage } from "#node/models/askModels.ts";
 import { verificationReply } from "#node/models/verify.ts";
@@ -19,6 +20,16 @@ const UPLOAD_NOTES = {
 };
 
 const answerStopped = () => refuseCommand("ANSWER_STOPPED", "The answer was stopped.");
+
+/** A question that was answered and paid for is not lost over its record: the application tells that it is missing. */
+function unlessDiskIsFull<Result>(write: () => Result): Result | undefined {
+  try {
+    return write();
+  } catch (failure) {
+    if (isDiskFull(failure)) return undefined;
+    throw failure;
+  }
+}
 
 export const chat: CreateCommandGroup = (services) => {
   const { accountHistory, assistant, choices, choicesSync, history, privacy, session, now } = services;
@@ -109,8 +120,7 @@ export const chat: CreateCommandGroup = (services) => {
         };
         // The account gets the two messages, and nothing of the files and conversations that went along.
         const isFromModel = answer.content !== "" && answer.vendor !== RESPONDER.vendor;
-        const upload =
-          isFromModel &&
+        const keep = () =>
           keepForAccount?.(
             [
               { role: "user", content: prompt, timestamp: askedAt },
@@ -118,6 +128,7 @@ export const chat: CreateCommandGroup = (services) => {
             ],
             services.projects.active()?.id,
           );
+        const upload = isFromModel && unlessDiskIsFull(keep);
         return {
           kept_for_account: Boolean(upload),
           result: {

@@ -12,6 +12,7 @@ import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.
 interface EntryRow extends Place {
   readonly id: string;
   readonly authorId: string;
+  readonly authorName: string;
   readonly kind: string;
   readonly content: string;
   readonly createdAt: string;
@@ -65,14 +66,16 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
     "SELECT id, name, mode, state, created_at AS createdAt FROM rooms WHERE space_id = ? ORDER BY rowid LIMIT ?",
   );
   const spaceOf = db.prepare<[string], string>("SELECT space_id FROM rooms WHERE id = ?").pluck();
-  const ENTRIES =
-    "SELECT id, account_id AS authorId, kind, content, created_at AS createdAt, x, y FROM room_entries";
+  const ENTRIES = `SELECT id, account_id AS authorId, kind, content, created_at AS createdAt, x, y,
+     (SELECT substr(coalesce(nullif(name, ''), email), 1, 160) FROM accounts WHERE accounts.id = account_id) AS authorName
+     FROM room_entries`;
   const latest = db.prepare<[string, number], EntryRow>(
     `${ENTRIES} WHERE room_id = ? ORDER BY key DESC LIMIT ?`,
   );
   const following = db.prepare<[string, string, string], EntryRow>(
     `${ENTRIES} WHERE room_id = ? AND key > (SELECT key FROM room_entries WHERE id = ? AND room_id = ?) ORDER BY key`,
   );
+  const oneEntry = db.prepare<[string], EntryRow>(`${ENTRIES} WHERE id = ?`);
   const ofAuthor = db.prepare<[string], EntryRow>(`${ENTRIES} WHERE account_id = ? ORDER BY key`);
   const insert = db.prepare(
     `INSERT INTO room_entries (id, room_id, account_id, kind, content, created_at, x, y)
@@ -118,9 +121,9 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
     note: Pick<EntryRow, "authorId" | "kind" | "content">,
     at: Place = findFreePlace(latest.all(roomId, LISTED)),
   ) {
-    const row = { id: randomUUID(), ...note, createdAt: isoDate(now()), ...at };
-    insert.run({ ...row, roomId });
-    return entryOf(row);
+    const id = randomUUID();
+    insert.run({ id, ...note, createdAt: isoDate(now()), ...at, roomId });
+    return entryOf(oneEntry.get(id) as EntryRow);
   }
 
   const commands: Commands = {

@@ -166,7 +166,7 @@ export const syncStatus = object({
 });
 
 /** Why an answered turn was not stored everywhere: it is in no history, or does not reach the other devices. */
-export const unsavedTurn = literal("history", "devices");
+export const unsavedTurn = literal("history", "devices", "disk-full");
 
 export const captureMode = literal("active", "paused", "incognito");
 
@@ -202,6 +202,7 @@ export const whiteboardUpdate = text(1, 1_400_000);
 export const roomEntry = object({
   id: collaborationId,
   authorId: text(0, 128),
+  authorName: optional(text(0, 160)),
   kind: text(0, 32),
   content: text(0, 20_000),
   createdAt: optional(text(0, 64)),

@@ -18,7 +18,13 @@ import type { TeskConversation } from "../../vault/tesk.ts";
 import type { VaultStore } from "../../vault/types.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
 import { conversationsOf, type PrivateConversation } from "./privateConversations.ts";
-import { type AnsweredTurn, createTurnRecord, type TurnKeeper, type TurnMode } from "./turnRecord.ts";
+import {
+  type AnsweredTurn,
+  createTurnRecord,
+  explainUnsaved,
+  type TurnKeeper,
+  type TurnMode,
+} from "./turnRecord.ts";
 
 const SESSION = "example.corvane.session";
 const REMOVAL = "removed-turns:";
@@ -200,7 +206,7 @@ export function createSharedHistory({
         return isKept || mode === "smart" ? undefined : "history";
       } catch (failure) {
         onFailure(failure);
-        return mode === "smart" ? "devices" : "history";
+        return mode === "smart" ? "devices" : explainUnsaved(failure);
       }
     },
 

@@ -1,5 +1,6 @@
 /** Puts an answered turn into the local history, where both its halves belong to one conversation. */
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { isDiskFull } from "#node/errors.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
 
 export interface AnsweredTurn {
@@ -15,8 +16,11 @@ export interface AnsweredTurn {
 /** What was said in private mode lies in the vault alone, and is never given to a model with a later question. */
 export type TurnMode = "smart" | "private";
 
-/** Where a turn that was to be saved is missing: in any history, or on the other devices. */
-export type UnsavedTurn = "history" | "devices";
+/** Where a turn that was to be saved is missing: in any history, for which a full disk may be the reason, or on the other devices. */
+export type UnsavedTurn = "history" | "devices" | "disk-full";
+
+export const explainUnsaved = (failure: unknown): UnsavedTurn =>
+  isDiskFull(failure) ? "disk-full" : "history";
 
 export interface TurnKeeper {
   /** Never fails, since the turn has been answered; says where it is missing when the vault did not take it. */

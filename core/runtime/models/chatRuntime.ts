@@ -13,7 +13,7 @@ import type { Provider } from "../../bridge/providers.ts";
 import type { FileContext } from "../../files/fileRecall.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "../driftwellIpcClient.ts";
 import type { SharedHistory } from "../history/sharedHistory.ts";
-import { createTurnRecord } from "../history/turnRecord.ts";
+import { createTurnRecord, explainUnsaved } from "../history/turnRecord.ts";
 import { createLiveAnswers, type LiveAnswer } from "./liveAnswers.ts";
 
 const CHAT_TIMEOUT_MS = 120_000;
@@ -207,7 +207,7 @@ export function createChatRuntimeProvider(
     }
     if (reply.kept_for_account === true) return turn;
     // A turn that could not be recorded has still been answered.
-    const unsaved = await record({ ...request, ...turn }).catch(() => "history" as const);
+    const unsaved = await record({ ...request, ...turn }).catch(explainUnsaved);
     return { ...turn, ...(unsaved && { unsaved }) };
   }
 }

@@ -75,8 +75,7 @@ export function WorkSignInPrompt({
     <section className="work-pane pane-empty-state" aria-label="Work">
       <h2 className="title">Sign in to open project work</h2>
       <p className="pane-empty-state__text">
-        Project work uses your Corvane account. Sign in with Google or your email address in your browser,
-        then return here.
+        Project work uses your Corvane account. Sign in with your browser, then return here.
       </p>
       <Button
         variant="primary"

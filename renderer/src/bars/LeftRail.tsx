@@ -1,5 +1,5 @@
-/** The left rail: the five places, the settings and the application's version. */
-import { File, History, Lightbulb, type LucideIcon, MessageSquare, Settings, UserRound } from "lucide-react";
+/** The left rail: the places, the settings and the application's version. */
+import { File, Lightbulb, type LucideIcon, MessageSquare, Settings, UserRound } from "lucide-react";
 import { useEffect, useId, useState } from "react";
 import { SvgIcon } from "#ui/index.ts";
 import type { HashRoute } from "../app/routes.ts";
@@ -14,11 +14,13 @@ interface NavItem {
 
 export const NAV_ITEMS: readonly NavItem[] = [
   { id: "chat", label: "Chat", hint: "Talk to any model", icon: MessageSquare },
-  { id: "history", label: "History", hint: "Your past conversations", icon: History },
-  { id: "memory", label: "Memory", hint: "What Corvane knows about you", icon: Lightbulb },
+  { id: "memory", label: "Memory", hint: "Your past conversations", icon: Lightbulb },
   { id: "files", label: "Files", hint: "Files Corvane can use", icon: File },
   { id: "people", label: "People", hint: "Teams and sharing", icon: UserRound },
 ];
+
+/** The history stands in the memory's page. */
+const placeOf = (route: HashRoute): HashRoute => (route === "history" ? "memory" : route);
 
 function useVersion(): string | undefined {
   const [version, setVersion] = useState<string>();
@@ -57,7 +59,7 @@ export function LeftRail({ route, onNavigate, onOpenSettings }: LeftRailInput) {
             key={item.id}
             type="button"
             title={item.label}
-            aria-current={route === item.id ? "page" : undefined}
+            aria-current={placeOf(route) === item.id ? "page" : undefined}
             aria-describedby={`${hint}-${item.id}`}
             onClick={() => onNavigate(item.id)}
           >

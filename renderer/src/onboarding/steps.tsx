@@ -27,7 +27,7 @@ export function WelcomeStep({
         <Button variant="primary" disabled={busy} onClick={onSignIn}>
           Sign in or create an account
         </Button>
-        <p className="note">Opens your browser. Use Google or your email address.</p>
+        <p className="note">Opens your browser, where you sign in.</p>
       </div>
       <div className="first-run__ways">
         <LinkButton disabled={busy} onClick={onWithoutAccount}>

@@ -22,7 +22,9 @@ export function LoginPage() {
   const navigate = useNavigate();
   const [query] = useSearchParams();
   const next = safeNextPath(query.get("next"));
-  const [mode, setMode] = useState(() => (hasLocalVault() && getVaultEmail() ? "unlock" : "login"));
+  // A vault from before a reset of the password opens with the old one alone.
+  const isUsable = () => hasLocalVault() && getVaultEmail() && !query.has("reset");
+  const [mode, setMode] = useState(() => (isUsable() ? "unlock" : "login"));
   const [notice, setNotice] = useState("");
   const [secondStep, setSecondStep] = useState<SignInAttempt | null>(null);
   const [vaultNeeded, setVaultNeeded] = useState(false);

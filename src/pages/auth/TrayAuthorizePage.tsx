@@ -107,7 +107,7 @@ export function TrayAuthorizePage() {
   return (
     <EntryPage>
       <EntryIcon of={LockKeyhole} />
-      <h1 className="title">Corvane Tray</h1>
+      <h1 className="title">Corvane Desktop</h1>
       {state.name === "checking" && <LoadingState label="Checking session…" />}
       {state.name === "posting" && <LoadingState label="Authorizing…" />}
       {state.name === "need_login" && (
@@ -125,7 +125,7 @@ export function TrayAuthorizePage() {
       {state.name === "confirming" && (
         <>
           <p className="lead">
-            Authorize <b>Corvane Tray</b> to access this account on <b>{deviceLabel()}</b>?
+            Authorize <b>Corvane Desktop</b> to access this account on <b>{deviceLabel()}</b>?
           </p>
           {state.user.email && <p className="named">{state.user.email}</p>}
           <p className="entry__after note">
@@ -142,7 +142,7 @@ export function TrayAuthorizePage() {
       )}
       {state.name === "done" && (
         <Notice kind="success" role="status" title="Authorized!">
-          Corvane Tray is now signed in. You can close this tab.
+          Corvane Desktop is now signed in. You can close this tab.
         </Notice>
       )}
       {state.name === "error" && (

@@ -8,7 +8,6 @@ import { type Result, syncBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { formatDateTime } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
-import { RecoveryPhraseBackup } from "./RecoveryPhraseBackup.tsx";
 import { useRecoveryBackedUp } from "./useRecoveryBackedUp.ts";
 
 type Device = Result<"sync.listDevices">["devices"][number];
@@ -106,7 +105,6 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
       </ul>
       <p className="note">{REMOVAL_NOTE}</p>
       {blocked && <StatusLine>Back up your recovery phrase before adding another device.</StatusLine>}
-      <RecoveryPhraseBackup backedUp={backedUp} />
       <div className="pairing">
         <form className="stack" onSubmit={approve}>
           <h3 className="heading">Add a device that is in front of you</h3>

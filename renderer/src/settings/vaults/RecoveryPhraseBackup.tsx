@@ -31,7 +31,6 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
 
   if (backedUp === undefined) return null;
   return (
-    // A group and no landmark: the settings show this block twice.
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would stand for a form
     <div ref={block} className="recovery-backup" role="group" aria-label="Recovery phrase">
       {shown ? (

@@ -11,6 +11,7 @@ import {
   useLoad,
 } from "#ui/index.ts";
 import { accountBridge, type IdentityStatus, identityBridge } from "../../lib/bridge/index.ts";
+import { useAccount } from "../../lib/daemonStatus.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { DevicesSection } from "./DevicesSection.tsx";
 import { RestoreIdentity } from "./RestoreIdentity.tsx";
@@ -24,15 +25,22 @@ const ACCOUNT_TYPE_LABELS: Record<IdentityStatus["accountType"], string> = {
   none: "None",
 };
 
-const ATTESTATION_LABELS: Record<IdentityStatus["attestationStatus"], string> = {
-  none: "Not linked to an email account",
-  "local-only": "Linked locally — server confirmation pending",
-  "server-confirmed": "Linked by Corvane",
-};
+/** An address counts as linked once the account's service has confirmed it, and not because it was typed. */
+function describeLink({ attestationStatus, attestedEmail }: IdentityStatus): string {
+  if (attestationStatus === "server-confirmed") return `${attestedEmail}, confirmed by Corvane`;
+  return attestedEmail ? `${attestedEmail}, not confirmed yet` : "Not linked to an email account";
+}
+
+const describeType = ({ accountType, attestationStatus }: IdentityStatus) =>
+  ACCOUNT_TYPE_LABELS[
+    accountType === "email-linked" && attestationStatus !== "server-confirmed" ? "anonymous" : accountType
+  ];
 
 export function VaultKeys() {
   const identity = useLoad(identityBridge.getIdentityStatus);
   const { data: status, reload } = identity;
+  const { account } = useAccount();
+  const user = account?.state === "signed-in" ? account.user : undefined;
   if (!status || identity.error)
     return (
       <>
@@ -48,13 +56,12 @@ export function VaultKeys() {
         </h2>
         <DescriptionList
           pairs={[
-            ["Account type", ACCOUNT_TYPE_LABELS[status.accountType]],
+            user ? ["Signed in as", user.email || user.name] : ["Account type", describeType(status)],
             ["Security code", <code key="code">{status.fingerprint ?? "Not yet created"}</code>],
-            ["Email linked", ATTESTATION_LABELS[status.attestationStatus]],
-            status.attestedEmail ? ["Linked email", status.attestedEmail] : null,
+            user ? null : ["Email linked", describeLink(status)],
           ]}
         />
-        {!status.attestedEmail && <EmailLink onLinked={reload} />}
+        {account && !user && !status.attestedEmail && <EmailLink onLinked={reload} />}
       </section>
       <RestoreIdentity onRestored={() => void reload()} />
       <DevicesSection />

@@ -169,9 +169,12 @@ test("the conversation outlasts a look at another page, and its answer arrives m
 });
 
 test("a text that was never in the composer is kept there when the user has to sign in", async () => {
-  const { draft, sendChatTurn, signIn, state } = await open({
+  const { changeMode, draft, sendChatTurn, signIn, state } = await open({
     "account.getStatus": () => ({ state: "signed-out", persistence: "none", message: "Signed out" }),
   });
+  // Without an account the chat opens where it can answer.
+  expect(state().contextPlane).toBe("private-device");
+  changeMode("smart");
   draft.set("typed");
   await sendChatTurn("spoken");
   expect(state().error).toBe("Sign in to Corvane to send this message.");
@@ -341,7 +344,7 @@ test("the open chat outlasts a new sign-in of its account, and never reaches ano
       ...(email && { user: { email } }),
     }),
   });
-  const { sendChatTurn, state } = await open(statusOf("ada@example.org"));
+  const { changeMode, sendChatTurn, state } = await open(statusOf("ada@example.org"));
   async function changeTo(email?: string) {
     fake.answer(statusOf(email));
     fake.emit("system.statusChanged", {});
@@ -350,9 +353,13 @@ test("the open chat outlasts a new sign-in of its account, and never reaches ano
   await sendChatTurn("Ada's question");
   await changeTo();
   await changeTo("ada@example.org");
-  expect(state().thread).toHaveLength(2);
+  expect(state().thread.map(({ content }) => content)).toMatchObject({
+    0: "Ada's question",
+    2: "Switched to Private",
+  });
   await changeTo();
   await changeTo("ben@example.org");
+  changeMode("smart");
   await sendChatTurn("Ben's question");
   expect(fake.sent("chat.send").at(-1)).toMatchObject({ prompt: "Ben's question", messages: [] });
 });

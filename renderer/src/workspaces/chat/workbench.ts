@@ -127,7 +127,11 @@ export function createWorkbench({
   async function askAccount(): Promise<boolean> {
     const account = keepIfEqual(get().account, await accountBridge.getStatus());
     const isThere = account?.state === "signed-in" && get().missing === "account";
+    const wasSignedOut = get().account?.state === "signed-out";
     set(isThere ? { account, missing: null } : { account });
+    // Smart answers need an account. Who has just left it, or comes back without one, can go on asking.
+    if (account?.state === "signed-out" && !wasSignedOut && get().contextPlane === "cloud")
+      changeMode("private");
     // One account's chat must not go along with the next one's questions. Who signs in again keeps theirs.
     const email = account?.user?.email ?? lastEmail;
     if (lastEmail && email !== lastEmail) clearConversation();
@@ -147,6 +151,14 @@ export function createWorkbench({
     abandonTurn();
     set({ sessionId: newSessionId(), thread: [], error: "" });
     if (shown) onTrace(null);
+  }
+
+  function changeMode(mode: ChatMode): void {
+    const { contextPlane, thread } = get();
+    if (mode === planeToChatMode(contextPlane)) return;
+    set(chatModeDefaults(mode));
+    if (thread.length > 0)
+      append("divider", `Switched to ${DESKTOP_CHAT_MODES.find(({ id }) => id === mode)?.label}`);
   }
 
   async function askSharedSettings(): Promise<void> {
@@ -249,13 +261,7 @@ export function createWorkbench({
       focusComposer();
     },
 
-    changeMode(mode: ChatMode): void {
-      const { contextPlane, thread } = get();
-      if (mode === planeToChatMode(contextPlane)) return;
-      set(chatModeDefaults(mode));
-      if (thread.length > 0)
-        append("divider", `Switched to ${DESKTOP_CHAT_MODES.find(({ id }) => id === mode)?.label}`);
-    },
+    changeMode,
 
     async signIn(): Promise<void> {
       if (get().openingSignIn) return;

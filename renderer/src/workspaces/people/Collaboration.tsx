@@ -6,8 +6,9 @@ import { askFor, confirmed } from "../../lib/questions.ts";
 import type { Act, Space, Whiteboard } from "./usePeople.ts";
 
 interface CollaborationInput {
-  spaces: readonly Space[];
-  whiteboards: readonly Whiteboard[];
+  spaces: readonly Space[] | undefined;
+  whiteboards: readonly Whiteboard[] | undefined;
+  loading: boolean;
   busy: boolean;
   onAct: Act;
 }
@@ -24,7 +25,7 @@ async function askForSpace(space: Space) {
   return visibility && { name, description, visibility };
 }
 
-export function Collaboration({ spaces, whiteboards, busy, onAct }: CollaborationInput) {
+export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: CollaborationInput) {
   const createSpace = async () => {
     const name = await askFor("Space name");
     if (name) void onAct("space-create", () => collaborationBridge.createSpace(name));
@@ -32,7 +33,7 @@ export function Collaboration({ spaces, whiteboards, busy, onAct }: Collaboratio
   const createWhiteboard = async () => {
     const title = await askFor("Whiteboard title");
     if (title)
-      void onAct("whiteboard-create", () => collaborationBridge.createWhiteboard(title, spaces[0]?.id));
+      void onAct("whiteboard-create", () => collaborationBridge.createWhiteboard(title, spaces?.[0]?.id));
   };
   const editSpace = async (space: Space) => {
     const changes = await askForSpace(space);
@@ -59,11 +60,12 @@ export function Collaboration({ spaces, whiteboards, busy, onAct }: Collaboratio
       <div className="people-collaboration__lists">
         <section aria-label="Shared rooms">
           <h3 className="heading">
-            Shared rooms <span className="note">{spaces.length}</span>
+            Shared rooms <span className="note">{spaces?.length}</span>
           </h3>
-          {spaces.length === 0 && <p>No shared spaces available.</p>}
+          {!loading && !spaces && <p>The shared spaces could not be loaded.</p>}
+          {spaces?.length === 0 && <p>No shared spaces available.</p>}
           <ul className="ruled-list">
-            {spaces.map((space) => (
+            {spaces?.map((space) => (
               <li key={space.id}>
                 <div>
                   <strong>{space.name}</strong>
@@ -75,19 +77,20 @@ export function Collaboration({ spaces, whiteboards, busy, onAct }: Collaboratio
               </li>
             ))}
           </ul>
-          <ListEndNote count={spaces.length} noun="spaces" />
+          <ListEndNote count={spaces?.length ?? 0} noun="spaces" />
         </section>
         <section aria-label="Visual workspaces">
           <h3 className="heading">
-            Visual workspaces <span className="note">{whiteboards.length}</span>
+            Visual workspaces <span className="note">{whiteboards?.length}</span>
           </h3>
-          {whiteboards.length === 0 && <p>No whiteboards available.</p>}
+          {!loading && !whiteboards && <p>The whiteboards could not be loaded.</p>}
+          {whiteboards?.length === 0 && <p>No whiteboards available.</p>}
           <ul className="ruled-list">
-            {whiteboards.map((board) => (
+            {whiteboards?.map((board) => (
               <WhiteboardRow key={board.id} board={board} busy={busy} onAct={onAct} />
             ))}
           </ul>
-          <ListEndNote count={whiteboards.length} noun="whiteboards" />
+          <ListEndNote count={whiteboards?.length ?? 0} noun="whiteboards" />
         </section>
       </div>
     </section>

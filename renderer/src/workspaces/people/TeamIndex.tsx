@@ -3,7 +3,7 @@ import { Mark, PickRow } from "#ui/index.ts";
 import type { Team } from "./usePeople.ts";
 
 interface TeamIndexInput {
-  teams: readonly Team[];
+  teams: readonly Team[] | undefined;
   loading: boolean;
   selected: string | undefined;
   onPick(id: string): void;
@@ -13,10 +13,9 @@ export function TeamIndex({ teams, loading, selected, onPick }: TeamIndexInput) 
   return (
     <section className="people-index" aria-label="Your teams">
       <h2 className="heading">Your teams</h2>
-      {!loading && teams.length === 0 && (
-        <p>No teams available. Create one or sign in with a team account.</p>
-      )}
-      {teams.map(({ id, name, role, teamType }) => (
+      {!loading && !teams && <p>Your teams could not be loaded.</p>}
+      {teams?.length === 0 && <p>No teams available. Create one or sign in with a team account.</p>}
+      {teams?.map(({ id, name, role, teamType }) => (
         <PickRow
           key={id}
           start={<Mark of={name} />}

@@ -10,6 +10,8 @@ import { usePeople } from "./usePeople.ts";
 import { DesktopWhiteboard } from "./whiteboard/DesktopWhiteboard.tsx";
 import "./people.css";
 
+const NONE: readonly never[] = [];
+
 export default function PeopleWorkspace() {
   const people = usePeople();
   const { team, error, busy } = people;
@@ -46,12 +48,13 @@ export default function PeopleWorkspace() {
         <Collaboration
           spaces={people.spaces}
           whiteboards={people.whiteboards}
+          loading={people.loading}
           busy={busy !== ""}
           onAct={people.act}
         />
-        <RoomWorkbench spaces={people.spaces} complete={people.complete} />
+        <RoomWorkbench spaces={people.spaces ?? NONE} complete={people.complete} />
         <DesktopWhiteboard
-          whiteboards={people.whiteboards}
+          whiteboards={people.whiteboards ?? NONE}
           complete={people.complete}
           onRenamed={() => void people.load()}
         />

@@ -1,6 +1,6 @@
 /** The People screen: whose data is shown, and what the questions to the user send. */
 
-import { render, screen, waitFor, within } from "@testing-library/react";
+import { act, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../../dev/answerQuestions.ts";
@@ -134,9 +134,12 @@ test("the open room and board outlast a list that fails, but not the account the
     throw new Error("The service can't be reached.");
   };
   fake.answer({ "collaboration.listSpaces": fail, "collaboration.listWhiteboards": fail });
+  const asked = fake.sent("collaboration.listWhiteboards").length;
   vi.advanceTimersByTime(15_000);
-  await screen.findByText("No whiteboards available.");
+  await waitFor(() => expect(fake.sent("collaboration.listWhiteboards").length).toBeGreaterThan(asked));
+  await act(async () => {});
   expect(shown()).toHaveLength(2);
+  expect(screen.queryByText(/^No (whiteboards|shared spaces) available/)).toBeNull();
 
   fake.answer({
     "collaboration.listSpaces": () => ({ spaces: [] }),
@@ -144,6 +147,16 @@ test("the open room and board outlast a list that fails, but not the account the
   });
   vi.advanceTimersByTime(15_000);
   await waitFor(() => expect(shown()).toEqual([]));
+});
+
+test("lists that were never read are not called empty", async () => {
+  const fail = () => {
+    throw new Error("The service can't be reached.");
+  };
+  open({ "teams.list": fail, "collaboration.listSpaces": fail, "collaboration.listWhiteboards": fail });
+  await screen.findByText("Your teams could not be loaded.");
+  expect(screen.getAllByText(/could not be loaded\.$/)).toHaveLength(3);
+  expect(screen.queryByText(/ available\./)).toBeNull();
 });
 
 test("a board is renamed only when its name was changed", async () => {

@@ -15,10 +15,11 @@ const POLL_MS = 15_000;
 export type Act = (key: string, work: () => Promise<unknown>) => Promise<boolean>;
 
 export function usePeople() {
-  const [teams, setTeams] = useState<readonly Team[]>([]);
+  /** What was read last. Undefined until then: a list that could not be read is no empty one. */
+  const [teams, setTeams] = useState<readonly Team[]>();
   const [team, setTeam] = useState<Team>();
-  const [spaces, setSpaces] = useState<readonly Space[]>([]);
-  const [whiteboards, setWhiteboards] = useState<readonly Whiteboard[]>([]);
+  const [spaces, setSpaces] = useState<readonly Space[]>();
+  const [whiteboards, setWhiteboards] = useState<readonly Whiteboard[]>();
   /** Both lists were read: what they lack is gone, or was another account's. */
   const [complete, setComplete] = useState(false);
   const [loading, setLoading] = useState(true);
@@ -60,8 +61,8 @@ export function usePeople() {
       return;
     }
     setError((shown) => (shown === unread.current ? "" : shown));
-    setSpaces(spaceList.status === "fulfilled" ? spaceList.value.spaces : []);
-    setWhiteboards(boardList.status === "fulfilled" ? boardList.value.whiteboards : []);
+    if (spaceList.status === "fulfilled") setSpaces(spaceList.value.spaces);
+    if (boardList.status === "fulfilled") setWhiteboards(boardList.value.whiteboards);
     setComplete(spaceList.status === "fulfilled" && boardList.status === "fulfilled");
     setTeams(teamList.value.teams);
     const { teams: listed } = teamList.value;

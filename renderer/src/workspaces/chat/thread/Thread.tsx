@@ -128,6 +128,8 @@ function PrivateModeLine() {
 
 const UNSAVED_TEXTS = {
   history: "This exchange could not be saved to your history. Copy what you want to keep.",
+  "disk-full":
+    "This exchange could not be saved to your history: the disk is full. Copy what you want to keep, and free some space.",
   devices:
     "This exchange is saved on this computer only: your vault could not take it for your other devices.",
 };

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { pluralize } from "#common/text.ts";
 import { Button, errorText } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { offsetIn } from "../offsetIn.ts";
@@ -92,9 +93,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
   return (
     <>
       <div className="desk-tools">
-        <p className="note">
-          {entries.length} notes loaded · live runtime subscription with polling fallback
-        </p>
+        <p className="note">{pluralize(entries.length, "note")}</p>
         <Button small disabled={busy !== ""} onClick={() => synthesize("cluster")}>
           Cluster with AI
         </Button>
@@ -119,7 +118,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
             >
               <small>{entry.kind}</small>
               <p>{entry.content || "Encrypted entry"}</p>
-              <small>{entry.authorId.slice(0, 8) || "member"}</small>
+              <small>{entry.authorName || "A member"}</small>
             </article>
           ))}
         </div>
