@@ -11,6 +11,13 @@ export interface CustomStorageConfig {
   region: string;
 }
 
+export interface BucketCopies {
+  /** Conversations whose latest state is not in the bucket yet. */
+  waiting: number;
+  /** Why the last one did not arrive. */
+  error: string | null;
+}
+
 export interface StorageConfig {
   provider: string;
   endpoint: string;
@@ -80,9 +87,9 @@ const orNothing = <Schema extends z.ZodObject>(schema: Schema) =>
 export const storageApi = {
   "GET /v1/auth/storage-config": {
     access: "account",
-    reply: reply<{ storageConfig: CustomStorageConfig | null }>(),
+    reply: reply<{ storageConfig: CustomStorageConfig | null; copies: BucketCopies | null }>(),
   },
-  /** Without a body it removes the bucket. */
+  /** Tries the bucket before it is stored. Without a body it removes the bucket. */
   "PUT /v1/auth/storage-config": {
     access: "account",
     sessionOnly: true,

@@ -16,10 +16,12 @@ export interface Bucket extends Omit<BucketFields, "secretAccessKey"> {
   readonly id: number;
   readonly owner: BucketOwner;
   readonly secret: Buffer;
+  /** Why the last copy did not arrive; null once one has. */
+  readonly error: string | null;
 }
 
 const COLUMNS =
-  "id, account_id AS owner, provider, endpoint, bucket, region, access_key_id AS accessKeyId, secret";
+  "id, account_id AS owner, provider, endpoint, bucket, region, access_key_id AS accessKeyId, secret, error";
 
 export function createBuckets({ db, use }: ServiceContext) {
   const [accounts, encryption] = [use(createAccounts), use(createEncryption)];
@@ -29,27 +31,37 @@ export function createBuckets({ db, use }: ServiceContext) {
       provider TEXT NOT NULL, endpoint TEXT NOT NULL, bucket TEXT NOT NULL, region TEXT NOT NULL,
       access_key_id TEXT NOT NULL, secret BLOB NOT NULL
     ) STRICT`,
+    "ALTER TABLE buckets ADD COLUMN error TEXT",
   ]);
   const selectByOwner = db.prepare<[BucketOwner], Bucket>(
     `SELECT ${COLUMNS} FROM buckets WHERE account_id IS ?`,
   );
   const selectById = db.prepare<[number], Bucket>(`SELECT ${COLUMNS} FROM buckets WHERE id = ?`);
   const upsert = db.prepare(
-    `INSERT INTO buckets VALUES ($id, $owner, $provider, $endpoint, $bucket, $region, $accessKeyId, $secret)
-     ON CONFLICT (id) DO UPDATE SET provider = $provider, region = $region, access_key_id = $accessKeyId, secret = $secret`,
+    `INSERT INTO buckets (id, account_id, provider, endpoint, bucket, region, access_key_id, secret) VALUES ($id, $owner, $provider, $endpoint, $bucket, $region, $accessKeyId, $secret)
+     ON CONFLICT (id) DO UPDATE SET provider = $provider, region = $region, access_key_id = $accessKeyId, secret = $secret, error = NULL`,
   );
+  const updateError = db.prepare("UPDATE buckets SET error = ? WHERE id = ?");
   const remove = db.prepare("DELETE FROM buckets WHERE account_id IS ?");
 
   const allowsPrivateAddress = (owner: BucketOwner) =>
     owner === null || accounts.isAdmin(accounts.get(owner));
 
-  /** Another endpoint or bucket is a new one, which holds no copies yet. */
-  const save = db.transaction((owner: BucketOwner, { secretAccessKey, ...fields }: BucketFields) => {
+  /** What `save` would store, to try it first. */
+  function resolve(owner: BucketOwner, fields: BucketFields): BucketAccess {
     if (isPrivateEndpoint(fields.endpoint) && !allowsPrivateAddress(owner))
       throw badRequest("The endpoint must be a public address. Only an administrator may use a private one.");
     const stored = selectByOwner.get(owner);
-    const secret = secretAccessKey ? encryption.encryptShared(secretAccessKey) : stored?.secret;
-    if (!secret) throw badRequest("Enter the secret access key.");
+    const secretAccessKey = fields.secretAccessKey || (stored && encryption.decryptShared(stored.secret));
+    if (!secretAccessKey) throw badRequest("Enter the secret access key.");
+    return { ...fields, secretAccessKey, allowsPrivateAddress: allowsPrivateAddress(owner) };
+  }
+
+  /** Another endpoint or bucket is a new one, which holds no copies yet. */
+  const save = db.transaction((owner: BucketOwner, { secretAccessKey, ...fields }: BucketFields) => {
+    const access = resolve(owner, { secretAccessKey, ...fields });
+    const stored = selectByOwner.get(owner);
+    const secret = encryption.encryptShared(access.secretAccessKey);
     const isSame = stored?.endpoint === fields.endpoint && stored.bucket === fields.bucket;
     if (!isSame) remove.run(owner);
     upsert.run({ ...fields, id: isSame ? stored.id : null, owner, secret });
@@ -68,6 +80,8 @@ export function createBuckets({ db, use }: ServiceContext) {
     describe,
     find: (owner: BucketOwner): Bucket | undefined => selectByOwner.get(owner),
     findById: (id: number): Bucket | undefined => selectById.get(id),
+    resolve,
+    setError: (id: number, error: string | null) => void updateError.run(error, id),
     /** An empty secret keeps the stored one. */
     save: (owner: BucketOwner, fields: BucketFields): void => save(owner, fields),
     /** The objects stay where they are. */

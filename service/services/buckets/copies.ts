@@ -2,7 +2,7 @@
  * Keeps an encrypted copy of every conversation in its account's bucket. A table says what each object still needs,
  * so a save never waits for a bucket, and what an outage or a restart interrupts is done later.
  */
-import type { ByokMigration } from "#common/api/settings/storage.ts";
+import type { BucketCopies, ByokMigration } from "#common/api/settings/storage.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -60,7 +60,16 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
   );
   const markDeleted = db.prepare(`DELETE FROM bucket_copies WHERE ${THE_COPY} AND changes = $changes`);
   const beginMigration = db.prepare("INSERT OR REPLACE INTO bucket_migrations VALUES (?, NULL)");
-  const setError = db.prepare("UPDATE bucket_migrations SET error = ? WHERE bucket_id = ?");
+  const setMigrationError = db.prepare("UPDATE bucket_migrations SET error = ? WHERE bucket_id = ?");
+  const countWaiting = db
+    .prepare<[string, number], number>(
+      "SELECT count(*) FROM bucket_copies WHERE account_id = ? AND bucket_id = ? AND changes > 0",
+    )
+    .pluck();
+  function setError(bucketId: number, error: string | null): void {
+    setMigrationError.run(error, bucketId);
+    buckets.setError(bucketId, error);
+  }
   const selectMigration = db.prepare<[number], { error: string | null; total: number; copied: number }>(
     `SELECT error, count(migration) AS total, total(migration = 'copied') AS copied
      FROM bucket_migrations LEFT JOIN bucket_copies USING (bucket_id) WHERE bucket_id = ? GROUP BY bucket_id`,
@@ -95,7 +104,7 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
       await putObject(buckets.unlock(bucket), objectNameOf(copy), body);
     } else await deleteObject(buckets.unlock(bucket), objectNameOf(copy));
     (conversation ? markWritten : markDeleted).run(copy);
-    setError.run(null, copy.bucket_id);
+    setError(copy.bucket_id, null);
   }
 
   /** Does the work for each copy, and leaves a bucket alone after its first failure. Answers how many are not done. */
@@ -109,7 +118,7 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
         left -= 1;
       } catch (failure) {
         failing.add(copy.bucket_id);
-        setError.run(messageOf(failure), copy.bucket_id);
+        setError(copy.bucket_id, messageOf(failure));
       }
     }
     return left;
@@ -147,6 +156,17 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
   return {
     /** Copies all of the account's conversations into its own bucket. Answers how many they are. */
     startMigration: (accountId: string): number => startMigration(accountId),
+
+    /** How the copying into the account's own bucket goes; null without one. */
+    describe(accountId: string): BucketCopies | null {
+      const bucket = buckets.find(accountId);
+      return bucket ? { waiting: countWaiting.get(accountId, bucket.id) ?? 0, error: bucket.error } : null;
+    },
+
+    /** For a bucket that was mended: what waits goes at once. */
+    retry(accountId: string): void {
+      if (selectWaiting.get(accountId)) schedule(accountId);
+    },
 
     findMigration(accountId: string): ByokMigration | null {
       const found = selectMigration.get(buckets.find(accountId)?.id ?? 0);

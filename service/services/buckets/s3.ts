@@ -1,4 +1,5 @@
 /** Puts and deletes objects in an S3-compatible bucket. */
+import { randomUUID } from "node:crypto";
 import { request as requestPlain } from "node:http";
 import { request as requestSecure } from "node:https";
 import { AwsV4Signer } from "aws4fetch";
@@ -66,3 +67,12 @@ async function send(
 export const putObject = (access: BucketAccess, name: string, body: Buffer) =>
   send(access, "PUT", name, body);
 export const deleteObject = (access: BucketAccess, name: string) => send(access, "DELETE", name);
+
+/** Proves that the bucket takes what the service writes, and leaves nothing there. Answers the milliseconds. */
+export async function tryBucket(access: BucketAccess): Promise<number> {
+  const name = `corvane/connection-test-${randomUUID()}`;
+  const started = performance.now();
+  await putObject(access, name, Buffer.from("Corvane can write here."));
+  await deleteObject(access, name);
+  return Math.round(performance.now() - started);
+}

@@ -118,7 +118,7 @@ export const disconnect = (kind: string) => call("DELETE /v1/connectors/:kind", 
 export const loadSyncSettings = () => call("GET /v1/sync/settings");
 export const saveSyncSettings = (body: Body<"PATCH /v1/sync/settings">) =>
   call("PATCH /v1/sync/settings", { body });
-export const loadOwnBucket = async () => (await call("GET /v1/auth/storage-config")).storageConfig;
+export const loadOwnBucket = () => call("GET /v1/auth/storage-config");
 export const saveOwnBucket = (body: Body<"PUT /v1/auth/storage-config">) =>
   call("PUT /v1/auth/storage-config", { body });
 export const removeOwnBucket = () => call("PUT /v1/auth/storage-config");

@@ -1,11 +1,11 @@
 /** The account's own bucket with its migration, and the administrator's bucket with its test. */
-import { randomUUID } from "node:crypto";
 import { type SharedBucketInput, type StorageTestResult, storageApi } from "#common/api/settings/storage.ts";
 import { messageOf } from "#node/errors.ts";
+import { badRequest } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { type BucketFields, createBuckets } from "../../../services/buckets/buckets.ts";
 import { createBucketCopies } from "../../../services/buckets/copies.ts";
-import { type BucketAccess, deleteObject, putObject } from "../../../services/buckets/s3.ts";
+import { type BucketAccess, tryBucket } from "../../../services/buckets/s3.ts";
 
 const toFields = ({ access_key_id, secret_key, region = "", ...place }: SharedBucketInput): BucketFields => ({
   ...place,
@@ -14,25 +14,26 @@ const toFields = ({ access_key_id, secret_key, region = "", ...place }: SharedBu
   secretAccessKey: secret_key,
 });
 
-async function testBucket(access: BucketAccess): Promise<StorageTestResult> {
-  const name = `corvane/connection-test-${randomUUID()}`;
-  const started = performance.now();
-  try {
-    await putObject(access, name, Buffer.from("Corvane can write here."));
-    await deleteObject(access, name);
-    return { ok: true, latency_ms: Math.round(performance.now() - started) };
-  } catch (failure) {
-    return { ok: false, error: messageOf(failure) };
-  }
-}
+const testBucket = (access: BucketAccess): Promise<StorageTestResult> =>
+  tryBucket(access).then(
+    (latency_ms) => ({ ok: true, latency_ms }),
+    (failure: unknown) => ({ ok: false, error: messageOf(failure) }),
+  );
 
 export default defineRoutes(storageApi, ({ use }) => {
   const [buckets, copies] = [use(createBuckets), use(createBucketCopies)];
   return {
-    "GET /v1/auth/storage-config": ({ account }) => ({ storageConfig: buckets.describe(account.id) }),
-    "PUT /v1/auth/storage-config": ({ account, body }) => {
-      if (body) buckets.save(account.id, body);
-      else buckets.remove(account.id);
+    "GET /v1/auth/storage-config": ({ account }) => ({
+      storageConfig: buckets.describe(account.id),
+      copies: copies.describe(account.id),
+    }),
+    "PUT /v1/auth/storage-config": async ({ account, body }) => {
+      if (body) {
+        const result = await testBucket(buckets.resolve(account.id, body));
+        if (!result.ok) throw badRequest(`Nothing was saved. ${result.error}`);
+        buckets.save(account.id, body);
+        copies.retry(account.id);
+      } else buckets.remove(account.id);
       return {};
     },
     "GET /v1/byok/migrate": ({ account }) => ({ migration: copies.findMigration(account.id) }),

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import S3rver from "s3rver";
 import { expect, onTestFinished, test } from "vitest";
+import { createBuckets } from "../../../services/buckets/buckets.ts";
 import { createEncryption } from "../../../services/encryption.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
@@ -81,22 +82,43 @@ test("a migration counts what it has really copied, and goes on after a failure"
   const { cloud, admin, own, objectsIn } = await setUp();
   for (const id of ["a", "b", "c"]) await uploadConversation(admin, { id });
   const migration = async () => (await admin.get("/v1/byok/migrate")).body.migration;
-  await admin.put("/v1/auth/storage-config", { ...own, accessKeyId: "wrong" });
+  const breakBucket = () =>
+    cloud.use(createBuckets).save(admin.id, { region: "", ...own, accessKeyId: "wrong" });
+  breakBucket();
   expect(await migration()).toBeNull();
   expect((await admin.post("/v1/byok/migrate")).body).toEqual({ total_count: 3 });
   expect(await objectsIn("own")).toEqual({});
   expect(await migration()).toMatchObject({ status: "error", total_count: 3, migrated_count: 0 });
 
   await admin.put("/v1/auth/storage-config", { ...own, secretAccessKey: "" });
-  cloud.clock.now += 3_600_000;
   expect(Object.keys(await objectsIn("own"))).toEqual(["a.enc", "b.enc", "c.enc"]);
   expect(await migration()).toEqual({ status: "done", total_count: 3, migrated_count: 3 });
+
+  breakBucket();
+  await uploadConversation(admin, { id: "later" });
+  await objectsIn("own");
+  expect((await admin.get("/v1/auth/storage-config")).body.copies).toEqual({
+    waiting: 1,
+    error: "The bucket refused these credentials.",
+  });
 
   const files = readdirSync(cloud.folder).map((name) => readFileSync(join(cloud.folder, name), "latin1"));
   const replies = [await admin.get("/v1/auth/storage-config"), await admin.get("/v1/auth/export")];
   expect([...files, ...replies.map(({ text }) => text)].join()).not.toContain(SECRET);
   await admin.send("PUT", "/v1/auth/storage-config");
-  expect((await admin.get("/v1/auth/storage-config")).body).toEqual({ storageConfig: null });
+  expect((await admin.get("/v1/auth/storage-config")).body).toEqual({
+    storageConfig: null,
+    copies: null,
+  });
+});
+
+test("a bucket that refuses the service is not saved", async () => {
+  const { admin, own, objectsIn } = await setUp();
+  const save = async (more: object) => (await admin.put("/v1/auth/storage-config", { ...own, ...more })).body;
+  expect((await save({ accessKeyId: "wrong" })).message).toMatch(/^Nothing was saved.* refused these/);
+  expect((await save({ bucket: "missing" })).message).toMatch(/no bucket of that name/);
+  expect((await admin.get("/v1/auth/storage-config")).body.storageConfig).toBeNull();
+  expect([await save({}), await objectsIn("own")]).toEqual([{}, {}]);
 });
 
 test.each([

@@ -115,6 +115,9 @@ function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; re
   );
 }
 
+const describeWaiting = (count: number): string =>
+  count === 1 ? "1 conversation waits to be copied." : `${count} conversations wait to be copied.`;
+
 export function CustomStorageSection() {
   const bucket = useLoad(loadOwnBucket);
   return (
@@ -123,10 +126,15 @@ export function CustomStorageSection() {
       hint="Bring your own S3-compatible storage (Cloudflare R2, AWS S3, Backblaze B2, MinIO, etc.). Encrypted copies of your conversations are stored in your bucket, in addition to Corvane's servers."
     >
       <WhenLoaded query={bucket} what="your custom storage">
-        {(stored) => (
+        {({ storageConfig: stored, copies }) => (
           <>
             {stored && (
-              <Notice kind="success" title="Custom storage active">
+              <Notice
+                kind={copies?.error ? "error" : "success"}
+                title={copies?.error ? "Custom storage is not working" : "Custom storage active"}
+              >
+                {copies?.error && <p role="alert">{copies.error}</p>}
+                {copies && copies.waiting > 0 && <p>{describeWaiting(copies.waiting)}</p>}
                 <p>Bucket: {stored.bucket}</p>
                 <p>Endpoint: {stored.endpoint}</p>
                 <p>Access key: {stored.accessKeyId}</p>
