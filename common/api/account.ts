@@ -190,11 +190,6 @@ export const accountApi = {
   "GET /v1/auth/export": { access: "account", reply: rawReply },
   "GET /v1/auth/devices": { access: "account", reply: reply<{ devices: Device[] }>() },
   "DELETE /v1/auth/devices/:id": { access: "account", sessionOnly: true, reply: emptyReply },
-  "POST /v1/devices/pairing-codes": {
-    access: "account",
-    sessionOnly: true,
-    reply: reply<{ code: string; expires_at: string }>(),
-  },
   /** The desktop's sign-in page hands these to the runtime on the same computer. */
   "POST /v1/auth/issue-tray-token": {
     access: "account",

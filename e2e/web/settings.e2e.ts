@@ -110,31 +110,30 @@ test("the plan preview of the chat defaults pauses a turn, also without its cost
   await answered;
 });
 
-test("'Risky steps only' pauses a turn that searches the web, and no other", async ({
+test("'Approve every plan' pauses a turn, and 'Risky steps only' not even one that searches the web", async ({
   page,
   signUp,
   vendors,
 }) => {
   await signUp(page, { vendors: ["openai", "perplexity"] });
   await page.goto("/app/chat");
-  await ask(page, "From what I know");
   await page.evaluate(() => localStorage.setItem("dw_prompt_prefs", '{"webSearch":true}'));
   await page.goto("/app/chat");
   vendors.reset();
-  const answered = ask(page, "From the web");
-  await expect(page.getByRole("dialog", { name: "Routing plan" })).toBeVisible();
-  expect(vendors.questions).toEqual([]);
-  await button(page, /^Proceed/).click();
-  await answered;
+  await ask(page, "From the web");
   expect(vendors.questions).toMatchObject([{ model: expect.stringMatching(/^sonar/) }]);
 
   await page.goto("/app/settings/chat?section=defaults");
-  await page.getByText("Auto-approve everything").click();
+  await page.getByText("Approve every plan").click();
   await button(page, "Save defaults").click();
   await expect(button(page, "✓ Saved")).toBeVisible();
   await page.goto("/app/chat");
   vendors.reset();
-  await ask(page, "At once");
+  const answered = ask(page, "Once I agree");
+  await expect(page.getByRole("dialog", { name: "Routing plan" })).toBeVisible();
+  expect(vendors.questions).toEqual([]);
+  await button(page, /^Proceed/).click();
+  await answered;
   expect(vendors.questions).toHaveLength(1);
 });
 

@@ -47,8 +47,6 @@ export async function getDesktopPairingStatus(): Promise<{ paired: boolean; onli
   return { paired: desktops.length > 0, online: desktops.some(isOnline) };
 }
 
-export const createPairingCode = () => apiClient.post<{ code?: string }>("/v1/devices/pairing-codes", {});
-
 const hardDeletePath = (contextId: string) => `/v1/contexts/${pathSegment(contextId)}/hard-delete`;
 
 export const requestHardDelete = (contextId: string) => apiClient.post(hardDeletePath(contextId), {});

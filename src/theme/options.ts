@@ -11,7 +11,7 @@ export const FONT_SIZES = {
 export const FONT_FAMILIES = {
   system: { label: "System", stack: "system-ui, -apple-system, 'Segoe UI', sans-serif" },
   sans: { label: "Sans-serif", stack: "'Inter', system-ui, sans-serif" },
-  serif: { label: "Serif", stack: "'Georgia', 'Cambria', 'Times New Roman', serif" },
+  serif: { label: "Serif", stack: "'Crimson Pro', 'Georgia', 'Cambria', 'Times New Roman', serif" },
   mono: { label: "Monospace", stack: "'JetBrains Mono', 'SF Mono', 'Menlo', monospace" },
 } as const;
 

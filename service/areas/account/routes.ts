@@ -68,10 +68,6 @@ export default defineRoutes(accountApi, ({ now, use }) => {
       return {};
     },
 
-    "POST /v1/devices/pairing-codes": () => {
-      throw refuse(409, "pairing_unavailable", "Corvane Desktop takes no pairing code from this service.");
-    },
-
     "POST /v1/auth/issue-tray-token": ({ account, body }) => {
       const { accessToken, refreshToken } = sessions.start(account.id, {
         name: "Corvane Desktop",

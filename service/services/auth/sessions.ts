@@ -25,6 +25,8 @@ export interface Device {
   readonly remembered: boolean;
   /** Names the sign-in flow that the session is for. The unused session of an earlier attempt ends: its tokens never arrived. */
   readonly flow?: string;
+  /** Names the browser, which has one session for each account: a new sign-in ends the earlier one. */
+  readonly browser?: string;
 }
 
 export interface Grant {
@@ -72,11 +74,13 @@ export function createSessions({ db, now }: ServiceContext) {
   ) STRICT;
   CREATE INDEX IF NOT EXISTS session_tokens_by_session ON session_tokens (session_id)`,
     "ALTER TABLE sessions ADD COLUMN was_used INTEGER NOT NULL DEFAULT 1",
+    "ALTER TABLE sessions ADD COLUMN browser TEXT",
   ]);
 
   const insert =
-    db.prepare(`INSERT INTO sessions (id, account_id, name, platform, created_at, last_seen_at, remembered, flow, was_used)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, 0)`);
+    db.prepare(`INSERT INTO sessions (id, account_id, name, platform, created_at, last_seen_at, remembered, flow, browser, was_used)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 0)`);
+  const endOfBrowser = db.prepare("DELETE FROM sessions WHERE account_id = ? AND browser = ?");
   const endUnusedFlow = db.prepare("DELETE FROM sessions WHERE flow = ? AND was_used = 0");
   const ofFlow = db.prepare("SELECT 1 FROM sessions WHERE flow = ?");
   const markUsed = db.prepare("UPDATE sessions SET was_used = 1 WHERE id = ?");
@@ -111,14 +115,26 @@ export function createSessions({ db, now }: ServiceContext) {
   });
 
   const start = db.transaction((accountId: string, device: Device): Grant => {
-    const { name, platform, flow } = device;
+    const { name, platform, flow, browser } = device;
     const session = { id: randomUUID(), platform, remembered: device.remembered ? 1 : 0 } as const;
     const flowHash = flow === undefined ? null : hashToken(`${accountId} ${flow}`);
     clean.run(now());
     endUnusedFlow.run(flowHash);
     if (ofFlow.get(flowHash))
       throw refuse(409, "already_authorized", "This desktop is signed in already. You can close this tab.");
-    insert.run(session.id, accountId, name, platform, now(), now(), session.remembered, flowHash);
+    const browserHash = browser === undefined ? null : hashToken(`${accountId} ${browser}`);
+    endOfBrowser.run(accountId, browserHash);
+    insert.run(
+      session.id,
+      accountId,
+      name,
+      platform,
+      now(),
+      now(),
+      session.remembered,
+      flowHash,
+      browserHash,
+    );
     return issue(session);
   });
 

@@ -7,10 +7,13 @@ import { dialectOf } from "../../guards.ts";
 import { type Account, userOf } from "../accounts.ts";
 import { nameDevice } from "../deviceName.ts";
 import { APPLICATION_KEY_PREFIX, createSessions, type Grant, type Session } from "./sessions.ts";
+import { newToken } from "./tokens.ts";
 import { createVerification } from "./verification.ts";
 
 const SESSION = "corvane_session";
 const REFRESH = "corvane_refresh";
+/** Outlives the session, so that the list of devices has one row for each browser. */
+const BROWSER = "corvane_browser";
 /** The longest that browsers keep a cookie. When a session really ends is for the service to say. */
 const LONGEST_S = 400 * 24 * 3_600;
 
@@ -36,6 +39,12 @@ export function createSignIn({ config, use }: ServiceContext) {
     const options = { ...attributes(c), ...(remembered && { maxAge: LONGEST_S }) };
     setCookie(c, SESSION, accessToken, options);
     setCookie(c, REFRESH, refreshToken, options);
+  }
+
+  function nameBrowser(c: Context): string {
+    const browser = getCookie(c, BROWSER) || newToken();
+    setCookie(c, BROWSER, browser, { ...attributes(c), maxAge: LONGEST_S });
+    return browser;
   }
 
   return {
@@ -75,6 +84,7 @@ export function createSignIn({ config, use }: ServiceContext) {
           name: nameDevice(device.deviceName, c.req.header("user-agent")),
           platform: "browser",
           remembered: device.rememberMe === true,
+          browser: nameBrowser(c),
         }),
       );
       return { user: userOf(account) };

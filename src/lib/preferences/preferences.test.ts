@@ -3,12 +3,11 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { fakeService } from "#tests/fakeService.ts";
 import { authStore } from "../stores/auth.ts";
 import { clearVendorKeys, setVendorKey } from "../vault/vendorKeys.ts";
-import { useCapabilities, useShowAllControls } from "./controlTiers.ts";
 import { requestFirstRunChecklist, useFirstRun } from "./firstRun.ts";
 import { FREE_AUTO_MODEL, filterAvailableModels } from "./modelFilter.ts";
 import { readPromptPrefs, savePromptPrefs, usePromptPrefsListener } from "./promptPrefs.ts";
 import { useModelPreferences } from "./useModelPreferences.ts";
-import { readUserMode } from "./userMode.tsx";
+import { readUserMode, UserModeProvider, useUserMode } from "./userMode.tsx";
 
 beforeEach(() => {
   vi.restoreAllMocks();
@@ -65,14 +64,17 @@ it("does not replace favourites that it has not loaded", async () => {
   });
 });
 
-it("shows every known control once the switch is on, and no unknown one", () => {
-  const { result } = renderHook(() => ({
-    can: useCapabilities("verify", "teleport"),
-    all: useShowAllControls(),
-  }));
-  act(() => result.current.all[1]());
-  expect(result.current.all[0]).toBe(true);
-  expect(result.current.can).toEqual({ verify: true, teleport: false });
+it("takes the account's mode on a browser that has made no choice of its own", async () => {
+  const service = fakeService({ "GET /v1/prefs": { prefs: { user_mode: "advanced" } } });
+  const open = () => renderHook(useUserMode, { wrapper: UserModeProvider });
+  const { result } = open();
+  expect(result.current.showAdvanced).toBe(false);
+  act(() => authStore.getState().login({ id: "m" }));
+  await waitFor(() => expect(result.current.showAdvanced).toBe(true));
+
+  act(() => result.current.setShowAdvanced(false));
+  expect(open().result.current.showAdvanced).toBe(false);
+  expect(service.calls.filter((call) => call === "GET /v1/prefs")).toHaveLength(1);
 });
 
 it("leads an older account through its first steps only on request, and says once that all is set", async () => {

@@ -1,8 +1,12 @@
-/** How much of the interface shows: the standard or the advanced set. Kept in step across tabs. */
+/**
+ * How much of the interface shows: the standard or the advanced set. Kept in step across tabs; a browser without a
+ * choice of its own takes the account's.
+ */
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from "react";
 import { localStore } from "#ui/helpers/storage.ts";
 import { apiClient } from "../api/client.ts";
 import { openChannel } from "../openChannel.ts";
+import { authStore } from "../stores/auth.ts";
 
 export type UserMode = "simple" | "standard" | "advanced";
 export type Level = "novice" | "intermediate" | "expert";
@@ -19,6 +23,9 @@ const OLDER_KEYS: readonly { key: string; advanced: readonly string[] }[] = [
 
 const isUserMode = (value: unknown): value is UserMode =>
   value === "simple" || value === "standard" || value === "advanced";
+
+const hasOwnChoice = (): boolean =>
+  [MODE_KEY, ...OLDER_KEYS.map(({ key }) => key)].some((key) => localStore.get(key) !== null);
 
 const modeFor = (advanced: boolean): UserMode => (advanced ? "advanced" : "standard");
 
@@ -87,6 +94,22 @@ export function UserModeProvider({ children }: { children: ReactNode }) {
       channel.current = null;
     };
   }, []);
+
+  const userId = authStore((state) => state.user?.id);
+  useEffect(() => {
+    if (!userId || hasOwnChoice()) return;
+    let isWanted = true;
+    apiClient
+      .get<{ prefs?: { user_mode?: unknown } }>("/v1/prefs")
+      .then((reply) => {
+        const mode = reply?.prefs?.user_mode;
+        if (isWanted && isUserMode(mode) && !hasOwnChoice()) setMode(mode);
+      })
+      .catch(() => {});
+    return () => {
+      isWanted = false;
+    };
+  }, [userId]);
 
   const value = useMemo(
     () =>

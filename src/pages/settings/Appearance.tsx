@@ -1,7 +1,6 @@
 /** The look of the app. Every choice goes straight to the theme engine, which applies and stores it. */
 import { useState } from "react";
 import { Button, LinkButton, SaveButton, SwitchRow, useConfirmDialog, useSave } from "#ui/index.ts";
-import { useShowAllControls } from "../../lib/preferences/controlTiers.ts";
 import {
   type CustomTheme,
   DEFAULT_APPEARANCE,
@@ -47,7 +46,6 @@ export default function Appearance({
   lockedFields?: ReadonlySet<LockableField>;
 }) {
   const { appearance, matchSystem, setAppearance, setThemeId, setMatchSystem, saveToAccount } = useTheme();
-  const [showAllControls, setShowAllControls] = useShowAllControls();
   const [hex, setHex] = useState("");
   const [confirm, question] = useConfirmDialog();
   const save = useSave();
@@ -78,14 +76,6 @@ export default function Appearance({
           </Button>
         </div>
         <ColorCard />
-        <section className="settings-card">
-          <SwitchRow
-            title="Show all controls"
-            note="Temporarily reveal every advanced control regardless of your experience level. Resets when you close the tab."
-            checked={showAllControls}
-            onChange={setShowAllControls}
-          />
-        </section>
         <AccentCard locked={lockedFields.has("colorTheme")} hex={hex} onType={setHex} />
         <TypeAndSpacingRows lockedFields={lockedFields} />
         <section className="settings-card">

@@ -1,10 +1,12 @@
 /** Everything that a new conversation starts from. The composer view and the favourites need no save. */
 import { useState } from "react";
+import { Link } from "react-router";
 import type { AppPrefs } from "#common/api/settings/preferences.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { Badge, ChoiceList, localStore, SaveButton, SwitchRow, useLoad, useSave } from "#ui/index.ts";
 import { CHAT_DEFAULT_KEYS } from "../../lib/chat/conversationSettings.ts";
 import { DEFAULT_CHAT_PREFS, pickLike } from "../../lib/chat/preferences.ts";
+import { advancedAddress } from "../../lib/navigation/homes.ts";
 import { useComposerView } from "../../lib/preferences/composerView.ts";
 import { readPromptPrefs, savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { useResponsive } from "../../lib/preferences/useBrowser.ts";
@@ -31,10 +33,17 @@ const APPROVAL_POLICIES = [
         Risky steps only <Badge>recommended</Badge>
       </>
     ),
-    note: "Pause when the plan contains a file write, network call, shell command, or payment.",
+    note: "Pause when the plan contains a file write, shell command, or payment.",
   },
   { value: "always", title: "Approve every plan", note: "Always pause for approval, even for safe plans." },
 ] as const;
+
+const REPHRASE_HINT = (
+  <>
+    “light” acts while <Link to={advancedAddress("context")}>“Clean up my prompts before sending”</Link> is
+    on.
+  </>
+);
 
 const readChatPrefs = () => ({ ...DEFAULT_CHAT_PREFS, ...pickLike(DEFAULT_CHAT_PREFS, readPromptPrefs()) });
 
@@ -70,7 +79,7 @@ function NewChatDefaultsCard({
       hint="Default values seeded into each new conversation. Changing these only affects future new chats — not your currently open ones."
     >
       {NEW_CHAT_CHOICES.map(({ label, setting, options }) => (
-        <SettingsRow key={setting} label={label}>
+        <SettingsRow key={setting} label={label} hint={setting === "rephraseMode" && REPHRASE_HINT}>
           <SegmentedControl<string>
             ariaLabel={label}
             options={options}
@@ -133,7 +142,7 @@ export default function ChatDefaults() {
       <FavoritesManager />
       <SettingsCard
         title="Execution Plan"
-        hint="A pause shows a chat's model and cost before anything is sent to a vendor. A chat writes no file, runs no command and pays for nothing but its answer, so only a turn that searches with “Web search” on pauses as risky. Agents ask before such steps whatever you choose here."
+        hint="A pause shows a chat's model and cost before anything is sent to a vendor. A chat writes no file, runs no command and pays for nothing but its answer, so none of its turns pauses as risky. Agents ask before such steps whatever you choose here."
       >
         <SwitchRow
           title="Preview plan before sending"

@@ -1,4 +1,5 @@
 /** How the user weighs spend against quality, as a note in this browser. */
+import { advancedAddress } from "../../lib/navigation/homes.ts";
 import { LocalPanel } from "./local/LocalPanel.tsx";
 import { SegmentedControl, SettingsCard, SettingsRow, SettingsSlider } from "./parts/index.ts";
 
@@ -23,6 +24,7 @@ export default function CostVsQuality() {
       title="Cost vs Quality"
       subtitle="How Corvane balances spend against output quality for every chat."
       storageKey="cost_vs_quality"
+      working={{ label: "the AI mode in Context", path: advancedAddress("context") }}
       defaults={DEFAULTS}
     >
       {({ priority, quality, mode }, change) => (

@@ -1,5 +1,6 @@
 /** How much past context the user wishes in a prompt, as a note in this browser. */
 import { SwitchRow } from "#ui/index.ts";
+import { advancedAddress } from "../../lib/navigation/homes.ts";
 import { LocalPanel } from "./local/LocalPanel.tsx";
 import { SegmentedControl, SettingsCard, SettingsRow, SettingsSlider } from "./parts/index.ts";
 
@@ -23,6 +24,7 @@ export default function MemoryContext() {
       title="Memory & Context"
       subtitle="How much of your conversation history Corvane injects into each new prompt."
       storageKey="memory_context"
+      working={{ label: "“Default behavior for every prompt” in Context", path: advancedAddress("context") }}
       defaults={DEFAULTS}
     >
       {(prefs, change) => (

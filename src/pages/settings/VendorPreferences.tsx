@@ -1,5 +1,6 @@
 /** The vendors that the user favours, blocks or caps, as a note in this browser. */
 import { Chip, DataTable } from "#ui/index.ts";
+import { advancedAddress } from "../../lib/navigation/homes.ts";
 import { LocalPanel } from "./local/LocalPanel.tsx";
 import { SETTINGS_VENDORS } from "./local/VendorModelPicker.tsx";
 import { SettingsCard } from "./parts/index.ts";
@@ -82,6 +83,7 @@ export default function VendorPreferences() {
       title="Vendor preferences"
       subtitle="Shape Corvane's vendor routing decisions for every chat."
       storageKey="vendor_prefs"
+      working={{ label: "the AI mode in Context, and for limits a budget", path: advancedAddress("context") }}
       defaults={DEFAULTS}
     >
       {(prefs, change) => (

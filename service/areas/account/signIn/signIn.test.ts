@@ -183,6 +183,20 @@ test("a new password ends every session, and its link works once and not for lon
   expect((await visitor.post("/v1/auth/login", { email, authKeyHex: next.authKeyHex })).status).toBe(200);
 });
 
+test("a browser has one row among the devices, however often it signs in", async () => {
+  const { email, authKeyHex, ...browser } = await register(cloud, "a@example.org");
+  const devices = async () => (await browser.get("/v1/auth/devices")).body.devices;
+  for (let times = 0; times < 3; times++) {
+    // The browser was closed, and its session with it.
+    browser.cookies.delete("corvane_session");
+    browser.cookies.delete("corvane_refresh");
+    await browser.post("/v1/auth/login", { email, authKeyHex });
+  }
+  expect(await devices()).toMatchObject([{ current: true }]);
+  await cloud.browser().post("/v1/auth/login", { email, authKeyHex });
+  expect(await devices()).toHaveLength(2);
+});
+
 test("a new password that its owner sets while signed in ends no application's access", async () => {
   const { email, ...browser } = await register(cloud, "a@example.org");
   const stranger = await register(cloud, "b@example.org");

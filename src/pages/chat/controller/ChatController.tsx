@@ -6,10 +6,8 @@ import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { applyAnalyticsConsent } from "../../../lib/consent/applyConsent.ts";
 import { readConsent } from "../../../lib/consent/record.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
-import { useCapabilities } from "../../../lib/preferences/controlTiers.ts";
 import { useVault } from "../../../lib/vault/useVault.ts";
 import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
-import { changeSettings } from "../state/conversation.ts";
 import { planApprovalStore } from "../state/planApprovalStore.ts";
 import { runPlan } from "../turn/send.ts";
 import { startOpeningLoads } from "./openingLoads.ts";
@@ -29,15 +27,6 @@ function useActivePrivacy(): void {
     sessionStore.set(ACTIVE_PRIVACY_KEY, privacy);
     applyAnalyticsConsent(Boolean(readConsent()?.analytics));
   }, [privacy]);
-}
-
-function useVerifyAvailability(): void {
-  const conversation = useConversation();
-  const verifyMode = useConversationState(({ settings }) => settings.verifyMode);
-  const { verify: canVerify } = useCapabilities("verify");
-  useEffect(() => {
-    if (verifyMode && !canVerify) changeSettings(conversation, { verifyMode: false });
-  }, [conversation, verifyMode, canVerify]);
 }
 
 function usePlanApproval(): void {
@@ -80,7 +69,6 @@ export function ChatController() {
   useChatAddress();
   useOutsideChanges(page);
   useInspector();
-  useVerifyAvailability();
   usePlanApproval();
 
   return (

@@ -10,7 +10,6 @@ import {
   type SettingOption,
   TONE_OPTIONS,
 } from "../../../lib/chat/composerOptions.ts";
-import { useCapabilities } from "../../../lib/preferences/controlTiers.ts";
 import { savePromptPrefs } from "../../../lib/preferences/promptPrefs.ts";
 import { useConversationSettings, usePageState } from "../state/context.ts";
 import { PersonaSwitcher } from "./PersonaSwitcher.tsx";
@@ -67,7 +66,6 @@ function SettingChip<T extends string>({
 export default function ChatSettingsChips() {
   const [settings, change] = useConversationSettings();
   const webSearch = usePageState(({ prefs }) => prefs.webSearch);
-  const { verify: canVerify } = useCapabilities("verify");
   return (
     <div className="setting-chips">
       <PersonaSwitcher />
@@ -106,15 +104,13 @@ export default function ChatSettingsChips() {
       >
         <SvgIcon of={Globe} small /> Web search
       </Chip>
-      {canVerify && (
-        <Chip
-          checked={settings.verifyMode}
-          title="Verify AI responses"
-          onClick={() => change({ verifyMode: !settings.verifyMode })}
-        >
-          <SvgIcon of={Check} small /> Verify
-        </Chip>
-      )}
+      <Chip
+        checked={settings.verifyMode}
+        title="Verify AI responses"
+        onClick={() => change({ verifyMode: !settings.verifyMode })}
+      >
+        <SvgIcon of={Check} small /> Verify
+      </Chip>
     </div>
   );
 }

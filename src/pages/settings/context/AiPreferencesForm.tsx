@@ -39,7 +39,7 @@ function CrowdWisdomPanel({ onTelemetryCleared }: Props) {
   };
   return (
     <SettingsCard
-      title="Crowd Wisdom routing"
+      title="Routing signals"
       hint={
         <>
           Corvane keeps routing signals for a quality estimator. On this service they steer your own routing

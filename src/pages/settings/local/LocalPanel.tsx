@@ -1,5 +1,6 @@
 /** A panel whose values stay in this browser: it opens with what is stored, and writes only on "Save". */
 import { type ReactNode, useState } from "react";
+import { Link } from "react-router";
 import { Button, Notice, useFlash } from "#ui/index.ts";
 import { ErrorLine, SettingsPage } from "../parts/index.ts";
 import { LOCAL_ONLY_NOTE, STORAGE_REFUSED } from "../parts/texts.ts";
@@ -10,12 +11,15 @@ export function LocalPanel<Value extends object>({
   subtitle,
   storageKey,
   defaults,
+  working,
   children,
 }: {
   title: string;
   subtitle: string;
   storageKey: string;
   defaults: Value;
+  /** The setting that does act, and where it is. */
+  working: { label: string; path: string };
   children(value: Value, change: (fields: Partial<Value>) => void): ReactNode;
 }) {
   const [value, setValue] = useState<Value>(() => ({
@@ -37,7 +41,9 @@ export function LocalPanel<Value extends object>({
 
   return (
     <SettingsPage title={title} subtitle={subtitle}>
-      <Notice>{LOCAL_ONLY_NOTE}</Notice>
+      <Notice>
+        {LOCAL_ONLY_NOTE} The setting that does is <Link to={working.path}>{working.label}</Link>.
+      </Notice>
       {children(value, change)}
       <ErrorLine text={error} />
       <div>
