@@ -7,6 +7,7 @@ import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRe
 import type { Keystore } from "#node/keystore.ts";
 import { createSentenceModel, type SentenceModel } from "#node/recall/sentenceModel.ts";
 import { originsFromEnvironment } from "#node/vendors/vendors.ts";
+import { createAccountBackup } from "./services/accountBackup.ts";
 import { createAccountChoicesCopy } from "./services/accountChoices.ts";
 import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
 import { type AccountService, createAccountService } from "./services/accountService.ts";
@@ -147,6 +148,7 @@ export function createServices(options: ServiceOptions): Services {
     fetch: outgoing.toVendors,
   });
   const accountHistory = createAccountHistory({ db, documents, history, privacy, choicesSync, accountSync });
+  createAccountBackup({ documents, accountSync });
   const actions = createActions({ assistant, history, recall, notesFolder: join(folder, "notes"), now });
   const repositories = createRepositories();
   const toolHost = createToolHost();

@@ -1,8 +1,10 @@
-/** `dw import <path>`: takes another assistant's export into the local history. */
+/** `dw import <path>`: takes another assistant's export, or a backup folder, into the local history. */
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { IMPORT_VENDORS } from "#common/vocabulary.ts";
+import { listBackupFiles } from "#node/history/backupFolder.ts";
+import { readBackupFolder } from "#node/history/imports/backup.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
 import { type Command, withHistory } from "../command.ts";
 
@@ -19,13 +21,28 @@ function findSource(word: string): { path: string; vendor?: "claude-code" } {
   return { path, vendor: word };
 }
 
+async function importBackup(folder: string, files: readonly string[], key: unknown): Promise<string> {
+  if (typeof key !== "string")
+    throw new Error(
+      "That is a Corvane backup. Add --key with your backup key, which stands under the folder in the web app's settings.",
+    );
+  const { written, unreadable } = await withHistory((history) =>
+    readBackupFolder(history, folder, files, key),
+  );
+  if (unreadable === files.length) throw new Error("That key does not open the backup.");
+  const left = unreadable > 0 ? ` ${unreadable} files are damaged or under another key.` : "";
+  return `Imported ${written} of ${files.length} conversations from the backup.${left}`;
+}
+
 export const importCommand: Command = {
-  usage: `import <file or folder>|claude-code [--vendor ${IMPORT_VENDORS.join("|")}] [--json]`,
+  usage: `import <file or folder>|claude-code [--vendor ${IMPORT_VENDORS.join("|")}] [--key <backup key>] [--json]`,
   async run({ words: [path], options, print }) {
     if (!path) throw new Error("Name the file or folder to import.");
     const vendor = IMPORT_VENDORS.find((known) => known === options.vendor);
     if (options.vendor !== undefined && !vendor)
       throw new Error(`Unknown source. Known are: ${IMPORT_VENDORS.join(", ")}.`);
+    const backup = await listBackupFiles(path);
+    if (backup.length > 0) return print(await importBackup(path, backup, options.key));
     const source = { vendor, ...findSource(path) };
     const report = await withHistory((history) => importHistory({ ...source, history }));
     print(

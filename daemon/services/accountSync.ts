@@ -2,7 +2,7 @@
  * The one pass that keeps this computer in step with the signed-in account. It runs at the account's sync
  * interval, never with "Local only". Each kind of data adds a step, which writes only on a change.
  */
-import { clampNumber } from "#common/normalise.ts";
+import { clampNumber, cutText } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
 import type { AccountService } from "./accountService.ts";
 import { createListeners } from "./listeners.ts";
@@ -21,6 +21,8 @@ export interface SyncPass {
   /** Fails once the account is left or "Local only" is on, so a late answer never reaches a step. */
   readonly ask: AccountService["ask"];
   readonly isManualOnly: boolean;
+  /** Where the account wants a backup on this computer. */
+  readonly backupFolder: string | undefined;
 }
 
 export interface SyncStep {
@@ -96,8 +98,9 @@ export function createAccountSync(options: {
     const interval = clampNumber(settings.interval);
     const isManualOnly = interval === 0;
     intervalMs = isManualOnly ? MANUAL_INTERVAL_MS : Math.max(interval, SHORTEST_INTERVAL_MS);
+    const backupFolder = cutText(settings.localStoragePath, 4_096) || undefined;
     for (const step of steps)
-      await step.run({ ask, isManualOnly }).catch((failure) => {
+      await step.run({ ask, isManualOnly, backupFolder }).catch((failure) => {
         signal.throwIfAborted();
         report(step.name, failure);
       });

@@ -6,6 +6,7 @@ import type { historyApi } from "#common/api/history.ts";
 import type { AccessRequest, mcpApi } from "#common/api/mcp.ts";
 import type { memoryApi } from "#common/api/memory.ts";
 import type { apiKeysApi } from "#common/api/settings/apiKeys.ts";
+import type { backupApi } from "#common/api/settings/backup.ts";
 import type { encryptionApi } from "#common/api/settings/encryption.ts";
 import type { learningApi } from "#common/api/settings/learning.ts";
 import type { notificationSettingsApi } from "#common/api/settings/notifications.ts";
@@ -22,6 +23,7 @@ type Api = typeof preferencesApi &
   typeof notificationSettingsApi &
   typeof encryptionApi &
   typeof storageApi &
+  typeof backupApi &
   typeof learningApi &
   typeof apiKeysApi &
   typeof mcpApi &
@@ -118,6 +120,7 @@ export const disconnect = (kind: string) => call("DELETE /v1/connectors/:kind", 
 export const loadSyncSettings = () => call("GET /v1/sync/settings");
 export const saveSyncSettings = (body: Body<"PATCH /v1/sync/settings">) =>
   call("PATCH /v1/sync/settings", { body });
+export const loadBackup = () => call("GET /v1/sync/backup");
 export const loadOwnBucket = () => call("GET /v1/auth/storage-config");
 export const saveOwnBucket = (body: Body<"PUT /v1/auth/storage-config">) =>
   call("PUT /v1/auth/storage-config", { body });

@@ -1,9 +1,12 @@
 /** Two settings that the account keeps for the sync daemon. A save sends only what was changed. */
+import type { BackupReport } from "#common/api/settings/backup.ts";
 import type { SyncSettings } from "#common/api/settings/preferences.ts";
-import { SaveButton, Select, TextField, useLoad } from "#ui/index.ts";
+import { CopyButton, Notice, SaveButton, Select, TextField, useLoad } from "#ui/index.ts";
+import { QueryError } from "../../../components/QueryError.tsx";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
-import { loadSyncSettings, saveSyncSettings } from "../api.ts";
+import { formatDateTime } from "../../../lib/format.ts";
+import { loadBackup, loadSyncSettings, saveSyncSettings } from "../api.ts";
 import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
 
 const SYNC_INTERVALS = [
@@ -13,6 +16,35 @@ const SYNC_INTERVALS = [
   ["300000", "Every 5 minutes"],
   ["0", "Manual only"],
 ] as const;
+
+const describeReport = ({ conversations, error, at }: BackupReport): string =>
+  `${error ?? (conversations === 1 ? "1 conversation is in the folder." : `${conversations} conversations are in the folder.`)} (${formatDateTime(at)})`;
+
+/** How the backup goes, and the key without which nobody reads it. */
+function BackupState() {
+  const { data, error, reload } = useLoad(loadBackup);
+  if (!data) return <QueryError error={error} what="the state of your backup" onRetry={reload} />;
+  return (
+    <div className="stack">
+      {data.reports.length === 0 && (
+        <Notice>Nothing is written yet. Corvane Desktop begins at its next sync.</Notice>
+      )}
+      {data.reports.map((report) => (
+        <Notice key={report.at} kind={report.error ? "error" : "success"}>
+          {describeReport(report)}
+        </Notice>
+      ))}
+      <p className="note">
+        Keep this key in a safe place. With it, <code>dw import FOLDER --key KEY</code> reads the folder on
+        any computer; without it nobody can.
+      </p>
+      <div className="row">
+        <code>{data.key}</code>
+        <CopyButton label="Copy key" text={data.key} />
+      </div>
+    </div>
+  );
+}
 
 function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
   const form = useRecordForm("settings:sync", stored, saveSyncSettings);
@@ -39,13 +71,13 @@ function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
       </SettingsCard>
       <SettingsCard
         title="Local folder backup"
-        hint="Write encrypted blobs to a local folder. Point this at a Google Drive, OneDrive, Dropbox, or NAS folder and they'll sync automatically — no API keys needed."
+        hint="Write encrypted blobs to a folder of the computer on which Corvane Desktop runs. Point this at a Google Drive, OneDrive, Dropbox, or NAS folder and they'll sync automatically — no API keys needed."
       >
         <TextField
           label={<span className="unseen">Backup folder</span>}
           face="code"
           placeholder="/Users/you/Google Drive/corvane-backup"
-          hint="Leave empty to disable. The folder is stored, but this version writes no backup to it."
+          hint="Leave empty to disable. Corvane Desktop writes here in addition to the server, while it is signed in. Conversations with end-to-end encryption are left out."
           value={localStoragePath ?? ""}
           onChange={(event) => change({ localStoragePath: event.target.value || null })}
         />
@@ -56,6 +88,7 @@ function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
             Save changes
           </SaveButton>
         </div>
+        {stored.localStoragePath && <BackupState />}
       </SettingsCard>
     </>
   );

@@ -1,0 +1,87 @@
+/**
+ * Writes the account's conversations into the folder that the account names for it, and removes those that were
+ * deleted. A conversation with end-to-end encryption is left out, as this computer can't read it.
+ */
+import { asRecord, clampNumber, cutText, textList } from "#common/normalise.ts";
+import { messageOf } from "#node/errors.ts";
+import {
+  listBackupFiles,
+  prepareBackupFolder,
+  removeBackup,
+  writeBackup,
+} from "#node/history/backupFolder.ts";
+import type { AccountSync, SyncPass } from "./accountSync.ts";
+import type { Documents } from "./documents.ts";
+
+interface BackupState {
+  readonly folder: string;
+  /** Up to here the folder has the account's changes. */
+  readonly cursor: number;
+  /** What the account was told last. */
+  readonly reported?: string;
+}
+
+const STATE = "account-backup";
+const PAGE = 50;
+
+export function createAccountBackup({
+  documents,
+  accountSync,
+}: {
+  documents: Documents;
+  accountSync: Pick<AccountSync, "addStep">;
+}): void {
+  let key: string | undefined;
+
+  async function write(folder: string, { ask }: SyncPass): Promise<void> {
+    await prepareBackupFolder(folder);
+    for (let hasMore = true; hasMore; ) {
+      const state = documents.get<BackupState | null>(STATE, null);
+      const since = state?.folder === folder ? state.cursor : 0;
+      const delta = await ask(`/v1/sync/delta?since=${since}&limit=${PAGE}`);
+      for (const id of textList(delta.removed, PAGE, 256)) await removeBackup(folder, id);
+      for (const changed of Array.isArray(delta.conversations) ? delta.conversations : []) {
+        const { id, tool, title, updated_at, blob } = asRecord(changed);
+        const head = { id: cutText(id, 256), tool: cutText(tool, 64), title: cutText(title, 500) };
+        if (typeof blob !== "string") await removeBackup(folder, head.id);
+        else {
+          key ??= cutText((await ask("/v1/sync/backup")).key, 64);
+          await writeBackup(folder, key, { ...head, updated_at: cutText(updated_at, 64), blob });
+        }
+      }
+      const cursor = clampNumber(delta.cursor);
+      if (cursor !== since || state?.folder !== folder) documents.set(STATE, { ...state, folder, cursor });
+      hasMore = delta.has_more === true && cursor > since;
+    }
+  }
+
+  async function run(pass: SyncPass): Promise<void> {
+    const { backupFolder: folder } = pass;
+    if (!folder) {
+      if (documents.get<BackupState | null>(STATE, null)) documents.set(STATE, null);
+      return;
+    }
+    let error: string | null = null;
+    try {
+      await write(folder, pass);
+    } catch (failure) {
+      error = messageOf(failure).slice(0, 500);
+    }
+    const conversations = (await listBackupFiles(folder).catch(() => [])).length;
+    const body = { folder, conversations, error };
+    const state = documents.get<BackupState | null>(STATE, null);
+    if (state?.reported === JSON.stringify(body)) return;
+    await pass.ask("/v1/sync/backup", { method: "POST", body });
+    const place = state?.folder === folder ? state : { folder, cursor: 0 };
+    documents.set(STATE, { ...place, reported: JSON.stringify(body) });
+  }
+
+  accountSync.addStep({
+    name: "the backup folder",
+    run,
+    forget() {
+      key = undefined;
+      if (documents.get<BackupState | null>(STATE, null)) documents.set(STATE, null);
+    },
+  });
+}

@@ -1,0 +1,47 @@
+/** The backup folder: what the account's computer writes there, and what another one reads back. */
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import Sqlite from "better-sqlite3";
+import { expect, onTestFinished, test } from "vitest";
+import { listBackupFiles } from "#node/history/backupFolder.ts";
+import { createHistory } from "#node/history/history.ts";
+import { readBackupFolder } from "#node/history/imports/backup.ts";
+import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
+import { startSignedIn } from "./testing/computers.ts";
+
+test("each changed conversation goes encrypted into the folder and each deleted one leaves it; the key reads it elsewhere", async () => {
+  const { browser, daemon } = await startSignedIn();
+  const parent = mkdtempSync(join(tmpdir(), "corvane-backup-"));
+  onTestFinished(() => rmSync(parent, { recursive: true }));
+  const folder = join(parent, "backup");
+  const choose = (localStoragePath: string | null) =>
+    browser.patch("/v1/sync/settings", { localStoragePath });
+  const reports = async () => (await browser.get("/v1/sync/backup")).body.reports;
+
+  await uploadConversation(browser, { id: "geese", title: "Geese", answer: "Twelve geese" });
+  await uploadConversation(browser, { id: "ducks", title: "Ducks", answer: "Two ducks" });
+  await choose(join(parent, "missing", "backup"));
+  await daemon.syncAccount();
+  expect(existsSync(join(parent, "missing"))).toBe(false);
+  expect(await reports()).toMatchObject([{ error: expect.stringContaining("There is no folder") }]);
+
+  await choose(folder);
+  await daemon.syncAccount();
+  expect(await reports()).toMatchObject([{ folder, conversations: 2, error: null }]);
+  await browser.delete("/v1/threads/ducks");
+  await uploadConversation(browser, { id: "geese", title: "Geese", answer: "Thirteen geese" });
+  await daemon.syncAccount();
+  const files = readdirSync(folder);
+  expect(files).toHaveLength(1);
+  expect(readFileSync(join(folder, files[0] as string), "latin1")).not.toContain("geese");
+
+  const elsewhere = createHistory(new Sqlite(":memory:"));
+  const read = async (key: string) => readBackupFolder(elsewhere, folder, await listBackupFiles(folder), key);
+  const { key } = (await browser.get("/v1/sync/backup")).body;
+  expect(await read("wrong")).toEqual({ written: 0, unreadable: 1 });
+  for (let times = 0; times < 2; times++) expect(await read(key)).toEqual({ written: 1, unreadable: 0 });
+  expect([...elsewhere.everything()]).toMatchObject([
+    { summary: { title: "Geese" }, messages: [{}, { content: "Thirteen geese" }] },
+  ]);
+});
