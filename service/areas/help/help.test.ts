@@ -44,7 +44,7 @@ describe("questions about the product, without an account or a model", () => {
 
   it.each([
     ["What does Corvane cost? pricing", "faq", "no plans and no payments"],
-    ["I forgot my passphrase", "common-issues", "Nobody can reset it"],
+    ["I forgot my passphrase", "common-issues", "Use a recovery code"],
     ["How do I import from ChatGPT?", "migration", "Data Controls"],
     ["How do I set a budget?", "page-billing", "Hard cap at %"],
     ["How do I delete my account?", "settings-data-sync", "Delete my account"],

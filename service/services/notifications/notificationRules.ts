@@ -39,6 +39,9 @@ export interface NoticeScope {
   readonly id: string;
 }
 
+/** The channels that reach every account. */
+const DELIVERED_BY: readonly NotificationChannel[] = ["email", "in_app"];
+
 const DAY_MINUTES = 24 * 60;
 
 export const tierOf = (kind: NotificationKind): NotificationTier => NOTIFICATION_KINDS[kind].tier;
@@ -98,9 +101,12 @@ export function createNotificationRules({ now, use }: ServiceContext) {
       const mute = scope && records.find<MutedScope>(accountId, "mute", muteId(scope));
       if (mute && isRunning(mute)) return [];
       const { tiers, event_overrides } = get(accountId);
-      return (
-        event_overrides[kind]?.channels ?? (tiers[tier]?.enabled === false ? [] : channelsOfTier(tiers, tier))
-      );
+      const chosen =
+        event_overrides[kind]?.channels ??
+        (tiers[tier]?.enabled === false ? [] : channelsOfTier(tiers, tier));
+      // Channels that were chosen before they were known to be missing must not swallow an invitation.
+      const isReachable = chosen.length === 0 || chosen.some((channel) => DELIVERED_BY.includes(channel));
+      return isReachable ? chosen : ["in_app"];
     },
 
     findEndOfQuietHours: (accountId: string) => findEndOfQuietHours(get(accountId).quiet_hours, now()),

@@ -34,10 +34,7 @@ it("lets a model answer from the articles where there is a key, and quotes them 
   await screen.findByText("Nobody can reset it.");
   screen.getByRole("link", { name: "Common issues →" });
   const sent = JSON.stringify(service.vendors.questions[0]?.body);
-  expect([sent.includes("The passphrase is the only way"), sent.includes("bo@example.org")]).toEqual([
-    true,
-    false,
-  ]);
+  expect([sent.includes("Use a recovery code"), sent.includes("bo@example.org")]).toEqual([true, false]);
 
   // Typed, two brackets give one.
   await ask("budget [[[[refuse 500]]");

@@ -65,6 +65,7 @@ it("does not replace favourites that it has not loaded", async () => {
 });
 
 it("takes the account's mode on a browser that has made no choice of its own", async () => {
+  authStore.setState({ user: null });
   const service = fakeService({ "GET /v1/prefs": { prefs: { user_mode: "advanced" } } });
   const open = () => renderHook(useUserMode, { wrapper: UserModeProvider });
   const { result } = open();

@@ -74,16 +74,16 @@ test("stale favourites go in one step, and unstarring the default model clears i
   await expect.poll(stored).toMatchObject({ favorite_models: [], default_model: null });
 });
 
-test("a tier's first click copies its default channels", async () => {
+test("a tier's first click copies its default channels, and one that the service lacks can't be chosen", async () => {
   const { account } = await startTestService();
   renderPage(<NotificationsSection />);
-  await userEvent.click(
-    within(await screen.findByRole("group", { name: "Direct channels" })).getByText("SMS"),
-  );
+  const direct = within(await screen.findByRole("group", { name: "Direct channels" }));
+  expect((direct.getByText("SMS") as HTMLButtonElement).disabled).toBe(true);
+  await userEvent.click(direct.getByText("In-app"));
   await userEvent.click(screen.getByText("Save preferences"));
   await screen.findByText("Saved!");
   const { tiers } = (await account.get("/v1/account/notification-prefs")).body;
-  expect(tiers).toEqual({ direct: { channels: ["email", "in_app", "sms"] } });
+  expect(tiers).toEqual({ direct: { channels: ["email"] } });
 });
 
 test("a name that was not saved keeps its button, and one that was is the user's from then on", async () => {

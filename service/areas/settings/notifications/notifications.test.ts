@@ -45,6 +45,7 @@ test.each<[Tier, object, string[]]>([
   ["activity", {}, ["in_app"]],
   ["direct", { tiers: { direct: { enabled: false } } }, []],
   ["direct", { tiers: { direct: { channels: ["email", "sms"] } } }, ["email"]],
+  ["direct", { tiers: { direct: { channels: ["sms"] } } }, ["in_app"]],
   ["activity", { event_overrides: { run_result: { channels: ["email"] } } }, ["email"]],
   ["direct", { event_overrides: { agent_approval: { channels: [] } } }, []],
   ["direct", quiet("22:00", "23:00"), ["in_app", "email"]],

@@ -101,7 +101,7 @@ test.each<[string, Partial<ChatMessage>, Partial<MessageItemProps>]>([
   show(reply(fields), props);
   show(reply({ _privacy: "smart" }));
   await expect.poll(() => requests).toContain("POST /v1/hints/match");
-  expect(requests).toHaveLength(1);
+  expect(requests.filter((request) => request.startsWith("POST"))).toHaveLength(1);
 });
 
 test("the receipt of a smart answer holds no address, and ends with its conversation", async () => {

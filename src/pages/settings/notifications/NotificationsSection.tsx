@@ -13,6 +13,7 @@ import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { formatDate } from "../../../lib/format.ts";
 import * as api from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
+import { ChannelCapabilities } from "./ChannelChips.tsx";
 import { EventOverrides } from "./EventOverrides.tsx";
 import { NotificationTierCard } from "./NotificationTierCard.tsx";
 import { TelegramCard } from "./TelegramCard.tsx";
@@ -84,11 +85,15 @@ function NotificationsForm({ stored, kinds, mutes, links }: Awaited<ReturnType<t
   const { save, change } = form;
   const prefs: NotificationPrefs = { ...DEFAULT_NOTIFICATION_PREFS, ...form.values };
   return (
-    <>
-      <TelegramCard channel={links?.channels.telegram} hasBot={links?.capabilities.telegram !== false} />
+    <ChannelCapabilities value={{ email: true, in_app: true, ...links?.capabilities }}>
+      {links?.capabilities.telegram ? (
+        <TelegramCard channel={links.channels.telegram} />
+      ) : (
+        <p className="note">Telegram can't be connected: this service has no bot.</p>
+      )}
       <SettingsCard
         title="Notification Tiers"
-        hint="This service delivers by email and in the app. It sends nothing by Telegram, WhatsApp or SMS."
+        hint="Channels that this service does not deliver by can't be chosen."
       >
         <div className="settings-list">
           {NOTIFICATION_TIERS.map((tier) => (
@@ -117,7 +122,7 @@ function NotificationsForm({ stored, kinds, mutes, links }: Awaited<ReturnType<t
           Save preferences
         </SaveButton>
       </div>
-    </>
+    </ChannelCapabilities>
   );
 }
 

@@ -44,13 +44,7 @@ function LinkCode({ token, link, expires_in = 600 }: TelegramLinkCode) {
   );
 }
 
-export function TelegramCard({
-  channel = {},
-  hasBot,
-}: {
-  channel: TelegramChannel | undefined;
-  hasBot: boolean;
-}) {
+export function TelegramCard({ channel = {} }: { channel: TelegramChannel | undefined }) {
   const [connected, setConnected] = useState(Boolean(channel.chat_id) && channel.enabled !== false);
   const [workspace, setWorkspace] = useState(channel.workspace_id || "default");
   const [scopes, setScopes] = useState(channel.scopes?.length ? channel.scopes : ["notifications"]);
@@ -77,7 +71,6 @@ export function TelegramCard({
 
   return (
     <SettingsCard title="Telegram Companion">
-      {!hasBot && <Notice>This service has no Telegram bot, so Telegram can't be connected.</Notice>}
       <SettingsRow
         label={connected ? "Connected to Telegram (private 1:1 chat)" : "Connect Telegram Companion"}
         hint="Standard Telegram Bot API chats are NOT end-to-end encrypted (unlike Secret Chats). Messages pass through Telegram servers before reaching Corvane. Group and supergroup chats are disabled in v1."
