@@ -29,6 +29,7 @@ export const vendorKeys = z.record(
 const promptOptions = z
   .object({
     model_pin: name.nullable(),
+    default_pin: z.boolean(),
     primary_model: name,
     temperature: z.number().min(0).max(2),
     top_p: z.number().min(0).max(1),

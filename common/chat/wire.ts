@@ -21,6 +21,8 @@ export interface PromptOptions {
   primary_model?: string;
   /** Null lets the service choose. */
   model_pin: ModelPin | null;
+  /** The pin is a default and nobody's choice: another model answers what it cannot read. */
+  default_pin?: true;
   temperature: number;
   top_p?: number;
   max_tokens: number;

@@ -94,6 +94,8 @@ export interface TurnRequest
     mode: ChatMode;
     /** "vendor:model", a vendor alone, or a model's name. A pinned model gets no fallbacks. */
     pin: string;
+    /** Nobody has picked the pinned model, so another one answers what it cannot read. */
+    isDefaultPin: boolean;
     routing: RoutingOptions;
     settings: AnswerSettings;
     verifyLevel: VerifyLevel;

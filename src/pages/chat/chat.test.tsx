@@ -128,6 +128,8 @@ describe("sending", () => {
     await pick(/^GPT-5.4 mini/i);
     await press("Retry");
     await waitFor(() => expect(asked().slice(2)).toEqual(["gpt-4o-mini", "gpt-4o-mini", "gpt-5.4-mini"]));
+    const isDefault = chat.turns().map(({ prompt_options }) => prompt_options.default_pin);
+    expect(isDefault).toEqual([true, true, undefined, undefined, undefined]);
   });
 
   test("a conversation has the model that was picked last, on whichever device", async () => {

@@ -6,6 +6,7 @@ import { groupModelsByVendor } from "./models/groupModels.ts";
 import { expectMode, type PinFacts, settleModelPin } from "./state/modelPin.ts";
 import { commandModelRequest, formatCommandResult, parseAiCommand } from "./turn/aiCommand.ts";
 import { cleanFailureText, toCapViolation } from "./turn/failures.ts";
+import { fallbackReason } from "./turn/finish.ts";
 import { applyStageReport, formatStageLog, PENDING_STAGE } from "./turn/stages.ts";
 import { createStreamTextBuffer } from "./turn/streamTextBuffer.ts";
 import { detectVendorAuthFailure } from "./turn/vendorFailure.ts";
@@ -123,6 +124,12 @@ test("a missing key is a locked vault when the saved keys are locked", () => {
   expect(cleanFailureText(new Error("x".repeat(200)))).toBe(
     "Something went wrong. Please try again in a moment.",
   );
+});
+
+test("who answered in another's place, and why, is said in words", () => {
+  const fallback = { from: "openai", to: "anthropic", reason: "provider_unavailable" };
+  expect(fallbackReason({ fallback })).toBe("OpenAI -> Anthropic (it has problems right now)");
+  expect(cleanFailureText(new TypeError("Failed to fetch"))).toMatch(/^Corvane can't be reached/);
 });
 
 test("only /ai at the start is a command, and the resolver can't choose how its model is asked", () => {

@@ -398,6 +398,31 @@ const ROWS: Record<string, Row> = {
     },
     reply: { unread_files: ["geese.png"] },
   },
+  "a picture of an earlier turn, which the default model can't see": {
+    turn: {
+      attachments: [{ ...PICTURE, earlier: true }],
+      endpoints: keysFor("deepseek", "google"),
+      ...options({ model_pin: "deepseek", default_pin: true }),
+    },
+    question: { protocol: "google" },
+    reply: { model_switched: { previous_vendor: "deepseek:deepseek-chat" } },
+  },
+  "a picture, which the default model can't see": {
+    turn: {
+      attachments: [PICTURE],
+      endpoints: keysFor("deepseek", "google"),
+      ...options({ model_pin: "deepseek", default_pin: true }),
+    },
+    question: { protocol: "google", files: [{ mediaType: "image/png" }] },
+  },
+  "more text than the default model reads": {
+    turn: {
+      attachments: [attachment("log.txt", "", "word ".repeat(150_000))],
+      endpoints: keysFor("openai", "google"),
+      ...options({ model_pin: "openai:gpt-4o", default_pin: true }),
+    },
+    question: { model: "gpt-6.1-sol" },
+  },
   "a PDF without text for a model that reads none": {
     turn: {
       attachments: [PDF],

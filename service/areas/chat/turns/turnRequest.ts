@@ -89,6 +89,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     // A chat turn names all keys that the user has: with none, the remembered ones are dropped.
     keys: body.endpoints && (readKeys(body.endpoints) ?? []),
     pin: [options.model_pin, override.__forced_model].find(isChosen),
+    isDefaultPin: options.default_pin,
     routing: {
       preferred: [options.primary_model, override.preferred_model, override.preferred_vendor].filter(
         isChosen,

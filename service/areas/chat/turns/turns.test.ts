@@ -62,6 +62,18 @@ test.each([
   },
 );
 
+test("a comparison with a picked model asks every vendor before a second model of the same one", async () => {
+  const user = await scene.newUser();
+  const endpoints = keysFor("openai", "anthropic", "google");
+  await user.ask({
+    mode: "compare",
+    endpoints,
+    prompt_options: { model_pin: "google:gemini-2.5-flash" },
+  });
+  const asked = scene.vendors.questions.map(({ protocol }) => protocol).sort();
+  expect(asked).toEqual(["anthropic", "google", "openai"]);
+});
+
 test.each([
   ["[[length]]", { done: true, interrupted: CUT_NOTES.length }],
   ["[[filtered]]", { done: true, interrupted: CUT_NOTES.filtered }],

@@ -15,6 +15,8 @@ import type { Turn } from "../types.ts";
 
 export interface RankedCandidate extends KeyedCandidate {
   readonly reason: string;
+  /** The account or the request names it. */
+  readonly isWished?: true;
 }
 
 export interface RoutingFacts {
@@ -27,7 +29,7 @@ export interface RoutingFacts {
 const because = (reason: string, candidates: readonly KeyedCandidate[]): RankedCandidate[] =>
   candidates.map((candidate) => ({ ...candidate, reason }));
 
-const canReadAll = (files: readonly MediaFile[], candidate: KeyedCandidate) =>
+export const canReadAll = (files: readonly MediaFile[], candidate: KeyedCandidate) =>
   files.every((file) => canRead(modelOf(candidate), file));
 
 /** The first kind of the turn's own files that the model cannot read. */
@@ -73,7 +75,7 @@ export function createCandidates({ use }: ServiceContext) {
         because(
           reason,
           pins.flatMap((pin) => reach(parsePin(pin, allKeys), allKeys) ?? []),
-        ),
+        ).map((candidate) => ({ ...candidate, isWished: true as const })),
       );
       const ranked = [
         ...because("it can search the web", webSearch ? searching : []),

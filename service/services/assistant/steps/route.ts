@@ -16,14 +16,20 @@ import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import { costOf, describeModel, estimateTokens, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { refuse } from "../../../errors.ts";
+import { type Refusal, refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys } from "../keys.ts";
 import { isFree, type KeyedCandidate, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
 import { noKey } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
-import { createCandidates, findUnreadable, type RankedCandidate, type RoutingFacts } from "./candidates.ts";
+import {
+  canReadAll,
+  createCandidates,
+  findUnreadable,
+  type RankedCandidate,
+  type RoutingFacts,
+} from "./candidates.ts";
 import { BE_BRIEF } from "./instructions.ts";
 import type { Retrieved } from "./retrieve.ts";
 
@@ -86,23 +92,37 @@ function requirePrivate({ privacyMode }: Turn, model: ModelRef): void {
     );
 }
 
-function requireFit(turn: Turn, candidate: KeyedCandidate, characters: number): void {
+/** Why the model cannot read the turn. */
+function findMisfit(turn: Turn, candidate: KeyedCandidate, characters: number): Refusal | undefined {
   const model = modelOf(candidate);
-  requirePrivate(turn, model);
   const unreadable = findUnreadable(turn, candidate);
   if (unreadable)
-    throw refuse(
+    return refuse(
       400,
       "files_not_supported",
       `${describeCandidate(candidate)} cannot read ${FILE_KINDS[unreadable]}. Pick another model, or remove the file.`,
     );
   const length = fitFiles(model, "", turn.mediaFiles ?? []).content.length + characters;
   if (estimateTokens(length) > (describeModel(model).contextWindow ?? Number.POSITIVE_INFINITY))
-    throw refuse(
+    return refuse(
       413,
       "too_long",
       `This is more text than ${describeCandidate(candidate)} can read. Send less, or pick another model.`,
     );
+  return undefined;
+}
+
+function requireFit(turn: Turn, candidate: KeyedCandidate, characters: number): void {
+  requirePrivate(turn, modelOf(candidate));
+  const misfit = findMisfit(turn, candidate, characters);
+  if (misfit) throw misfit;
+}
+
+/** Those that can read the question with all files of the conversation, else the question at least, else anybody. */
+function preferFitting(turn: Turn, ranked: readonly RankedCandidate[], characters: number) {
+  const fitting = ranked.filter((candidate) => !findMisfit(turn, candidate, characters));
+  const seeing = fitting.filter((candidate) => canReadAll(turn.mediaFiles ?? [], candidate));
+  return [seeing, fitting].find(({ length }) => length > 0) ?? ranked;
 }
 
 function explainNoCandidate(turn: Turn, { keys }: RoutingFacts) {
@@ -188,7 +208,11 @@ function chooseCandidates(
   const allowed = others.filter(
     ({ connection }) => vendors.length === 0 || vendors.includes(connection.vendor),
   );
-  return [first, ...allowed.slice(0, Math.min(Math.max(count, 2), PANEL_SIZE) - 1)] as const;
+  // Several opinions are worth more from several vendors, unless the user has wished for a model.
+  const isSecond = ({ connection, isWished }: RankedCandidate) =>
+    !isWished && connection.vendor === first.connection.vendor;
+  const seated = [...allowed.filter((candidate) => !isSecond(candidate)), ...allowed.filter(isSecond)];
+  return [first, ...seated.slice(0, Math.min(Math.max(count, 2), PANEL_SIZE) - 1)] as const;
 }
 
 /** One model of each other vendor: what failed at one model of a vendor mostly fails at the next. */
@@ -225,9 +249,11 @@ export function createRoute({ use }: ServiceContext) {
     const { pinned, missing, unknown } = turn.pin
       ? resolvePin(turn.pin, facts)
       : ({} as ReturnType<typeof resolvePin>);
-    const [first, ...others] = dedupeCandidates([...(pinned ? [pinned] : []), ...ranking.list(turn, facts)]);
-    if (!first) throw explainNoCandidate(turn, facts);
     const characters = countCharacters(retrieved);
+    const ranked = dedupeCandidates([...(pinned ? [pinned] : []), ...ranking.list(turn, facts)]);
+    const [first, ...others] =
+      pinned && !turn.isDefaultPin ? ranked : preferFitting(turn, ranked, characters);
+    if (!first) throw explainNoCandidate(turn, facts);
     requireFit(turn, first, characters);
 
     const mode = chooseMode(turn, facts, pinned !== undefined, [first, ...others]);
@@ -236,6 +262,8 @@ export function createRoute({ use }: ServiceContext) {
     const planned = { mode, candidates, characters, maxTokens: budgeted.settings.maxTokens };
     const reviewUsd = turn.verifyLevel === "full" ? estimateCost({ ...planned, mode: "single" }) : 0;
     const model = modelOf(first);
+    const replaced =
+      unknown ?? (pinned && !isSameCandidate(pinned, first) ? pinOf(modelOf(pinned)) : undefined);
     const warning = budgets.findWarning(turn);
     const takesNoTemperature = turn.settings?.temperature !== undefined && !supports(model, "temperature");
     return {
@@ -250,7 +278,7 @@ export function createRoute({ use }: ServiceContext) {
       ignored: listIgnored(turn, first),
       notices: {
         ...(missing && { fallback: { from: missing, to: model.vendor, reason: "no_vendor_key" } }),
-        ...(unknown && { model_switched: { previous_vendor: unknown, new_vendor: pinOf(model) } }),
+        ...(replaced && { model_switched: { previous_vendor: replaced, new_vendor: pinOf(model) } }),
         ...(warning && { budget_warning: warning }),
       },
       trace: { detail: `${mode} · ${first.reason}`, model: pinOf(model) },

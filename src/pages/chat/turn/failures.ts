@@ -55,8 +55,13 @@ export function toCapViolation(failure: unknown, areKeysLocked: boolean): CapVio
   };
 }
 
+/** What browsers say of a request that got no answer. */
+const isUnreachable = (failure: unknown): boolean =>
+  failure instanceof TypeError && /fetch|network|load failed/i.test(failure.message);
+
 /** A failure's words without the raw JSON that vendors put into them. */
 export function cleanFailureText(failure: unknown): string {
+  if (isUnreachable(failure)) return "Corvane can't be reached. Check your connection, and try again.";
   const raw = failureText(failure, "");
   const [start, end] = [raw.indexOf("{"), raw.lastIndexOf("}")];
   const text = (start >= 0 && end > start ? raw.slice(0, start) + raw.slice(end + 1) : raw)

@@ -1,5 +1,6 @@
 /** Turns a reply into the turn's answer, and starts what follows it: verification and the save to history. */
 import type { OrchestrateResult, Redaction, TraceStage } from "#common/chat/wire.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
@@ -24,9 +25,25 @@ const KEY_SOURCE_LABELS = {
   shared: "Platform key (free/dev routing)",
 };
 
-function fallbackReason({ fallback, rate_limit_fallback: limited }: OrchestrateResult): string | null {
-  if (fallback) return `${fallback.from} -> ${fallback.to}${fallback.reason ? ` (${fallback.reason})` : ""}`;
-  return limited ? `${limited.original_vendor} rate-limited -> ${limited.fallback_vendor}` : null;
+/** Why the vendor that was to answer did not. */
+const FALLBACK_CAUSES = new Map([
+  ["provider_unavailable", "it has problems right now"],
+  ["provider_timeout", "it took too long"],
+  ["provider_auth", "it refused the key"],
+  ["provider_quota", "its balance is used up"],
+  ["no_vendor_key", "it has no key"],
+]);
+
+export function fallbackReason({
+  fallback,
+  rate_limit_fallback: limited,
+}: Pick<OrchestrateResult, "fallback" | "rate_limit_fallback">): string | null {
+  if (limited && !fallback)
+    return `${vendorLabel(limited.original_vendor)} rate-limited -> ${vendorLabel(limited.fallback_vendor)}`;
+  if (!fallback) return null;
+  const { from, to, reason = "" } = fallback;
+  const cause = FALLBACK_CAUSES.get(reason) ?? reason;
+  return `${vendorLabel(from)} -> ${vendorLabel(to)}${cause && ` (${cause})`}`;
 }
 
 /** What this device replaced in the question; the service knows only what it hid itself. */

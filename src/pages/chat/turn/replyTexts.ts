@@ -1,6 +1,7 @@
 /** What the page tells about a finished answer: notices above the thread, and lines of the session log. */
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { pluralize } from "#common/text.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { streamErrorMessage } from "../../../lib/api/errors.ts";
 import { modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
 
@@ -27,7 +28,7 @@ export function replyNotices(reply: OrchestrateResult): Line[] {
     free_tier_notice && ["info", free_tier_notice],
     limited && [
       "warn",
-      `${limited.original_vendor} was rate-limited — used ${limited.fallback_vendor} for this turn.`,
+      `${vendorLabel(limited.original_vendor)} was rate-limited — used ${vendorLabel(limited.fallback_vendor)} for this turn.`,
     ],
     switched && [
       "info",

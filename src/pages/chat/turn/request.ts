@@ -3,7 +3,7 @@ import type { OrchestrateRequest, PrefsOverride, PromptOptions } from "#common/c
 import { contextPinRequestFields } from "../../../lib/chat/contextPins.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";
+import { chosenModel, isModelPinExplicit, vendorOfPin } from "../../../lib/chat/models.ts";
 import { type ChatPrefs, loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
@@ -52,6 +52,7 @@ function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
     used_memory_ids: listUsedMemories(turn.earlierMessages()),
     primary_model: unless(plan.primaryModel, "auto"),
     model_pin: chosenModel(plan.turnModelOverride, plan.modelPin),
+    ...(!plan.turnModelOverride && !isModelPinExplicit(turn.page.getState().prefs) && { default_pin: true }),
     temperature: modelOptions.temperature ?? plan.temperature,
     top_p: modelOptions.top_p,
     max_tokens: modelOptions.max_output_tokens ?? plan.maxTokens,
