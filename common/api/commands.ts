@@ -19,7 +19,7 @@ export const commandsApi = {
       idempotencyKey: z.string().default(""),
       expectedRevision: z.number().optional(),
     }),
-    reply: reply<{ status: string; state: object }>(),
+    reply: reply<{ status: string; changed: boolean; replayed: boolean; state: object }>(),
   },
   "POST /v1/commands/resolve": {
     access: "account",

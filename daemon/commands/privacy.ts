@@ -110,7 +110,10 @@ export const privacy: CreateCommandGroup = ({
 
       async EXPORT_ACCOUNT_DATA(args) {
         const path = requiredText(args, "outputPath", 4_096);
-        const data = await accountService.ask("/v1/auth/export", { signal: inItsTime(), aboutAccount: true });
+        const data = await accountService.ask("GET /v1/auth/export", {
+          signal: inItsTime(),
+          aboutAccount: true,
+        });
         const text = JSON.stringify(data, null, 2);
         await writeOwnerFile(path, text);
         return { exported: true, bytes: Buffer.byteLength(text) };

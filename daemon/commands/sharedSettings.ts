@@ -77,7 +77,8 @@ export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, c
         const result = await settings.execute({
           change: changeIn(args.args),
           idempotencyKey: cutText(args.idempotencyKey, 90),
-          expectedRevision: args.expectedRevision,
+          // Whatever else stands there is no revision that the settings ever had.
+          ...(args.expectedRevision !== undefined && { expectedRevision: Number(args.expectedRevision) }),
         });
         return { result };
       },

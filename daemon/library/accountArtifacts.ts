@@ -1,9 +1,10 @@
 /** The artifacts of the signed-in account. They lie with its service; a copy answers here while that is out of reach. */
 import { isDeepStrictEqual } from "node:util";
 import { isDwpKind, slugify, TEXT_KIND } from "#common/dwp/artifactForm.ts";
+import { createInOrder } from "#common/inOrder.ts";
 import { asRecord, capList, cutText, oneOf, textList, trimText } from "#common/normalise.ts";
 import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
-import type { AccountService } from "../services/accountService.ts";
+import type { Ask } from "../services/accountApi.ts";
 import type { Services } from "../services.ts";
 import type { AccountEntry, Fields } from "./entries.ts";
 
@@ -57,7 +58,7 @@ function entryOf(value: unknown): AccountEntry | undefined {
 const bodyOf = ({ name, description, tags, content, status }: Fields) => ({
   name,
   description,
-  tags,
+  tags: [...tags],
   source_yaml: content,
   enabled: status === "published",
 });
@@ -67,31 +68,29 @@ export function createAccountArtifacts(
 ) {
   const { documents, session, accountService, accountSync } = services;
   let copy = documents.get(COPY, NONE);
-  let begun = 0;
-  let kept = 0;
+  const answers = createInOrder();
 
-  /** An answer that was overtaken, by a later one or by a sign-out, is dropped. */
-  function keep(next: Copy, turn: number): void {
-    if (turn < kept) return;
-    kept = turn;
+  function keep(next: Copy): void {
     if (next.revision === copy.revision) return;
     copy = next;
     documents.set(COPY, copy);
   }
 
-  async function pull(ask: AccountService["ask"], timeoutMs?: number): Promise<void> {
-    const [turn, known] = [++begun, copy];
-    const query = new URLSearchParams({ limit: String(LIST_LIMIT), known: known.revision });
-    const reply = await ask(
-      `/v1/artifacts?${query}`,
-      timeoutMs ? { signal: AbortSignal.timeout(timeoutMs) } : {},
-    );
+  async function pull(ask: Ask, timeoutMs?: number): Promise<void> {
+    const [isNewest, known] = [answers.begin(), copy];
+    const reply = await ask("GET /v1/artifacts", {
+      query: { limit: LIST_LIMIT, known: known.revision },
+      ...(timeoutMs && { signal: AbortSignal.timeout(timeoutMs) }),
+    });
     const revision = cutText(reply.revision, 100);
     const entries = capList(reply.artifacts, LIST_LIMIT, entryOf);
-    keep(revision === known.revision ? known : { revision, entries }, turn);
+    if (isNewest()) keep(revision === known.revision ? known : { revision, entries });
   }
 
-  const forget = () => keep(NONE, ++begun);
+  function forget(): void {
+    answers.dropEarlier();
+    keep(NONE);
+  }
   accountSync.addStep({ name: "the library", run: ({ ask }) => pull(ask), forget });
 
   /** Whether the copy is current now. */
@@ -102,24 +101,19 @@ export function createAccountArtifacts(
     );
 
   /** Reads the list again also after a refusal, whose reason may be a change from elsewhere. */
-  async function change(method: string, path: string, body?: object) {
-    const signal = AbortSignal.timeout(WRITE_TIMEOUT_MS);
-    try {
-      return await accountService.ask(path, { method, signal, ...(body && { body }) });
-    } finally {
-      await refresh();
-    }
-  }
-  const save = async (method: string, path: string, body: object) =>
-    entryOf((await change(method, path, body)).artifact) as AccountEntry;
-  const pathOf = ({ id }: AccountEntry) => `/v1/artifacts/${encodeURIComponent(id)}`;
+  const thenRefresh = <T>(change: Promise<T>): Promise<T> => change.finally(refresh);
+  const save = async (change: Promise<{ artifact: unknown }>) =>
+    entryOf((await thenRefresh(change)).artifact) as AccountEntry;
+  const { ask } = accountService;
+  const inTime = () => ({ signal: AbortSignal.timeout(WRITE_TIMEOUT_MS) });
 
   return {
     refresh,
     list: (): readonly AccountEntry[] => (session.isSignedOut() ? [] : copy.entries),
     add(fields: Fields): Promise<AccountEntry> {
       const { kind: label, slug, version } = fields;
-      return save("POST", "/v1/artifacts/texts", { label, slug, version, ...bodyOf(fields) });
+      const body = { label, slug, version, ...bodyOf(fields) };
+      return save(ask("POST /v1/artifacts/texts", { body, ...inTime() }));
     },
     /** Sends only what the user changed: the window shows a long name or description cut short. */
     update(entry: AccountEntry, fields: Fields, revision = entry.revision): Promise<AccountEntry> {
@@ -127,9 +121,12 @@ export function createAccountArtifacts(
       const changes = Object.entries(bodyOf(fields)).filter(
         ([key, value]) => !isDeepStrictEqual(value, shown[key]),
       );
-      return save("PATCH", pathOf(entry), { ...Object.fromEntries(changes), revision });
+      const body = { ...Object.fromEntries(changes), revision };
+      return save(ask("PATCH /v1/artifacts/:id", { params: { id: entry.id }, body, ...inTime() }));
     },
-    remove: (entry: AccountEntry) => change("DELETE", pathOf(entry)),
-    revoke: (entry: AccountEntry) => change("POST", `${pathOf(entry)}/revoke`),
+    remove: ({ id }: AccountEntry) =>
+      thenRefresh(ask("DELETE /v1/artifacts/:id", { params: { id }, ...inTime() })),
+    revoke: ({ id }: AccountEntry) =>
+      thenRefresh(ask("POST /v1/artifacts/:id/revoke", { params: { id }, ...inTime() })),
   };
 }

@@ -1,5 +1,5 @@
 /** An artifact as the window knows it, wherever it lies. */
-import type { ARTIFACT_WEB_USES } from "#common/vocabulary.ts";
+import type { ARTIFACT_KINDS, ARTIFACT_WEB_USES } from "#common/vocabulary.ts";
 
 export interface Identity {
   readonly slug: string;
@@ -7,7 +7,7 @@ export interface Identity {
 }
 
 export interface Description extends Identity {
-  readonly kind: string;
+  readonly kind: (typeof ARTIFACT_KINDS)[number];
   readonly name: string;
   readonly description: string;
   readonly tags: readonly string[];

@@ -2,7 +2,7 @@
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { isInstallable } from "#common/catalogue/kinds.ts";
 import { PLAIN_TEXTS } from "#common/catalogue/plainTexts.ts";
-import { asRecord, capList } from "#common/normalise.ts";
+import { asRecord, capList, oneOf } from "#common/normalise.ts";
 import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
 import type { Services } from "../services.ts";
@@ -20,9 +20,9 @@ const BUILT_IN_SOURCE = "corvane";
 const INSTALLS = "marketplace-installs";
 const TIMEOUT_MS = 6_000;
 
-const OFFERS = BUILTIN_CATALOGUE.flatMap(({ slug, version = "1.0.0", kind, name, description, tags }) => {
-  const content = PLAIN_TEXTS[slug];
-  return content ? { slug, version, kind, name, description, tags, content } : [];
+const OFFERS = BUILTIN_CATALOGUE.flatMap(({ slug, version = "1.0.0", name, description, tags, ...item }) => {
+  const [content, kind] = [PLAIN_TEXTS[slug], oneOf(item.kind, ARTIFACT_KINDS, undefined)];
+  return content && kind ? { slug, version, kind, name, description, tags, content } : [];
 });
 
 /** It needs no network, and its installs count this computer. */
@@ -68,19 +68,22 @@ function itemOf(value: unknown) {
 }
 
 export function createAccountMarketplace({ accountService }: Pick<Services, "accountService">): Marketplace {
-  const ask = (path: string, method = "GET") =>
-    accountService.ask(`/v1/marketplace/${path}`, { method, signal: AbortSignal.timeout(TIMEOUT_MS) });
+  const inTime = () => ({ signal: AbortSignal.timeout(TIMEOUT_MS) });
   return {
     async list({ kind, query }, page) {
       const kinds = ARTIFACT_KINDS.filter((known) => isInstallable(known) && known === (kind ?? known));
       if (kinds.length === 0) return [];
-      const search = { source: "all", kind: kinds.join(), q: query, page: `${page}`, limit: `${PAGE_SIZE}` };
-      return capList((await ask(`items?${new URLSearchParams(search)}`)).items, PAGE_SIZE, itemOf);
+      const search = { source: "all", kind: kinds.join(), q: query, page, limit: PAGE_SIZE };
+      const reply = await accountService.ask("GET /v1/marketplace/items", { query: search, ...inTime() });
+      return capList(reply.items, PAGE_SIZE, itemOf);
     },
     async install({ slug, version }) {
-      const path = `${encodeURIComponent(slug)}/${encodeURIComponent(version)}`;
-      const { kind } = await ask(`items/${path}`);
-      await ask(`install/${path}`, "POST");
+      const params = { slug, version };
+      const { kind } = await accountService.ask("GET /v1/marketplace/items/:slug/:version", {
+        params,
+        ...inTime(),
+      });
+      await accountService.ask("POST /v1/marketplace/install/:slug/:version", { params, ...inTime() });
       return kind;
     },
   };

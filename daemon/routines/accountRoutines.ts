@@ -3,9 +3,10 @@ import { randomBytes } from "node:crypto";
 import { hostname } from "node:os";
 import { isDeepStrictEqual } from "node:util";
 import type { Routine, RoutineSource } from "#common/api/work/routines.ts";
+import { createInOrder } from "#common/inOrder.ts";
 import { asRecord, capList, clampNumber, cutText } from "#common/normalise.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
-import type { AccountService } from "../services/accountService.ts";
+import type { Ask } from "../services/accountApi.ts";
 import type { Services } from "../services.ts";
 import { createAccountRunStore } from "./accountRunStore.ts";
 
@@ -16,8 +17,6 @@ const READ_TIMEOUT_MS = 2_000;
 
 type AccountRoutine = ReturnType<typeof readRoutine>;
 export type AccountRoutines = ReturnType<typeof createAccountRoutines>;
-
-export const routinePath = (id: string) => `/v1/routines/${encodeURIComponent(id)}`;
 
 export function readSource(value: unknown): RoutineSource {
   const { yaml, instructions } = asRecord(value);
@@ -56,59 +55,64 @@ export function createAccountRoutines({
   const runnerKey = documents.get(RUNNER_KEY, "") || randomBytes(32).toString("hex");
   if (documents.get(RUNNER_KEY, "") === "") documents.set(RUNNER_KEY, runnerKey);
   const runnerId = sha256Hex(runnerKey);
-  let begun = 0;
-  let kept = 0;
+  const answers = createInOrder();
 
   const stored = () => documents.get<readonly AccountRoutine[]>(COPY, []);
   const list = () => (session.isSignedOut() ? [] : stored());
 
-  /** An answer that was overtaken, by a later one or by a sign-out, is dropped. */
-  function keep(routines: readonly AccountRoutine[], turn: number): void {
-    if (turn < kept) return;
-    kept = turn;
+  function keep(routines: readonly AccountRoutine[]): void {
     if (isDeepStrictEqual(routines, stored())) return;
     runs.keepOnly(routines.map(({ id }) => id));
     documents.set(COPY, routines);
   }
 
-  const askBriefly: AccountService["ask"] = (path) =>
-    accountService.ask(path, { signal: AbortSignal.timeout(READ_TIMEOUT_MS) });
+  const briefly = () => ({ signal: AbortSignal.timeout(READ_TIMEOUT_MS) });
 
-  async function refresh(ask = askBriefly): Promise<void> {
-    const turn = ++begun;
-    const { routines } = await ask("/v1/routines");
-    keep(
-      capList(routines, 1_000, (routine) => readRoutine(routine, runnerId)),
-      turn,
-    );
+  /** A sync pass brings its own way to ask, which ends with it. */
+  async function refresh(askInPass?: Ask): Promise<void> {
+    const isNewest = answers.begin();
+    const { routines } = await (askInPass?.("GET /v1/routines") ??
+      accountService.ask("GET /v1/routines", briefly()));
+    if (isNewest()) keep(capList(routines, 1_000, (routine) => readRoutine(routine, runnerId)));
   }
   const tryRefresh = () => refresh().catch(() => {});
 
-  async function change(method: string, path: string, body?: object) {
-    const reply = await accountService.ask(path, { method, ...(body && { body }) });
+  async function thenRefresh(change: Promise<{ routine?: unknown }>) {
+    const reply = await change;
     await tryRefresh();
     return readRoutine(reply.routine, runnerId);
   }
+  const { ask } = accountService;
 
   return {
     runs,
     runnerKey,
-    askBriefly,
     refresh,
     tryRefresh,
     list,
     find: (id: string) => list().find((routine) => routine.id === id),
-    forget: () => keep([], ++begun),
+    forget(): void {
+      answers.dropEarlier();
+      keep([]);
+    },
 
     /** This computer becomes the routine's runner. */
     add: (yaml: string) =>
-      change("POST", "/v1/routines/import", {
-        yaml,
-        runner: { key: runnerKey, name: hostname().slice(0, 80) || "a computer" },
-      }),
+      thenRefresh(
+        ask("POST /v1/routines/import", {
+          body: { yaml, runner: { key: runnerKey, name: hostname().slice(0, 80) || "a computer" } },
+        }),
+      ),
     setEnabled: (id: string, enabled: boolean) =>
-      change("PATCH", `${routinePath(id)}/${enabled ? "enable" : "disable"}`),
-    remove: (id: string) => change("DELETE", routinePath(id)),
-    fetchSource: async (id: string) => readSource(await accountService.ask(`${routinePath(id)}/source`)),
+      thenRefresh(
+        enabled
+          ? ask("PATCH /v1/routines/:id/enable", { params: { id } })
+          : ask("PATCH /v1/routines/:id/disable", { params: { id } }),
+      ),
+    remove: (id: string) => thenRefresh(ask("DELETE /v1/routines/:id", { params: { id } })),
+    fetchSource: async (id: string) =>
+      readSource(await ask("GET /v1/routines/:id/source", { params: { id } })),
+    fetchRuns: async (id: string, limit: number) =>
+      (await ask("GET /v1/routines/:id/history", { params: { id }, query: { limit }, ...briefly() })).runs,
   };
 }

@@ -12,9 +12,10 @@ import { parseRoutine } from "#node/routines/document.ts";
 import type { RoutineHost } from "#node/routines/execute.ts";
 import { type Answer, alreadyRunning, LONGEST_SLEEP_MS, runOnComputer } from "#node/routines/runner.ts";
 import type { RoutineRun } from "#node/routines/store.ts";
-import { type AccountService, refusalStatus } from "../services/accountService.ts";
+import type { Ask } from "../services/accountApi.ts";
+import { refusalStatus } from "../services/accountService.ts";
 import type { Services } from "../services.ts";
-import { type AccountRoutines, readSource, routinePath } from "./accountRoutines.ts";
+import { type AccountRoutines, readSource } from "./accountRoutines.ts";
 import type { AccountRun } from "./accountRunStore.ts";
 
 const KEPT_PRIVATE =
@@ -116,10 +117,10 @@ export function createAccountRunner(
   }
 
   /** The service knows a run by its id, so one whose reply was lost can be posted again. */
-  async function postRuns(ask: AccountService["ask"], signal: AbortSignal): Promise<void> {
+  async function postRuns(ask: Ask, signal: AbortSignal): Promise<void> {
     for (const finished of runs.listUnposted().filter(isFinished)) {
-      await ask(`${routinePath(finished.routineId)}/runs`, {
-        method: "POST",
+      await ask("POST /v1/routines/:id/runs", {
+        params: { id: finished.routineId },
         body: toPosted(finished),
       }).catch((failure) => {
         // A run that the service will never take must not hold up the later ones.
@@ -132,11 +133,11 @@ export function createAccountRunner(
   /** What fails here is left to the next pass. */
   const tryPostRuns = (signal: AbortSignal) => postRuns(accountService.ask, signal).catch(() => {});
 
-  async function startDueRuns(ask: AccountService["ask"], signal: AbortSignal): Promise<boolean> {
+  async function startDueRuns(ask: Ask, signal: AbortSignal): Promise<boolean> {
     const due = listOwn().filter(({ id, nextRunAt }) => Date.parse(nextRunAt) <= now() && !running.has(id));
     for (const { id } of due) {
       const body = { runner_key: routines.runnerKey };
-      const { source } = await ask(`${routinePath(id)}/claim`, { method: "POST", body });
+      const { source } = await ask("POST /v1/routines/:id/claim", { params: { id }, body });
       if (source)
         run(id, readSource(source), true, signal).then(
           () => tryPostRuns(signal),
@@ -189,12 +190,10 @@ export function createAccountRunner(
 
     /** The latest first. This computer's own record of a run holds more than the service's, and needs no connection. */
     async listRuns(id: string, limit: number): Promise<RoutineRun[]> {
-      const reply = await routines
-        .askBriefly(`${routinePath(id)}/history?limit=${limit}`)
-        .catch(() => undefined);
+      const posted = await routines.fetchRuns(id, limit).catch(() => undefined);
       const all = [
         ...runs.listLatest(id, limit).filter(isFinished),
-        ...capList(reply?.runs, limit, readListedRun),
+        ...capList(posted, limit, readListedRun),
       ];
       return all
         .filter((one, at) => all.findIndex((other) => other.id === one.id) === at)

@@ -1,4 +1,5 @@
 /** The projects of the signed-in account. They lie with its service; a copy answers here while that is out of reach. */
+import { createInOrder } from "#common/inOrder.ts";
 import { asRecord, capList, cutText, textList } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
 import type { AccountService } from "./accountService.ts";
@@ -30,11 +31,10 @@ function projectOf(value: unknown): Project {
   };
 }
 
-const bodyOf = (fields: Partial<ProjectFields>) => ({
-  title: fields.title,
-  system_prompt: fields.systemPrompt,
-  memory_scope_ids: fields.memoryScopeIds,
-  preferred_vendors: fields.preferredVendors,
+const bodyOf = ({ systemPrompt, memoryScopeIds, preferredVendors }: Partial<ProjectFields>) => ({
+  system_prompt: systemPrompt,
+  memory_scope_ids: memoryScopeIds && [...memoryScopeIds],
+  preferred_vendors: preferredVendors && [...preferredVendors],
 });
 
 export function createAccountProjects(options: {
@@ -44,41 +44,34 @@ export function createAccountProjects(options: {
   now: () => number;
 }) {
   const { documents, session, accountService, now } = options;
-  let begun = 0;
-  let kept = 0;
+  const answers = createInOrder();
 
-  /** An answer that was overtaken, by a later one or by a sign-out, is dropped. */
-  function keep(copy: Copy, turn: number): void {
-    if (turn < kept) return;
-    kept = turn;
-    documents.set(COPY, copy);
-  }
   /** Every list of a user without an account comes here, and should not write to the disk. */
   function forget(): void {
-    kept = ++begun;
+    answers.dropEarlier();
     if (documents.get(COPY, NONE).cachedAt) documents.set(COPY, NONE);
   }
   session.onChange(forget);
 
   /** Whether the copy is current now. */
   async function refresh(): Promise<boolean> {
-    const turn = ++begun;
+    const isNewest = answers.begin();
     const signal = AbortSignal.timeout(READ_TIMEOUT_MS);
-    const reply = await accountService.ask("/v1/projects", { signal }).catch(() => undefined);
+    const reply = await accountService.ask("GET /v1/projects", { signal }).catch(() => undefined);
     if (!reply) return false;
     const projects = capList(reply.projects, 1_000, projectOf).sort((a, b) =>
       b.updatedAt.localeCompare(a.updatedAt),
     );
-    keep({ projects, cachedAt: isoDate(now()) }, turn);
+    if (isNewest()) documents.set(COPY, { projects, cachedAt: isoDate(now()) });
     return true;
   }
 
-  async function change(method: string, path: string, body?: object) {
-    const reply = await accountService.ask(`/v1/projects${path}`, { method, ...(body && { body }) });
+  async function thenRefresh<T>(change: Promise<T>): Promise<T> {
+    const reply = await change;
     await refresh();
     return reply;
   }
-  const pathOf = (id: string) => `/${encodeURIComponent(id)}`;
+  const { ask } = accountService;
 
   return {
     refresh,
@@ -86,10 +79,17 @@ export function createAccountProjects(options: {
     /** A chat may ask before any list has shown that the session ended with the last daemon. */
     copy: (): Copy => (session.isSignedOut() ? NONE : documents.get(COPY, NONE)),
     create: async (fields: ProjectFields) =>
-      cutText(asRecord((await change("POST", "", bodyOf(fields))).project).id, 64),
-    update: (id: string, changes: Partial<ProjectFields>) => change("PATCH", pathOf(id), bodyOf(changes)),
-    activate: (id: string) => change("POST", `${pathOf(id)}/activate`),
-    deactivate: () => change("POST", "/deactivate"),
-    remove: (id: string) => change("DELETE", pathOf(id)),
+      cutText(
+        (await thenRefresh(ask("POST /v1/projects", { body: { title: fields.title, ...bodyOf(fields) } })))
+          .project?.id,
+        64,
+      ),
+    update: (id: string, changes: Partial<ProjectFields>) =>
+      thenRefresh(
+        ask("PATCH /v1/projects/:id", { params: { id }, body: { title: changes.title, ...bodyOf(changes) } }),
+      ),
+    activate: (id: string) => thenRefresh(ask("POST /v1/projects/:id/activate", { params: { id } })),
+    deactivate: () => thenRefresh(ask("POST /v1/projects/deactivate")),
+    remove: (id: string) => thenRefresh(ask("DELETE /v1/projects/:id", { params: { id } })),
   };
 }

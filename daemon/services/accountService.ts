@@ -1,20 +1,21 @@
 /** Requests to the account's service whose failures the user gets to read, and the events that it streams. */
 
+import { buildRequest, type UntypedCall } from "#common/api/calls.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { type Listener, type Reply, refuseCommand } from "#node/commands.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { createLineReader, parseLine } from "#node/jsonLines.ts";
+import type { Ask, AskOptions } from "./accountApi.ts";
 import type { Privacy } from "./privacy.ts";
-import type { CloudRequest, Session } from "./session.ts";
+import type { Session } from "./session.ts";
 
 /** The service says something four times as often; a line that is only dead says nothing at all. */
 const SILENCE_MS = 60_000;
 const LINE_CAP = 8 * 1024 * 1024;
 
-export interface ServiceRequest extends Pick<CloudRequest, "aboutAccount"> {
+interface ServiceRequest extends AskOptions {
   readonly method?: string;
   readonly body?: object;
-  readonly signal?: AbortSignal;
 }
 
 const unreachable = () =>
@@ -30,6 +31,11 @@ export function createAccountService(
   session: Pick<Session, "cloud" | "onChange">,
   privacy: Pick<Privacy, "isLocalOnly" | "onChange">,
 ) {
+  let sessions = 0;
+  session.onChange(() => {
+    sessions++;
+  });
+
   async function send(
     path: string,
     { method = "GET", body, signal, aboutAccount = false }: ServiceRequest = {},
@@ -60,17 +66,30 @@ export function createAccountService(
     }
   }
 
+  /** A reply that has outlived its session belongs to another account, or to none. */
+  async function askPath(path: string, request: ServiceRequest = {}): Promise<Reply> {
+    const askedIn = sessions;
+    const response = await send(path, request);
+    const reply = await response.json().catch(() => {
+      throw unreachable();
+    });
+    if (sessions !== askedIn && !request.aboutAccount)
+      throw refuseCommand("SIGNED_OUT", "Sign in to Corvane first.");
+    return asRecord(reply);
+  }
+
   return {
     send,
 
-    async ask(path: string, request?: ServiceRequest): Promise<Reply> {
-      const response = await send(path, request);
-      return asRecord(
-        await response.json().catch(() => {
-          throw unreachable();
-        }),
-      );
-    },
+    ask: (async (key: string, input: UntypedCall & AskOptions = {}) => {
+      const { params, query, body, ...options } = input;
+      const { method, path } = buildRequest(key, input);
+      return askPath(path, { method, ...options, ...(body !== undefined && { body: body as object }) });
+    }) as Ask,
+
+    /** For teams, rooms and whiteboards, whose commands here and there are the same. */
+    askPeople: (command: string, args: object, signal: AbortSignal): Promise<Reply> =>
+      askPath(`/v1/people/${command}`, { method: "POST", body: args, signal }),
 
     /** Answers once the stream stands. However it ends, the listener is ended too, and so knows to come again. */
     async follow(path: string, body: object, listener: Listener): Promise<void> {

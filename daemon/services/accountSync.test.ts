@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { refuseCommand } from "#node/commands.ts";
+import type { Ask } from "./accountApi.ts";
 import { createAccountSync, type SyncStep } from "./accountSync.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -24,7 +25,7 @@ function startSync(step: Partial<SyncStep> = {}) {
       onChange: hearAs("session"),
     },
     privacy: { isLocalOnly: () => world.isLocalOnly, onChange: hearAs("privacy") },
-    accountService: { ask },
+    accountService: { ask: ask as unknown as Ask },
     log: (message) => logged.push(message),
   });
   const last = { name: "last", run: vi.fn<SyncStep["run"]>(async () => {}), forget: vi.fn() };
@@ -72,7 +73,7 @@ test.each([
 test("an answer that comes after the account was left reaches no step, and the caller gets a whole new pass", async () => {
   const taken: unknown[] = [];
   const { sync, tell, ask, last } = startSync({
-    run: async (pass) => void taken.push(await pass.ask("/late")),
+    run: async (pass) => void taken.push(await pass.ask("GET /v1/sync/settings")),
   });
   ask.mockResolvedValueOnce({ interval: 10_000 }).mockImplementationOnce(async () => {
     tell.session();

@@ -4,6 +4,7 @@
  */
 import { clampNumber, cutText } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
+import type { Ask } from "./accountApi.ts";
 import type { AccountService } from "./accountService.ts";
 import { createListeners } from "./listeners.ts";
 import type { Privacy } from "./privacy.ts";
@@ -19,7 +20,7 @@ const REQUEST_TIMEOUT_MS = 30_000;
 
 export interface SyncPass {
   /** Fails once the account is left or "Local only" is on, so a late answer never reaches a step. */
-  readonly ask: AccountService["ask"];
+  readonly ask: Ask;
   readonly isManualOnly: boolean;
   /** Where the account wants a backup on this computer. */
   readonly backupFolder: string | undefined;
@@ -80,17 +81,17 @@ export function createAccountSync(options: {
     if (signal.aborted) return;
     if (session.isSignedOut()) forgetCopies();
     if (!authenticated || privacy.isLocalOnly()) return;
-    const ask: AccountService["ask"] = async (path, request) => {
+    const ask = (async (key, request) => {
       signal.throwIfAborted();
       const timeout = request?.signal ?? AbortSignal.timeout(REQUEST_TIMEOUT_MS);
-      const reply = await accountService.ask(path, {
+      const reply = await (accountService.ask as (key: string, request: object) => Promise<unknown>)(key, {
         ...request,
         signal: AbortSignal.any([signal, timeout]),
       });
       signal.throwIfAborted();
       return reply;
-    };
-    const settings = await ask("/v1/sync/settings").catch((failure) => {
+    }) as Ask;
+    const settings = await ask("GET /v1/sync/settings").catch((failure) => {
       if (!signal.aborted) setReachable(false);
       throw failure;
     });

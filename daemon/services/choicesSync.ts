@@ -13,7 +13,7 @@ import { waitAtMost } from "./waitAtMost.ts";
 
 type Field = keyof UnsentChoices;
 
-const PATH = "/v1/account/choices";
+const QUEUE = "choices";
 /** After this long the window gets the copy. */
 const READ_PATIENCE_MS = 500;
 const WRITE_PATIENCE_MS = 3_000;
@@ -55,17 +55,16 @@ export function createChoicesSync(options: {
 
   /** Without a change it only reads. */
   async function exchange(leftBefore: number, change?: ChoicesChange): Promise<void> {
-    const requireSameAccount = () => {
-      if (accountsLeft !== leftBefore) throw refuseCommand("SIGNED_OUT", "Sign in to Corvane first.");
-    };
     try {
-      requireSameAccount();
-      const reply = await accountService.ask(PATH, change && { method: "PATCH", body: change });
-      requireSameAccount();
+      // It may have waited for its turn while the account changed.
+      if (accountsLeft !== leftBefore) throw refuseCommand("SIGNED_OUT", "Sign in to Corvane first.");
+      const reply = await (change
+        ? accountService.ask("PATCH /v1/account/choices", { body: change })
+        : accountService.ask("GET /v1/account/choices"));
       if (!Array.isArray(reply.favorite_models))
         throw refuseCommand("CLOUD_REFUSED", "The service sent no choices.");
       wasReached = true;
-      adopt(reply as unknown as AccountChoices, change ?? {});
+      adopt(reply, change ?? {});
     } catch (failure) {
       wasReached = false;
       throw failure;
@@ -77,11 +76,11 @@ export function createChoicesSync(options: {
   /** Fails with the reason when the account is out of reach, and then changes nothing. */
   function send(change: ChoicesChange): Promise<void> {
     const leftBefore = accountsLeft;
-    return queue.run(PATH, () => exchange(leftBefore, change));
+    return queue.run(QUEUE, () => exchange(leftBefore, change));
   }
 
   const sync = () =>
-    queue.run(PATH, async () => {
+    queue.run(QUEUE, async () => {
       await exchange(accountsLeft);
       if (hasUnsent()) await exchange(accountsLeft, copy.read().unsent);
     });

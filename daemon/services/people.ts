@@ -63,7 +63,7 @@ export function createPeopleRouter(options: {
     async ask(command: string, args: Args, signal: AbortSignal): Promise<Reply> {
       const askHere = () => here.commands[command]?.(args, caller) ?? {};
       if (await liesHere(args)) return askHere();
-      const reply = await accountService.ask(`/v1/people/${command}`, { method: "POST", body: args, signal });
+      const reply = await accountService.askPeople(command, args, signal);
       const list = LISTS[command];
       if (!list) return reply;
       const [field, max] = list;

@@ -4,13 +4,13 @@
  */
 import { asRecord, capList, cutText } from "#common/normalise.ts";
 import { detectRepetition, type RetiredFact, wordsIn } from "#node/recall/retiredFacts.ts";
+import type { Ask } from "./accountApi.ts";
 import type { AccountService } from "./accountService.ts";
 import type { AccountSync } from "./accountSync.ts";
 import type { Documents } from "./documents.ts";
 import { waitAtMost } from "./waitAtMost.ts";
 
 const NAME = "retired-facts";
-const PATH = "/v1/tesk/memory/retired";
 const MAX_FACTS = 500;
 const MAX_LENGTH = 50_000;
 /** After this long a turn goes by the list of the last sync. */
@@ -41,8 +41,8 @@ export function createRetiredFacts({
     facts = prepare(next);
     documents.set(NAME, next);
   }
-  async function pull(ask: AccountService["ask"]): Promise<void> {
-    const reply = await ask(PATH);
+  async function pull(ask: Ask): Promise<void> {
+    const reply = await ask("GET /v1/tesk/memory/retired");
     write(
       capList(reply.facts, MAX_FACTS, (entry) => {
         const { wording, present } = asRecord(entry);

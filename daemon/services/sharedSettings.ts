@@ -4,11 +4,10 @@
  */
 import { asRecord, cutText } from "#common/normalise.ts";
 import { isVendorId } from "#common/vendors.ts";
-import { refuseCommand } from "#node/commands.ts";
 import { createSharedSettings, type SettingsCommand, type SharedState } from "#node/models/sharedSettings.ts";
 import { sharePending } from "#node/queue.ts";
 import { firstModelOf, type ModelRef } from "#node/vendors/catalogue.ts";
-import type { AccountService, ServiceRequest } from "./accountService.ts";
+import type { AccountService } from "./accountService.ts";
 import type { Choices } from "./choices.ts";
 import type { ChoicesSync } from "./choicesSync.ts";
 import type { Documents } from "./documents.ts";
@@ -55,19 +54,10 @@ export function createDaemonSharedSettings(options: {
 }) {
   const { documents, session, accountService, choices, choicesSync, now } = options;
   const own = createSharedSettings(documents, now);
-  let sessionChanges = 0;
   let seenRevision: number | undefined;
   session.onChange(() => {
-    sessionChanges++;
     seenRevision = undefined;
   });
-
-  async function askAccount(path: string, request?: ServiceRequest) {
-    const changesBefore = sessionChanges;
-    const reply = await accountService.ask(`/v1/commands/${path}`, request);
-    if (sessionChanges !== changesBefore) throw refuseCommand("SIGNED_OUT", "Sign in to Corvane first.");
-    return { reply, state: parseState(reply.state) };
-  }
 
   /** The account's selected model is that of its shared settings, so a new revision may have changed it. */
   async function followRevision({ revision }: SharedState): Promise<void> {
@@ -88,7 +78,8 @@ export function createDaemonSharedSettings(options: {
 
   async function fetchSettings() {
     if (!(await choicesSync.followsAccount())) return { state: own.state(), events: own.events() };
-    const { reply, state } = await askAccount("state");
+    const reply = await accountService.ask("GET /v1/commands/state");
+    const state = parseState(reply.state);
     await followRevision(state);
     return { state, events: reply.events };
   }
@@ -145,10 +136,10 @@ export function createDaemonSharedSettings(options: {
         confirmed: true,
         surface: SURFACE,
       };
-      const { reply, state } = await askAccount("execute", {
-        method: "POST",
+      const reply = await accountService.ask("POST /v1/commands/execute", {
         body: { ...envelope, args, ...guards },
       });
+      const state = parseState(reply.state);
       const result = { status: reply.status, changed: reply.changed, replayed: reply.replayed, state };
       if (choosesModel(command, result)) choicesSync.dropUnsentModel();
       await followRevision(state);

@@ -46,10 +46,10 @@ export function createUsage(options: {
   const exchange = () =>
     queue.run(COPY, async () => {
       for (let isFull = true; isFull; ) {
-        const [calls, leftBefore] = [unsent.listWaiting(), accountsLeft];
-        const report = calls.length > 0 ? { method: "POST", body: { calls } } : {};
-        const totals = await accountService.ask("/v1/usage/desktop", report);
-        if (accountsLeft !== leftBefore) throw refuseCommand("SIGNED_OUT", "Sign in to Corvane first.");
+        const calls = unsent.listWaiting();
+        const totals = await (calls.length > 0
+          ? accountService.ask("POST /v1/usage/desktop", { body: { calls } })
+          : accountService.ask("GET /v1/usage/desktop"));
         if (!Array.isArray(totals.caps)) throw refuseCommand("CLOUD_REFUSED", "The service sent no usage.");
         db.transaction(() => {
           unsent.removeReported(calls);

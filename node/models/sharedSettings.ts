@@ -87,7 +87,7 @@ export interface SettingsCommand {
   /** A command that arrives twice under one key counts once. */
   readonly idempotencyKey?: string;
   /** The settings as the sender knew them; others have changed them when this is no longer theirs. */
-  readonly expectedRevision?: unknown;
+  readonly expectedRevision?: number | undefined;
 }
 
 export function createSharedSettings(store: SettingsStore, now: () => number) {

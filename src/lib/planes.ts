@@ -1,6 +1,7 @@
 /** Where a conversation is stored, whether the user's desktop can open it, and its removal from the service. */
+
+import { pathSegment } from "#common/api/pathSegment.ts";
 import { apiClient } from "./api/client.ts";
-import { pathSegment } from "./api/pathSegment.ts";
 
 export const PLANE_LABELS = {
   "private-device": { label: "Private on this device", tone: "private" },

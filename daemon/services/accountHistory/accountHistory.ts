@@ -2,9 +2,10 @@
  * One history on the desktop and the web. The account's conversations are copied into this computer's history, and
  * the Smart turns that are asked here go to the account. Such a turn lies nowhere else, so deleting it there is final.
  */
+import type { HistoryDelta } from "#common/api/history.ts";
 import { ACCOUNT_COPY_PREFIX, isAccountCopy } from "#common/desktopChats.ts";
 import { clampNumber, textList } from "#common/normalise.ts";
-import { type Reply, refuseCommand } from "#node/commands.ts";
+import { refuseCommand } from "#node/commands.ts";
 import type { Database } from "#node/database.ts";
 import type { History } from "#node/history/history.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
@@ -63,7 +64,7 @@ export function createAccountHistory(options: {
     announce();
   }
 
-  function takeDelta(delta: Reply, state: PullState): void {
+  function takeDelta(delta: HistoryDelta, state: PullState): void {
     const removedHere = new Set<unknown>(outbox.listRemoved());
     copies.remove(textList(delta.removed, PAGE, 256));
     for (const changed of Array.isArray(delta.conversations) ? delta.conversations : [])
@@ -75,7 +76,7 @@ export function createAccountHistory(options: {
     for (let hasMore = true; hasMore; ) {
       const before = readState();
       const since = before?.cursor ?? 0;
-      const delta = await ask(`/v1/sync/delta?since=${since}&limit=${PAGE}`);
+      const delta = (await ask("GET /v1/sync/delta", { query: { since, limit: PAGE } })) as HistoryDelta;
       const state = {
         cursor: clampNumber(delta.cursor),
         isEndToEnd: delta.end_to_end === true,

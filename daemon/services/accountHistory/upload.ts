@@ -15,13 +15,13 @@ function unlessMissing(failure: unknown): undefined {
 export function createUpload(outbox: Outbox, copies: Copies) {
   return {
     async sendRemoval({ ask }: SyncPass, id: string): Promise<void> {
-      await ask(`/v1/threads/${encodeURIComponent(id)}`, { method: "DELETE" }).catch(unlessMissing);
+      await ask("DELETE /v1/threads/:id", { params: { id } }).catch(unlessMissing);
       outbox.dropRemoval(id);
     },
 
     /** Fails with status 409 when another device has saved the conversation in between. */
     async sendTurns({ ask }: SyncPass, id: string): Promise<void> {
-      const stored = await ask(`/v1/sync/conversation/${encodeURIComponent(id)}`).catch(unlessMissing);
+      const stored = await ask("GET /v1/sync/conversation/:id", { params: { id } }).catch(unlessMissing);
       // Turns that follow a removal wait until the service has heard of it.
       if (outbox.listRemoved().includes(id)) return;
       if (stored?.encrypted === true) return copies.keepUnsentLocally(id);
@@ -39,8 +39,7 @@ export function createUpload(outbox: Outbox, copies: Copies) {
       const title = cutText(stored?.title, 500) || titleOf(first.turn[0].content);
       const updated_at = [cutText(stored?.updated_at, 64), last.turn[1].timestamp].sort().at(-1);
       const created = { tek_version: "0.1", tool, title, created_at: first.turn[0].timestamp };
-      await ask("/v1/sync/upload", {
-        method: "POST",
+      await ask("POST /v1/sync/upload", {
         body: {
           conversationId: id,
           tool,

@@ -1,7 +1,8 @@
 /** Reads a conversation back from the history: the one place that decides whether it is encrypted, and decrypts it. */
+
+import { pathSegment } from "#common/api/pathSegment.ts";
 import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
 import { apiClient } from "../api/client.ts";
-import { pathSegment } from "../api/pathSegment.ts";
 import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../crypto/contentKey.ts";
 import type { Bytes } from "../crypto/encoding.ts";

@@ -1,6 +1,7 @@
 /** The three one-click corrections of a memory, each a request that says why. */
+
+import { pathSegment } from "#common/api/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
-import { pathSegment } from "../api/pathSegment.ts";
 
 export const MEMORY_CORRECTION_REASONS = [
   { reason: "wrong", label: "Wrong" },

@@ -2,9 +2,10 @@
  * The vendor keys on the service, each under the account's content key: fetched into memory, and written anew when
  * the content key changes.
  */
+
+import { pathSegment } from "#common/api/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
 import { failureStatus } from "../api/errors.ts";
-import { pathSegment } from "../api/pathSegment.ts";
 import { decryptLegacyBlob, encryptHexBlob, type HexBlob } from "../crypto/cipher.ts";
 import { getEncryptionKey, setEncryptionKey } from "../crypto/contentKey.ts";
 import type { Bytes } from "../crypto/encoding.ts";

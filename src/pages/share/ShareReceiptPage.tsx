@@ -5,7 +5,7 @@ import { useParams } from "react-router";
 import { vendorLabel } from "#common/vendors.ts";
 import { LoadingState } from "#ui/index.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
-import { pathSegment } from "../../lib/api/pathSegment.ts";
+import { pathSegment } from "#common/api/pathSegment.ts";
 
 interface ShareReceipt {
   mode?: string;

@@ -30,7 +30,7 @@ import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { directJson, directRequest } from "../../lib/api/directRequest.ts";
-import { pathSegment } from "../../lib/api/pathSegment.ts";
+import { pathSegment } from "#common/api/pathSegment.ts";
 
 const call = clientFor<
   typeof analyticsApi &

@@ -3,7 +3,7 @@ import type { chatApi } from "#common/api/chat.ts";
 import type { InputOf } from "#common/api/contract.ts";
 import type { whiteboardsApi } from "#common/api/people/whiteboards.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
-import { pathSegment } from "../../../lib/api/pathSegment.ts";
+import { pathSegment } from "#common/api/pathSegment.ts";
 import { personaStore } from "../../../lib/stores/personas.ts";
 import { loadOwnKeys } from "../../../lib/vault/ownKeys.ts";
 

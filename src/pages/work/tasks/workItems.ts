@@ -2,7 +2,7 @@
 import type { WorkExecution, WorkFilter, WorkItem } from "#common/api/work/tasks.ts";
 import { rankOfPriority, type WorkPriority, type WorkStatus } from "#common/work.ts";
 import { failureCode, failureStatus, failureText } from "../../../lib/api/errors.ts";
-import { pathSegment } from "../../../lib/api/pathSegment.ts";
+import { pathSegment } from "#common/api/pathSegment.ts";
 import { formatDollars } from "../parts.tsx";
 
 export type Labels<Id extends string = string> = readonly (readonly [id: Id, label: string])[];
