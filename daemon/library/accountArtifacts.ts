@@ -101,7 +101,13 @@ export function createAccountArtifacts(
     );
 
   /** Reads the list again also after a refusal, whose reason may be a change from elsewhere. */
-  const thenRefresh = <T>(change: Promise<T>): Promise<T> => change.finally(refresh);
+  async function thenRefresh<T>(change: Promise<T>): Promise<T> {
+    try {
+      return await change;
+    } finally {
+      await refresh();
+    }
+  }
   const save = async (change: Promise<{ artifact: unknown }>) =>
     entryOf((await thenRefresh(change)).artifact) as AccountEntry;
   const { ask } = accountService;

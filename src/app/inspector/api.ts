@@ -1,6 +1,6 @@
 /** What the inspector and the Run settings ask of the service. */
-import { apiClient } from "../../lib/api/client.ts";
 import { pathSegment } from "#common/api/pathSegment.ts";
+import { apiClient } from "../../lib/api/client.ts";
 import type { StoredTrace } from "../../lib/inspector/trace.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
 

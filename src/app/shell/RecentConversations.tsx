@@ -1,7 +1,7 @@
 /** The newest conversations, in the sidebar. */
 import { Link } from "react-router";
-import { useLoad } from "#ui/index.ts";
 import { pathSegment } from "#common/api/pathSegment.ts";
+import { useLoad } from "#ui/index.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../lib/history/changes.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";

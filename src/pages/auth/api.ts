@@ -1,6 +1,6 @@
 /** The requests of the pages that lead into an account. */
-import { apiClient } from "../../lib/api/client.ts";
 import { pathSegment } from "#common/api/pathSegment.ts";
+import { apiClient } from "../../lib/api/client.ts";
 import type { ApiRequestOptions, SessionUser } from "../../lib/api/types.ts";
 
 export interface LoginRequest {

@@ -1,6 +1,6 @@
 /** Fetches a conversation that was shared encrypted, and opens it with the key that came in the link. */
-import { resolveApiBase } from "../../lib/api/base.ts";
 import { pathSegment } from "#common/api/pathSegment.ts";
+import { resolveApiBase } from "../../lib/api/base.ts";
 import { importAesKey, open } from "../../lib/crypto/cipher.ts";
 import { fromUtf8, hexToBytes } from "../../lib/crypto/encoding.ts";
 

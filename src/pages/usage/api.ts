@@ -3,6 +3,7 @@ import type { metricsApi } from "#common/api/admin/metrics.ts";
 import type { BudgetRuleFields, budgetRulesApi } from "#common/api/budgets.ts";
 import type { vendorMemoryApi } from "#common/api/memory.ts";
 import type { notificationsApi } from "#common/api/notifications.ts";
+import { pathSegment } from "#common/api/pathSegment.ts";
 import type {
   ActivityRow,
   activityApi,
@@ -30,7 +31,6 @@ import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { directJson, directRequest } from "../../lib/api/directRequest.ts";
-import { pathSegment } from "#common/api/pathSegment.ts";
 
 const call = clientFor<
   typeof analyticsApi &
