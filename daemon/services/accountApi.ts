@@ -1,7 +1,6 @@
 /** The endpoints of the account's service that the daemon asks. A field that is renamed there fails to compile here. */
 import type { accountApi } from "#common/api/account.ts";
 import type { artifactsApi } from "#common/api/artifacts.ts";
-import type { CallOf, OptionalInput } from "#common/api/calls.ts";
 import type { commandsApi } from "#common/api/commands.ts";
 import type { ReplyOf } from "#common/api/contract.ts";
 import type { historyApi } from "#common/api/history.ts";
@@ -12,6 +11,7 @@ import type { choicesApi } from "#common/api/settings/choices.ts";
 import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import type { desktopUsageApi } from "#common/api/usage/desktop.ts";
 import type { routinesApi } from "#common/api/work/routines.ts";
+import type { CallOf, OptionalInput } from "#common/apiCalls.ts";
 
 export type AccountApi = typeof accountApi &
   typeof artifactsApi &

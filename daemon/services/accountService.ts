@@ -1,6 +1,6 @@
 /** Requests to the account's service whose failures the user gets to read, and the events that it streams. */
 
-import { buildRequest, type UntypedCall } from "#common/api/calls.ts";
+import { buildRequest, type UntypedCall } from "#common/apiCalls.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { type Listener, type Reply, refuseCommand } from "#node/commands.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";

@@ -1,6 +1,6 @@
 /** Where a conversation is stored, whether the user's desktop can open it, and its removal from the service. */
 
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "./api/client.ts";
 
 export const PLANE_LABELS = {

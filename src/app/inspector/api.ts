@@ -1,5 +1,5 @@
 /** What the inspector and the Run settings ask of the service. */
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import type { StoredTrace } from "../../lib/inspector/trace.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";

@@ -1,6 +1,6 @@
 /** The newest conversations, in the sidebar. */
 import { Link } from "react-router";
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { useLoad } from "#ui/index.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../lib/history/changes.ts";

@@ -19,7 +19,7 @@ import {
   Users,
   Zap,
 } from "lucide-react";
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { pinOf } from "../../lib/chat/models.ts";
 import type { RailView } from "../../lib/inspector/RightRailProvider.tsx";
 import { SETTINGS_GROUPS, settingsAddress } from "../../lib/navigation/homes.ts";

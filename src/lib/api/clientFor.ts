@@ -1,12 +1,13 @@
 /** Typed calls to the endpoints of a contract, through `apiClient`. Only an area's `api.ts` uses this. */
+
+import type { Contract, Method, ReplyOf } from "#common/api/contract.ts";
 import {
   type AddressOf,
   buildRequest,
   type CallOf,
   type OptionalInput,
   type UntypedCall,
-} from "#common/api/calls.ts";
-import type { Contract, Method, ReplyOf } from "#common/api/contract.ts";
+} from "#common/apiCalls.ts";
 import { apiClient } from "./client.ts";
 import { ApiError } from "./errors.ts";
 import type { ApiRequestOptions } from "./types.ts";

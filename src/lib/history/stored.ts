@@ -1,7 +1,7 @@
 /** Reads a conversation back from the history: the one place that decides whether it is encrypted, and decrypts it. */
 
-import { pathSegment } from "#common/api/pathSegment.ts";
 import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
 import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../crypto/contentKey.ts";

@@ -1,6 +1,6 @@
 /** The three one-click corrections of a memory, each a request that says why. */
 
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
 
 export const MEMORY_CORRECTION_REASONS = [

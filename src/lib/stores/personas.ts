@@ -1,6 +1,6 @@
 /** Which persona answers. Switching shows at once and rolls back on failure; the other tabs follow. */
 import { create } from "zustand";
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
 import { failureStatus, failureText } from "../api/errors.ts";
 import { openChannel } from "../openChannel.ts";

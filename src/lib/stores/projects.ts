@@ -1,6 +1,6 @@
 /** The account's projects and the one that is being worked in. There is always one. */
 import { create } from "zustand";
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
 import { trackProductEvent } from "../consent/productEvents.ts";
 import { onSignOut } from "./auth.ts";

@@ -3,7 +3,7 @@
  * the content key changes.
  */
 
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
 import { failureStatus } from "../api/errors.ts";
 import { decryptLegacyBlob, encryptHexBlob, type HexBlob } from "../crypto/cipher.ts";

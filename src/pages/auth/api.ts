@@ -1,5 +1,5 @@
 /** The requests of the pages that lead into an account. */
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import type { ApiRequestOptions, SessionUser } from "../../lib/api/types.ts";
 

@@ -2,7 +2,7 @@
 
 import { useEffect, useState } from "react";
 import { useParams } from "react-router";
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { LoadingState } from "#ui/index.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";

@@ -1,5 +1,5 @@
 /** Fetches a conversation that was shared encrypted, and opens it with the key that came in the link. */
-import { pathSegment } from "#common/api/pathSegment.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { importAesKey, open } from "../../lib/crypto/cipher.ts";
 import { fromUtf8, hexToBytes } from "../../lib/crypto/encoding.ts";

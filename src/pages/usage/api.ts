@@ -3,7 +3,6 @@ import type { metricsApi } from "#common/api/admin/metrics.ts";
 import type { BudgetRuleFields, budgetRulesApi } from "#common/api/budgets.ts";
 import type { vendorMemoryApi } from "#common/api/memory.ts";
 import type { notificationsApi } from "#common/api/notifications.ts";
-import { pathSegment } from "#common/api/pathSegment.ts";
 import type {
   ActivityRow,
   activityApi,
@@ -27,6 +26,7 @@ import type {
 import type { DayWindow, SpendRange } from "#common/api/usage/periods.ts";
 import type { reportsApi } from "#common/api/usage/reports.ts";
 import { asRecord } from "#common/normalise.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";

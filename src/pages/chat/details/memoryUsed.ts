@@ -1,6 +1,7 @@
 /** Sorts and grades the memories that fed a reply. */
-import { pathSegment } from "#common/api/pathSegment.ts";
+
 import type { ContextMeta, ContextSource } from "#common/chat/wire.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import type { Project } from "../../../lib/stores/projects.ts";
 
 export interface SourceGroup {

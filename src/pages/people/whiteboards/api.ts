@@ -1,8 +1,8 @@
 /** The requests of the whiteboard pages. */
 import type { chatApi } from "#common/api/chat.ts";
 import type { InputOf } from "#common/api/contract.ts";
-import { pathSegment } from "#common/api/pathSegment.ts";
 import type { whiteboardsApi } from "#common/api/people/whiteboards.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { personaStore } from "../../../lib/stores/personas.ts";
 import { loadOwnKeys } from "../../../lib/vault/ownKeys.ts";

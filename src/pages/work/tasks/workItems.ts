@@ -1,6 +1,7 @@
 /** The labels of project work, and the rules by which the board groups, moves, filters and sorts tasks. */
-import { pathSegment } from "#common/api/pathSegment.ts";
+
 import type { WorkExecution, WorkFilter, WorkItem } from "#common/api/work/tasks.ts";
+import { pathSegment } from "#common/pathSegment.ts";
 import { rankOfPriority, type WorkPriority, type WorkStatus } from "#common/work.ts";
 import { failureCode, failureStatus, failureText } from "../../../lib/api/errors.ts";
 import { formatDollars } from "../parts.tsx";

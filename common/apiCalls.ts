@@ -1,5 +1,5 @@
 /** The types of a call to an endpoint, from its contract: for the web app's pages (`clientFor`) and for the daemon. */
-import { type Contract, type InputOf, type Method, type ParamsOf, splitRouteKey } from "./contract.ts";
+import { type Contract, type InputOf, type Method, type ParamsOf, splitRouteKey } from "./api/contract.ts";
 import { pathSegment } from "./pathSegment.ts";
 
 /** A field that may be left out where an empty object would do. */
