@@ -7,6 +7,7 @@ import type { historyApi } from "#common/api/history.ts";
 import type { marketplaceApi } from "#common/api/marketplace.ts";
 import type { memoryApi } from "#common/api/memory.ts";
 import type { projectsApi } from "#common/api/projects.ts";
+import type { backupApi } from "#common/api/settings/backup.ts";
 import type { choicesApi } from "#common/api/settings/choices.ts";
 import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import type { desktopUsageApi } from "#common/api/usage/desktop.ts";
@@ -20,6 +21,7 @@ export type AccountApi = typeof accountApi &
   typeof marketplaceApi &
   typeof memoryApi &
   typeof projectsApi &
+  typeof backupApi &
   typeof choicesApi &
   typeof preferencesApi &
   typeof desktopUsageApi &

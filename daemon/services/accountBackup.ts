@@ -2,6 +2,7 @@
  * Writes the account's conversations into the folder that the account names for it, and removes those that were
  * deleted. A conversation with end-to-end encryption is left out, as this computer can't read it.
  */
+import type { HistoryDelta } from "#common/api/history.ts";
 import { asRecord, clampNumber, cutText, textList } from "#common/normalise.ts";
 import { messageOf } from "#node/errors.ts";
 import {
@@ -38,14 +39,14 @@ export function createAccountBackup({
     for (let hasMore = true; hasMore; ) {
       const state = documents.get<BackupState | null>(STATE, null);
       const since = state?.folder === folder ? state.cursor : 0;
-      const delta = await ask(`/v1/sync/delta?since=${since}&limit=${PAGE}`);
+      const delta = (await ask("GET /v1/sync/delta", { query: { since, limit: PAGE } })) as HistoryDelta;
       for (const id of textList(delta.removed, PAGE, 256)) await removeBackup(folder, id);
       for (const changed of Array.isArray(delta.conversations) ? delta.conversations : []) {
         const { id, tool, title, updated_at, blob } = asRecord(changed);
         const head = { id: cutText(id, 256), tool: cutText(tool, 64), title: cutText(title, 500) };
         if (typeof blob !== "string") await removeBackup(folder, head.id);
         else {
-          key ??= cutText((await ask("/v1/sync/backup")).key, 64);
+          key ??= cutText((await ask("GET /v1/sync/backup")).key, 64);
           await writeBackup(folder, key, { ...head, updated_at: cutText(updated_at, 64), blob });
         }
       }
@@ -71,7 +72,7 @@ export function createAccountBackup({
     const body = { folder, conversations, error };
     const state = documents.get<BackupState | null>(STATE, null);
     if (state?.reported === JSON.stringify(body)) return;
-    await pass.ask("/v1/sync/backup", { method: "POST", body });
+    await pass.ask("POST /v1/sync/backup", { body });
     const place = state?.folder === folder ? state : { folder, cursor: 0 };
     documents.set(STATE, { ...place, reported: JSON.stringify(body) });
   }
