@@ -233,13 +233,29 @@ it.each([
   [BLOCK, "Not here."],
   [{ redact: { replacement: "X" } }, "It is X."],
   [{ redirect: { alternative: "Talk of birds." } }, "Birds fly."],
-])("checks the answer, and streams none of it before: %j", async (actions, shown) => {
+])("streams an answer up to what a rule finds in it: %j", async (actions, expected) => {
   const user = await userWith(built(FALCON, actions));
-  scene.vendors.answerNext({ text: ["It is Project", " Falcon."] });
+  scene.vendors.answerNext({ text: ["It is Pro", "ject", " Fal", "con."] });
   scene.vendors.answerNext("Birds fly.");
   const reply = await user.ask({ stream: true });
-  expect(reply.text).not.toContain("Falcon");
-  expect(reply.text).toContain(`"${shown}"`);
+  expect(reply.text).not.toMatch(/Project|Falcon/);
+  const events: { text?: string; answer?: string }[] = [...reply.text.matchAll(/^data: (.*)$/gm)].map(
+    ([, data = ""]) => JSON.parse(data),
+  );
+  expect(events.find(({ text }) => text)?.text).toBe("It is ");
+  const streamed = events.map(({ text = "" }) => text).join("");
+  expect(events.findLast(({ answer }) => answer)?.answer ?? streamed).toBe(expected);
+});
+
+it("finds a phrase whatever characters its accents and blanks are made of", async () => {
+  const user = await userWith(
+    built(
+      { prompt_phrase: { phrases: "Caf\u00e9 Z\u00fcrich, Mole\u200bskin" } },
+      { redact: { replacement: "X" } },
+    ),
+  );
+  await user.ask({ prompt: "Meet at Cafe\u0301 Zu\u0308rich, bring the Mol\u200beskin." });
+  expect(scene.lastQuestion().raw).toContain("Meet at X, bring the X.");
 });
 
 it("redirects a private turn without the rule's own words, which may hold a name", async () => {

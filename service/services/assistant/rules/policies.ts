@@ -9,7 +9,8 @@ import { parsePin } from "../models.ts";
 import type { Turn } from "../types.ts";
 import { type ActiveRule, createActiveRules } from "./activeRules.ts";
 import { createRuleAlerts } from "./alerts.ts";
-import { createMatcher, createMatchingLimit, replaceMatches } from "./matchers.ts";
+import { createHeldStream } from "./heldStream.ts";
+import { createMatcher, createMatchingLimit, phrasesOf, replaceMatches } from "./matchers.ts";
 
 const MASK = "[REDACTED]";
 const REMOVED = "[This message was kept back by one of the user's rules.]";
@@ -46,6 +47,9 @@ export function createPolicies({ use }: ServiceContext) {
     const textRules = (phase: Phase) =>
       rules.filter((rule) => matchers.get(rule) && rule.phases.includes(phase));
     const [inputRules, answerRules] = [textRules("pre"), textRules("post")];
+    const changingRules = answerRules.filter(({ actions }) =>
+      actions.some(({ type }) => ["block", "redact", "redirect"].includes(type)),
+    );
     const matched = new Set<ActiveRule>();
     /** The rules whose redirect the model is told before it answers. */
     const redirected = new Map<ActiveRule, string>();
@@ -144,10 +148,34 @@ export function createPolicies({ use }: ServiceContext) {
 
       listRedirects: (): string[] => [...new Set(redirected.values())],
 
-      /** Such an answer must be whole before the user sees any of it. */
-      mayChangeAnswer: answerRules.some(({ actions }) =>
-        actions.some(({ type }) => ["block", "redact", "redirect"].includes(type)),
-      ),
+      /** Whether the answer must pass `holdStream` or `checkAnswer` before the user sees any of it. */
+      mayChangeAnswer: changingRules.length > 0,
+
+      /** Shows an answer while it comes. `onBlock` runs when a rule ends it. */
+      holdStream(onText: (text: string) => void, onBlock: () => void) {
+        const phrases = changingRules.map(({ trigger }) => phrasesOf(trigger));
+        const isBlocking = (rule: ActiveRule) => findAction(rule, "block") !== undefined;
+        // The whole answer is written anew for a redirect that the model did not know of.
+        const isRewriting = (rule: ActiveRule) =>
+          findAction(rule, "redirect") !== undefined && !redirected.has(rule);
+        return createHeldStream(
+          {
+            phrases: phrases.flatMap((known) => known ?? []),
+            needsSentences: phrases.includes(undefined),
+            findSpans: (text) => changingRules.flatMap((rule) => findMatches(rule, text)),
+            check(text) {
+              let ending: ActiveRule | undefined;
+              const shown = runRules(changingRules, text, (rule) => {
+                if (isBlocking(rule) || isRewriting(rule)) ending = rule;
+                return ending && "stop";
+              });
+              if (ending && isBlocking(ending)) onBlock();
+              return ending ? undefined : shown;
+            },
+          },
+          onText,
+        );
+      },
 
       checkAnswer(answer: string): CheckedAnswer {
         const redirects: string[] = [];

@@ -1,6 +1,12 @@
 /** The step "generate": the only place where the service calls a vendor for an answer. Every call is booked. */
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
-import { createQuestions, type QuestionOptions, type Questions, type Stage } from "#node/models/askModels.ts";
+import {
+  createQuestions,
+  modelOf,
+  type QuestionOptions,
+  type Questions,
+  type Stage,
+} from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -112,26 +118,65 @@ export function createGenerate({ config, onClose }: ServiceContext) {
     }
   }
 
+  /** What the user sees of an answer while it comes. */
+  function openStream(
+    { screened, retrieved }: RoutedTurn,
+    onText: (text: string) => void,
+    onBlock: () => void,
+  ): ReturnType<typeof createStreamRevealer> {
+    const { policies, reveal } = screened;
+    // A draft that a guideline has rewritten is never shown.
+    if (retrieved.instructions.some(({ rewrites }) => rewrites))
+      return createStreamRevealer(reveal, () => {});
+    if (!policies.mayChangeAnswer) return createStreamRevealer(reveal, onText);
+    const held = policies.holdStream(onText, onBlock);
+    const revealer = createStreamRevealer(reveal, held.push);
+    return {
+      push: revealer.push,
+      flush() {
+        revealer.flush();
+        held.flush();
+      },
+    };
+  }
+
+  /** An answer that a rule has ended. The next step puts the rule's text in its place. */
+  function endEarly({ route, ledger, trace }: RoutedTurn, content: string): TurnAnswer {
+    const { vendor, modelId } = ledger.booked.at(-1) ?? modelOf(route.candidates[0]);
+    const latencyMs = trace.elapsedMs();
+    return {
+      ...{ content, vendor, modelId, latencyMs, mode: route.mode },
+      ...{ calls: [], stages: [], contributions: [], sources: [] },
+    };
+  }
+
   return {
     async run(routed: RoutedTurn, { onText }: TurnListener): Promise<Generated> {
-      const { turn, screened, retrieved, route } = routed;
-      // What a rule may still change is not shown piece by piece.
-      const isHeldBack =
-        screened.policies.mayChangeAnswer || retrieved.instructions.some(({ rewrites }) => rewrites);
-      const revealer = onText && createStreamRevealer(screened.reveal, isHeldBack ? () => {} : onText);
+      const { turn, retrieved, route } = routed;
+      const blocking = new AbortController();
+      const options = questionOptionsOf(routed);
+      let written = "";
+      const stream = onText && openStream(routed, onText, () => blocking.abort());
       const conducted = conductTurn({
-        ...(revealer && {
-          onText: revealer.push,
+        ...(stream && {
+          onText(piece: string) {
+            written += piece;
+            stream.push(piece);
+          },
           timeoutMs: STREAMED_TIMEOUT_MS,
           idleTimeoutMs: IDLE_TIMEOUT_MS,
         }),
-        ...questionOptionsOf(routed),
+        ...options,
+        signal: options.signal ? AbortSignal.any([options.signal, blocking.signal]) : blocking.signal,
         prompt: retrieved.prompt,
         mode: route.mode,
         fallbacks: route.fallbacks,
         verifyLevel: turn.verifyLevel ?? "off",
+      }).catch((failure): TurnAnswer => {
+        if (!blocking.signal.aborted || options.signal?.aborted) throw failure;
+        return endEarly(routed, written);
       });
-      const { result: answer, figures } = await watch(routed, conducted).finally(revealer?.flush);
+      const { result: answer, figures } = await watch(routed, conducted).finally(stream?.flush);
       return {
         answer,
         trace: { ...figures, model: pinOf(answer), ...(answer.cut && { detail: "cut off" }) },

@@ -1,0 +1,31 @@
+/** What a user sees of an answer, piece by piece, while a rule watches it. */
+import { expect, it } from "vitest";
+import { createHeldStream } from "./heldStream.ts";
+import { createMatcher, phrasesOf, replaceMatches } from "./matchers.ts";
+
+const topic = { type: "banned_topics", topics: ["gambling"] } as const;
+const phrase = { type: "blocked_phrases", phrases: ["free money"] } as const;
+const personal = { type: "pii_block", categories: ["phone", "email"] } as const;
+
+it.each([
+  [topic, ["Good ", "morning", " to ", "you"], ["Good ", "morning to ", "you"]],
+  [phrase, ["Take free", " range eggs"], ["Take ", "free range ", "eggs"]],
+  [phrase, ["Take free ", "mon", "eybags now"], ["Take ", "X ", "now"]],
+  [personal, ["Hi. Call +41 ", "44 668 18 00. ", "Bye"], ["Hi. ", "Call X. ", "Bye"]],
+])("for %j", (trigger, pieces, expected) => {
+  const find = createMatcher(trigger) ?? (() => []);
+  const shown: string[] = [];
+  const phrases = phrasesOf(trigger);
+  const stream = createHeldStream(
+    {
+      phrases: phrases ?? [],
+      needsSentences: !phrases,
+      findSpans: (text) => [...find(text)],
+      check: (text) => replaceMatches(text, [...find(text)], "X"),
+    },
+    (text) => shown.push(text),
+  );
+  for (const piece of pieces) stream.push(piece);
+  stream.flush();
+  expect(shown).toEqual(expected);
+});

@@ -1,0 +1,68 @@
+/**
+ * Shows an answer while it arrives, although rules may change it: only what could still become a match is held back.
+ * The whole answer is checked again at its end, which also finds what reaches over several sentences.
+ */
+import { comparable, WORD } from "./matchers.ts";
+
+export interface StreamRules {
+  /** The beginning of one of these waits for its end. */
+  readonly phrases: readonly string[];
+  /** Some rule looks for more than phrases, so nothing is shown before its sentence is whole. */
+  readonly needsSentences: boolean;
+  findSpans(text: string): readonly (readonly [start: number, end: number])[];
+  /** The text as it may be shown; undefined when a match ends the answer. */
+  check(text: string): string | undefined;
+}
+
+const LAST_WORD = new RegExp(`(?:${WORD}|[\\w\\p{M}-])*$`, "u");
+const LAST_SENTENCE = /^[\s\S]*(?:[.!?。！？]["')\]]*\s|[。！？\n])/;
+
+const simplify = (text: string) =>
+  comparable(text)
+    .toLowerCase()
+    .replace(/[\s_-]+/g, " ");
+
+export function createHeldStream(
+  { phrases, needsSentences, findSpans, check }: StreamRules,
+  onText: (text: string) => void,
+) {
+  const simple = phrases.map((phrase) => simplify(phrase).trim()).filter(Boolean);
+  const longest = 2 * Math.max(0, ...simple.map(({ length }) => length));
+  let held = "";
+  let isStopped = false;
+
+  /** Where the first phrase begins that the next words may complete. */
+  function findBegunPhrase(): number {
+    for (let at = Math.max(0, held.length - longest); at < held.length; at++) {
+      const end = simplify(held.slice(at));
+      if (end !== "" && simple.some((phrase) => phrase.startsWith(end))) return at;
+    }
+    return held.length;
+  }
+
+  function findShownLength(): number {
+    const whole = needsSentences
+      ? (LAST_SENTENCE.exec(held)?.[0].length ?? 0)
+      : Math.min(LAST_WORD.exec(held)?.index ?? held.length, findBegunPhrase());
+    const crossing =
+      whole === 0 ? [] : findSpans(held).filter(([start, end]) => start < whole && end > whole);
+    return Math.min(whole, ...crossing.map(([start]) => start));
+  }
+
+  function release(length: number): void {
+    if (length === 0 || isStopped) return;
+    const shown = check(held.slice(0, length));
+    held = held.slice(length);
+    if (shown === undefined) isStopped = true;
+    else onText(shown);
+  }
+
+  return {
+    push(piece: string): void {
+      if (isStopped) return;
+      held += piece;
+      release(findShownLength());
+    },
+    flush: (): void => release(held.length),
+  };
+}
