@@ -497,6 +497,57 @@ test("an answer rule holds back what it changes, in a stream too", async () => {
   expect(await untouched.text()).toBe(events.join(""));
 });
 
+test("an editor that sends the newer form to chat completions is answered by every vendor in that address's own", async () => {
+  const parameters = { type: "object", properties: {} };
+  const asked = {
+    instructions: "Be brief",
+    input: [
+      { role: "user", content: [{ type: "input_text", text: `password: "${SECRET}"` }] },
+      { type: "reasoning", summary: [], encrypted_content: "x" },
+      { role: "assistant", content: [{ type: "output_text", text: "Looking" }] },
+      { type: "function_call", call_id: "1", name: "read", arguments: '{"a":1}' },
+      { type: "function_call", call_id: "2", name: "read", arguments: '{"a":2}' },
+      { type: "function_call_output", call_id: "1", output: "one" },
+      { type: "function_call_output", call_id: "2", output: [{ type: "input_text", text: "two" }] },
+    ],
+    tools: [{ type: "function", name: "read", parameters }],
+    reasoning: { effort: "low" },
+    max_output_tokens: 99,
+    stream: true,
+  };
+  for (const model of [MODELS.openai, MODELS.anthropic]) {
+    vendors.answerNext("It is [PASSWORD_1]");
+    const reply = await (await send("/v1/chat/completions", { ...asked, model })).text();
+    const chunks = reply.split("data: ").flatMap((data) => (data.startsWith("{") ? [JSON.parse(data)] : []));
+    expect(chunks.map(({ choices }) => choices[0]?.delta.content ?? "").join("")).toBe(`It is ${SECRET}`);
+  }
+  const call = (id: string) => ({
+    id,
+    type: "function",
+    function: { name: "read", arguments: `{"a":${id}}` },
+  });
+  expect(vendors.questions[0]?.body).toEqual({
+    model: MODELS.openai,
+    stream: true,
+    stream_options: { include_usage: true },
+    messages: [
+      { role: "system", content: "Be brief" },
+      { role: "user", content: [{ type: "text", text: 'password: "[PASSWORD_1]"' }] },
+      { role: "assistant", content: [{ type: "text", text: "Looking" }], tool_calls: [call("1"), call("2")] },
+      { role: "tool", tool_call_id: "1", content: "one" },
+      { role: "tool", tool_call_id: "2", content: [{ type: "text", text: "two" }] },
+    ],
+    tools: [{ type: "function", function: { name: "read", parameters } }],
+    reasoning_effort: "low",
+    max_completion_tokens: 99,
+  });
+  expect(vendors.questions[1]?.body).toMatchObject({
+    system: "Be brief",
+    max_tokens: 99,
+    tools: [{ name: "read" }],
+  });
+});
+
 test("what another vendor does not know is dropped, and what would change the answer's form is refused by its name", async () => {
   const messages = [
     { role: "user", content: [{ type: "text", text: "Hi", cache_control: { type: "ephemeral" } }] },
@@ -539,6 +590,9 @@ test("a coding tool reads the words by which it shortens its conversation, and h
   ]);
   const second = await send("/v1/messages", asked);
   expect([second.status, second.headers.get("retry-after")]).toEqual([429, "7"]);
+  vendors.answerNext({ status: 400, body: { error: {} }, headers: { "x-should-retry": "true" } });
+  const third = await send("/v1/messages", { ...asked, model: MODELS.anthropic });
+  expect(third.headers.get("x-should-retry")).toBe("true");
 });
 
 test("a team's limit on an answer's length holds in every form", async () => {

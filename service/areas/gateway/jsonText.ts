@@ -7,6 +7,7 @@
 export type JsonPath = readonly (string | number)[];
 
 const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
+const [ZERO, NINE, MINUS] = [0x30, 0x39, 0x2d];
 const [OPEN_OBJECT, CLOSE_OBJECT, OPEN_ARRAY, CLOSE_ARRAY] = [0x7b, 0x7d, 0x5b, 0x5d];
 
 /** The place behind a string's closing quote; `at` is that of its opening one. */
@@ -19,8 +20,14 @@ function endOfString(json: string, at: number): number {
   return json.length;
 }
 
-/** `json` must be valid. Names of fields are not rewritten. */
-export function rewriteStrings(json: string, rewrite: (text: string, path: JsonPath) => string): string {
+type Rewrite = (text: string, path: JsonPath) => string;
+
+/** Shorter ones identify nobody. */
+const LONG_NUMBER = /\d{9,}(?![\d.eE])/y;
+const NUMBER = /[\d.eE+-]+/y;
+
+/** `json` must be valid. Names of fields are not rewritten. A long whole number that `rewriteNumber` changes becomes a text. */
+export function rewriteStrings(json: string, rewrite: Rewrite, rewriteNumber?: Rewrite): string {
   const path: (string | number)[] = [];
   let isName = false;
   let rewritten = "";
@@ -49,6 +56,16 @@ export function rewriteStrings(json: string, rewrite: (text: string, path: JsonP
         }
       }
       isName = false;
+      at = end - 1;
+    } else if (rewriteNumber && code >= ZERO && code <= NINE) {
+      LONG_NUMBER.lastIndex = NUMBER.lastIndex = at;
+      const [number] = LONG_NUMBER.exec(json) ?? [];
+      const replacement = number && json.charCodeAt(at - 1) !== MINUS ? rewriteNumber(number, path) : number;
+      const end = at + (NUMBER.exec(json)?.[0].length ?? 1);
+      if (replacement !== number) {
+        rewritten += json.slice(done, at) + JSON.stringify(replacement);
+        done = end;
+      }
       at = end - 1;
     }
   }

@@ -18,6 +18,7 @@ import { listModelNames, readModelName } from "../../services/assistant/modelNam
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
 import { createPreferences } from "../../services/preferences.ts";
 import { passAnswer, translateAnswer } from "./answers.ts";
+import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
 import type { Json } from "./dialects/dialect.ts";
 import { FORMS, VENDOR_SIDES } from "./forms.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
@@ -133,8 +134,11 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
   }
 
   async function readQuestion(accountId: string, form: Form, signal: AbortSignal, c: Context) {
-    const raw = await c.req.text();
-    const body = asRecord(readJson(raw));
+    const sent = await c.req.text();
+    const given = asRecord(readJson(sent));
+    const isOther = form === "chat" && isNewerForm(given);
+    const body = isOther ? writeChatBody(given) : given;
+    const raw = isOther ? JSON.stringify(body) : sent;
     return { accountId, form, raw, body, model: body.model, isStream: body.stream === true, signal, c };
   }
 

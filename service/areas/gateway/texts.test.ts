@@ -33,6 +33,18 @@ test("hides personal details wherever a text may stand, also in fields that nobo
   expect(hide(seen)).toEqual(JSON.parse(JSON.stringify(seen).replaceAll(ADDRESS, "[EMAIL_ADDRESS_1]")));
 });
 
+test("hides a number that a tool was called with, and no setting of the request", () => {
+  const card = 4111111111111111;
+  const called = (input: object) => ({
+    seed: card,
+    messages: [{ role: "assistant", content: [{ type: "tool_use", id: "1", name: "pay", input }] }],
+  });
+  const others = { at: 1767000000000, count: -12, price: 1234567890.5, list: [1e9] };
+  expect(hide(called({ card, ...others }))).toEqual(called({ card: "[CREDIT_CARD_1]", ...others }));
+  const args = (input: object) => ({ messages: [{ arguments: JSON.stringify(input) }] });
+  expect(hide(args({ card, ...others }))).toEqual(args({ card: "[CREDIT_CARD_1]", ...others }));
+});
+
 test("leaves alone what a vendor has sealed or needs as it is", () => {
   const technical = {
     model: ADDRESS,

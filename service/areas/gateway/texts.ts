@@ -49,8 +49,10 @@ function hideNamedValue(name: string, text: string, hide: Rewrite): string {
 }
 
 function hideText(text: string, path: JsonPath, hide: Rewrite): string {
-  if (JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined)
-    return rewriteStrings(text, (value, inner) => hideNamedValue(nameIn(inner), value, hide));
+  if (JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined) {
+    const hideValue = (value: string, inner: JsonPath) => hideNamedValue(nameIn(inner), value, hide);
+    return rewriteStrings(text, hideValue, hideValue);
+  }
   return isPayload(path) ? hideNamedValue(nameIn(path), text, hide) : hide(text);
 }
 
@@ -86,11 +88,15 @@ export function hideTexts(
     if (role === "system" || role === "developer") return screen.screen;
     return at > lastAnswer ? screen.screenInput : screen.screenEarlier;
   }
-  const hidden = rewriteStrings(original, (text, path) => {
-    if (text === "" || isTechnical(text, path)) return text;
-    length += text.length;
-    return hideText(text, path, hideFor(path));
-  });
+  const hidden = rewriteStrings(
+    original,
+    (text, path) => {
+      if (text === "" || isTechnical(text, path)) return text;
+      length += text.length;
+      return hideText(text, path, hideFor(path));
+    },
+    (number, path) => (isPayload(path) ? hideText(number, path, hideFor(path)) : number),
+  );
   // A detail that the newest message gives away may stand alone in an earlier one.
   const json = hidden === original ? hidden : rewriteTexts(hidden, screen.screenKnown);
   return { json, length };

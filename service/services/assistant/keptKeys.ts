@@ -22,6 +22,7 @@ export function createKeptKeys({ db, now, use }: ServiceContext) {
      ON CONFLICT DO UPDATE SET sealed_key = excluded.sealed_key, kept_since = excluded.kept_since`,
   );
   const remove = db.prepare("DELETE FROM kept_vendor_keys WHERE account_id = ? AND vendor = ?");
+  const removeAll = db.prepare("DELETE FROM kept_vendor_keys WHERE account_id = ?");
 
   use(createAccountExport).add((accountId) => ({
     kept_vendor_keys: select.all(accountId).map(({ vendor, kept_since }) => ({ vendor, kept_since })),
@@ -32,6 +33,7 @@ export function createKeptKeys({ db, now, use }: ServiceContext) {
     keep: (accountId: string, key: VendorConnection): void =>
       void upsert.run(accountId, key.vendor, encryption.encryptJson(accountId, key), isoDate(now())),
     drop: (accountId: string, vendor: string): void => void remove.run(accountId, vendor),
+    dropAll: (accountId: string): void => void removeAll.run(accountId),
     /** In the clear: for the assistant's calls alone, never for a reply. */
     open: (accountId: string): VendorConnection[] =>
       select.all(accountId).map(({ sealed }) => encryption.decryptJson<VendorConnection>(accountId, sealed)),

@@ -14,13 +14,25 @@ async function loadOffer() {
   return { kept, unattended, stored: vendors.map(({ vendor }) => vendor) };
 }
 
-/** `what` begins the sentence: "A program with this key". */
-export function KeptKeyOffer({ what }: { what: string }) {
+interface KeptKeyOfferProps {
+  /** Begins the sentence: "A program with this key". */
+  what: string;
+  /** The models that are to answer, as "vendor:model". An empty one leaves the choice to the service. */
+  models?: readonly (string | null)[];
+}
+
+export function KeptKeyOffer({ what, models = [null] }: KeptKeyOfferProps) {
   const { data, reload } = useLoad(loadOffer);
-  if (!data || data.unattended.length > 0) return null;
+  if (!data) return null;
+  const vendors = models.map((model) => model?.split(":")[0]);
+  const unanswered = vendors.filter((vendor) =>
+    vendor ? !data.unattended.includes(vendor) : data.unattended.length === 0,
+  );
+  if (unanswered.length === 0) return null;
+  const offered = data.stored.filter((vendor) => unanswered.some((needed) => !needed || needed === vendor));
   return (
     <Notice kind="warning" role="status" title={`${what} will get no answer while you are away.`}>
-      {data.stored.length === 0 ? (
+      {offered.length === 0 ? (
         <p>
           No provider's key is there for it. <Link to="/app/settings/vendors">Add one →</Link>
         </p>
@@ -28,7 +40,7 @@ export function KeptKeyOffer({ what }: { what: string }) {
         <>
           <p>Your browser holds your providers' keys. Choose which the service may use by itself:</p>
           <fieldset aria-label={KEPT_KEY_TITLE}>
-            {data.stored.map((vendor) => (
+            {offered.map((vendor) => (
               <KeptKeySwitch
                 key={vendor}
                 vendor={vendor}

@@ -39,11 +39,13 @@ test("a conversation that goes on in Private mode leaves no word, in any mode of
     expect.arrayContaining(["attached_texts", "turn_notes"]),
   );
 
+  await user.put("/v1/byok/openai/kept", keysFor("openai").openai);
   const encryption_salt = newProof().argon2Salt;
   await user.post("/v1/user/encryption/enable", {
     encryption_salt,
     recovery_code_hashes: Array(8).fill("ab".repeat(32)),
   });
+  expect((await user.get("/v1/byok/kept")).body.kept, "a key that the service could open").toEqual([]);
   const encrypted = {
     conversationId: "s1",
     tool: "dw-web",

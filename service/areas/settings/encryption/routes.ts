@@ -4,6 +4,7 @@ import { encryptionApi } from "#common/api/settings/encryption.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, type OwnEncryption } from "../../../services/accounts.ts";
+import { createKeptKeys } from "../../../services/assistant/keptKeys.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createPassphraseRecovery, type RecoveryKey } from "../../../services/passphraseRecovery.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
@@ -12,7 +13,7 @@ import { createStoredVendorKeys } from "../../../services/storedVendorKeys.ts";
 export default defineRoutes(encryptionApi, ({ db, use }) => {
   const [accounts, conversations] = [use(createAccounts), use(createConversations)];
   const [vendorKeys, limits] = [use(createStoredVendorKeys), use(createRateLimits)];
-  const recovery = use(createPassphraseRecovery);
+  const [recovery, keptKeys] = [use(createPassphraseRecovery), use(createKeptKeys)];
 
   const switchMode = db.transaction(
     (
@@ -24,6 +25,8 @@ export default defineRoutes(encryptionApi, ({ db, use }) => {
       if (encryption_salt) conversations.leaveUnderSalt(accountId, encryption_salt);
       accounts.setEncryption(accountId, own);
       if (own) recovery.add(accountId, own.salt, own.recoveryKeys);
+      // They were left before the account's keys became readable to its owner alone.
+      if (own) keptKeys.dropAll(accountId);
       recovery.dropUnused(accountId);
       if (blobs) vendorKeys.replaceAll(accountId, blobs);
     },

@@ -77,7 +77,10 @@ export function EnablePrivateModeDialog({ onClose }: { onClose(): void }) {
       onOpenChange={onClose}
     >
       <form className="stack" onSubmit={onSubmit(submit)}>
-        <p className="note">Conversations saved before now stay readable by Corvane.</p>
+        <p className="note">
+          Conversations saved before now stay readable by Corvane. Provider keys that the service keeps for
+          routines and other programs are deleted there. You can leave them again under Model providers.
+        </p>
         <TextField
           {...masked}
           label="Passphrase"

@@ -99,7 +99,7 @@ export function AgentEditor({
             />
             <TextField label="Maximum steps" type="number" min={1} max={8} step={1} {...bind("maxSteps")} />
           </div>
-          {form.schedule && <KeptKeyOffer what="An agent with a schedule" />}
+          {form.schedule && <KeptKeyOffer what="An agent with a schedule" models={[form.modelRef]} />}
         </>
       )}
       <div className="row">

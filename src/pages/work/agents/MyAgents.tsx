@@ -60,6 +60,7 @@ interface MyAgentsProps {
 
 export function MyAgents({ overview, advanced, onChanged }: MyAgentsProps) {
   const agents = useLoad(agentRequests.listSaved);
+  const scheduled = agents.data?.filter(({ enabled, scheduleCron }) => enabled && scheduleCron) ?? [];
   const [form, setForm] = useState<AgentForm>();
   const [error, setError] = useState("");
   const [runningId, setRunningId] = useState<string>();
@@ -128,8 +129,8 @@ export function MyAgents({ overview, advanced, onChanged }: MyAgentsProps) {
       {agents.data?.length === 0 && (
         <PaneEmptyState text="You have not made an agent yet. Choose New agent, say what it should do, and run it whenever you like." />
       )}
-      {agents.data?.some(({ enabled, scheduleCron }) => enabled && scheduleCron) && (
-        <KeptKeyOffer what="An agent with a schedule" />
+      {scheduled.length > 0 && (
+        <KeptKeyOffer what="An agent with a schedule" models={scheduled.map(({ modelRef }) => modelRef)} />
       )}
       <ul className="ruled-list">
         {agents.data?.map((agent) => {

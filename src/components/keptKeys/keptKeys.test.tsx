@@ -1,0 +1,22 @@
+import { screen, within } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
+import { KeptKeyOffer } from "./KeptKeyOffer.tsx";
+
+test("a key that the service keeps reaches no model of another vendor", async () => {
+  const { account } = await startTestService();
+  await account.put("/v1/byok/openai/kept", { api_key: TEST_KEY });
+  for (const vendor of ["openai", "anthropic"])
+    await account.post(`/v1/byok/${vendor}`, { key_blob: '{"iv":"00","ciphertext":"00"}' });
+  renderPage(
+    <>
+      <KeptKeyOffer what="Any model" />
+      <KeptKeyOffer what="OpenAI's" models={["openai:gpt-5.4"]} />
+      <KeptKeyOffer what="Anthropic's" models={["anthropic:claude-sonnet-5-5", ""]} />
+    </>,
+  );
+  await screen.findByText("Anthropic's will get no answer while you are away.");
+  const notice = within(screen.getByRole("status"));
+  expect(notice.getAllByRole("switch")).toEqual([notice.getByRole("switch", { name: "Anthropic" })]);
+});
