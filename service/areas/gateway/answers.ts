@@ -28,7 +28,8 @@ export interface Exchange {
   stop(): void;
 }
 
-const PASSED_HEADERS = /^(?:content-type|retry-after(?:-ms)?|x-should-retry|(?:x-)?request-id|.*ratelimit.*)$/;
+const PASSED_HEADERS =
+  /^(?:content-type|retry-after(?:-ms)?|x-should-retry|(?:x-)?request-id|.*ratelimit.*)$/;
 const STREAM_HEADERS = { "content-type": "text/event-stream; charset=utf-8", "cache-control": "no-cache" };
 /** Programs give up after a long silence. Google's own packages know no such sign. */
 const KEEP_ALIVE: Partial<Record<Form, string>> = {
