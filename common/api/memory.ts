@@ -95,6 +95,7 @@ export const memoryApi = {
   "GET /v1/tesk/memory/:id/revisions": { access: "account", reply: reply<{ revisions: MemoryRevision[] }>() },
   "PATCH /v1/tesk/memory/:id": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ action: z.enum(["expire", "pin", "unpin"]), rationale }),
     reply: emptyReply,
   },
@@ -111,11 +112,13 @@ export const memoryApi = {
   },
   "POST /v1/tesk/memory/:id/promote": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ ...scope, rationale }),
     reply: reply<{ memory_id: string }>(),
   },
   "POST /v1/tesk/memory/:id/rollback": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ target_revision: z.int().min(1), rationale }),
     reply: emptyReply,
   },
@@ -213,6 +216,7 @@ export const memoryApi = {
   },
   "PUT /v1/tesk/memory/preferences/:topic": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ policy: z.enum(TOPIC_POLICIES), sensitive_consent: z.boolean().default(false) }),
     reply: reply<{ preference: TopicPreference }>(),
   },

@@ -121,6 +121,7 @@ export const preferencesApi = {
   },
   "POST /v1/rooms/users/me/guidelines": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ body: guidelines.extend({ base: saveBase }) }),
     reply: emptyReply,
   },

@@ -75,7 +75,8 @@ export function createWorkTools({ now, use }: ServiceContext) {
       writeNoteAction(
         { description: "Keep a text as a note in your memory.", sideEffects: ["database_write"] },
         ({ title, content }) => {
-          const note = { title, content, origin: "capture", tool: "agent", sourceId: run.runId } as const;
+          // An agent reads pages and files, which may tell it what to keep.
+          const note = { title, content, origin: "program", tool: "agent", sourceId: run.runId } as const;
           const { action, memory_id } = assertions.remember(accountId, note);
           return {
             ok: true,

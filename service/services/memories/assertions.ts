@@ -2,7 +2,9 @@
 import type { AssertionOutcome } from "#common/api/memory.ts";
 import { type MemoryEvidence, type MemoryKind, memoryBodyText, type NamedThing } from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
+import { callingProgram } from "../auth/callingProgram.ts";
 import { createMemories } from "./memories.ts";
+import { mayBeOrder } from "./orders.ts";
 import { createMemoryReviews, reword } from "./reviews.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
@@ -59,7 +61,10 @@ export function createAssertions({ db, use }: ServiceContext) {
   ];
 
   function remember(accountId: string, assertion: Assertion): AssertionOutcome {
-    const { origin = "assertion", scope: named = { type: "individual", id: accountId }, finding } = assertion;
+    const { scope: named = { type: "individual", id: accountId }, finding } = assertion;
+    const caller = callingProgram();
+    // What an API key sends was not typed by the user, whichever endpoint takes it.
+    const origin = caller !== undefined && !finding ? "program" : (assertion.origin ?? "assertion");
     const scope = scopes.admit(accountId, named.type, named.id, "write");
     // A profile field has one value, so setting it again corrects it.
     const targetId =
@@ -76,7 +81,7 @@ export function createAssertions({ db, use }: ServiceContext) {
           topics: [],
           sensitive: false,
           sources: [],
-          sourceTool: assertion.tool ?? "web",
+          sourceTool: assertion.tool ?? caller ?? "web",
           profileField: assertion.profileField ?? null,
           status: "active",
           pinned: false,
@@ -94,8 +99,10 @@ export function createAssertions({ db, use }: ServiceContext) {
     // and an order in a chat can be pasted.
     const isWish = wording.topics.includes(ANSWER_STYLE);
     const isOrder = origin === "conversation" && !/\bI\b/.test(memoryBodyText(wording.body));
-    const wishReason = origin === "program" ? "wish_from_program" : isOrder ? "may_be_quoted" : undefined;
-    const reason = reviewReason ?? (isWish ? wishReason : undefined);
+    const isForeignOrder = origin === "program" && (isWish || mayBeOrder(memoryBodyText(wording.body)));
+    const reason =
+      reviewReason ??
+      (isForeignOrder ? "wish_from_program" : isWish && isOrder ? "may_be_quoted" : undefined);
     const evidence: MemoryEvidence = {
       source_type: origin,
       ...(assertion.sourceId && { source_id: assertion.sourceId }),

@@ -56,6 +56,8 @@ test.each([
   "DELETE /v1/byok/openai",
   "POST /v1/tesk/memory/reviews/x/decision",
   "POST /v1/agents/approvals/x",
+  "PATCH /v1/tesk/memory/x",
+  "POST /v1/rooms/users/me/guidelines",
 ])("an API key may not %s", async (call) => {
   const { key } = (await ada.post("/v1/api-keys")).body;
   const [method = "", path = ""] = call.split(" ");
