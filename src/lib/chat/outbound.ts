@@ -7,6 +7,16 @@ export const isPartOfConversation = (message: ChatMessage): boolean =>
   !message._unsent && !message.error && !message._streaming;
 
 /**
+ * Whether a question was left without an answer, as after a failure or a lost connection. Conversations from other tools
+ * may have several messages in a row that one answer follows; `picked_model` tells the chat's own answers from those.
+ */
+export function isUnanswered(messages: readonly ChatMessage[], index: number): boolean {
+  if (messages[index]?.role !== "user" || messages[index + 1]?.role === "assistant") return false;
+  const answer = messages.slice(index + 1).find(({ role }) => role === "assistant");
+  return !answer || answer.picked_model !== undefined;
+}
+
+/**
  * The text of a message for a request made in the given mode. A private turn only ever leaves again as it was
  * really sent or received. Null: in private mode, a message of another mode must pass the local step first.
  */

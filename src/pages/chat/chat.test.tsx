@@ -457,6 +457,23 @@ describe("the review of personal data", () => {
 });
 
 describe("when a turn does not go well", () => {
+  test("a question that got no answer is not asked along with the next one, also after a reload", async () => {
+    chat.open();
+    await chat.ask("First");
+    chat.vendors.answerNext({ status: 500 });
+    await chat.ask("Fails");
+    await chat.ask("Second");
+    const turns = () => chat.vendors.questions.at(-1)?.turns.map(({ content }) => content);
+    expect(turns()).toEqual(["First", expect.any(String), "Second"]);
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(5));
+    const reopen = `?thread=${chat.params().get("thread")}`;
+    cleanup();
+    chat.open(reopen);
+    await screen.findByText("Not answered.");
+    await chat.ask("Third");
+    expect(turns()).toEqual(["First", expect.any(String), "Second", expect.any(String), "Third"]);
+  });
+
   test("Retry runs the same turn in the error's place, and the error is no part of the conversation", async () => {
     chat.script(ORCHESTRATE, refusal(502, { message: 'The vendor failed {"trace": [1]} just now.' }));
     chat.vendors.answerNext("Now it works");

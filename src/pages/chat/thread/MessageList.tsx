@@ -4,6 +4,7 @@ import { Button } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
+import { isUnanswered } from "../../../lib/chat/outbound.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
@@ -41,11 +42,12 @@ function useOpenTrace(): (message: ChatMessage) => void {
 }
 
 /** What the card itself doesn't say about a message that is not whole. */
-function asideText({ canceled, _unsent, role }: ChatMessage, isLast: boolean, isIdle: boolean) {
+function asideText(messages: readonly ChatMessage[], index: number, isIdle: boolean) {
+  const { canceled, _unsent } = messages[index] ?? {};
   if (canceled) return "Stopped before the answer was finished.";
-  if (isLast && !isIdle) return null;
+  if (index === messages.length - 1 && !isIdle) return null;
   if (_unsent) return "Not sent to a model.";
-  return isLast && role === "user" ? "Not answered." : null;
+  return isUnanswered(messages, index) ? "Not answered." : null;
 }
 
 export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
@@ -75,8 +77,8 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
     const prompt = isAnswer ? lastPrompt : undefined;
     const switchedFrom = isAnswer && model && lastModel && lastModel !== model ? lastModel : null;
     const canRetry = isLast && isIdle && (message.interrupted || (message.error && message.retryable));
-    const aside = asideText(message, isLast, isIdle);
-    const isUnanswered = isLast && isIdle && message.role === "user";
+    const aside = asideText(messages, index, isIdle);
+    const canAskAgain = isLast && isIdle && message.role === "user";
     if (isAnswer) lastModel = model;
     else if (message.role === "user") lastPrompt = message;
 
@@ -112,7 +114,7 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
           <div className="turn chat__aside">
             <p className="row note">
               {aside}
-              {isUnanswered && (
+              {canAskAgain && (
                 <Button small onClick={() => void askAgain(page, message)}>
                   Retry
                 </Button>

@@ -4,7 +4,7 @@ import { fromBase64, toBase64 } from "#ui/helpers/base64.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { outboundText } from "../../../lib/chat/outbound.ts";
+import { isUnanswered, outboundText } from "../../../lib/chat/outbound.ts";
 import { pseudonymizeByPattern, redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { utf8 } from "../../../lib/crypto/encoding.ts";
 import { listSavedInstructions } from "../api.ts";
@@ -87,8 +87,12 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const prompt = asWritten
     ? plan.prompt
     : await (isPrivate ? redactor.failClosed : redactor.byPattern)(plan.prompt);
+  // The model would answer them all together with this one.
+  const earlier = plan.injectContext
+    ? turn.earlierMessages().filter((_, index, all) => !isUnanswered(all, index))
+    : [];
   const context = await Promise.all(
-    (plan.injectContext ? turn.earlierMessages() : []).map(async (message) => ({
+    earlier.map(async (message) => ({
       role: message.role === "user" ? ("user" as const) : ("assistant" as const),
       content: await redactor.messageText(message, privacy),
     })),
