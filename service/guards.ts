@@ -5,17 +5,15 @@ import type { WireDialect } from "#common/api/contract.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
 import { refuse } from "./errors.ts";
 
-const dialects = new WeakMap<Request, WireDialect>();
-
 /** Lets a refusal by any later guard or handler have the form of the vendor that the endpoint stands in for. */
 export const speakDialect =
   (dialect: WireDialect | undefined): MiddlewareHandler =>
   (c, next) => {
-    if (dialect) dialects.set(c.req.raw, dialect);
+    c.set("dialect", dialect);
     return next();
   };
 
-export const dialectOf = (c: Context): WireDialect | undefined => dialects.get(c.req.raw);
+export const dialectOf = (c: Context): WireDialect | undefined => c.get("dialect");
 
 /** Blocks DNS rebinding: only loopback host names are served. */
 export const requireLoopbackHost: MiddlewareHandler = async (c, next) => {

@@ -14,6 +14,8 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.close());
 
+const MANY = Array.from({ length: 101_000 }, (_, at) => `k${at}`);
+
 const keysApi = {
   "GET /keys/:vendor": { access: "public", reply: reply<string>() },
   "GET /keys/migrate": {
@@ -56,6 +58,35 @@ test.each([
     expect((await ada.get("/v1/projects")).body.projects).toEqual([]);
   },
 );
+
+test.each([
+  ["a visitor's long report", undefined, "/v1/telemetry/event", { text: "x".repeat(70_000) }, 413],
+  ["a visitor's body for a signed-in endpoint, unread", undefined, "/v1/projects", "{", 401],
+  ["a long field of an account", "ada", "/v1/projects", { title: "x".repeat(1_100_000) }, 413],
+  [
+    "a prompt in any language",
+    "ada",
+    "/v1/pseudonymize/preview-prompt",
+    { prompt: "語".repeat(900_000) },
+    200,
+  ],
+  [
+    "keys by the hundred thousand",
+    "ada",
+    "/v1/orchestrate",
+    Object.fromEntries(MANY.map((key) => [key, 0])),
+    413,
+  ],
+  ["lists without a single text", "ada", "/v1/orchestrate", MANY.map(() => []), 413],
+  ["as many commas in a text", "ada", "/v1/orchestrate/estimate", { input: '\\",'.repeat(150_000) }, 200],
+])("what holds up the service is refused before it is parsed: %s", async (_, who, path, body, status) => {
+  const reply = await cloud.request(WEB + path, {
+    method: "POST",
+    headers: { cookie: who ? ada.cookieHeader() : "" },
+    body: typeof body === "string" ? body : JSON.stringify(body),
+  });
+  expect(reply.status).toBe(status);
+});
 
 test("no endpoint fails on JSON that is broken or nested without end", async () => {
   const failed: string[] = [];

@@ -1,7 +1,7 @@
 /** Mounts routes: checks `access`, parses query and body, and turns a handler's result into the reply. */
 
-import { type Context, Hono } from "hono";
-import { type Access, DEFAULT_MAX_BODY_BYTES, type Endpoint, splitRouteKey } from "#common/api/contract.ts";
+import { type Context, Hono, type MiddlewareHandler } from "hono";
+import { type Access, type Endpoint, maxBodyBytesOf, splitRouteKey } from "#common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
 import { NO_APPLICATION_KEY } from "./dialectErrors.ts";
 import { forbidden, refuse } from "./errors.ts";
@@ -64,7 +64,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   }
 
   async function serve(c: Context, { endpoint, handle }: Route): Promise<Response> {
-    const caller = requireAccess(c, endpoint);
+    const caller: ReturnType<typeof requireAccess> = c.get("caller");
     const request = {
       ...caller,
       params: c.req.param(),
@@ -82,13 +82,19 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
 
   const blockOtherSites = csrfGuard(config.desktopOrigins);
   for (const { method, path, route } of listSpellings(routes)) {
-    const { access, acceptsOtherSites, maxBodyBytes = DEFAULT_MAX_BODY_BYTES } = route.endpoint;
+    const { access, acceptsOtherSites } = route.endpoint;
+    const admit: MiddlewareHandler = (c, next) => {
+      c.set("caller", requireAccess(c, route.endpoint));
+      return next();
+    };
+    // Nothing of a stranger's body is read.
+    const limit = limitBody(maxBodyBytesOf(route.endpoint));
     const speak = speakDialect(route.endpoint.dialect);
     const guards = acceptsOtherSites
       ? ([speak, noStore] as const)
       : ([speak, noStore, blockOtherSites] as const);
     // The web app puts /api in front of every path when it has no other address for the service.
-    app.on(method, [path, `/api${path}`], ...guards, limitBody(maxBodyBytes), (c) => serve(c, route));
+    app.on(method, [path, `/api${path}`], ...guards, admit, limit, (c) => serve(c, route));
     endpoints.push({ method, path, access });
   }
   return { app, endpoints };

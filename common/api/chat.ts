@@ -6,6 +6,8 @@ import { CHAT_MODES, VERIFY_LEVELS } from "../vocabulary.ts";
 import { type Contract, rawReply, reply } from "./contract.ts";
 
 export const MAX_PROMPT_LENGTH = 1_000_000;
+/** Holds such a prompt in any language, with the escapes that JSON adds. */
+export const PROMPT_BODY_BYTES = 8 * 1_024 * 1_024;
 
 export const promptText = z
   .string()
@@ -154,12 +156,14 @@ export const chatApi = {
   /** The saved instructions that a chat turn with this prompt and these options would get, by id. */
   "POST /v1/orchestrate/instructions": {
     access: "account",
+    maxBodyBytes: PROMPT_BODY_BYTES,
     body: z.object({ ...contextFields, prompt: z.string().max(MAX_PROMPT_LENGTH) }),
     reply: reply<{ instructions: Record<string, string> }>(),
   },
   /** By what is sent: `include_injection`, `strategy_id`, or else a draft. */
   "POST /v1/orchestrate/estimate": {
     access: "account",
+    maxBodyBytes: PROMPT_BODY_BYTES,
     body: estimateBody,
     reply: reply<{ injected: InjectionEstimate } | ReviewEstimate | DraftEstimate>(),
   },

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { PseudonymSpan } from "../chat/wire.ts";
 import type { RedactionMode } from "../vocabulary.ts";
-import { MAX_PROMPT_LENGTH, promptText, vendorKeys } from "./chat.ts";
+import { MAX_PROMPT_LENGTH, PROMPT_BODY_BYTES, promptText, vendorKeys } from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
 
 const enhanceBody = z.object({
@@ -29,12 +29,14 @@ export interface PromptEnhanceReply {
 export const composerApi = {
   "POST /v1/pseudonymize/preview-prompt": {
     access: "account",
+    maxBodyBytes: PROMPT_BODY_BYTES,
     body: z.object({ prompt: z.string().max(MAX_PROMPT_LENGTH) }),
     reply: reply<{ mode: RedactionMode; redacted_prompt: string; spans: PseudonymSpan[] }>(),
   },
   /** `degraded` means that the prompt stays as it is. */
   "POST /v1/primary/prepare": {
     access: "account",
+    maxBodyBytes: PROMPT_BODY_BYTES,
     body: z.object({
       prompt: z.string().max(MAX_PROMPT_LENGTH),
       history_chunks: z

@@ -35,7 +35,7 @@ export interface Endpoint {
   readonly reply: ReplyType<unknown>;
   /** Further spellings of the endpoint, with the same parameters. */
   readonly alias?: readonly RouteKey[];
-  /** For a body that may be larger than `DEFAULT_MAX_BODY_BYTES`, or must be smaller. */
+  /** For a body that may be larger than `maxBodyBytesOf` has it, or must be smaller. */
   readonly maxBodyBytes?: number;
   /** What it removes or encrypts leaves the disk before the reply. Every DELETE does that without saying so. */
   readonly erases?: boolean;
@@ -49,7 +49,9 @@ export interface Endpoint {
 
 export type Contract = Readonly<Record<RouteKey, Endpoint>>;
 
-export const DEFAULT_MAX_BODY_BYTES = 32 * 1_024 * 1_024;
+/** A stranger's request may cost the service next to nothing. */
+export const maxBodyBytesOf = ({ access, maxBodyBytes }: Pick<Endpoint, "access" | "maxBodyBytes">): number =>
+  maxBodyBytes ?? (access === "public" ? 64 * 1_024 : 1_024 * 1_024);
 
 export const reply = <T>(): ReplyType<T> => ({});
 /** For an endpoint that answers `{}`. */

@@ -1,8 +1,11 @@
 /** The addresses at which programs that were written for a model vendor find the service in its place. */
 import { type Contract, rawReply } from "./contract.ts";
 
+/** The pictures and files of a whole conversation come with each question. */
+const maxBodyBytes = 32 * 1_024 * 1_024;
+
 const endpoint = <Dialect extends "openai" | "anthropic" | "google">(dialect: Dialect) =>
-  ({ access: "account", dialect, reply: rawReply }) as const;
+  ({ access: "account", dialect, maxBodyBytes, reply: rawReply }) as const;
 
 export const gatewayApi = {
   "POST /v1/chat/completions": endpoint("openai"),

@@ -1,5 +1,6 @@
 /** What a user can do with an answer: rewrite it, rate it, and follow a hint. */
 import { z } from "zod";
+import { PROMPT_BODY_BYTES } from "./chat.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
 
 const name = z.string().max(300);
@@ -58,6 +59,7 @@ export const replyActionsApi = {
   },
   "POST /v1/hints/match": {
     access: "account",
+    maxBodyBytes: PROMPT_BODY_BYTES,
     body: exchange.extend({
       response_length_chars: z.int().optional(),
       conversation_turn_count: z.int().min(0).default(1),
@@ -66,6 +68,7 @@ export const replyActionsApi = {
   },
   "POST /v1/hints/run": {
     access: "account",
+    maxBodyBytes: PROMPT_BODY_BYTES,
     body: exchange.extend({ hint_id: name }),
     reply: reply<{ ok: true; followup_prompt: string }>(),
   },

@@ -1,7 +1,7 @@
 /** One question to several models: compared, debated, or passed down a pipeline. */
 import { z } from "zod";
 import { type DebateResult, PIPELINE_ROLES, type ResearchResult } from "../chat/research.ts";
-import { promptText } from "./chat.ts";
+import { PROMPT_BODY_BYTES, promptText } from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
 
 const name = z.string().trim().max(300);
@@ -50,10 +50,20 @@ const debateBody = z.object({
 export type DebateBody = z.output<typeof debateBody>;
 
 export const researchApi = {
-  "POST /v1/research": { access: "account", body: researchBody, reply: reply<ResearchResult>() },
+  "POST /v1/research": {
+    access: "account",
+    maxBodyBytes: PROMPT_BODY_BYTES,
+    body: researchBody,
+    reply: reply<ResearchResult>(),
+  },
   "GET /v1/devezezaze/debate-roles": {
     access: "account",
     reply: reply<{ roles: { id: string; name: string }[] }>(),
   },
-  "POST /v1/devezezaze/debate": { access: "account", body: debateBody, reply: reply<DebateResult>() },
+  "POST /v1/devezezaze/debate": {
+    access: "account",
+    maxBodyBytes: PROMPT_BODY_BYTES,
+    body: debateBody,
+    reply: reply<DebateResult>(),
+  },
 } satisfies Contract;

@@ -20,6 +20,7 @@ export const sharingApi = {
   /** The key stays with the client, which puts it into the link. */
   "POST /v1/social/share/link": {
     access: "account",
+    maxBodyBytes: 16 * 1_024 * 1_024,
     body: z.object({
       iv: hex(64),
       authTag: hex(32),
@@ -35,6 +36,7 @@ export const sharingApi = {
   "GET /v1/social/share/blob/:id": { access: "public", reply: rawReply },
   "POST /v1/shares/receipt": {
     access: "account",
+    maxBodyBytes: 16 * 1_024 * 1_024,
     body: z.object({
       mode: z.enum(["council", "debate"]).default("council"),
       /** The link ends when this conversation is deleted. */

@@ -61,6 +61,7 @@ export const roomsApi = {
   },
   "PATCH /v1/rooms/room/:roomId/canvas-positions": {
     access: "account",
+    maxBodyBytes: 4 * 1_024 * 1_024,
     body: z.object({
       positions: z.array(z.object({ entryId: z.string().max(64), x: coordinate, y: coordinate })).max(20_000),
     }),
@@ -78,6 +79,7 @@ export const roomsApi = {
   /** Stores nothing. */
   "POST /v1/rooms/room/:roomId/aside": {
     access: "account",
+    maxBodyBytes: 8 * 1_024 * 1_024,
     body: modelRequest.extend({
       question: entryText,
       contextEntries: z
