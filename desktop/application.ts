@@ -5,6 +5,8 @@ import { basename, dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { startCore } from "#core/main.ts";
 import { rendererFile } from "#core/paths.ts";
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
 import { findLocalPageFile } from "#node/serviceDataFolder.ts";
 import { settings } from "#node/settings.ts";
 import { superviseService } from "./serviceSupervisor.ts";
@@ -62,7 +64,14 @@ export async function startApplication({ withService = false, ...options }: Appl
     appVersion: version,
     ...(withService && {
       startService: () =>
-        superviseService({ program: join(application, "dist/cloud/serve.js"), origin: settings.apiOrigin }),
+        superviseService({
+          program: join(application, "dist/cloud/serve.js"),
+          origin: settings.apiOrigin,
+          showFailure: (message) =>
+            void shell
+              .showError({ title: "The account service could not start", message })
+              .catch((failure) => log.warn(`A message could not be shown: ${messageOf(failure)}`)),
+        }),
     }),
     localMailsUrl: pathToFileURL(findLocalPageFile()).href,
     loadPeerEngine: async () => (await import("./wsp3/engine.ts")).peerEngine,

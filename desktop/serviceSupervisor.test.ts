@@ -1,7 +1,10 @@
 import { once } from "node:events";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { superviseService } from "./serviceSupervisor.ts";
 
 test("another program on the service's port stops the start, with the way out", async () => {
@@ -9,5 +12,31 @@ test("another program on the service's port stops the start, with the way out", 
   onTestFinished(() => stranger.close().closeAllConnections());
   await once(stranger, "listening");
   const origin = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`;
-  await expect(superviseService({ program: "never started", origin })).rejects.toThrow(/CORVANE_CLOUD_PORT=/);
+  await expect(superviseService({ program: "never started", origin, showFailure: () => {} })).rejects.toThrow(
+    /CORVANE_CLOUD_PORT=/,
+  );
+});
+
+test("a service whose files keep it from starting tells why, once, and is not started again", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  const folder = mkdtempSync(join(tmpdir(), "corvane-supervisor-"));
+  onTestFinished(() => {
+    vi.useRealTimers();
+    rmSync(folder, { recursive: true });
+  });
+  const program = join(folder, "service.mjs");
+  writeFileSync(
+    program,
+    `import { appendFileSync } from "node:fs";
+    appendFileSync(${JSON.stringify(join(folder, "starts"))}, "x");
+    process.send({ startFailure: "The file is damaged." }, () => process.exit(78));`,
+  );
+  const message = await new Promise((showFailure, reject) => {
+    superviseService({ program, origin: "http://127.0.0.1:42999", showFailure }).catch(reject);
+  });
+  expect(message).toBe("The file is damaged.");
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  vi.advanceTimersByTime(60_000);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(readFileSync(join(folder, "starts"), "utf8")).toBe("x");
 });

@@ -20,16 +20,25 @@ async function isCorvaneService(origin: string): Promise<boolean | undefined> {
 export async function superviseService({
   program,
   origin,
+  showFailure,
 }: {
   program: string;
   origin: string;
+  /** Gets the sentence of a service whose files keep it from starting. It is not started again. */
+  showFailure: (message: string) => void;
 }): Promise<void> {
   let child: ChildProcess | undefined;
+  let isHopeless = false;
 
   function start(): void {
     // In a group of its own it hears no Ctrl+C, and so outlasts the window's last requests.
     child = fork(program, { stdio: ["ignore", "inherit", "inherit", "ipc"], execArgv: [], detached: true });
     child.on("error", (failure) => log.error(`The account service could not start: ${failure.message}`));
+    child.on("message", (message: { startFailure?: string }) => {
+      if (message.startFailure === undefined) return;
+      isHopeless = true;
+      showFailure(message.startFailure);
+    });
     child.on("close", () => {
       child = undefined;
     });
@@ -46,6 +55,7 @@ export async function superviseService({
   }
   if (isOurs === undefined) start();
   setInterval(() => {
-    if (!child) void isCorvaneService(origin).then((found) => found === undefined && !child && start());
+    if (!child && !isHopeless)
+      void isCorvaneService(origin).then((found) => found === undefined && !child && start());
   }, CHECK_MS).unref();
 }

@@ -1,9 +1,13 @@
-/** Puts the service on a port of this computer. */
+/** Puts the service on a port. */
 import type { Server } from "node:http";
 import { serve } from "@hono/node-server";
 import type { Cloud } from "./app.ts";
 
-export function listen(cloud: Cloud, port: number, { sharesGlobals = false } = {}): Server {
+export function listen(
+  cloud: Cloud,
+  port: number,
+  { sharesGlobals = false, hostname = "127.0.0.1" } = {},
+): Server {
   const server = serve({
     // Test files share their globals, so there the server may not put its own requests in their place.
     fetch: sharesGlobals
@@ -11,7 +15,7 @@ export function listen(cloud: Cloud, port: number, { sharesGlobals = false } = {
           cloud.fetch(new Request(url, { method, headers, body, signal, duplex: "half" }))
       : cloud.fetch,
     overrideGlobalObjects: !sharesGlobals,
-    hostname: "127.0.0.1",
+    hostname,
     port,
   }) as Server;
   // Idle connections are the client's to close. After a long request this side would close one that was just taken again.

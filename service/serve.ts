@@ -1,52 +1,81 @@
-/** The cloud service as a process of its own, for this computer only. */
+/** The account service as a process of its own. */
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { openDatabase } from "#node/database.ts";
+import type { Database } from "#node/database.ts";
+import { messageOf } from "#node/errors.ts";
 import { findDataFolder, findLocalPageFile } from "#node/serviceDataFolder.ts";
 import { settings } from "#node/settings.ts";
 import { originsFromEnvironment } from "#node/vendors/vendors.ts";
-import { createCloud } from "./app.ts";
+import { type Cloud, createCloud } from "./app.ts";
+import { type Deployment, readDeployment } from "./deployment.ts";
 import { listen } from "./listen.ts";
+import { explainFileFailure, openServiceDatabase } from "./serviceData.ts";
+
+/** For whoever starts the service again when it ends: the same start would fail the same way. */
+const NO_USE_TO_RESTART = 78;
 
 process.umask(0o077);
 process.title = "corvane-cloud";
 // The terminal or the pipe that the application was started from may go before this process does.
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
+const log = (line: string) => console.log(`[corvane-cloud] ${line}`);
 
-const db = openDatabase(findDataFolder(), "cloud.sqlite");
-const webOrigin = new URL(settings.webAppUrl).origin;
-const cloud = createCloud({
-  db,
-  webOrigin,
-  webFolder: join(import.meta.dirname, "../web"),
-  desktopOrigins: [`https://desktop.${settings.site}`, `https://web.${settings.site}`],
-  vendorOrigins: originsFromEnvironment(process.env),
-  env: process.env,
-  log: (line) => console.log(`[corvane-cloud] ${line}`),
-});
-
-const server = listen(cloud, Number(new URL(webOrigin).port));
-server.once("listening", () => {
-  const localPage = webOrigin + cloud.localPath;
-  writeFileSync(
-    findLocalPageFile(),
-    `<!doctype html><meta http-equiv="refresh" content="0; url=${localPage}">`,
-  );
-  console.log(`[corvane-cloud] The web app is at ${webOrigin}`);
-  console.log(`[corvane-cloud] First steps, and the mails it would send: ${localPage}`);
-});
-server.on("error", (failure: NodeJS.ErrnoException) => {
-  const reason = failure.code === "EADDRINUSE" ? "another program uses its port" : failure.message;
-  console.error(`The cloud service could not start: ${reason}.`);
-  process.exit(1);
-});
-
-async function end() {
-  server.close();
-  await cloud.close();
-  db.close();
-  process.exit(0);
+function giveUp(failure: unknown): void {
+  const unusable = explainFileFailure(failure, findDataFolder());
+  const message = `The account service could not start: ${unusable?.message ?? messageOf(failure)}`;
+  console.error(message);
+  const end = () => process.exit(unusable ? NO_USE_TO_RESTART : 1);
+  // The application shows the sentence.
+  if (unusable && process.send) process.send({ startFailure: unusable.message }, end);
+  else end();
 }
-// "disconnect": whoever started the service through a channel has gone.
-for (const event of ["SIGINT", "SIGTERM", "disconnect"]) process.once(event, () => void end());
-if (process.connected === false) void end();
+
+function start(deployment: Deployment, db: Database): Cloud {
+  return createCloud({
+    db,
+    webOrigin: deployment.webOrigin,
+    webFolder: join(import.meta.dirname, "../web"),
+    desktopOrigins: [`https://desktop.${settings.site}`, `https://web.${settings.site}`],
+    vendorOrigins: originsFromEnvironment(process.env),
+    env: process.env,
+    log,
+  });
+}
+
+function run(): void {
+  const deployment = readDeployment(process.env, settings.webAppUrl);
+  const db = openServiceDatabase(findDataFolder());
+  const cloud = start(deployment, db);
+
+  const server = listen(cloud, deployment.port, { hostname: deployment.hostname });
+  server.once("listening", () => {
+    log(`The web app is at ${deployment.webOrigin}`);
+    const localPage = deployment.webOrigin + cloud.localPath;
+    log(`First steps, and the mails it would send: ${localPage}`);
+    writeFileSync(
+      findLocalPageFile(),
+      `<!doctype html><meta http-equiv="refresh" content="0; url=${localPage}">`,
+    );
+  });
+  server.on("error", (failure: NodeJS.ErrnoException) => {
+    const reason = failure.code === "EADDRINUSE" ? "another program uses its port" : failure.message;
+    console.error(`The account service could not start: ${reason}.`);
+    process.exit(1);
+  });
+
+  async function end() {
+    server.close();
+    await cloud.close();
+    db.close();
+    process.exit(0);
+  }
+  // "disconnect": whoever started the service through a channel has gone.
+  for (const event of ["SIGINT", "SIGTERM", "disconnect"]) process.once(event, () => void end());
+  if (process.connected === false) void end();
+}
+
+try {
+  run();
+} catch (failure) {
+  giveUp(failure);
+}

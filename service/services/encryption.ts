@@ -7,7 +7,9 @@ import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
+import { UnusableFile } from "../serviceData.ts";
 
+const KEY_BYTES = 32;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
 
@@ -28,6 +30,8 @@ export function createEncryption({ db }: ServiceContext) {
     `CREATE TABLE account_keys (
       account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, wrapped_key BLOB NOT NULL
     ) STRICT`,
+    // Tells at the next start whether the key beside the database is still the same one.
+    "CREATE TABLE master_key_check (key INTEGER PRIMARY KEY, sealed BLOB NOT NULL) STRICT",
   ]);
   const select = db
     .prepare<[string], Buffer>("SELECT wrapped_key FROM account_keys WHERE account_id = ?")
@@ -36,21 +40,38 @@ export function createEncryption({ db }: ServiceContext) {
 
   function loadMasterKey(): Buffer {
     const file = join(dirname(db.name), "master.key");
+    const sealed =
+      db.prepare<[], Buffer>("SELECT sealed FROM master_key_check").pluck().get() ??
+      db.prepare<[], Buffer>("SELECT wrapped_key FROM account_keys LIMIT 1").pluck().get();
     if (!existsSync(file)) {
       // A new key would make everything stored so far unreadable without a word.
-      if (db.prepare("SELECT 1 FROM account_keys").get())
-        throw new Error(`${file} is missing. Put it back beside the database: it opens the stored data.`);
-      writeFileSync(`${file}.new`, randomBytes(32), { mode: 0o600, flush: true });
+      if (sealed)
+        throw new UnusableFile(
+          `${file} is missing. Put it back beside the database: it opens the stored data.`,
+        );
+      writeFileSync(`${file}.new`, randomBytes(KEY_BYTES), { mode: 0o600, flush: true });
       renameSync(`${file}.new`, file);
     }
-    return readFileSync(file);
+    const key = readFileSync(file);
+    try {
+      if (key.length !== KEY_BYTES) throw new Error("The key has another length.");
+      if (sealed) decrypt(key, sealed);
+    } catch (failure) {
+      // New accounts' data would lie under a key that is gone once the right one is back.
+      throw new UnusableFile(
+        `${file} does not open the data in ${db.name}. Put back the key that was stored beside this database.`,
+        failure,
+      );
+    }
+    db.prepare("INSERT OR IGNORE INTO master_key_check VALUES (1, ?)").run(encrypt(key, randomBytes(16)));
+    return key;
   }
   const masterKey = loadMasterKey();
 
   function ensureAccountKey(accountId: string): Buffer {
     const wrapped = select.get(accountId);
     if (wrapped) return decrypt(masterKey, wrapped);
-    const key = randomBytes(32);
+    const key = randomBytes(KEY_BYTES);
     insert.run(accountId, encrypt(masterKey, key));
     return key;
   }

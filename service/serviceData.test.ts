@@ -1,0 +1,80 @@
+/** What a service says whose files are damaged, gone or another installation's. */
+import { appendFileSync, cpSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createCloud } from "./app.ts";
+import { explainFileFailure, openServiceDatabase } from "./serviceData.ts";
+import { register, startTestCloud } from "./testing/testCloud.ts";
+
+let stored: string;
+beforeAll(async () => {
+  const cloud = startTestCloud();
+  await register(cloud, "ada@example.org");
+  cloud.db.pragma("wal_checkpoint(TRUNCATE)");
+  stored = mkdtempSync(join(tmpdir(), "corvane-stored-"));
+  for (const name of ["cloud.sqlite", "master.key", "index.html", "tester-supplement-v1.1.html"])
+    cpSync(join(cloud.folder, name), join(stored, name));
+  await cloud.close();
+});
+afterAll(() => rmSync(stored, { recursive: true }));
+
+/** Starts the service on a copy of the stored files, and gives the sentence with which it refuses. */
+async function startWith(change: (folder: string) => void): Promise<string | undefined> {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-start-"));
+  cpSync(stored, folder, { recursive: true });
+  change(folder);
+  let db: ReturnType<typeof openServiceDatabase> | undefined;
+  try {
+    db = openServiceDatabase(folder);
+    await createCloud({ db, webOrigin: "http://127.0.0.1:4000", webFolder: folder }).close();
+    return undefined;
+  } catch (failure) {
+    return explainFileFailure(failure, folder)
+      ?.message.replaceAll(`${folder}/`, "")
+      .replaceAll(folder, "folder");
+  } finally {
+    db?.close();
+    rmSync(folder, { recursive: true });
+  }
+}
+
+const [DATABASE, KEY] = ["cloud.sqlite", "master.key"];
+
+test.each<[string, (folder: string) => void, RegExp]>([
+  [
+    "another installation's key",
+    (at) => writeFileSync(join(at, KEY), Buffer.alloc(32, 7)),
+    /^master.key does not open/,
+  ],
+  ["an empty key", (at) => truncateSync(join(at, KEY)), /^master.key does not open the data in cloud.sqlite/],
+  ["no key", (at) => rmSync(join(at, KEY)), /^master.key is missing. Put it back/],
+  [
+    "no database",
+    (at) => rmSync(join(at, DATABASE)),
+    /^cloud.sqlite is missing or empty.* move master.key away/,
+  ],
+  ["an empty database", (at) => truncateSync(join(at, DATABASE)), /^cloud.sqlite is missing or empty/],
+  [
+    "a cut database",
+    (at) => truncateSync(join(at, DATABASE), 40_960),
+    /^cloud.sqlite is damaged. Put it back/,
+  ],
+  ["another file", (at) => writeFileSync(join(at, DATABASE), "x".repeat(9_000)), /^cloud.sqlite is damaged/],
+  [
+    "a file in the folder's place",
+    (at) => {
+      rmSync(at, { recursive: true });
+      appendFileSync(at, "");
+    },
+    /^folder and the files in it must be writable/,
+  ],
+])("the service refuses to start with %s, and names the file", async (_, change, sentence) => {
+  expect(await startWith(change)).toMatch(sentence);
+});
+
+test("it starts with its own files, and anew once the key is moved away too", async () => {
+  expect(await startWith(() => {})).toBeUndefined();
+  const beginAnew = (folder: string) => [DATABASE, KEY].forEach((name) => void rmSync(join(folder, name)));
+  expect(await startWith(beginAnew)).toBeUndefined();
+});
