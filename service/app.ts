@@ -14,7 +14,7 @@ import { createRouter } from "./router.ts";
 import type { CreateRoutes } from "./routes.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createSockets } from "./services/sockets.ts";
-import { createWebApp } from "./webApp.ts";
+import { createWebApp, readContentHosts } from "./webApp.ts";
 
 const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: true, import: "default" });
 
@@ -78,7 +78,7 @@ export function createCloud(options: ServiceOptions) {
     allowHeaders: ["Content-Type", "X-Intake-Token"],
     allowMethods: ["GET", "POST"],
   });
-  app.use(requireLoopbackHost, securityHeaders, (c, next) =>
+  app.use(requireLoopbackHost, securityHeaders(readContentHosts(config)), (c, next) =>
     (OPEN_TO_ANY_ORIGIN.test(c.req.path) ? corsForAnybody : corsForDesktop)(c, next),
   );
   app.route("/", router.app);

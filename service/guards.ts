@@ -22,11 +22,44 @@ export const requireLoopbackHost: MiddlewareHandler = async (c, next) => {
   return next();
 };
 
-export const securityHeaders: MiddlewareHandler = async (c, next) => {
-  await next();
-  c.header("X-Content-Type-Options", "nosniff");
-  c.header("Referrer-Policy", "no-referrer");
-};
+/** Other hosts that a page of the web app needs: `fetch` for what it asks, `script` for what it runs, `frame` for what it shows. */
+export interface ContentHosts {
+  readonly fetch: readonly string[];
+  readonly script: readonly string[];
+  readonly frame: readonly string[];
+}
+
+/** What a page may load. The web app holds an account's keys and draws other people's texts. */
+const contentPolicy = ({ fetch, script, frame }: ContentHosts): string =>
+  [
+    ["default-src 'self'"],
+    ["script-src 'self' 'wasm-unsafe-eval'", ...script],
+    ["worker-src 'self' blob:"],
+    ["style-src 'self' 'unsafe-inline'"],
+    ["img-src 'self' data: blob:", ...script],
+    ["font-src 'self' data:"],
+    // The runtime on the visitor's own computer takes sign-ins and imports.
+    ["connect-src 'self' data: blob: http://127.0.0.1:*", ...fetch, ...script],
+    ["frame-src 'self'", ...frame],
+    ["object-src 'none'"],
+    ["base-uri 'none'"],
+    ["frame-ancestors 'none'"],
+  ]
+    .map((sources) => sources.join(" "))
+    .join("; ");
+
+export function securityHeaders(hosts: ContentHosts): MiddlewareHandler {
+  const policy = contentPolicy(hosts);
+  return async (c, next) => {
+    await next();
+    c.header("X-Content-Type-Options", "nosniff");
+    c.header("Referrer-Policy", "no-referrer");
+    c.header("Content-Security-Policy", policy);
+    // A proxy would hold a stream back until its buffer is full.
+    if (c.res.headers.get("content-type")?.startsWith("text/event-stream"))
+      c.header("X-Accel-Buffering", "no");
+  };
+}
 
 /** Whether a browser made the request for a page of somebody else's. A GET may come without `Origin`. */
 export function isFromOtherSite(c: Context, trustedOrigins: readonly string[]): boolean {

@@ -1,10 +1,20 @@
 /** Serves the built web app. Every address that is no file is one of its pages. */
+import { existsSync, readFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { serveStatic } from "@hono/node-server/serve-static";
 import { Hono } from "hono";
-import type { ServiceContext } from "./context.ts";
+import type { ServiceConfig, ServiceContext } from "./context.ts";
+import type { ContentHosts } from "./guards.ts";
 import { createAccounts } from "./services/accounts.ts";
+
+/** The hosts that the web app's build names, and the one that the operator does. */
+export function readContentHosts({ webFolder, env }: ServiceConfig): ContentHosts {
+  const file = join(webFolder, "content-hosts.json");
+  const built = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
+  const videos = env.CORVANE_VIDEO_HOST;
+  return { fetch: [], script: [], ...built, frame: videos ? [`https://${videos}`] : [] };
+}
 
 export function createWebApp({ config: { webFolder, webOrigin }, use }: ServiceContext): Hono {
   const accounts = use(createAccounts);

@@ -57,7 +57,12 @@ export const test = base.extend<Fixtures>({
   context: async ({ context, showsCookieBanner }, use) => {
     if (!showsCookieBanner) await refuseAnalytics(context);
     await serveEntityModel(context);
+    const refused: string[] = [];
+    context.on("console", (message) => {
+      if (message.text().includes("Content Security Policy")) refused.push(message.text());
+    });
     await use(context);
+    expect(refused, "no page asks for what its content policy refuses").toEqual([]);
   },
 
   openBrowser: async ({ browser, service }, use) => {
