@@ -47,6 +47,11 @@ export const NOTIFICATION_KINDS = {
     description: "Somebody invites you to a team, a space or a whiteboard, or asks to connect.",
     tier: "direct",
   },
+  access_request: {
+    label: "Access requests",
+    description: "Somebody asks for access to the service that you run.",
+    tier: "direct",
+  },
 } as const satisfies Record<string, { label: string; description: string; tier: NotificationTier }>;
 
 export type NotificationKind = keyof typeof NOTIFICATION_KINDS;

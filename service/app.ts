@@ -4,15 +4,17 @@ import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { cors } from "hono/cors";
 import { type Database, emptyLog } from "#node/database.ts";
-import { CodedError } from "#node/errors.ts";
+import { CodedError, isDiskFull } from "#node/errors.ts";
 import { createContext, type ServiceOptions } from "./context.ts";
+import { isPublicOrigin } from "./deployment.ts";
 import { describeFailure } from "./dialectErrors.ts";
 import { notFound, Refusal, refuse } from "./errors.ts";
-import { csrfGuard, dialectOf, limitBody, requireLoopbackHost, securityHeaders } from "./guards.ts";
+import { csrfGuard, dialectOf, limitBody, requireOwnHost, securityHeaders } from "./guards.ts";
 import { createLocalPage } from "./localPage.ts";
 import { createRouter } from "./router.ts";
 import type { CreateRoutes } from "./routes.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { createFirstAccount } from "./services/auth/firstAccount.ts";
 import { createSockets } from "./services/sockets.ts";
 import { createWebApp, readContentHosts } from "./webApp.ts";
 
@@ -25,6 +27,8 @@ function explainFailure(failure: Error): Refusal {
   if (failure instanceof Refusal) return failure;
   if (failure instanceof CodedError)
     return refuse(STATUS_BY_CODE[failure.code] ?? 400, failure.code, failure.message);
+  // Trying again never helps.
+  if (isDiskFull(failure)) return refuse(507, "disk_full", "The disk is full. Nothing was saved.");
   return refuse(500, "internal_error", "Something went wrong. Please try again.");
 }
 
@@ -42,7 +46,8 @@ export function createCloud(options: ServiceOptions) {
     context,
     Object.values(areas).flatMap((createRoutes) => createRoutes(context)),
   );
-  const localPage = use(createLocalPage);
+  // Its mails open accounts.
+  const localPage = isPublicOrigin(config.webOrigin) ? undefined : use(createLocalPage);
   // Every migration has run. Until the log is written back, the files keep the clear text of what one has encrypted.
   emptyLog(context.db);
   const app = new Hono();
@@ -78,12 +83,14 @@ export function createCloud(options: ServiceOptions) {
     allowHeaders: ["Content-Type", "X-Intake-Token"],
     allowMethods: ["GET", "POST"],
   });
-  app.use(requireLoopbackHost, securityHeaders(readContentHosts(config)), (c, next) =>
+  app.use(requireOwnHost(config.webOrigin), securityHeaders(readContentHosts(config)), (c, next) =>
     (OPEN_TO_ANY_ORIGIN.test(c.req.path) ? corsForAnybody : corsForDesktop)(c, next),
   );
   app.route("/", router.app);
-  app.use("/local/*", csrfGuard([]), limitBody(64 * 1_024));
-  app.route("/local", localPage.app);
+  if (localPage) {
+    app.use("/local/*", csrfGuard([]), limitBody(64 * 1_024));
+    app.route("/local", localPage.app);
+  }
   for (const prefix of ["/api/*", "/v1/*"])
     app.all(prefix, () => {
       throw notFound();
@@ -95,7 +102,9 @@ export function createCloud(options: ServiceOptions) {
     request: app.request,
     upgrade: use(createSockets).upgrade,
     endpoints: router.endpoints,
-    localPath: localPage.path,
+    localPath: localPage?.path,
+    /** Where the first account is made, when only the operator may do that. */
+    firstAccountPath: use(createFirstAccount).findPath(),
     db: options.db as Database,
     use,
     /** Ends timers, runs and streams. The caller closes the database afterwards. */

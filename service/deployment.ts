@@ -11,6 +11,10 @@ export interface Deployment {
 /** Whether people on other computers reach the service. */
 export const isPublicOrigin = (webOrigin: string): boolean => !isLoopbackHost(new URL(webOrigin).hostname);
 
+/** Blocks DNS rebinding: whoever asks must know the service by one of its own names. */
+export const isOwnHost = (hostname: string, webOrigin: string): boolean =>
+  isLoopbackHost(hostname) || hostname === new URL(webOrigin).hostname;
+
 export function readDeployment(env: NodeJS.ProcessEnv, localOrigin: string): Deployment {
   const { CORVANE_PUBLIC_URL: address = "", CORVANE_LISTEN: listen = "" } = env;
   const url = URL.canParse(address || localOrigin) ? new URL(address || localOrigin) : undefined;

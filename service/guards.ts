@@ -2,7 +2,7 @@
 import type { Context, MiddlewareHandler } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import type { WireDialect } from "#common/api/contract.ts";
-import { isLoopbackHost } from "#node/privateAddress.ts";
+import { isOwnHost, isPublicOrigin } from "./deployment.ts";
 import { refuse } from "./errors.ts";
 
 /** Lets a refusal by any later guard or handler have the form of the vendor that the endpoint stands in for. */
@@ -15,12 +15,19 @@ export const speakDialect =
 
 export const dialectOf = (c: Context): WireDialect | undefined => c.get("dialect");
 
-/** Blocks DNS rebinding: only loopback host names are served. */
-export const requireLoopbackHost: MiddlewareHandler = async (c, next) => {
-  if (!isLoopbackHost(new URL(c.req.url).hostname))
-    throw refuse(421, "wrong_host", "This service answers on this computer only.");
-  return next();
-};
+export const requireOwnHost =
+  (webOrigin: string): MiddlewareHandler =>
+  async (c, next) => {
+    if (!isOwnHost(new URL(c.req.url).hostname, webOrigin))
+      throw refuse(
+        421,
+        "wrong_host",
+        isPublicOrigin(webOrigin)
+          ? `This service answers at ${webOrigin} only.`
+          : "This service answers on this computer only.",
+      );
+    return next();
+  };
 
 /** Other hosts that a page of the web app needs: `fetch` for what it asks, `script` for what it runs, `frame` for what it shows. */
 export interface ContentHosts {
@@ -66,7 +73,9 @@ export function isFromOtherSite(c: Context, trustedOrigins: readonly string[]): 
   const [origin, site] = [c.req.header("origin"), c.req.header("sec-fetch-site")];
   if (site === "same-origin") return false;
   if (origin === undefined) return site === "cross-site" || site === "same-site";
-  return origin !== new URL(c.req.url).origin && !trustedOrigins.includes(origin);
+  // Behind a proxy that ends TLS the request has lost its scheme.
+  const isSameHost = URL.canParse(origin) && new URL(origin).host === new URL(c.req.url).host;
+  return !isSameHost && !trustedOrigins.includes(origin);
 }
 
 /** Blocks cross-site request forgery: browsers also send the session's cookies with other sites' requests. */

@@ -50,6 +50,9 @@ function run(): void {
   const server = listen(cloud, deployment.port, { hostname: deployment.hostname });
   server.once("listening", () => {
     log(`The web app is at ${deployment.webOrigin}`);
+    if (cloud.firstAccountPath)
+      log(`Create the first account with this link: ${deployment.webOrigin}${cloud.firstAccountPath}`);
+    if (!cloud.localPath) return;
     const localPage = deployment.webOrigin + cloud.localPath;
     log(`First steps, and the mails it would send: ${localPage}`);
     writeFileSync(

@@ -7,6 +7,7 @@ import { Hono } from "hono";
 import type { ServiceConfig, ServiceContext } from "./context.ts";
 import type { ContentHosts } from "./guards.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { createFirstAccount } from "./services/auth/firstAccount.ts";
 
 /** The hosts that the web app's build names, and the one that the operator does. */
 export function readContentHosts({ webFolder, env }: ServiceConfig): ContentHosts {
@@ -20,6 +21,7 @@ export function createWebApp({ config: { webFolder, webOrigin }, use }: ServiceC
   const accounts = use(createAccounts);
   const app = new Hono();
 
+  app.get("/first-account/:key", (c) => use(createFirstAccount).open(c, c.req.param("key")));
   app.get("*", async (c, next) => {
     if (c.req.header("sec-fetch-dest") !== "document") return next();
     const { hostname, pathname, search } = new URL(c.req.url);

@@ -37,6 +37,6 @@ export const testerApi = {
       voluntaryAck: confirmed,
     }),
     maxBodyBytes: 65_536,
-    reply: reply<{ alreadyApproved: true; message: string; canRegister?: true }>(),
+    reply: reply<{ alreadyApproved?: true; message: string; canRegister?: true }>(),
   },
 } satisfies Contract;

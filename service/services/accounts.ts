@@ -81,6 +81,12 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
   return {
     find: (email: string) => withRoles(byEmail.get(email.trim().toLowerCase())),
     get,
+    listOperators: (): Account[] =>
+      db
+        .prepare<[], Account>("SELECT * FROM accounts ORDER BY created_at")
+        .all()
+        .flatMap((row) => withRoles(row) ?? [])
+        .filter((account) => account.is_operator === 1),
     isEmpty: () => count.get() === 0,
     isAdmin: (account: Account) => account.is_admin === 1,
     isOperator: (account: Account) => account.is_operator === 1,

@@ -2,8 +2,8 @@
 import { type IncomingMessage, STATUS_CODES } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
-import { isLoopbackHost } from "#node/privateAddress.ts";
 import type { ServiceContext } from "../context.ts";
+import { isOwnHost } from "../deployment.ts";
 import type { Session } from "./auth/sessions.ts";
 import { createSignIn } from "./auth/signIn.ts";
 
@@ -24,7 +24,7 @@ export function createSockets({ config, log, use, onClose }: ServiceContext) {
   /** What takes the socket, or the status of the refusal. */
   function admit({ url = "", headers: { host, origin = "", cookie } }: IncomingMessage) {
     const own = `http://${host}`;
-    if (!URL.canParse(own) || !isLoopbackHost(new URL(own).hostname)) return 421;
+    if (!URL.canParse(own) || !isOwnHost(new URL(own).hostname, config.webOrigin)) return 421;
     if (![own, config.webOrigin, ...config.desktopOrigins].includes(origin)) return 403;
     const session = signIn.sessionOfCookies(cookie);
     if (!session) return 401;

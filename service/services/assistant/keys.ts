@@ -4,10 +4,11 @@
  */
 
 import { VENDOR_IDS } from "#common/vendors.ts";
-import { isLoopbackHost } from "#node/privateAddress.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
 import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
 import type { ServiceContext } from "../../context.ts";
+import { isPublicOrigin } from "../../deployment.ts";
+import { createAccounts } from "../accounts.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
 import type { NewCall } from "../ledger/calls.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";
@@ -26,6 +27,7 @@ export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys">;
 const REMEMBERED_MS = 30 * 60_000;
 
 export function createKeys({ now, config, use, onClose }: ServiceContext) {
+  const accounts = use(createAccounts);
   const [teamSettings, keptKeys] = [use(createTeamSettings), use(createKeptKeys)];
   /** In memory only: what a browser lends is never written anywhere. */
   const remembered = new Map<string, { keys: VendorKey[]; until: number }>();
@@ -71,11 +73,19 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
    * its operator offers it, by naming its address.
    */
   const { ollama: origin } = config.vendorOrigins;
-  const offersLocalModels = origin !== undefined || isLoopbackHost(new URL(config.webOrigin).hostname);
+  const isPublic = isPublicOrigin(config.webOrigin);
+  const offersLocalModels = origin !== undefined || !isPublic;
   const localServer = (): VendorKey[] =>
     offersLocalModels && listLocalModels().length > 0
       ? [{ vendor: "ollama", credential: "", source: "own" }]
       : [];
+
+  /** An invitation is for an address, and only its mail shows that it is theirs who registered with it. */
+  function mayUseOperators(accountId: string): boolean {
+    if (!isPublic) return true;
+    const account = accounts.get(accountId);
+    return account.email_verified_at !== null || accounts.isOperator(account);
+  }
 
   return {
     listTeamKeys,
@@ -88,9 +98,11 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
     /** The vendors that answer while the account's owner is away. */
     listUnattended: (accountId: string): string[] => [
       ...new Set(
-        [...keptKeys.list(accountId), ...listTeamKeys({ accountId }), ...shared].map((key) =>
-          typeof key === "string" ? key : key.vendor,
-        ),
+        [
+          ...keptKeys.list(accountId),
+          ...listTeamKeys({ accountId }),
+          ...(mayUseOperators(accountId) ? shared : []),
+        ].map((key) => (typeof key === "string" ? key : key.vendor)),
       ),
     ],
 
@@ -100,8 +112,7 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
         ...takeOwnKeys(request),
         ...listKeptKeys(request.accountId),
         ...listTeamKeys(request),
-        ...localServer(),
-        ...shared,
+        ...(mayUseOperators(request.accountId) ? [...localServer(), ...shared] : []),
       ];
       return all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
     },

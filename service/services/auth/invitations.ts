@@ -19,6 +19,9 @@ export function createInvitations({ db, now, use }: ServiceContext) {
   const invited = db.prepare("SELECT 1 FROM invitations WHERE email = ?");
   const consented = db.prepare("SELECT 1 FROM parental_consents WHERE email = ?");
 
+  const isInvited = (email: string) =>
+    invited.get(email) !== undefined || people.invitations.isPendingFor(email);
+
   return {
     areNeeded: () => !accounts.isEmpty(),
 
@@ -32,8 +35,10 @@ export function createInvitations({ db, now, use }: ServiceContext) {
       });
     },
 
+    isInvited,
+
     check(email: string): void {
-      if (!accounts.isEmpty() && !invited.get(email) && !people.invitations.isPendingFor(email))
+      if (!accounts.isEmpty() && !isInvited(email))
         throw refuse(403, "invite_required", "This email address has not been invited.");
     },
 

@@ -3,6 +3,7 @@ import type { Context } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
 import { parse as parseCookies } from "hono/utils/cookie";
 import type { ServiceContext } from "../../context.ts";
+import { isPublicOrigin } from "../../deployment.ts";
 import { dialectOf } from "../../guards.ts";
 import { type Account, userOf } from "../accounts.ts";
 import { nameDevice } from "../deviceName.ts";
@@ -25,7 +26,7 @@ export function createSignIn({ config, use }: ServiceContext) {
   const attributes = (c: Context) =>
     config.desktopOrigins.includes(c.req.header("origin") ?? "")
       ? ({ path: "/", httpOnly: true, secure: true, sameSite: "None", partitioned: true } as const)
-      : ({ path: "/", httpOnly: true, sameSite: "Lax" } as const);
+      : ({ path: "/", httpOnly: true, sameSite: "Lax", secure: isPublicOrigin(config.webOrigin) } as const);
 
   /** Programs of the model vendors send an API key where their vendor expects its own. */
   function tokenOf(c: Context): string | undefined {

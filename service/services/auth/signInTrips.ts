@@ -2,6 +2,7 @@
 import type { Context } from "hono";
 import { getCookie, setCookie } from "hono/cookie";
 import type { ServiceContext } from "../../context.ts";
+import { isPublicOrigin } from "../../deployment.ts";
 import { refuse } from "../../errors.ts";
 import type { ProviderId } from "./signInProviders.ts";
 import { createOneTimeTokens } from "./tokens.ts";
@@ -11,7 +12,7 @@ export const TRIP_MINUTES = 15;
 
 type Trip = { readonly provider: ProviderId; readonly verifier: string } | { readonly provider: "saml" };
 
-export function createSignInTrips({ use }: ServiceContext) {
+export function createSignInTrips({ config, use }: ServiceContext) {
   const tokens = use(createOneTimeTokens);
   return {
     /** Returns the state that the provider must bring back. */
@@ -21,6 +22,7 @@ export function createSignInTrips({ use }: ServiceContext) {
         path: "/",
         httpOnly: true,
         sameSite: "Lax",
+        secure: isPublicOrigin(config.webOrigin),
         maxAge: TRIP_MINUTES * 60,
       });
       return state;

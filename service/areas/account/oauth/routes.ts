@@ -5,6 +5,7 @@ import { oauthApi } from "#common/api/account.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
+import { createFirstAccount } from "../../../services/auth/firstAccount.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createSignIn } from "../../../services/auth/signIn.ts";
@@ -38,10 +39,15 @@ export default defineRoutes(oauthApi, ({ config, log, use }) => {
     return c.redirect(providers.pageOf(provider, state, verifier) ?? `${callback}?code=none&state=${state}`);
   }
 
-  function findOrCreateAccount({ email: address, name }: Identity, provider: ProviderId): [Account, boolean] {
+  function findOrCreateAccount(
+    c: Context,
+    { email: address, name }: Identity,
+    provider: ProviderId,
+  ): [Account, boolean] {
     const email = address.trim().toLowerCase();
     const account = accounts.find(email);
     if (!account) {
+      use(createFirstAccount).check(c);
       invitations.check(email);
       return [accounts.create({ email, name, provider }), true];
     }
@@ -95,7 +101,7 @@ export default defineRoutes(oauthApi, ({ config, log, use }) => {
           `Confirm your email address with ${label} first, then try again.`,
         );
 
-      const [account, isNewUser] = findOrCreateAccount(identity, trip.provider);
+      const [account, isNewUser] = findOrCreateAccount(c, identity, trip.provider);
       return finishOrAskSecondFactor(c, { accountId: account.id, isNewUser });
     },
 

@@ -6,6 +6,7 @@ import { isFromOtherSite } from "../../../guards.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
+import { createFirstAccount } from "../../../services/auth/firstAccount.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
@@ -27,6 +28,7 @@ function ageOn(now: number, birth: string): number {
 export default defineRoutes(signInApi, ({ now, config, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, invitations] = [use(createSecondFactor), use(createInvitations)];
+  const firstAccount = use(createFirstAccount);
   const [tokens, limits, vendorKeys] = [use(createOneTimeTokens), use(createRateLimits), use(createKeys)];
 
   /** A child's account waits until a parent has entered the code on the service's own page. */
@@ -72,6 +74,7 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
       if (dateOfBirth && !(Date.parse(dateOfBirth) <= now()))
         throw badRequest("The date of birth is not valid.");
       limits.take("register", 20);
+      firstAccount.check(c);
       invitations.check(email);
       if (accounts.find(email)) throw refuse(409, "conflict", "Conflict");
       const account = accounts.create({

@@ -1,6 +1,6 @@
 /**
- * The tester programme: applications and accepted agreements. Nobody reviews applications here, so whoever may take
- * part is invited at once.
+ * The tester programme: applications and accepted agreements. On the user's own computer whoever may take part is
+ * invited at once; where strangers reach the service, an operator decides.
  */
 
 import { createHash, randomUUID } from "node:crypto";
@@ -8,10 +8,12 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { testerApi } from "#common/api/tester.ts";
 import { migrate } from "#node/database.ts";
+import { isPublicOrigin } from "../../../deployment.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createAccessRequests } from "../../../services/auth/accessRequests.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
@@ -29,6 +31,7 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
     use(createInvitations),
     use(createSecondFactor),
   ];
+  const accessRequests = use(createAccessRequests);
   migrate(db, "tester-applications", [
     "CREATE TABLE IF NOT EXISTS tester_applications (email TEXT PRIMARY KEY, application TEXT NOT NULL, at INTEGER NOT NULL) STRICT",
     `CREATE TRIGGER tester_application_of_account AFTER DELETE ON accounts BEGIN
@@ -95,6 +98,10 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
       );
 
       const account = accounts.find(email);
+      if (!account && isPublicOrigin(config.webOrigin) && !invitations.isInvited(email)) {
+        accessRequests.ask(email, body.legalName);
+        return { message: "Whoever runs this service decides on your request. You will get a mail." };
+      }
       if (!account) {
         invitations.invite(email);
         return {

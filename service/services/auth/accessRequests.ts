@@ -1,0 +1,53 @@
+/** The people who asked for access and wait for an operator's yes. */
+import type { AccessRequest } from "#common/api/admin/access.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { notFound } from "../../errors.ts";
+import { createAccounts } from "../accounts.ts";
+import { createNotifications } from "../notifications/notifications.ts";
+import { createRateLimits } from "../rateLimits.ts";
+import { createInvitations } from "./invitations.ts";
+
+export function createAccessRequests({ db, now, use }: ServiceContext) {
+  const [accounts, invitations] = [use(createAccounts), use(createInvitations)];
+  const [notifications, limits] = [use(createNotifications), use(createRateLimits)];
+  migrate(db, "access-requests", [
+    `CREATE TABLE access_requests (email TEXT PRIMARY KEY, name TEXT NOT NULL, asked_at INTEGER NOT NULL) STRICT;
+    CREATE TRIGGER access_request_of_account AFTER INSERT ON accounts BEGIN
+      DELETE FROM access_requests WHERE email = new.email;
+    END`,
+  ]);
+  const insert = db.prepare("INSERT OR IGNORE INTO access_requests VALUES (?, ?, ?)");
+  const remove = db.prepare("DELETE FROM access_requests WHERE email = ?");
+  const select = db.prepare<[], { email: string; name: string; asked_at: number }>(
+    "SELECT * FROM access_requests ORDER BY asked_at",
+  );
+  const take = (email: string) => {
+    if (remove.run(email).changes === 0) throw notFound("This request has been decided already.");
+  };
+
+  return {
+    ask(email: string, name: string): void {
+      limits.take("access requests", 200, 24 * 60);
+      const isFirst = select.get() === undefined;
+      // The list says the rest: a flood of requests must not become one of mails.
+      if (insert.run(email, name, now()).changes === 0 || !isFirst) return;
+      for (const { id } of accounts.listOperators())
+        notifications.notify(id, {
+          kind: "access_request",
+          title: "Somebody asks for access",
+          body: "Nobody gets an account before you say yes.",
+          path: "/app/admin/access",
+        });
+    },
+    list: (): AccessRequest[] =>
+      select
+        .all()
+        .map(({ asked_at, ...request }) => ({ ...request, asked_at: new Date(asked_at).toISOString() })),
+    approve(email: string): void {
+      take(email);
+      invitations.invite(email);
+    },
+    decline: take,
+  };
+}
