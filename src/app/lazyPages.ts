@@ -91,6 +91,7 @@ export const LAZY_PAGES = {
   Benchmarks: lazyPage(() => import("../pages/usage/Benchmarks.tsx")),
   Help: lazyPage(() => import("../pages/help/Help.tsx")),
   OperatorDashboard: lazyPage(() => import("../pages/admin/OperatorDashboard.tsx")),
+  AccessRequests: lazyPage(() => import("../pages/admin/AccessRequests.tsx")),
   AdminModeration: lazyPage(() => import("../pages/admin/AdminModeration.tsx")),
   Metrics: lazyPage(() => import("../pages/admin/Metrics.tsx")),
   AlphaCohortMetrics: lazyPage(() => import("../pages/admin/AlphaCohortMetrics.tsx")),

@@ -1,5 +1,6 @@
 /** The requests of the administrators' and operators' pages. */
 
+import type { accessApi } from "#common/api/admin/access.ts";
 import type { AuditChainReport, AuditEvent, AuditFilters, auditApi } from "#common/api/admin/audit.ts";
 import type { ComplianceExportChoice, complianceApi } from "#common/api/admin/compliance.ts";
 import type { DlpProfile, dlpApi } from "#common/api/admin/dlp.ts";
@@ -12,7 +13,8 @@ import { clientFor } from "../../lib/api/clientFor.ts";
 import { directJson, directRequest } from "../../lib/api/directRequest.ts";
 
 const call = clientFor<
-  typeof auditApi &
+  typeof accessApi &
+    typeof auditApi &
     typeof complianceApi &
     typeof dlpApi &
     typeof metricsApi &
@@ -90,6 +92,14 @@ export const saveEnvelope = (fields: EnvelopeFields) =>
   });
 export const deleteEnvelope = (id: string) =>
   directRequest(call.path("DELETE /v1/budget/:id", { params: { id } }), { method: "DELETE" });
+
+// Access
+
+export const loadAccessRequests = async () => (await call("GET /v1/admin/access-requests")).requests;
+export const approveAccess = (email: string) =>
+  call("POST /v1/admin/access-requests/:email/approve", { params: { email } });
+export const declineAccess = (email: string) =>
+  call("DELETE /v1/admin/access-requests/:email", { params: { email } });
 
 // Moderation and metrics
 

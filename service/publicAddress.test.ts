@@ -1,0 +1,97 @@
+/** A service that strangers reach: its one address, its first account, and who gets in after that. */
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { readDeployment } from "./deployment.ts";
+import { createAccounts } from "./services/accounts.ts";
+import { createKeys } from "./services/assistant/keys.ts";
+import { newProof, startTestCloud, type TestCloud } from "./testing/testCloud.ts";
+
+const PUBLIC = "https://corvane.example.org";
+/** A proxy that ends TLS passes the host on, and no scheme. */
+const BEHIND = "http://corvane.example.org";
+
+let cloud: TestCloud;
+beforeAll(() => {
+  cloud = startTestCloud({ webOrigin: PUBLIC, env: { CORVANE_VENDOR_KEY_OPENAI: "sk-shared" } });
+});
+afterAll(() => cloud.close());
+
+const post = (path: string, body: object, cookie = "") =>
+  cloud.request(`${BEHIND}/api${path}`, {
+    method: "POST",
+    headers: { origin: PUBLIC, cookie, "content-type": "application/json" },
+    body: JSON.stringify(body),
+  });
+const cookiesOf = (reply: Response) =>
+  reply.headers
+    .getSetCookie()
+    .map((cookie) => cookie.split(";")[0])
+    .join("; ");
+const newcomer = (email: string) => ({ email, ...newProof(), deviceName: "Test" });
+const askForAccess = (email: string) =>
+  post("/api/tester/signup", {
+    email,
+    legalName: "Ben",
+    isAdult: true,
+    notSanctioned: true,
+    agreedTerms: true,
+    dataAck: true,
+    voluntaryAck: true,
+  });
+
+test("it answers under its own names only, to its own pages only, and has no page with other people's mails", async () => {
+  const ask = (origin: string, init?: RequestInit) => cloud.request(`${origin}/api/health`, init);
+  expect((await ask(BEHIND)).status).toBe(200);
+  expect((await ask("http://other.example.org")).status).toBe(421);
+  const foreign = { method: "POST", headers: { origin: "https://other.example.org" }, body: "{}" };
+  expect((await cloud.request(`${BEHIND}/api/v1/auth/login`, foreign)).status).toBe(403);
+  expect(cloud.localPath).toBeUndefined();
+});
+
+test("only the printed link makes the first account; later ones wait for the operator, whose keys wait for a confirmed address", async () => {
+  expect((await post("/v1/auth/register", newcomer("eve@example.org"))).status).toBe(403);
+  const opened = await cloud.request(BEHIND + cloud.firstAccountPath);
+  const first = await post("/v1/auth/register", newcomer("ada@example.org"), cookiesOf(opened));
+  expect(first.status).toBe(200);
+  for (const cookie of first.headers.getSetCookie()) expect(cookie).toMatch(/; Secure/);
+  const session = cookiesOf(first);
+
+  expect(await (await askForAccess("ben@example.org")).json()).not.toHaveProperty("canRegister");
+  expect((await post("/v1/auth/register", newcomer("ben@example.org"))).status).toBe(403);
+  const waiting = `${BEHIND}/api/v1/admin/access-requests`;
+  const list = await cloud.request(waiting, { headers: { cookie: session } });
+  expect(await list.json()).toMatchObject({ requests: [{ email: "ben@example.org", name: "Ben" }] });
+  const notices = await cloud.request(`${BEHIND}/api/v1/notifications`, { headers: { cookie: session } });
+  expect(await notices.text()).toContain("Somebody asks for access");
+
+  expect((await post("/v1/admin/access-requests/ben@example.org/approve", {}, session)).status).toBe(200);
+  expect((await post("/v1/auth/register", newcomer("ben@example.org"))).status).toBe(200);
+
+  const accounts = cloud.use(createAccounts);
+  const vendorsOf = (email: string) =>
+    cloud
+      .use(createKeys)
+      .resolve({ accountId: accounts.find(email)?.id ?? "" })
+      .map(({ vendor }) => vendor);
+  expect(vendorsOf("ada@example.org")).toContain("openai");
+  expect(vendorsOf("ben@example.org")).toEqual([]);
+  accounts.setVerified(accounts.find("ben@example.org")?.id ?? "");
+  expect(vendorsOf("ben@example.org")).toContain("openai");
+});
+
+const LOCAL = "http://127.0.0.1:4000";
+test.each([
+  [{}, { webOrigin: LOCAL, hostname: "127.0.0.1", port: 4000 }],
+  [{ CORVANE_PUBLIC_URL: `${PUBLIC}/` }, { webOrigin: PUBLIC, hostname: "127.0.0.1", port: 4000 }],
+  [
+    { CORVANE_PUBLIC_URL: PUBLIC, CORVANE_LISTEN: "[::]:80" },
+    { webOrigin: PUBLIC, hostname: "::", port: 80 },
+  ],
+  [{ CORVANE_PUBLIC_URL: "http://corvane.example.org" }, /must be an address like/],
+  [{ CORVANE_PUBLIC_URL: `${PUBLIC}/app` }, /must be an address like/],
+  [{ CORVANE_LISTEN: "0.0.0.0:4000" }, /CORVANE_PUBLIC_URL must name/],
+  [{ CORVANE_PUBLIC_URL: PUBLIC, CORVANE_LISTEN: "everywhere" }, /CORVANE_LISTEN must be like/],
+])("the settings %j name where it answers, or are refused", (env, expected) => {
+  const read = () => readDeployment(env, LOCAL);
+  if (expected instanceof RegExp) expect(read).toThrow(expected);
+  else expect(read()).toEqual(expected);
+});

@@ -1,0 +1,67 @@
+/** The people who ask for access to this service, for the operator's yes. */
+import { Check } from "lucide-react";
+import type { AccessRequest } from "#common/api/admin/access.ts";
+import { Button, PaneEmptyState, SvgIcon, useAction, useLoad } from "#ui/index.ts";
+import { ReportPage, ReportState } from "../../components/report/index.ts";
+import { approveAccess, declineAccess, loadAccessRequests } from "./api.ts";
+
+function RequestRow({ request, onDecided }: { request: AccessRequest; onDecided(): void }) {
+  const decision = useAction();
+  const decide = (send: (email: string) => Promise<unknown>) =>
+    decision.run(() => send(request.email).then(onDecided));
+  return (
+    <li>
+      <div className="report__head">
+        <div>
+          <p>
+            <strong>{request.name}</strong>
+          </p>
+          <p className="note">{`${request.email} · ${new Date(request.asked_at).toLocaleDateString("en")}`}</p>
+        </div>
+        <div className="row">
+          <Button small aria-label={`Let ${request.email} in`} onClick={() => decide(approveAccess)}>
+            Let in
+          </Button>
+          <Button
+            variant="danger"
+            small
+            aria-label={`Decline ${request.email}`}
+            onClick={() => decide(declineAccess)}
+          >
+            Decline
+          </Button>
+        </div>
+      </div>
+    </li>
+  );
+}
+
+export default function AccessRequests() {
+  const requests = useLoad(loadAccessRequests);
+  return (
+    <ReportPage
+      title="Access requests"
+      lead="Who you let in gets a mail and can then create an account. Who you decline hears nothing."
+    >
+      <ReportState of={requests} loading="Loading requests…">
+        {(items) =>
+          items.length === 0 ? (
+            <PaneEmptyState icon={<SvgIcon of={Check} />} text="Nobody waits for an answer." />
+          ) : (
+            <ul className="report-list">
+              {items.map((request) => (
+                <RequestRow
+                  key={request.email}
+                  request={request}
+                  onDecided={() =>
+                    requests.setData((all) => all.filter(({ email }) => email !== request.email))
+                  }
+                />
+              ))}
+            </ul>
+          )
+        }
+      </ReportState>
+    </ReportPage>
+  );
+}
