@@ -274,6 +274,21 @@ test("only a limit for one message can be passed", async () => {
   expect(over.draft.get()).toBe("Again");
 });
 
+test("a Smart question shows its expected cost also where the account can give none", async () => {
+  const failing = {
+    ...spendingWith(null),
+    estimate: () => Promise.reject(new Error("No key for that vendor.")),
+  };
+  const { draft, store, state } = await open({}, { spending: failing });
+  const activeModel = { free: false, pricing: { inputPerMillion: 2, outputPerMillion: 6 } } as never;
+  store.setState({ activeModel, strategy: "single", contextEnabled: false });
+  draft.set("x".repeat(4_000));
+  await vi.waitFor(() => expect(state().estimateState.status).toBe("ready"), 2_000);
+  const { estimate } = state().estimateState;
+  expect(estimate).toMatchObject({ input_tokens: 1_000, cost_low_usd: 0.002 });
+  expect(estimate?.cost_high_usd).toBeCloseTo(0.002 + 0.006144, 6);
+});
+
 test("a request in words becomes a change that waits for a yes, and never overwrites another device's", async () => {
   const { applyPendingChange, draft, sendChatTurn, state } = await open();
   draft.set("/AI use a debate everywhere");

@@ -16,6 +16,7 @@ import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {
   type ChatState,
+  earlierMessages,
   initialChatState,
   isAnonymous,
   newSessionId,
@@ -89,7 +90,16 @@ export function createWorkbench({
     onTrace: (trace) => shown && onTrace(trace),
   });
 
-  const estimates = createEstimateRequester({ api: spending, onState: showEstimate });
+  const estimates = createEstimateRequester({
+    api: spending,
+    onState: showEstimate,
+    estimateHere: () => {
+      const { activeModel: model, contextEnabled, contextPlane, thread } = get();
+      const [prompt, strategy] = [draft.get(), strategyInForce(get())];
+      const earlier = earlierMessages(thread, contextPlane);
+      return localCostEstimate({ prompt, earlier, contextEnabled, strategy, model });
+    },
+  });
 
   function showEstimate(estimateState: EstimateState): void {
     const { status, estimate } = get().estimateState;

@@ -1,5 +1,6 @@
 /** What the next message is expected to cost: asked of the service, or worked out here. */
 import type { CatalogModel } from "../models/catalog.ts";
+import type { ChatStrategy } from "../preferences.ts";
 import type { CostEstimate, EstimateInput, SpendingApi } from "./api.ts";
 
 export interface EstimateState {
@@ -14,6 +15,8 @@ export const NO_ESTIMATE: EstimateState = { status: "idle", estimate: null };
 
 interface EstimateRequesterOptions {
   api: Pick<SpendingApi, "estimate">;
+  /** Stands in while the account gives no estimate, as for a model that has its key on this computer alone. */
+  estimateHere?: () => CostEstimate;
   onState(state: EstimateState): void;
   /** Milliseconds of quiet before the service is asked. */
   delay?: number;
@@ -24,6 +27,7 @@ interface EstimateRequesterOptions {
 /** Only the newest request is answered; a burst of keys makes one. */
 export function createEstimateRequester({
   api,
+  estimateHere,
   onState,
   delay = 400,
   setTimer = (run, wait) => setTimeout(run, wait),
@@ -53,7 +57,12 @@ export function createEstimateRequester({
       timer = setTimer(() => {
         api.estimate(input).then(
           (estimate) => report({ status: "ready", estimate }),
-          () => report({ status: "unavailable", estimate: null }),
+          () =>
+            report(
+              estimateHere
+                ? { status: "ready", estimate: estimateHere() }
+                : { status: "unavailable", estimate: null },
+            ),
         );
       }, delay);
     },
@@ -61,17 +70,30 @@ export function createEstimateRequester({
 }
 
 const CHARACTERS_PER_TOKEN = 4;
+/** As much as files and earlier conversations usually bring along. */
+const CONTEXT_CHARACTERS = 8_000;
+/** How many answers each strategy pays for. */
+const ANSWERS: Record<ChatStrategy, number> = { single: 1, compare: 5, debate: 10, council: 5 };
 
 export function localCostEstimate({
   prompt = "",
+  earlier = [],
+  contextEnabled = false,
+  strategy = "single",
   model,
-  maxOutputTokens = 1024,
 }: {
   prompt?: string;
+  /** The messages that go along. */
+  earlier?: readonly { content: string }[];
+  contextEnabled?: boolean;
+  strategy?: ChatStrategy;
   model: CatalogModel | null;
-  maxOutputTokens?: number;
 }): CostEstimate {
-  const inputTokens = Math.ceil(prompt.length / CHARACTERS_PER_TOKEN);
+  const answers = ANSWERS[strategy];
+  const maxOutputTokens = 1_024 * answers;
+  const characters = earlier.reduce((sum, { content }) => sum + content.length, prompt.length);
+  const inputTokens = Math.ceil(characters / CHARACTERS_PER_TOKEN) * answers;
+  const contextTokens = contextEnabled ? (CONTEXT_CHARACTERS / CHARACTERS_PER_TOKEN) * answers : 0;
   const { inputPerMillion = Number.NaN, outputPerMillion = Number.NaN } =
     (!model?.free && model?.pricing) || {};
   const priced = Number.isFinite(inputPerMillion) && Number.isFinite(outputPerMillion);
@@ -80,7 +102,9 @@ export function localCostEstimate({
     input_tokens: inputTokens,
     max_output_tokens: maxOutputTokens,
     cost_low_usd: priced ? low / 1_000_000 : null,
-    cost_high_usd: priced ? (low + maxOutputTokens * outputPerMillion) / 1_000_000 : null,
+    cost_high_usd: priced
+      ? (low + contextTokens * inputPerMillion + maxOutputTokens * outputPerMillion) / 1_000_000
+      : null,
     limit_check: null,
   };
 }
