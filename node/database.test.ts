@@ -1,4 +1,13 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
@@ -18,6 +27,27 @@ test("data that cannot be read is kept, and does not keep the daemon from starti
   expect(logged).toEqual([expect.stringContaining(aside)]);
   openOrReplaceDatabase(folder, (message) => logged.push(message)).close();
   expect(logged).toHaveLength(1);
+});
+
+test("a file whose head alone is damaged gives everything back", () => {
+  const folder = mkdtempSync(join(tmpdir(), "database-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const db = openOrReplaceDatabase(folder, () => {});
+  db.exec("CREATE TABLE notes (text TEXT); CREATE TABLE old (text TEXT)");
+  const insert = db.prepare("INSERT INTO notes VALUES (?)");
+  for (let at = 0; at < 500; at++) insert.run(`note ${at} ${"x".repeat(200)}`);
+  db.exec("INSERT INTO old SELECT text FROM notes; DROP TABLE old");
+  db.close();
+
+  const file = openSync(join(folder, "runtime.sqlite"), "r+");
+  writeSync(file, "damaged ".repeat(12), 0);
+  closeSync(file);
+  const logged: string[] = [];
+  const again = openOrReplaceDatabase(folder, (message) => logged.push(message));
+  expect(again.prepare("SELECT count(*) FROM notes WHERE text LIKE 'note %'").pluck().get()).toBe(500);
+  again.close();
+  expect(logged).toEqual([expect.stringContaining("Nothing is lost")]);
+  expect(readdirSync(folder)).toEqual(["runtime.sqlite"]);
 });
 
 test("a module's missing steps run once, and one that fails leaves nothing of itself", () => {

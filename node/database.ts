@@ -1,5 +1,15 @@
 /** The one file in which a program's data lasts, in a folder that only its owner may enter. */
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 
@@ -18,12 +28,75 @@ export function openDatabase(folder: string, name = "runtime.sqlite"): Database.
   return db;
 }
 
+const HEAD_SIZE = 100;
+
+/** That of any database which `openDatabase` has made. What a file's own head counts besides, SQLite finds anew. */
+function createHead(): Buffer {
+  const head = Buffer.alloc(HEAD_SIZE);
+  head.write("SQLite format 3\0");
+  head.writeUInt16BE(4_096, 16);
+  // The write-ahead log, and three figures that are always the same.
+  head.set([2, 2, 0, 64, 32, 32], 18);
+  // The change counter differs from its copy near the end, so that the file's own size counts.
+  head.writeUInt32BE(1, 24);
+  head.writeUInt32BE(1, 40);
+  head.writeUInt32BE(4, 44);
+  head.writeUInt32BE(1, 56);
+  return head;
+}
+
+/** Where only the head of the file is damaged, all data is still there. Answers whether that was so. */
+function repairHead(folder: string): boolean {
+  const [file, copy] = ["runtime.sqlite", "repaired.sqlite"].map((name) => join(folder, name)) as [
+    string,
+    string,
+  ];
+  const removeCopy = () => {
+    for (const part of ["", "-wal", "-shm"]) rmSync(`${copy}${part}`, { force: true });
+  };
+  removeCopy();
+  copyFileSync(file, copy);
+  if (existsSync(`${file}-wal`)) copyFileSync(`${file}-wal`, `${copy}-wal`);
+  try {
+    const target = openSync(copy, "r+");
+    writeSync(target, createHead(), 0, HEAD_SIZE, 0);
+    closeSync(target);
+    const db = new Database(copy);
+    try {
+      const problems = (db.pragma("integrity_check") as object[]).flatMap((row): unknown[] =>
+        Object.values(row),
+      );
+      // Only the list of free pages stood in the head.
+      const isWhole = problems.every((problem) =>
+        String(problem)
+          .split("\n")
+          .every((line) => line === "ok" || line.startsWith("***") || / never used$/.test(line)),
+      );
+      if (!isWhole) return false;
+      db.exec("VACUUM");
+    } finally {
+      db.close();
+    }
+    for (const part of ["-wal", "-shm"]) rmSync(`${file}${part}`, { force: true });
+    renameSync(copy, file);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    removeCopy();
+  }
+}
+
 /** One damaged file must not keep everything else from working: it is set aside, and a new one takes its place. */
 export function openOrReplaceDatabase(folder: string, log: (message: string) => void): Database.Database {
   try {
     return openDatabase(folder);
   } catch (failure) {
     if (!/^SQLITE_(NOTADB|CORRUPT)/.test(String((failure as { code?: unknown }).code))) throw failure;
+    if (repairHead(folder)) {
+      log("The head of the stored data was damaged and was made anew. Nothing is lost.");
+      return openDatabase(folder);
+    }
     const damaged = join(folder, `damaged-${Date.now()}.sqlite`);
     renameSync(join(folder, "runtime.sqlite"), damaged);
     // The write-ahead log holds the latest changes, and belongs to the file that it was written for.
