@@ -6,9 +6,13 @@ export type { LearnedFact };
 
 const call = clientFor<typeof memoryApi>();
 
-/** Of one conversation, or of all. */
+/** Of one conversation, however long ago, or of all in the last week. */
 export const listLearnedFacts = async (conversationId?: string) =>
-  (await call("GET /v1/tesk/memory/learned", { query: { conversation_id: conversationId } })).learned;
+  (
+    await call("GET /v1/tesk/memory/learned", {
+      query: { conversation_id: conversationId, ...(conversationId && { days: 365 }) },
+    })
+  ).learned;
 
 /** Its words stay on the record's page, so that the next chat that repeats them does not bring them back. */
 export const undoLearnedFact = ({ memory_id }: LearnedFact) =>

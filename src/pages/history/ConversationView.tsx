@@ -13,6 +13,7 @@ import { VaultUnlockModal } from "../../lib/vault/VaultUnlockModal.tsx";
 import { getSnapshots } from "./api.ts";
 import { ConversationBadges } from "./viewer/ConversationBadges.tsx";
 import { ExecutionTraceDisclosure } from "./viewer/ExecutionTraceDisclosure.tsx";
+import { LearnedHere } from "./viewer/LearnedHere.tsx";
 import { MessageBubble } from "./viewer/MessageBubble.tsx";
 import "./viewer/viewer.css";
 
@@ -81,6 +82,7 @@ export default function ConversationView() {
             ))}
           </section>
           <ExecutionTraceDisclosure id={id} tool={record.tool} />
+          <LearnedHere id={id} />
         </>
       )}
     </div>

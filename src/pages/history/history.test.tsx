@@ -30,6 +30,13 @@ beforeEach(async () => {
   service = await startTestService();
 });
 
+function learn(conversationId: string, content: string): void {
+  const { cloud, account } = service;
+  const fact = { origin: "conversation", content, sourceId: conversationId } as const;
+  const { memory_id } = cloud.use(createAssertions).remember(account.id, fact);
+  cloud.use(createLearnedFacts).add(account.id, conversationId, memory_id);
+}
+
 const storedTitles = async () =>
   (await service.account.get("/v1/sync/search")).body.hits.map(({ title }: { title: string }) => title);
 const listedTitles = () =>
@@ -88,11 +95,7 @@ describe("the list", () => {
   });
 
   it("asks whether memory shall forget what it learned from a deleted conversation", async () => {
-    const { id } = service.account;
-    const { memory_id } = service.cloud
-      .use(createAssertions)
-      .remember(id, { origin: "conversation", content: "The joists are oak.", sourceId: "a" });
-    service.cloud.use(createLearnedFacts).add(id, "a", memory_id);
+    learn("a", "The joists are oak.");
     renderPage(<ChatListView />);
     await press("Delete Floor");
     await press("Confirm");
@@ -186,8 +189,10 @@ describe("the viewer", () => {
     service.cloud
       .use(createConversationTurns)
       .record(service.account.id, "a/b", { turnIndex: 0, snapshot, trace: { latency_ms: 7 } });
+    learn("a/b", "The floor is oak.");
     open();
     await screen.findByText("OpenAI · gpt · ~$0.5000");
+    await screen.findByRole("button", { name: "Undo: The floor is oak." });
     expect(service.requests.join()).not.toContain("trace");
     await press("Show execution trace ↓");
     await screen.findByText("latency: 7ms");
