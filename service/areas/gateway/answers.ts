@@ -30,9 +30,12 @@ export interface Exchange {
 
 const PASSED_HEADERS =
   /^(?:content-type|retry-after(?:-ms)?|x-should-retry|(?:x-)?request-id|.*ratelimit.*)$/;
-const STREAM_HEADERS = { "content-type": "text/event-stream; charset=utf-8", "cache-control": "no-cache" };
+export const STREAM_HEADERS = {
+  "content-type": "text/event-stream; charset=utf-8",
+  "cache-control": "no-cache",
+};
 /** Programs give up after a long silence. Google's own packages know no such sign. */
-const KEEP_ALIVE: Partial<Record<Form, string>> = {
+export const KEEP_ALIVE: Partial<Record<Form, string>> = {
   messages: writeEvent({ name: "ping", data: { type: "ping" } }),
   chat: ": still working\n\n",
   responses: ": still working\n\n",
@@ -44,11 +47,11 @@ export const passHeaders = ({ headers }: Response): Record<string, string> =>
 const brokeOff = (reason = "The model's vendor broke off its answer.") =>
   refuse(502, "provider_broke_off", reason);
 
-function writeFailure(form: Form, failure: unknown): string {
-  const { name } = FORMS[form];
-  const data = describeFailure(name, failure instanceof Refusal ? failure : brokeOff());
-  return writeEvent({ ...(name === "anthropic" && { name: "error" }), data });
-}
+export const writeError = (form: Form, data: object): string =>
+  writeEvent({ ...(FORMS[form].name === "anthropic" && { name: "error" }), data });
+
+export const writeFailure = (form: Form, failure: unknown): string =>
+  writeError(form, describeFailure(FORMS[form].name, failure instanceof Refusal ? failure : brokeOff()));
 
 /** Follows a stream to its end, to a failure, or to the moment when the program hangs up, and books it then. */
 function followStream(

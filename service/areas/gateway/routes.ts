@@ -21,6 +21,7 @@ import { passAnswer, translateAnswer } from "./answers.ts";
 import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
 import type { Json } from "./dialects/dialect.ts";
 import { FORMS, VENDOR_SIDES } from "./forms.ts";
+import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { findMediaFiles, findPrompt, hideTexts } from "./texts.ts";
 import { adjustBody, type Form, sendToVendor, speaks } from "./vendorRequest.ts";
@@ -83,11 +84,21 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
   }
 
   async function answer(question: Question): Promise<Response> {
+    const opened = openRequest(question);
+    const stopping = new AbortController();
+    const answering = askVendor(question, opened, stopping);
+    if (!question.isStream) return answering;
+    return answerInTime(question.form, answering, () => stopping.abort());
+  }
+
+  async function askVendor(
+    question: Question,
+    { relay, hidden }: ReturnType<typeof openRequest>,
+    stopping: AbortController,
+  ): Promise<Response> {
     const { form, body, isStream, c } = question;
-    const { relay, hidden } = openRequest(question);
     const isPassed = speaks(relay.candidate.connection.vendor, form);
     const { client } = FORMS[form];
-    const stopping = new AbortController();
     const stop = () => stopping.abort();
     relay.signal.addEventListener("abort", stop, { once: true });
     if (relay.signal.aborted) stop();
