@@ -52,6 +52,11 @@ export const NOTIFICATION_KINDS = {
     description: "Somebody asks for access to the service that you run.",
     tier: "direct",
   },
+  mail_failure: {
+    label: "Mails that failed",
+    description: "The mail server of the service that you run did not take a mail.",
+    tier: "activity",
+  },
 } as const satisfies Record<string, { label: string; description: string; tier: NotificationTier }>;
 
 export type NotificationKind = keyof typeof NOTIFICATION_KINDS;

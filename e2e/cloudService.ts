@@ -26,6 +26,8 @@ export interface CloudService {
   readonly origin: string;
   /** The link in the last mail to an address. */
   mailedLink(email: string): string;
+  /** The address that a service for strangers prints for its first account. */
+  firstAccountLink(): string;
   /** Where its database lies. */
   readonly folder: string;
   /** Kills the process and keeps its data. */
@@ -79,6 +81,7 @@ export async function startCloudService(
         .filter((line) => line.includes(`Mail to ${email}:`))
         .at(-1)
         ?.match(/http\S+/)?.[0] ?? "",
+    firstAccountLink: () => /first account with this link: (\S+)/.exec(log)?.[1] ?? "",
     async end() {
       await stop();
       rmSync(folder, { recursive: true });

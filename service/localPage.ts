@@ -76,7 +76,13 @@ export function createLocalPage({ config: { webOrigin, webFolder }, use }: Servi
           </header>
           <div class="prose">
             <h2 class="title">Mails</h2>
-            <p>This service sends no mail. What it would have sent stands here, the latest first.</p>
+            <p>
+              ${
+                mailbox.sendsReally
+                  ? "This service sends its mails through your mail server."
+                  : "This service sends no mail. What it would have sent stands here, the latest first."
+              }
+            </p>
             ${mailbox.list().map(mail)}
             <h2 class="title">Bug reports</h2>
             <p>What people reported under “Ask Corvane”, the latest first.</p>

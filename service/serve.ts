@@ -52,7 +52,11 @@ function run(): void {
     log(`The web app is at ${deployment.webOrigin}`);
     if (cloud.firstAccountPath)
       log(`Create the first account with this link: ${deployment.webOrigin}${cloud.firstAccountPath}`);
-    if (!cloud.localPath) return;
+    if (!cloud.localPath) {
+      if (!process.env.CORVANE_SMTP_URL)
+        log("No mail is sent: set CORVANE_SMTP_URL. Until then this log has the mails' links.");
+      return;
+    }
     const localPage = deployment.webOrigin + cloud.localPath;
     log(`First steps, and the mails it would send: ${localPage}`);
     writeFileSync(

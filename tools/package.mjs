@@ -54,6 +54,12 @@ fi
 exec "$@"
 `;
 
+const SERVICE_LAUNCHER = `#!/bin/sh
+# Starts the account service and its web app alone, without a window. docs/operating.md has its settings.
+here=$(dirname "$(readlink -f "$0")")
+exec "$here/resources/runtime/node" "$here/resources/app/dist/cloud/serve.js"
+`;
+
 const folder = resolve(process.argv[2] ?? join(root, "dist/corvane-desktop"));
 if (existsSync(folder) && !existsSync(join(folder, "resources/runtime")))
   fail(`${folder} is there already and holds something else. Name another folder.`);
@@ -81,6 +87,13 @@ for (const needed of withNeeds([...nativeDependencies, ...dataDependencies]))
     filter: withNeeds(dataDependencies).has(needed) ? (path) => !path.endsWith(".map") : isForRunning,
   });
 const launcher = join(folder, "corvane-desktop");
-writeFileSync(launcher, LAUNCHER);
-chmodSync(launcher, 0o755);
+for (const [file, script] of [
+  [launcher, LAUNCHER],
+  [join(folder, "corvane-service"), SERVICE_LAUNCHER],
+]) {
+  writeFileSync(file, script);
+  chmodSync(file, 0o755);
+}
+mkdirSync(join(folder, "docs"));
+copyFileSync(join(root, "docs/operating.md"), join(folder, "docs/operating.md"));
 console.log(`Corvane Desktop ${version} is in ${folder}. Start it with ${launcher}`);

@@ -40,6 +40,9 @@ const TO_TEST = {
   // Other readers of the YAML and the PDF files that the web app writes.
   "/usr/lib/python3/dist-packages/yaml": "python3-yaml",
   pdftotext: "poppler-utils",
+  // Stands in front of the service, and copies its database while it runs.
+  "/usr/sbin/nginx": "nginx-light",
+  sqlite3: "sqlite3",
 };
 
 export function onPath(program) {
@@ -119,10 +122,11 @@ function installPackages() {
   fail("The npm packages could not be installed; the lines above say why.");
 }
 
-export function prepare({ forTests = false } = {}) {
+export function prepare({ forTests = false, forService = false } = {}) {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
   if (major < 20 || (major === 20 && minor < 19))
     fail(`Corvane Desktop needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
-  installPrograms(forTests ? TO_TEST : TO_RUN);
+  // The service has no window.
+  if (!forService) installPrograms(forTests ? TO_TEST : TO_RUN);
   installPackages();
 }

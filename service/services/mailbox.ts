@@ -1,10 +1,12 @@
 /**
- * The mails that the service would send. Nothing leaves this computer: they stand on its local page, and encrypted in
- * the database, because their links open accounts. The log gets address and link only: subject and text can be an account's content.
+ * The mails of the service. With a mail server they are sent. Without one nothing leaves this computer: they stand on its
+ * local page, and encrypted in the database, because their links open accounts. The log gets address and link only:
+ * subject and text can be an account's content.
  */
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
 import { createEncryption } from "./encryption.ts";
+import { createOutgoingMail } from "./outgoingMail.ts";
 
 export interface Mail {
   readonly to: string;
@@ -19,7 +21,7 @@ export type SentMail = Mail & { readonly at: number; readonly link?: string };
 const KEPT = 100;
 
 export function createMailbox({ db, now, log, use, config: { webOrigin } }: ServiceContext) {
-  const encryption = use(createEncryption);
+  const [encryption, outgoing] = [use(createEncryption), use(createOutgoingMail)];
   migrate(db, "mailbox", [
     `CREATE TABLE IF NOT EXISTS mails (key INTEGER PRIMARY KEY, recipient TEXT NOT NULL, mail TEXT NOT NULL) STRICT;
   CREATE TRIGGER IF NOT EXISTS mails_of_account AFTER DELETE ON accounts BEGIN
@@ -37,8 +39,15 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
   });
 
   return {
+    sendsReally: outgoing.isOn,
+
     /** A mail that an account caused and that names it goes with that account. */
     send(mail: Mail, senderId: string | null = null): void {
+      if (outgoing.isOn) {
+        const { to, subject, text, path } = mail;
+        outgoing.send({ to, subject, text: path ? `${text}\n\n${webOrigin}${path}` : text }, senderId);
+        return;
+      }
       const sent = { ...mail, at: now() };
       const { lastInsertRowid } = insert.run(
         mail.to,

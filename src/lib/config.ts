@@ -9,7 +9,6 @@ const apiOriginOfTest = "https://api.test.corvane.example";
 export const config = {
   /** Address of the cloud API. Empty: worked out from the page's host. */
   apiOrigin: env.VITE_API_ORIGIN ?? "",
-  defaultApiOrigin: apiOriginOfProduction,
   apiOriginByHost: {
     "app.corvane.example": apiOriginOfProduction,
     "corvane.example": apiOriginOfProduction,

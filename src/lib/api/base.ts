@@ -1,8 +1,6 @@
 /** The address that the paths of the cloud API are appended to. */
 import { config } from "../config.ts";
 
-const LOCAL_HOSTS = new Set(["localhost", "127.0.0.1", ""]);
-
 /** The desktop window says in the page which service it belongs to. */
 const namedByPage = () =>
   globalThis.document?.querySelector<HTMLMetaElement>('meta[name="corvane-api"]')?.content ?? "";
@@ -13,9 +11,7 @@ export function resolveApiBase(
 ): string {
   const origin = configured.trim().replace(/\/+$/, "");
   if (origin) return origin;
+  // A service sends the web app with its own address, whatever name its operator has given it.
   const host = hostname.toLowerCase();
-  if (LOCAL_HOSTS.has(host) || host.endsWith(".local")) return "/api";
-  return (
-    (Object.hasOwn(config.apiOriginByHost, host) && config.apiOriginByHost[host]) || config.defaultApiOrigin
-  );
+  return (Object.hasOwn(config.apiOriginByHost, host) && config.apiOriginByHost[host]) || "/api";
 }

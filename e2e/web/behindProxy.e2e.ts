@@ -1,0 +1,134 @@
+/** A team's service under a public name: nginx in front, as the guide for operators sets it up, and two browsers. */
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, expect, type Page, test } from "@playwright/test";
+import {
+  acceptAgreement,
+  type CloudService,
+  fillRegistration,
+  freePort,
+  refuseAnalytics,
+  startCloudService,
+} from "../cloudService.ts";
+
+const HOST = "corvane.example.org";
+test.use({
+  launchOptions: async ({ launchOptions }, use) =>
+    use({
+      ...launchOptions,
+      args: [...(launchOptions.args ?? []), `--host-resolver-rules=MAP ${HOST} 127.0.0.1`],
+    }),
+});
+
+let folder: string;
+let service: CloudService;
+let proxy: ChildProcess;
+let origin: string;
+
+/** The configuration in the guide, with this test's names and ports. */
+function writeProxySettings(port: number, servicePort: number): string {
+  const guide = readFileSync(join(import.meta.dirname, "../../docs/operating.md"), "utf8");
+  const [, settings = ""] = /```nginx\n([\s\S]+?)```/.exec(guide) ?? [];
+  const site = settings
+    .replace("listen 443", `listen 127.0.0.1:${port}`)
+    .replace(/\/etc\/letsencrypt\/live\/[^/]+/g, folder)
+    .replace("127.0.0.1:4000", `127.0.0.1:${servicePort}`);
+  const file = join(folder, "nginx.conf");
+  const temporary = ["client_body", "proxy", "fastcgi", "uwsgi", "scgi"]
+    .map((name) => `${name}_temp_path ${folder}/tmp;`)
+    .join("\n");
+  writeFileSync(
+    file,
+    `pid ${folder}/nginx.pid; daemon off; error_log stderr warn; events {}
+    http { access_log off; ${temporary}\n${site} }`,
+  );
+  return file;
+}
+
+test.beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "corvane-proxy-"));
+  mkdirSync(join(folder, "tmp"));
+  const names = ["-subj", `/CN=${HOST}`, "-addext", `subjectAltName=DNS:${HOST}`];
+  const files = ["-keyout", join(folder, "privkey.pem"), "-out", join(folder, "fullchain.pem")];
+  execFileSync(
+    "openssl",
+    ["req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", ...names, ...files],
+    {
+      stdio: "ignore",
+    },
+  );
+  const port = await freePort();
+  origin = `https://${HOST}:${port}`;
+  service = await startCloudService({ CORVANE_PUBLIC_URL: origin });
+  proxy = spawn("/usr/sbin/nginx", ["-e", "stderr", "-c", writeProxySettings(port, service.port)], {
+    stdio: ["ignore", "ignore", "inherit"],
+  });
+});
+test.afterAll(async () => {
+  if (proxy.kill()) await once(proxy, "exit");
+  await service.end();
+  rmSync(folder, { recursive: true });
+});
+
+async function openBrowser(browser: Browser): Promise<Page> {
+  const context = await browser.newContext({ baseURL: origin, ignoreHTTPSErrors: true });
+  await refuseAnalytics(context);
+  return context.newPage();
+}
+
+const askForAccess = (page: Page, email: string) =>
+  page.evaluate(async (email) => {
+    const confirmed = {
+      isAdult: true,
+      notSanctioned: true,
+      agreedTerms: true,
+      dataAck: true,
+      voluntaryAck: true,
+    };
+    const body = JSON.stringify({ email, legalName: "Ben Example", ...confirmed });
+    const headers = { "Content-Type": "application/json" };
+    return (await fetch("/api/api/tester/signup", { method: "POST", headers, body })).status;
+  }, email);
+
+test("the operator lets a colleague in, and both write on one whiteboard under the public name", async ({
+  browser,
+}) => {
+  const [ada, ben] = [await openBrowser(browser), await openBrowser(browser)];
+  await expect.poll(() => service.firstAccountLink()).toContain(origin);
+  await ada.goto(service.firstAccountLink());
+  await fillRegistration(ada, "ada@example.org");
+  await acceptAgreement(ada);
+  await ada.waitForURL("**/app/chat");
+  const cookies = await ada.context().cookies();
+  expect(cookies.filter(({ secure, name }) => !secure && name.startsWith("corvane"))).toEqual([]);
+
+  await ben.goto("/register");
+  expect(await askForAccess(ben, "ben@example.org")).toBe(200);
+  // The notice arrives over a stream, which the proxy must not hold back.
+  await ada.getByRole("button", { name: "Notifications — 1 unread" }).click();
+  await ada.getByText("Somebody asks for access").click();
+  await ada.getByRole("button", { name: "Let ben@example.org in" }).click();
+  await expect(ada.getByText("Nobody waits for an answer.")).toBeVisible();
+  await ben.reload();
+  await fillRegistration(ben, "ben@example.org");
+  await acceptAgreement(ben);
+  await ben.waitForURL("**/app/chat");
+
+  await ada.goto("/app/whiteboards");
+  await ada.getByRole("button", { name: "Create your first whiteboard" }).click();
+  await ada.getByLabel("Title").fill("Opening day");
+  await ada.getByRole("button", { name: "Create", exact: true }).click();
+  const participants = ada.getByRole("complementary", { name: "Participants" });
+  await participants.getByRole("button", { name: "Invite" }).click();
+  const link = await ada.getByText(/\/join\//).innerText();
+  expect(link).toContain(origin);
+  await ben.goto(link);
+  await expect(ben.getByText("live", { exact: true })).toBeVisible();
+  await ben.getByRole("button", { name: "Sticky", exact: true }).click();
+  await ben.getByRole("textbox", { name: "Sticky note" }).fill("Lamps");
+  await ben.getByRole("textbox", { name: "Sticky note" }).blur();
+  await expect(ada.locator(".board-block .board-text")).toHaveText("Lamps");
+});

@@ -1,0 +1,77 @@
+/** Mails through a real SMTP server on this machine. */
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
+import { SMTPServer } from "smtp-server";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
+import { register, startTestCloud } from "../testing/testCloud.ts";
+import { createMailbox } from "./mailbox.ts";
+import { createScheduler } from "./scheduler.ts";
+
+async function startMailServer() {
+  const state = { isAway: false, received: [] as { to: string[]; text: string }[] };
+  const server = new SMTPServer({
+    authOptional: true,
+    disabledCommands: ["STARTTLS"],
+    onMailFrom: (_address, _session, done) =>
+      done(state.isAway ? Object.assign(new Error("Come back later"), { responseCode: 451 }) : null),
+    async onData(stream, session, done) {
+      const pieces: Buffer[] = [];
+      for await (const piece of stream) pieces.push(piece as Buffer);
+      const text = Buffer.concat(pieces).toString().replace(/=\r\n/g, "").replaceAll("=3D", "=");
+      state.received.push({ to: session.envelope.rcptTo.map(({ address }) => address), text });
+      done();
+    },
+  });
+  server.on("error", () => {});
+  const listener = server.listen(0, "127.0.0.1");
+  await once(listener, "listening");
+  onTestFinished(() => new Promise<void>((resolve) => server.close(resolve)));
+  return { state, url: `smtp://127.0.0.1:${(listener.address() as AddressInfo).port}` };
+}
+
+test("a mail is sent in the background, again after a failure that the operator sees, and never twice", async () => {
+  const { state, url } = await startMailServer();
+  const cloud = startTestCloud({
+    env: { CORVANE_SMTP_URL: url, CORVANE_MAIL_FROM: "Corvane <corvane@example.org>" },
+  });
+  onTestFinished(() => cloud.close());
+  const ada = await register(cloud, "ada@example.org");
+  await vi.waitFor(() => expect(state.received).toHaveLength(1));
+  expect(state.received[0]).toMatchObject({ to: ["ada@example.org"] });
+  expect(state.received[0]?.text).toMatch(
+    /From: Corvane <corvane@example.org>[\s\S]*http:\/\/127.0.0.1:4000\//,
+  );
+
+  const [mailbox, scheduler] = [cloud.use(createMailbox), cloud.use(createScheduler)];
+  const pass = (time: number) => {
+    cloud.clock.now += time;
+    return scheduler.runDue();
+  };
+  state.isAway = true;
+  mailbox.send({
+    to: "ben@example.org",
+    subject: "Hello\r\nBcc: eve@example.org",
+    text: "The gate sticks.",
+  });
+  await pass(0);
+  const notices = async () => (await ada.get("/v1/notifications")).text;
+  expect(await notices()).toContain("Come back later");
+  await pass(MINUTE_MS);
+  await pass(4 * MINUTE_MS);
+  state.isAway = false;
+  await scheduler.runDue();
+  expect(state.received).toHaveLength(1);
+  await pass(MINUTE_MS);
+  expect(state.received).toHaveLength(2);
+  expect(state.received[1]?.to).toEqual(["ben@example.org"]);
+  await pass(HOUR_MS);
+  expect(state.received).toHaveLength(2);
+
+  state.isAway = true;
+  mailbox.send({ to: "ben@example.org", subject: "Hello", text: "Lost." });
+  for (let hour = 0; hour < 29; hour++) await pass(HOUR_MS);
+  await ada.post("/v1/auth/refresh");
+  expect(await notices()).toContain("A mail to ben@example.org was given up");
+  expect(cloud.db.prepare("SELECT count(*) FROM outgoing_mails").pluck().get()).toBe(0);
+});

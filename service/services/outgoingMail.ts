@@ -1,0 +1,81 @@
+/** Sends mails through the operator's mail server, in the background. What fails is tried again for a day. */
+import { createTransport } from "nodemailer";
+import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
+import { migrate } from "#node/database.ts";
+import { messageOf } from "#node/errors.ts";
+import type { ServiceContext } from "../context.ts";
+import { createEncryption } from "./encryption.ts";
+import { createScheduler } from "./scheduler.ts";
+
+export interface OutgoingMail {
+  readonly to: string;
+  readonly subject: string;
+  readonly text: string;
+}
+
+export interface MailFailure {
+  readonly to: string;
+  readonly reason: string;
+  readonly isFinal: boolean;
+}
+
+const JOB = "send-mail";
+const RETRIES_MS = [MINUTE_MS, 5 * MINUTE_MS, 30 * MINUTE_MS, ...Array<number>(24).fill(HOUR_MS)];
+const TIMEOUT_MS = 30_000;
+
+export function createOutgoingMail({ db, now, log, use, config: { env }, onClose }: ServiceContext) {
+  const [encryption, scheduler] = [use(createEncryption), use(createScheduler)];
+  const { CORVANE_SMTP_URL: server, CORVANE_MAIL_FROM: from } = env;
+  if (server && !from)
+    throw new Error("CORVANE_SMTP_URL needs CORVANE_MAIL_FROM, the address that mails come from.");
+  migrate(db, "outgoing-mails", [
+    `CREATE TABLE outgoing_mails (
+      key INTEGER PRIMARY KEY, recipient TEXT NOT NULL, mail TEXT NOT NULL, tries INTEGER NOT NULL DEFAULT 0,
+      account_id TEXT REFERENCES accounts ON DELETE CASCADE
+    ) STRICT;
+    CREATE TRIGGER outgoing_mails_of_account AFTER DELETE ON accounts BEGIN
+      DELETE FROM outgoing_mails WHERE recipient = old.email;
+    END`,
+  ]);
+  const insert = db.prepare("INSERT INTO outgoing_mails (recipient, mail, account_id) VALUES (?, ?, ?)");
+  const remove = db.prepare("DELETE FROM outgoing_mails WHERE key = ?");
+  const select = db.prepare<[string], { mail: string; tries: number }>(
+    "UPDATE outgoing_mails SET tries = tries + 1 WHERE key = ? RETURNING mail, tries",
+  );
+  const listeners: ((failure: MailFailure) => void)[] = [];
+  const transport = server
+    ? createTransport({ url: server, connectionTimeout: TIMEOUT_MS, socketTimeout: TIMEOUT_MS }, { from })
+    : undefined;
+  onClose(() => transport?.close());
+
+  scheduler.handle(JOB, async ({ key }) => {
+    const row = select.get(key);
+    if (!row || !transport) return;
+    const { to, ...mail }: OutgoingMail = JSON.parse(encryption.decryptCell(null, row.mail));
+    // A crash while it is on its way must not lose it, and a second copy does less harm.
+    const wait = RETRIES_MS[row.tries - 1];
+    if (wait !== undefined) scheduler.schedule({ kind: JOB, key, dueAt: now() + wait });
+    try {
+      // As an object, an address with a comma stays one address.
+      await transport.sendMail({ ...mail, to: { name: "", address: to } });
+      scheduler.cancel(JOB, key);
+      remove.run(key);
+    } catch (failure) {
+      const reason = messageOf(failure);
+      log(`A mail could not be sent: ${reason}`.replace(/\p{Cc}+/gu, " "));
+      if (wait === undefined) remove.run(key);
+      for (const listener of listeners) listener({ to, reason, isFinal: wait === undefined });
+    }
+  });
+
+  return {
+    isOn: transport !== undefined,
+    /** A mail that an account caused and that names it goes with that account. */
+    send(mail: OutgoingMail, senderId: string | null): void {
+      const sealed = encryption.encryptCell(null, JSON.stringify(mail));
+      const { lastInsertRowid } = insert.run(mail.to, sealed, senderId);
+      scheduler.schedule({ kind: JOB, key: String(lastInsertRowid), dueAt: now() });
+    },
+    onFailure: (listener: (failure: MailFailure) => void): void => void listeners.push(listener),
+  };
+}
