@@ -25,9 +25,15 @@ export interface RoutineDocument {
   readonly schedule: string;
   readonly timezone: string;
   readonly budgetCentsPerRun: number;
+  /** A run ends after that time. Zero or nothing sets no limit. */
+  readonly maxWallSeconds?: number;
+  /** Up to so many minutes, chosen anew for each run, are added to its time. */
+  readonly jitterMinutes?: number;
   readonly inputs: readonly RoutineInput[];
   /** Where it wants its results delivered. */
   readonly deliveries: readonly string[];
+  /** Of the delivery by "webhook". */
+  readonly webhookUrl?: string;
   /** When delivery is held back, as written: "22:00-07:00". */
   readonly quietHours?: string;
   /** Of the mail that delivers a result. */
@@ -35,6 +41,8 @@ export interface RoutineDocument {
 }
 
 const DEFAULT_BUDGET_CENTS = 25;
+const MAX_WALL_SECONDS = 24 * 60 * 60;
+const MAX_JITTER_MINUTES = 24 * 60;
 const unreadable = (reason: string) =>
   refuseCommand("ROUTINE_INVALID", `This routine cannot be read: ${reason}`);
 
@@ -93,7 +101,13 @@ export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocu
     10,
     (value) => trimText(asRecord(value).subject, 200) || undefined,
   );
-  const budget = asRecord(content.constraints).max_total_cost_cents;
+  const [webhookUrl] = capList(content.delivery, 10, (value) => {
+    const { type, url } = asRecord(value);
+    return type === "webhook" ? trimText(url, 2_048) : undefined;
+  });
+  const { max_total_cost_cents: budget, max_wall_seconds } = asRecord(content.constraints);
+  const maxWallSeconds = clampNumber(max_wall_seconds ?? 0, 0, MAX_WALL_SECONDS);
+  const jitterMinutes = clampNumber(plan.jitter_mins ?? 0, 0, MAX_JITTER_MINUTES);
   return {
     dwpId,
     name: trimText(meta.name, 160) || titleOf(dwpId),
@@ -117,6 +131,9 @@ export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocu
       };
     }),
     deliveries: readDeliveries(content.delivery),
+    ...(maxWallSeconds > 0 && { maxWallSeconds }),
+    ...(jitterMinutes > 0 && { jitterMinutes }),
+    ...(webhookUrl !== undefined && { webhookUrl }),
     ...(quietHours && { quietHours }),
     ...(subject && { subject }),
   };
@@ -127,11 +144,23 @@ export function writeRoutine(routine: RoutineDocument): string {
   const { dwpId, name, description, subject } = routine;
   return stringify({
     meta: { tesk: "0.3.0", kind: "routine", id: dwpId, version: "0.1.0", name, description },
-    schedule: { cron: routine.schedule, timezone: routine.timezone, quiet_hours: routine.quietHours },
+    schedule: {
+      cron: routine.schedule,
+      timezone: routine.timezone,
+      jitter_mins: routine.jitterMinutes,
+      quiet_hours: routine.quietHours,
+    },
     inputs: routine.inputs.map(({ maxItems, ...input }) => ({ ...input, max_items: maxItems })),
     prompt: routine.prompt,
-    constraints: { max_total_cost_cents: routine.budgetCentsPerRun },
-    delivery: routine.deliveries.map((type) => ({ type, subject })),
+    constraints: {
+      max_total_cost_cents: routine.budgetCentsPerRun,
+      max_wall_seconds: routine.maxWallSeconds,
+    },
+    delivery: routine.deliveries.map((type) => ({
+      type,
+      subject,
+      ...(type === "webhook" && { url: routine.webhookUrl }),
+    })),
   });
 }
 

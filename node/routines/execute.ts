@@ -1,6 +1,7 @@
 /** One run of a routine: reads its inputs and asks the model. The host hands in the model and the actions. */
 
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import { pluralize } from "#common/text.ts";
 import type { Action } from "../agents/actions.ts";
 import { readPublicPage } from "../agents/publicPage.ts";
 import { isCodedError, messageOf } from "../errors.ts";
@@ -31,8 +32,11 @@ export type RoutineOutcome<Answer> =
 export async function executeRoutine<Answer extends { readonly content: string }>(
   routine: RoutineDocument,
   host: RoutineHost<Answer>,
-  signal: AbortSignal,
+  end: AbortSignal,
 ): Promise<RoutineOutcome<Answer>> {
+  const { maxWallSeconds } = routine;
+  const timeout = maxWallSeconds ? AbortSignal.timeout(maxWallSeconds * 1_000) : undefined;
+  const signal = timeout ? AbortSignal.any([end, timeout]) : end;
   async function readInput({ type, url = "", query = "", maxItems }: RoutineInput) {
     if (type === "web" || type === "rss") {
       const text = await readPublicPage(url, {
@@ -58,7 +62,12 @@ export async function executeRoutine<Answer extends { readonly content: string }
     });
     return { status: "success", output: fitAnswer(answer.content, OUTPUT_MAX), answer };
   } catch (failure) {
-    if (signal.aborted) throw failure;
+    if (end.aborted) throw failure;
+    if (timeout?.aborted)
+      return {
+        status: "error",
+        errorMessage: `The run was ended after ${pluralize(maxWallSeconds ?? 0, "second")}, as the routine wants it.`,
+      };
     if (isCodedError(failure)) return { status: "error", errorMessage: failure.message };
     host.log(`The routine ${routine.dwpId} failed: ${messageOf(failure)}`);
     return { status: "error", errorMessage: "The routine could not be completed." };

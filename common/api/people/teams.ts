@@ -8,7 +8,7 @@ import {
   type TeamRole,
 } from "../../people/teams.ts";
 import { type Contract, emptyReply, reply } from "../contract.ts";
-import { emailAddress, requiredText } from "../schemas.ts";
+import { emailAddress, requiredText, saveBase } from "../schemas.ts";
 
 export interface TeamRecord {
   readonly id: string;
@@ -90,7 +90,10 @@ export const teamsApi = {
   "GET /v1/teams/binding-locks": { access: "account", reply: reply<{ locked_fields: TeamLockedFields }>() },
   "PATCH /v1/teams/:id": {
     access: "account",
-    body: z.object({ name: teamName, role_override_matrix: overrideMatrix }).partial(),
+    body: z
+      .object({ name: teamName, role_override_matrix: overrideMatrix, locked_fields: lockedFields })
+      .partial()
+      .extend({ base: saveBase }),
     reply: reply<{ team: TeamRecord }>(),
   },
 

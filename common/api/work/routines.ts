@@ -48,6 +48,13 @@ export interface RoutineRun {
   readonly error_message?: string;
 }
 
+/** A finished run with all of its text. */
+export interface RoutineRunResult extends Omit<RoutineRun, "output_preview" | "error_message"> {
+  readonly routine_id: string;
+  /** The output, or why there is none. */
+  readonly text: string;
+}
+
 export type FeedbackSignal = "thumbs_up" | "thumbs_down";
 
 export interface InterestTopic {
@@ -80,6 +87,8 @@ export const routinesApi = {
     body: z.object({
       yaml: z.string().min(1).max(200_000),
       runner: z.object({ key: runnerKey, name: requiredText(80) }).optional(),
+      /** Holds for a document that names none. */
+      timezone: z.string().max(80).optional(),
     }),
     reply: reply<{ routine: Routine; outbound_hosts: string[] }>(),
   },
@@ -106,6 +115,7 @@ export const routinesApi = {
     query: z.object({ limit: pageLimit(10, 100) }),
     reply: reply<{ runs: RoutineRun[] }>(),
   },
+  "GET /v1/routines/runs/:runId": { access, reply: reply<RoutineRunResult>() },
   "POST /v1/routines/feedback": {
     access,
     body: z.object({ run_id: requiredText(128), signal: z.enum(["thumbs_up", "thumbs_down"]) }),

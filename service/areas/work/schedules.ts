@@ -8,12 +8,20 @@ import { createScheduler } from "../../services/scheduler.ts";
 export interface Schedule {
   readonly cron: string;
   readonly timezone: string;
+  /** Spreads runs that many people plan for the same minute. */
+  readonly jitterMinutes?: number | undefined;
 }
 
 /** Undefined when the schedule names no time any more. */
 export function findNextTime({ cron, timezone }: Schedule, after: number): number | undefined {
   const next = nextRun(cron, timezone, after);
   return next === undefined ? undefined : Date.parse(next);
+}
+
+/** When the next run begins. */
+export function pickNextStart(schedule: Schedule, after: number): number | undefined {
+  const next = findNextTime(schedule, after);
+  return next && next + Math.round(Math.random() * (schedule.jitterMinutes ?? 0) * 60_000);
 }
 
 export function requireValidSchedule(schedule: Schedule): void {
@@ -29,7 +37,7 @@ export function createCronJobs({ now, use }: ServiceContext, kind: string) {
   return {
     /** The next time counts from now, so that whatever was missed runs once. Without a schedule the job ends. */
     plan(accountId: string, key: string, schedule: Schedule | undefined): void {
-      const dueAt = schedule && findNextTime(schedule, now());
+      const dueAt = schedule && pickNextStart(schedule, now());
       if (dueAt === undefined) scheduler.cancel(kind, key);
       else scheduler.schedule({ kind, key, dueAt, accountId });
     },

@@ -1,17 +1,16 @@
-/** Lists the user's teams beside "Personal". The choice is a label in this browser: no request is scoped by it. */
+/** Lists the user's teams beside "Personal". The choice decides which team the team page opens; no request is scoped by it. */
 import { ChevronDown } from "lucide-react";
-import { useState } from "react";
-import { localStore } from "#ui/helpers/storage.ts";
 import { Mark, MenuItem, SvgIcon, useLoad } from "#ui/index.ts";
+import { chooseWorkspace, workspaceStore } from "../../lib/stores/workspace.ts";
 import { listWorkspaces } from "./api.ts";
 import { SidebarMenu } from "./SidebarMenu.tsx";
 
-const KEY = "dw_active_workspace";
 const PERSONAL = { id: "personal", name: "Personal" };
 
 export function WorkspaceSwitcher({ onNavigate }: { onNavigate(): void }) {
-  const { data: teams = [] } = useLoad(listWorkspaces);
-  const [chosenId, setChosenId] = useState(() => localStore.get(KEY));
+  const chosenId = workspaceStore((state) => state.chosenId);
+  // A team that was just made is chosen too.
+  const { data: teams = [] } = useLoad(listWorkspaces, { revision: chosenId });
   if (teams.length === 0) return null;
   const current = teams.find(({ id }) => id === chosenId) ?? PERSONAL;
   return (
@@ -36,14 +35,13 @@ export function WorkspaceSwitcher({ onNavigate }: { onNavigate(): void }) {
               title={name}
               checked={id === current.id}
               onPick={() => {
-                localStore.set(KEY, id);
-                setChosenId(id);
+                chooseWorkspace(id);
                 close();
               }}
             />
           ))}
           <hr />
-          <MenuItem title="+ Create workspace" onPick={() => goTo("/app/team")} />
+          <MenuItem title="+ Create workspace" onPick={() => goTo("/app/team?new")} />
           <MenuItem title="Manage team" onPick={() => goTo("/app/team")} />
         </>
       )}

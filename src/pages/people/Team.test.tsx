@@ -1,7 +1,12 @@
 import { fireEvent, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
+import { createAccountPeople } from "#service/services/people.ts";
+import { register } from "#service/testing/testCloud.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { chooseWorkspace } from "../../lib/stores/workspace.ts";
 import Team from "./Team.tsx";
+
+beforeEach(() => chooseWorkspace("personal"));
 
 test("the policies can be saved neither after a failed read nor with an empty cap", async () => {
   const { account, fail } = await startTestService();
@@ -24,4 +29,42 @@ test("the policies can be saved neither after a failed read nor with an empty ca
   fireEvent.click(await saveAll());
   await screen.findByText("Saved!");
   expect((await account.get(path)).text).toBe('{"locked_fields":{"max_tokens":600,"apply_policy":true}}');
+});
+
+test("the page opens the user's own team or the chosen one, makes another, and lets a member leave", async () => {
+  const { account, cloud } = await startTestService();
+  await account.post("/v1/teams", { name: "Library" });
+  const ben = await register(cloud, "ben@example.org");
+  const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, account.id, "member");
+
+  const page = renderPage(<Team />);
+  await screen.findByRole("heading", { name: "Library" });
+  fireEvent.change(screen.getByLabelText("Team shown"), { target: { value: team.id } });
+  await screen.findByRole("heading", { name: "Farm" });
+  fireEvent.click(await screen.findByRole("button", { name: "Leave team" }));
+  fireEvent.click(screen.getAllByRole("button", { name: "Leave team" })[0] as HTMLElement);
+  await screen.findByRole("heading", { name: "Library" });
+  expect((await ben.get(`/v1/teams/${team.id}/members`)).body.members).toHaveLength(1);
+
+  page.unmount();
+  renderPage(<Team />, { at: "/app/team?new" });
+  fireEvent.change(await screen.findByLabelText("Team name"), { target: { value: "Harbour" } });
+  fireEvent.click(screen.getByRole("button", { name: "Create team" }));
+  await screen.findByRole("heading", { name: "Harbour" });
+});
+
+test("locks that two administrators save at the same time both hold", async () => {
+  const { account } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  renderPage(<Team />);
+  fireEvent.click(await screen.findByRole("tab", { name: "Policies" }));
+  fireEvent.click(await screen.findByRole("checkbox", { name: "Max tokens per response" }));
+  await account.put(`/v1/teams/${team.id}/locked-fields`, { save_history: true });
+  fireEvent.click(screen.getByRole("button", { name: "Save all" }));
+  await screen.findByText("Saved!");
+  expect((await account.get(`/v1/teams/${team.id}/locked-fields`)).body.locked_fields).toMatchObject({
+    save_history: true,
+    max_tokens: expect.any(Number),
+  });
 });

@@ -1,12 +1,15 @@
-/** The user's team with its tabs, or the form that creates one. */
+/** One of the user's teams with its tabs, or the form that creates one. */
 import { type ComponentType, useId, useState } from "react";
+import { useSearchParams } from "react-router";
+import type { TeamRecord } from "#common/api/people/teams.ts";
 import { isManagingRole } from "#common/people/teams.ts";
 import { capitalize, pluralize } from "#common/text.ts";
-import { LoadingState, Tabs } from "#ui/index.ts";
+import { LoadingState, Select, Tabs } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { useCachedQuery } from "../../lib/requestCache.ts";
-import { loadFirstTeam } from "./teams/api.ts";
+import { chooseWorkspace, workspaceStore } from "../../lib/stores/workspace.ts";
+import { listTeams } from "./teams/api.ts";
 import { CreateTeamForm } from "./teams/CreateTeamForm.tsx";
 import { TeamInvitesTab } from "./teams/TeamInvitesTab.tsx";
 import { TeamKeysTab } from "./teams/TeamKeysTab.tsx";
@@ -33,7 +36,11 @@ const ALL_TABS: TabTable = {
 };
 
 export default function Team() {
-  const { data: team, loading, error, refetch, setData } = useCachedQuery("teams:first", loadFirstTeam);
+  const { data: teams = [], loading, error, refetch, setData } = useCachedQuery("teams", listTeams);
+  const [search, setSearch] = useSearchParams();
+  const chosenId = workspaceStore((state) => state.chosenId);
+  const team =
+    teams.find(({ id }) => id === chosenId) ?? teams.find(({ role }) => role === "team_admin") ?? teams[0];
   const [tab, setTab] = useState("members");
   const panelId = useId();
   if (loading) return <LoadingState label="Loading..." />;
@@ -44,13 +51,33 @@ export default function Team() {
         <QueryError error={error} what="your team" onRetry={refetch} />
       </div>
     );
-  if (!team) return <CreateTeamForm onCreated={setData} />;
+  const replaceTeam = (changed: TeamRecord) =>
+    setData((all = []) => all.map((one) => (one.id === changed.id ? changed : one)));
+  function openNew(created: TeamRecord) {
+    setData((all = []) => [created, ...all]);
+    chooseWorkspace(created.id);
+    setSearch({}, { replace: true });
+  }
+  if (!team || search.has("new"))
+    return <CreateTeamForm title={team ? "New team" : "No team yet"} onCreated={openNew} />;
 
   const tabs = isManagingRole(team.role) ? ALL_TABS : COMMON_TABS;
   const OpenTab = tabs[tab];
   return (
     <div className="page flow">
-      <PageIntro title={team.name}>
+      <PageIntro
+        title={team.name}
+        action={
+          teams.length > 1 && (
+            <Select
+              aria-label="Team shown"
+              value={team.id}
+              options={teams.map(({ id, name }) => [id, name] as const)}
+              onPick={chooseWorkspace}
+            />
+          )
+        }
+      >
         {pluralize(team.memberCount, "member")} <TeamRoleBadge role={team.role} />
       </PageIntro>
       <Tabs
@@ -61,7 +88,9 @@ export default function Team() {
         panelId={panelId}
       />
       <div id={panelId} className="flow people-tab" role="tabpanel" aria-label={capitalize(tab)}>
-        {OpenTab && <OpenTab team={team} onChange={setData} />}
+        {OpenTab && (
+          <OpenTab key={team.id} team={team} onChange={replaceTeam} onLeft={() => void refetch()} />
+        )}
       </div>
     </div>
   );

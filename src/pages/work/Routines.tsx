@@ -1,7 +1,7 @@
 /** The account's routines: prompts that the service or one of its computers runs on a schedule. */
 import { Repeat } from "lucide-react";
 import { useState } from "react";
-import { Link } from "react-router";
+import { Link, useSearchParams } from "react-router";
 import type { Routine } from "#common/api/work/routines.ts";
 import { AlertLine, errorText, LoadingState, Notice } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
@@ -25,6 +25,8 @@ export default function Routines() {
     setData,
   } = useCachedQuery(CACHE_KEY, routineRequests.list);
   const [open, setOpen] = useState<{ id: string; panel: PanelKind | undefined }>();
+  /** A notice leads to its run, so that is in the address. */
+  const [search, setSearch] = useSearchParams();
   const [confirmingId, setConfirmingId] = useState<string>();
   const [hosts, setHosts] = useState<string[]>([]);
   const [actionError, setActionError] = useState("");
@@ -44,6 +46,8 @@ export default function Routines() {
       await routineRequests.remove(id);
       setData((list = []) => list.filter((routine) => routine.id !== id));
     });
+
+  const moveToService = async ({ id }: Routine) => patch(id, await routineRequests.moveToService(id));
 
   function showImported(outboundHosts: string[]) {
     setHosts(outboundHosts);
@@ -95,6 +99,9 @@ export default function Routines() {
             key={routine.id}
             routine={routine}
             panel={open?.id === routine.id ? open.panel : undefined}
+            runId={search.get("routine") === routine.id ? (search.get("run") ?? undefined) : undefined}
+            onOpenRun={(run) => setSearch(run ? { routine: routine.id, run } : {}, { replace: true })}
+            onMove={() => moveToService(routine)}
             isConfirming={confirmingId === routine.id}
             onPanel={(panel) => setOpen({ id: routine.id, panel })}
             onConfirming={(isConfirming) => setConfirmingId(isConfirming ? routine.id : undefined)}

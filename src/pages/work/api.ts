@@ -30,8 +30,18 @@ export const routineRequests = {
   remove: (id: string) => call("DELETE /v1/routines/:id", byId(id)),
   listRuns: async (id: string) =>
     listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),
-  importYaml: async (yaml: string) =>
-    listOf((await call("POST /v1/routines/import", { body: { yaml } })).outbound_hosts),
+  findRun: (runId: string) => call("GET /v1/routines/runs/:runId", { params: { runId } }),
+  importYaml: async (yaml: string) => {
+    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+    return listOf(
+      (await call("POST /v1/routines/import", { body: { yaml, timezone: timeZone } })).outbound_hosts,
+    );
+  },
+  /** Imports the stored text again, this time without a computer that runs it. */
+  async moveToService(id: string) {
+    const { yaml } = await call("GET /v1/routines/:id/source", byId(id));
+    return (await call("POST /v1/routines/import", { body: { yaml } })).routine;
+  },
   rate: (run_id: string, signal: FeedbackSignal) =>
     call("POST /v1/routines/feedback", { body: { run_id, signal } }),
 };

@@ -6,6 +6,7 @@ import type { Right, Space } from "#node/people/members.ts";
 import { badRequest, forbidden, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import type { Account } from "../../../services/accounts.ts";
+import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createTeamMemory } from "../../../services/teams/teamMemory.ts";
@@ -44,11 +45,23 @@ export default defineRoutes(teamsApi, ({ use }) => {
     "GET /v1/teams/binding-locks": ({ account }) => ({
       locked_fields: Object.assign({}, ...settings.listBindingLocks(account.id).map(({ locks }) => locks)),
     }),
-    "PATCH /v1/teams/:id": (request) => {
+    "PATCH /v1/teams/:id": async (request) => {
+      // The page lists the locks in the order in which they were made, and the checked body has lost it.
+      const sent = JSON.parse(await request.c.req.text()) as typeof request.body;
       const team = admit(request, "manage");
-      const { name = team.name, role_override_matrix: matrix } = request.body;
+      const current = {
+        name: team.name,
+        role_override_matrix: settings.overrides.read(team.id),
+        locked_fields: settings.lockedFields.read(team.id),
+      };
+      const change = mergeSaved(current, {
+        ...request.body,
+        ...(sent.locked_fields && { locked_fields: sent.locked_fields }),
+      });
+      const { name = team.name, role_override_matrix: matrix, locked_fields: locks } = change;
       spaces.change(team, { name });
       if (matrix) settings.overrides.write(team.id, matrix);
+      if (locks) settings.lockedFields.write(team.id, locks);
       return { team: describe({ ...team, name }, request.account) };
     },
 

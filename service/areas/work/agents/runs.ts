@@ -53,7 +53,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
   }
 
   /** A user who started a run by hand sees its outcome on the page; a task has notices of its own. */
-  function notify({ accountId, agent, approval, output, startedBy, status, task }: StoredRun): void {
+  function notify({ id, accountId, agent, approval, output, startedBy, status, task }: StoredRun): void {
     const name = agent.name ?? "An agent";
     const path = "/app/agents";
     if (approval && startedBy !== "user") {
@@ -71,7 +71,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         kind: "run_result",
         title,
         body: output.slice(0, NOTICE_LENGTH),
-        path,
+        path: `${path}?run=${id}`,
       });
     }
   }

@@ -1,5 +1,6 @@
 /** Brings a scheduled run's result to its owner: as a notification, and by mail where the routine asks for it. */
 import type { RoutineDocument } from "#node/routines/document.ts";
+import { postToWebhook, requireWebhookUrl } from "#node/routines/webhook.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest } from "../../../errors.ts";
 import { createAccounts } from "../../../services/accounts.ts";
@@ -10,14 +11,17 @@ import { findNextTime } from "../schedules.ts";
 import { createRoutineStore, type StoredRoutine } from "./store.ts";
 
 const JOB_KIND = "routine-delivery";
-const CHANNELS = ["email", "notification"];
+const CHANNELS = ["email", "notification", "webhook"];
 const QUIET_HOURS = /^([01]?\d|2[0-3]):([0-5]\d) ?- ?([01]?\d|2[0-3]):([0-5]\d)$/;
 const NOTICE_LENGTH = 2_000;
 
-export function requireDeliverable({ deliveries, quietHours }: RoutineDocument): void {
+export function requireDeliverable({ deliveries, quietHours, webhookUrl = "" }: RoutineDocument): void {
   const other = deliveries.find((type) => !CHANNELS.includes(type));
   if (other)
-    throw badRequest(`This service cannot deliver by ${other}. It delivers by email and as a notification.`);
+    throw badRequest(
+      `This service cannot deliver by ${other}. It delivers by email, by webhook and as a notification.`,
+    );
+  if (deliveries.includes("webhook")) requireWebhookUrl(webhookUrl);
   if (quietHours && !QUIET_HOURS.test(quietHours))
     throw badRequest('"quiet_hours" must look like "22:00-07:00".');
 }
@@ -41,7 +45,7 @@ export function createRoutineDelivery({ now, use }: ServiceContext) {
     if (!routine) return;
     const isSuccess = run.status === "success";
     const title = isSuccess ? routine.name : `${routine.name} failed`;
-    const path = "/app/routines";
+    const path = `/app/routines?routine=${routine.id}&run=${runId}`;
     const isMailed = isSuccess && routine.deliveries.includes("email");
     notifications.notify(accountId, {
       kind: "run_result",
@@ -58,6 +62,20 @@ export function createRoutineDelivery({ now, use }: ServiceContext) {
         text: run.text,
         path,
       });
+    if (isSuccess && routine.deliveries.includes("webhook") && routine.webhookUrl)
+      postToWebhook(routine.webhookUrl, {
+        routine: routine.dwpId,
+        run_id: runId,
+        status: run.status,
+        text: run.text,
+      }).catch((failure: Error) =>
+        notifications.notify(accountId, {
+          kind: "run_result",
+          title: `${routine.name} could not be delivered`,
+          body: `${failure.message} The result is kept in the routine's history.`,
+          path,
+        }),
+      );
   }
   scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));
 

@@ -1,5 +1,5 @@
 import { type RoutineRun, routinesApi } from "#common/api/work/routines.ts";
-import { refuse } from "../../../errors.ts";
+import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createRoutines } from "./routines.ts";
 import { createRoutineStore, type RoutineRunRecord } from "./store.ts";
@@ -19,7 +19,7 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
 
   return {
     "GET /v1/routines": ({ account }) => ({ routines: routines.list(account.id) }),
-    "POST /v1/routines/import": ({ account, body }) => routines.add(account.id, body.yaml, body.runner),
+    "POST /v1/routines/import": ({ account, body }) => routines.add(account.id, body),
     "PATCH /v1/routines/:id/enable": ({ account, params }) => ({
       routine: routines.save({ ...store.get(account.id, params.id), enabled: true }),
     }),
@@ -55,6 +55,18 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
       runs: store.listRuns(store.get(account.id, params.id), query.limit).map(presentRun),
     }),
 
+    "GET /v1/routines/runs/:runId": ({ account, params }) => {
+      const run = store.findRun(account.id, params.runId);
+      if (!run || run.status === "running") throw notFound("The result of this run is no longer kept.");
+      return {
+        id: run.id,
+        routine_id: run.routineId,
+        status: run.status,
+        started_at: run.startedAt,
+        cost_cents: run.costCents,
+        text: run.text,
+      };
+    },
     "POST /v1/routines/feedback": ({ account, body }) => {
       store.rate(account.id, body.run_id, body.signal);
       return {};

@@ -125,3 +125,28 @@ test("a rating shapes later runs for 14 days, and a new time zone moves the sche
   expect((await later.get("/v1/routines/feedback/memory")).body.topics).toEqual([]);
   expect((await later.get("/v1/routines")).body.routines[0].next_run_at).toBe("2032-01-01T00:00:00.000Z");
 });
+
+test("a run ends after the time that its routine allows, and its whole text can be read from the notice", async () => {
+  const { ada, id, vendors, runDueAt } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    'schedule: {cron: "0 12 * * *"}\nconstraints: {max_wall_seconds: 1}',
+  );
+  vendors.answerNext({ text: "Never", ending: "stall" });
+  expect((await ada.post(`/v1/routines/${id}/run-now`)).text).toContain("ended after 1 second");
+
+  const lines = Array.from({ length: 900 }, (_, line) => `Line ${line}`).join("\n");
+  vendors.answerNext(lines);
+  await runDueAt("2031-05-05T12:00Z");
+  const [notice] = (await ada.get("/v1/notifications")).body.notifications;
+  const run = new URL(notice.path, "http://x").searchParams.get("run");
+  expect((await ada.get(`/v1/routines/runs/${run}`)).body).toMatchObject({ routine_id: id, text: lines });
+});
+
+test("a time without a zone is one of the importing browser, and a random delay stays within its minutes", async () => {
+  const { ada } = await startWithRoutine("2031-05-05T10:00Z", 'schedule: {cron: "0 9 * * *"}');
+  const yaml = yamlOf('schedule: {cron: "0 9 * * *", jitter_mins: 30}');
+  const { routine } = (await ada.post("/v1/routines/import", { yaml, timezone: "America/Los_Angeles" })).body;
+  const delayMs = Date.parse(routine.next_run_at) - Date.parse("2031-05-05T16:00Z");
+  expect(delayMs).toBeGreaterThanOrEqual(0);
+  expect(delayMs).toBeLessThanOrEqual(30 * 60_000);
+});

@@ -11,12 +11,16 @@ import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
-import { createCronJobs, findNextTime, requireValidSchedule } from "../schedules.ts";
+import { createCronJobs, pickNextStart, requireValidSchedule } from "../schedules.ts";
 import { createWorkTools } from "../tools.ts";
 import { createRoutineDelivery, requireDeliverable } from "./delivery.ts";
 import { createRoutineStore, type StoredRoutine } from "./store.ts";
 
-const scheduleOf = ({ schedule, timezone }: StoredRoutine) => ({ cron: schedule, timezone });
+const scheduleOf = ({ schedule, timezone, jitterMinutes }: StoredRoutine) => ({
+  cron: schedule,
+  timezone,
+  jitterMinutes,
+});
 
 function describeInterests(interests: readonly InterestTopic[]): string {
   const sentence = (lead: string, sign: number) => {
@@ -30,7 +34,7 @@ function describeInterests(interests: readonly InterestTopic[]): string {
 }
 
 /** Worked out from the inputs: what the document claims under `outbound_hosts` binds nothing. */
-function listOutboundHosts({ inputs }: StoredRoutine): string[] {
+function listOutboundHosts({ inputs, webhookUrl }: StoredRoutine): string[] {
   const hosts = inputs.flatMap(({ type, url = "" }) => {
     if (type === "search") return "api.perplexity.ai";
     if (type === "memory") return [];
@@ -38,6 +42,7 @@ function listOutboundHosts({ inputs }: StoredRoutine): string[] {
       throw badRequest(`"${url}" is no address of a web page.`);
     return new URL(url).host;
   });
+  if (webhookUrl) hosts.push(new URL(webhookUrl).host);
   return [...new Set(hosts)];
 }
 
@@ -92,7 +97,7 @@ export function createRoutines(context: ServiceContext) {
     requireValidSchedule(schedule);
     const routine = {
       ...given,
-      dueAt: given.enabled && given.runner ? findNextTime(schedule, now()) : undefined,
+      dueAt: given.enabled && given.runner ? pickNextStart(schedule, now()) : undefined,
     };
     store.put(routine);
     plan(routine);
@@ -145,8 +150,15 @@ export function createRoutines(context: ServiceContext) {
     list: (accountId: string): Routine[] => store.list(accountId).map(present),
 
     /** A known document takes the place of its earlier version, and moves to the importer. A new one waits to be enabled. */
-    add(accountId: string, yaml: string, computer?: { key: string; name: string }) {
-      const document = parseRoutine(yaml, preferences.get(accountId).profile_timezone || "UTC");
+    add(
+      accountId: string,
+      {
+        yaml,
+        runner: computer,
+        timezone,
+      }: { yaml: string; runner?: { key: string; name: string } | undefined; timezone?: string | undefined },
+    ) {
+      const document = parseRoutine(yaml, timezone || preferences.get(accountId).profile_timezone || "UTC");
       requireDeliverable(document);
       const known = store.list(accountId).find(({ dwpId }) => dwpId === document.dwpId);
       const routine = {

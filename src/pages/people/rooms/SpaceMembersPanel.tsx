@@ -1,6 +1,7 @@
 /** The members of a space. Managers change roles and remove people, but never the last manager. */
 import { X } from "lucide-react";
 import { useState } from "react";
+import { useNavigate } from "react-router";
 import type { SpaceMember } from "#common/api/spaces.ts";
 import { capitalize } from "#common/text.ts";
 import { SPACE_MANAGER_ROLES, SPACE_ROLES } from "#common/vocabulary.ts";
@@ -17,6 +18,7 @@ interface MemberRowProps {
   member: SpaceMember;
   isSelf: boolean;
   isManaged: boolean;
+  isLeavable: boolean;
   isLastManager: boolean;
   isConfirming: boolean;
   onConfirming(isOpen: boolean): void;
@@ -68,9 +70,22 @@ function MemberRow({ member: { display_name, handle, role }, isLastManager, ...r
           </InlineConfirm>
         </div>
       ) : (
-        <Badge tone={isManager(role) ? "good" : undefined}>
-          {isSpaceRole(role) ? capitalize(role) : role}
-        </Badge>
+        <div className="row">
+          <Badge tone={isManager(role) ? "good" : undefined}>
+            {isSpaceRole(role) ? capitalize(role) : role}
+          </Badge>
+          {row.isLeavable && (
+            <InlineConfirm
+              disabled={busy}
+              confirmLabel="Leave"
+              open={row.isConfirming}
+              onOpenChange={row.onConfirming}
+              onConfirm={() => run(row.onRemove)}
+            >
+              Leave
+            </InlineConfirm>
+          )}
+        </div>
       )}
       <ActionError text={error} />
     </li>
@@ -80,6 +95,7 @@ function MemberRow({ member: { display_name, handle, role }, isLastManager, ...r
 export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRole: string }) {
   const members = useLoad(() => listSpaceMembers(spaceId), { key: spaceId });
   const ownId = authStore((state) => state.user?.id);
+  const navigate = useNavigate();
   const [confirmingId, setConfirmingId] = useState<string>();
   const managerCount = members.data?.filter(({ role }) => isManager(role)).length ?? 0;
 
@@ -89,6 +105,7 @@ export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRo
   }
   async function remove(userId: string) {
     await removeSpaceMember(spaceId, userId);
+    if (userId === ownId) return navigate("/app/rooms");
     members.setData((all) => all.filter((member) => member.user_id !== userId));
   }
 
@@ -100,6 +117,7 @@ export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRo
           member={member}
           isSelf={member.user_id === ownId}
           isManaged={isManager(ownRole) && member.user_id !== ownId}
+          isLeavable={member.user_id === ownId && !(isManager(member.role) && managerCount <= 1)}
           isLastManager={isManager(member.role) && managerCount <= 1}
           isConfirming={confirmingId === member.user_id}
           onConfirming={(isOpen) => setConfirmingId(isOpen ? member.user_id : undefined)}

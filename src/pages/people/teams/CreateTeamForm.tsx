@@ -1,4 +1,4 @@
-/** What a user without a team sees. */
+/** Creates a team. It is what a user without one sees. */
 import { Users } from "lucide-react";
 import { useState } from "react";
 import type { TeamRecord } from "#common/api/people/teams.ts";
@@ -6,7 +6,7 @@ import { Button, SvgIcon, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { createTeam } from "./api.ts";
 
-export function CreateTeamForm({ onCreated }: { onCreated(team: TeamRecord): void }) {
+export function CreateTeamForm({ title, onCreated }: { title: string; onCreated(team: TeamRecord): void }) {
   const [name, setName] = useState("");
   const { busy, error, run } = useAction();
   return (
@@ -14,7 +14,7 @@ export function CreateTeamForm({ onCreated }: { onCreated(team: TeamRecord): voi
       <span className="pane-empty-state__icon">
         <SvgIcon of={Users} />
       </span>
-      <h1 className="title">No team yet</h1>
+      <h1 className="title">{title}</h1>
       <p className="lead">Create a team to share context with colleagues</p>
       <form
         className="stack team-create"

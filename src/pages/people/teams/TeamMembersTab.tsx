@@ -6,6 +6,7 @@ import { Avatar, Badge, Select } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
@@ -35,9 +36,11 @@ export function TeamRoleBadge({ role }: { role: string }) {
   );
 }
 
-export function TeamMembersTab({ team, onChange }: TeamTabProps) {
+export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
+  const ownId = authStore((state) => state.user?.id);
   const members = useCachedQuery(`teams:${team.id}:members`, () => listMembers(team.id));
   const removal = useRemoval("Remove this member?", "The member could not be removed.");
+  const leaving = useRemoval("Leave this team?", "You could not leave the team.", "Leave team");
   const [role, setRole] = useState<DirectRole>("member");
 
   async function invite(email: string) {
@@ -49,13 +52,18 @@ export function TeamMembersTab({ team, onChange }: TeamTabProps) {
     members.setData((all = []) => all.filter((member) => member.user_id !== user_id));
     onChange({ ...team, memberCount: team.memberCount - 1 });
   }
+  async function leave({ user_id }: TeamMember) {
+    await removeMember(team.id, user_id);
+    onLeft();
+  }
   /** The team's administrator is its owner, whom nobody removes. */
   const isRemovable = (member: TeamMember) =>
-    isManagingRole(team.role) && !["owner", "team_admin"].includes(member.role);
+    isManagingRole(team.role) && member.user_id !== ownId && !["owner", "team_admin"].includes(member.role);
 
   return (
     <>
       {removal.notices}
+      {leaving.notices}
       {["team_admin", "project_admin"].includes(team.role) && (
         <Section title="Invite member">
           <LineForm
@@ -85,6 +93,12 @@ export function TeamMembersTab({ team, onChange }: TeamTabProps) {
                 <span className="note">Joined {formatDate(member.joined_at)}</span>
               </div>
               <TeamRoleBadge role={member.role} />
+              {member.user_id === ownId &&
+                team.role !== "team_admin" &&
+                leaving.renderButton(
+                  "Its rooms, projects and shared keys are then closed to you, and its locked settings no longer bind you.",
+                  () => leave(member),
+                )}
               {isRemovable(member) &&
                 removal.renderButton(`${member.email || "This person"} will lose access to the team.`, () =>
                   remove(member),

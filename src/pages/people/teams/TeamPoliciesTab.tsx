@@ -1,5 +1,5 @@
 /** The settings that the team locks, and the roles that may override them. */
-import { useState } from "react";
+import { useMemo } from "react";
 import {
   type LockableField,
   MAX_LOCKED_TOKENS,
@@ -7,61 +7,76 @@ import {
   REASONING_LOCKS,
   type RoleOverrideMatrix,
   TEAM_OVERRIDE_ROLES,
+  type TeamLockedFields,
 } from "#common/people/teams.ts";
 import { capitalize } from "#common/text.ts";
-import { Checkbox, DataTable, LoadingState, SaveButton, Select, useLoad, useSave } from "#ui/index.ts";
+import { Button, Checkbox, DataTable, LoadingState, SaveButton, Select, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { Section } from "../parts/Section.tsx";
-import { loadLockedFields, saveLockedFields, updateTeam } from "./api.ts";
+import { loadLockedFields, updateTeam } from "./api.ts";
 import { TEAM_LOCKABLE_FIELDS } from "./lockableFields.ts";
 import type { TeamTabProps } from "./tabProps.ts";
 
 const fieldsOf = (table: object) => Object.keys(table) as LockableField[];
+
+interface Policies {
+  locked_fields: TeamLockedFields;
+  role_override_matrix: RoleOverrideMatrix;
+}
 
 export function TeamPoliciesTab({ team, onChange }: TeamTabProps) {
   const {
     data: locked,
     error,
     reload,
-    setData: setLocked,
-  } = useLoad(() => loadLockedFields(team.id), { key: team.id });
-  const [matrix, setMatrix] = useState<RoleOverrideMatrix>(() => JSON.parse(team.role_override_matrix));
-  const save = useSave();
-  // Without the stored locks there is nothing to save: the form would remove them all.
-  if (!locked)
+  } = useLoad(() => loadLockedFields(team.id), { key: team.id, revision: team });
+  const matrix = team.role_override_matrix;
+  const stored = useMemo(
+    () => locked && { locked_fields: locked, role_override_matrix: JSON.parse(matrix) as RoleOverrideMatrix },
+    [locked, matrix],
+  );
+  // Without the stored locks there is nothing to save.
+  if (!stored)
     return error ? (
       <>
         <QueryError error={error} what="the locked fields" onRetry={reload} />
-        <SaveButton save={save} disabled>
-          Save all
-        </SaveButton>
+        <Button disabled>Save all</Button>
       </>
     ) : (
       <LoadingState label="Loading..." inline />
     );
+  return <PoliciesForm team={team} stored={stored} onChange={onChange} />;
+}
 
+interface PoliciesFormProps extends Pick<TeamTabProps, "team" | "onChange"> {
+  stored: Policies;
+}
+
+function PoliciesForm({ team, stored, onChange }: PoliciesFormProps) {
+  const form = useRecordForm<Policies>(`team-policies:${team.id}`, stored, async (change) =>
+    onChange(await updateTeam(team.id, change)),
+  );
+  const { locked_fields: locked, role_override_matrix: matrix } = form.values;
+  const setLocked = (locked_fields: TeamLockedFields) => form.change({ locked_fields });
   const { reasoning, max_tokens: maxTokens = 1 } = locked;
   const isCapValid = Number.isInteger(maxTokens) && maxTokens >= 1 && maxTokens <= MAX_LOCKED_TOKENS;
 
-  const toggleLock = (field: LockableField) =>
-    setLocked(({ [field]: value, ...others }) =>
-      value === undefined ? { ...others, [field]: TEAM_LOCKABLE_FIELDS[field].first } : others,
-    );
+  function toggleLock(field: LockableField) {
+    const { [field]: value, ...others } = locked;
+    setLocked(value === undefined ? { ...others, [field]: TEAM_LOCKABLE_FIELDS[field].first } : others);
+  }
   function toggleOverride(role: OverrideRole, field: LockableField) {
     const fields = matrix[role] ?? [];
-    setMatrix({
-      ...matrix,
-      [role]: fields.includes(field) ? fields.filter((one) => one !== field) : [...fields, field],
+    form.change({
+      role_override_matrix: {
+        ...matrix,
+        [role]: fields.includes(field) ? fields.filter((one) => one !== field) : [...fields, field],
+      },
     });
   }
-  const saveAll = async () => {
-    const [saved] = await Promise.all([
-      updateTeam(team.id, { role_override_matrix: matrix }),
-      saveLockedFields(team.id, locked),
-    ]);
-    onChange(saved);
-  };
 
   return (
     <>
@@ -129,10 +144,18 @@ export function TeamPoliciesTab({ team, onChange }: TeamTabProps) {
           <p className="note">Owners can always override all settings.</p>
         </Section>
       )}
-      <SaveButton save={save} disabled={!isCapValid} onClick={() => save.run(saveAll)}>
+      <SaveConflictNotice
+        conflict={form.conflict}
+        nameOf={([, name = ""]) =>
+          fieldsOf(TEAM_LOCKABLE_FIELDS).includes(name as LockableField)
+            ? TEAM_LOCKABLE_FIELDS[name as LockableField].label
+            : undefined
+        }
+      />
+      <SaveButton save={form.save} disabled={!isCapValid} onClick={() => form.submit()}>
         Save all
       </SaveButton>
-      <ActionError text={save.error} />
+      <ActionError text={form.save.error} />
     </>
   );
 }

@@ -8,11 +8,16 @@ const call = clientFor<typeof teamsApi>();
 export type DirectRole = "member" | "viewer" | "project_admin";
 export type InviteRole = "member" | "admin" | "external";
 
-export const loadFirstTeam = async () => (await call("GET /v1/teams")).teams[0] ?? null;
+export const listTeams = async () => (await call("GET /v1/teams")).teams;
 export const createTeam = async (name: string) => (await call("POST /v1/teams", { body: { name } })).team;
 export const updateTeam = async (
   id: string,
-  body: { name: string } | { role_override_matrix: RoleOverrideMatrix },
+  body: {
+    name?: string;
+    role_override_matrix?: RoleOverrideMatrix;
+    locked_fields?: TeamLockedFields;
+    base?: Record<string, unknown>;
+  },
 ) => (await call("PATCH /v1/teams/:id", { params: { id }, body })).team;
 
 export const listMembers = async (id: string) =>
@@ -37,8 +42,6 @@ export const removeKey = (id: string, vendor: string) =>
 
 export const loadLockedFields = async (id: string) =>
   (await call("GET /v1/teams/:id/locked-fields", { params: { id } })).locked_fields;
-export const saveLockedFields = (id: string, body: TeamLockedFields) =>
-  call("PUT /v1/teams/:id/locked-fields", { params: { id }, body });
 
 export const listProjects = async (id: string) =>
   (await call("GET /v1/teams/:id/projects", { params: { id } })).projects;

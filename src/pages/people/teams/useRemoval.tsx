@@ -1,9 +1,9 @@
-/** "Remove" buttons that ask first. `notices` holds their question and their failure. */
+/** Buttons that ask first, and then remove somebody or something. `notices` holds their question and their failure. */
 import { useState } from "react";
 import { ErrorBanner, useConfirmDialog } from "#ui/index.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
 
-export function useRemoval(title: string, fallback: string) {
+export function useRemoval(title: string, fallback: string, label = "Remove") {
   const [confirm, question] = useConfirmDialog();
   const [error, setError] = useState("");
   return {
@@ -16,12 +16,12 @@ export function useRemoval(title: string, fallback: string) {
     renderButton: (message: string, remove: () => Promise<unknown>) => (
       <ActionButton
         variant="quiet"
-        confirm={() => confirm({ title, message, confirmLabel: "Remove" })}
+        confirm={() => confirm({ title, message, confirmLabel: label })}
         action={remove}
         onError={setError}
         fallback={fallback}
       >
-        Remove
+        {label}
       </ActionButton>
     ),
   };

@@ -1,8 +1,8 @@
 /** What opens under a routine: its last runs, or the output of the run that was just started. */
 import { ThumbsDown, ThumbsUp, X } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { FeedbackSignal, RoutineRunNowResult } from "#common/api/work/routines.ts";
-import { Badge, Card, CardHeader, IconButton, LoadingState } from "#ui/index.ts";
+import { Badge, Button, Card, CardHeader, IconButton, LoadingState, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { routineRequests } from "../api.ts";
@@ -41,7 +41,15 @@ function Panel({
   );
 }
 
-export function RoutineHistoryPanel({ routineId, onClose }: { routineId: string; onClose(): void }) {
+export function RoutineHistoryPanel({
+  routineId,
+  onOpen,
+  onClose,
+}: {
+  routineId: string;
+  onOpen(runId: string): void;
+  onClose(): void;
+}) {
   const {
     data: runs = [],
     loading,
@@ -59,6 +67,9 @@ export function RoutineHistoryPanel({ routineId, onClose }: { routineId: string;
             <Badge tone={toneOfRun(run.status)}>{run.status}</Badge>
             <time>{formatDateTime(run.started_at)}</time>
             <Cost cents={run.cost_cents} />
+            <Button small variant="quiet" onClick={() => onOpen(run.id)}>
+              Open
+            </Button>
           </p>
           {run.output_preview && <p className="work-clamp work-clamp--one">{run.output_preview}</p>}
           {run.error_message && <p className="field__error">{run.error_message}</p>}
@@ -73,7 +84,42 @@ const RATINGS = [
   ["thumbs_down", "Poor output", ThumbsDown],
 ] as const;
 
-export function RoutineOutputPanel({ result, onClose }: { result: RoutineRunNowResult; onClose(): void }) {
+/** A run from the history or a notice, with its whole text. */
+export function RoutineRunPanel({ runId, onClose }: { runId: string; onClose(): void }) {
+  const { data: run, error, reload } = useLoad(() => routineRequests.findRun(runId), { key: runId });
+  const box = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (run) box.current?.scrollIntoView({ block: "nearest" });
+  }, [run]);
+  if (run?.status === "success")
+    return (
+      <div ref={box}>
+        <RoutineOutputPanel
+          key={runId}
+          title={`Output of ${formatDateTime(run.started_at)}`}
+          result={{ run_id: runId, output: run.text, cost_cents: run.cost_cents }}
+          onClose={onClose}
+        />
+      </div>
+    );
+  return (
+    <Panel title={run ? `Run of ${formatDateTime(run.started_at)}` : "Run"} onClose={onClose}>
+      <QueryError error={error} onRetry={reload} what="this run" />
+      {!run && !error && <LoadingState inline />}
+      {run && <p className="field__error">{run.text}</p>}
+    </Panel>
+  );
+}
+
+export function RoutineOutputPanel({
+  title = "Output",
+  result,
+  onClose,
+}: {
+  title?: string;
+  result: RoutineRunNowResult;
+  onClose(): void;
+}) {
   const [rating, setRating] = useState<FeedbackSignal>();
   function rate(signal: FeedbackSignal) {
     setRating(signal);
@@ -96,7 +142,7 @@ export function RoutineOutputPanel({ result, onClose }: { result: RoutineRunNowR
     </>
   );
   return (
-    <Panel title="Output" actions={actions} onClose={onClose}>
+    <Panel title={title} actions={actions} onClose={onClose}>
       <p className="work-text">{result.output}</p>
     </Panel>
   );

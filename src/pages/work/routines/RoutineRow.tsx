@@ -6,17 +6,21 @@ import { Badge, Button, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { routineRequests } from "../api.ts";
 import { formatDateTime } from "../parts.tsx";
-import { RoutineHistoryPanel, RoutineOutputPanel, toneOfRun } from "./RoutinePanels.tsx";
+import { RoutineHistoryPanel, RoutineOutputPanel, RoutineRunPanel, toneOfRun } from "./RoutinePanels.tsx";
 
 export type PanelKind = "history" | "output";
 
 interface RoutineRowProps {
   routine: Routine;
   panel: PanelKind | undefined;
+  /** The run whose text is open. */
+  runId: string | undefined;
   isConfirming: boolean;
   onPanel(panel: PanelKind | undefined): void;
   onConfirming(isConfirming: boolean): void;
   onRan(status: string): void;
+  onOpenRun(runId: string | undefined): void;
+  onMove(): Promise<unknown>;
   onToggle(): void;
   onDelete(): unknown;
 }
@@ -24,17 +28,20 @@ interface RoutineRowProps {
 export function RoutineRow({
   routine,
   panel,
+  runId,
   isConfirming,
   onPanel,
   onConfirming,
   onRan,
+  onOpenRun,
+  onMove,
   onToggle,
   onDelete,
 }: RoutineRowProps) {
   const { id, name, description, enabled, last_status, next_run_at, runner } = routine;
   const isOverdue = runner && next_run_at && Date.parse(next_run_at) < Date.now();
   const [result, setResult] = useState<RoutineRunNowResult>();
-  const running = useAction();
+  const [running, moving] = [useAction(), useAction()];
   const runNow = () =>
     running.run(async () => {
       setResult(undefined);
@@ -67,6 +74,17 @@ export function RoutineRow({
         <Button small title="Runs it once, at the service" busy={running.busy && "…"} onClick={runNow}>
           <SvgIcon of={Play} small /> Run
         </Button>
+        {runner && (
+          <Button
+            small
+            variant="quiet"
+            title="Then it runs also while that computer is off"
+            busy={moving.busy && "…"}
+            onClick={() => moving.run(onMove)}
+          >
+            Run at the service
+          </Button>
+        )}
         <Button small variant="quiet" onClick={onToggle}>
           {enabled ? "Disable" : "Enable"}
         </Button>
@@ -88,8 +106,11 @@ export function RoutineRow({
           <SvgIcon of={X} small />
         </InlineConfirm>
       </div>
-      <ActionError text={running.error} />
-      {panel === "history" && <RoutineHistoryPanel routineId={id} onClose={() => onPanel(undefined)} />}
+      <ActionError text={running.error || moving.error} />
+      {runId && <RoutineRunPanel runId={runId} onClose={() => onOpenRun(undefined)} />}
+      {panel === "history" && (
+        <RoutineHistoryPanel routineId={id} onOpen={onOpenRun} onClose={() => onPanel(undefined)} />
+      )}
       {panel === "output" && result && (
         <RoutineOutputPanel result={result} onClose={() => onPanel(undefined)} />
       )}

@@ -1,7 +1,8 @@
 /** The tab "Campus view": the drawing, and around it counters, providers, approvals and the latest runs. */
 import { useMemo, useState } from "react";
+import { useSearchParams } from "react-router";
 import type { AgentsOverview } from "#common/api/work/agents.ts";
-import { Button, CardHeader, PaneEmptyState, StatGrid, StatTile } from "#ui/index.ts";
+import { Button, CardHeader, cx, PaneEmptyState, StatGrid, StatTile } from "#ui/index.ts";
 import { formatDollars, Section } from "../../parts.tsx";
 import { type ApprovalQueue, CampusApprovals } from "../Approvals.tsx";
 import { CampusGrid } from "./CampusGrid.tsx";
@@ -17,7 +18,18 @@ import "./campus.css";
 
 const DETAIL_RUNS = 10;
 
-function CampusRoomDetail({ room, onClose }: { room: CampusRoom; onClose(): void }) {
+interface CampusRoomDetailProps {
+  room: CampusRoom;
+  /** The run whose whole text is open. */
+  openRunId: string | null;
+  onOpenRun(runId: string | undefined): void;
+  onClose(): void;
+}
+
+function CampusRoomDetail({ room, openRunId, onOpenRun, onClose }: CampusRoomDetailProps) {
+  const latest = room.runs.slice(0, DETAIL_RUNS);
+  const opened = room.runs.find(({ runId }) => runId === openRunId);
+
   return (
     <section className="flow" aria-label={`${room.name} runs`}>
       <CardHeader
@@ -32,7 +44,7 @@ function CampusRoomDetail({ room, onClose }: { room: CampusRoom; onClose(): void
       />
       {room.runs.length === 0 && <p className="note">This agent has not run yet.</p>}
       <ul className="ruled-list">
-        {room.runs.slice(0, DETAIL_RUNS).map((run) => (
+        {(opened && !latest.includes(opened) ? [...latest, opened] : latest).map((run) => (
           <li key={run.runId}>
             <p className="ruled-list__main">
               <span>
@@ -52,7 +64,23 @@ function CampusRoomDetail({ room, onClose }: { room: CampusRoom; onClose(): void
                 </span>
               ))}
             </p>
-            <p className="work-row-panel work-clamp work-clamp--two">{run.output}</p>
+            <p
+              className={cx("work-row-panel", run === opened ? "work-text" : "work-clamp work-clamp--two")}
+              id={`output-${run.runId}`}
+            >
+              {run.output}
+            </p>
+            {run.output && (
+              <Button
+                small
+                variant="quiet"
+                aria-expanded={run === opened}
+                aria-controls={`output-${run.runId}`}
+                onClick={() => onOpenRun(run === opened ? undefined : run.runId)}
+              >
+                {run === opened ? "Show less" : "Show the whole result"}
+              </Button>
+            )}
           </li>
         ))}
       </ul>
@@ -70,7 +98,17 @@ export function CampusView({ overview, queue }: { overview: AgentsOverview; queu
     () => buildCampusModel(overview),
     [overview],
   );
-  const [selectedId, setSelectedId] = useState("");
+  /** A notice leads to its run, so that is in the address. */
+  const [search, setSearch] = useSearchParams();
+  const openRunId = search.get("run");
+  const openRun = (run: string | undefined) => setSearch(run ? { run } : {}, { replace: true });
+  const [chosenId, setChosenId] = useState<string>();
+  const selectedId =
+    chosenId ?? rooms.find(({ runs }) => runs.some(({ runId }) => runId === openRunId))?.id ?? "";
+  function setSelectedId(id: string) {
+    setChosenId(id);
+    openRun(undefined);
+  }
   const findRoom = (wanted: string) => rooms.find(({ id }) => id === wanted);
   const selected = findRoom(selectedId);
 
@@ -108,7 +146,12 @@ export function CampusView({ overview, queue }: { overview: AgentsOverview; queu
             onSelect={(id) => setSelectedId(id === selectedId ? "" : id)}
           />
           {selected ? (
-            <CampusRoomDetail room={selected} onClose={() => setSelectedId("")} />
+            <CampusRoomDetail
+              room={selected}
+              openRunId={openRunId}
+              onOpenRun={openRun}
+              onClose={() => setSelectedId("")}
+            />
           ) : (
             <p className="note">
               Select a room to see that agent's runs, the model behind each step and what it cost.
@@ -123,7 +166,17 @@ export function CampusView({ overview, queue }: { overview: AgentsOverview; queu
           {activity.map((run) => (
             <li key={run.runId}>
               <i className="campus__dot" data-status={run.status} /> {findRoom(run.agentId)?.name}{" "}
-              <span className="note">{describeActivity(run)}</span>
+              <span className="note">{describeActivity(run)}</span>{" "}
+              <Button
+                small
+                variant="quiet"
+                onClick={() => {
+                  setChosenId(run.agentId);
+                  openRun(run.runId);
+                }}
+              >
+                Open
+              </Button>
             </li>
           ))}
         </ul>
