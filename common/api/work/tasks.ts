@@ -162,6 +162,10 @@ const itemChange = z
     business_status: z.enum(WORK_STATUS_IDS),
     assignment: z.object({ kind: z.enum(ASSIGNMENT_KINDS), ref: z.string().trim().max(128).optional() }),
     labels: z.array(requiredText(100)).max(50),
+    due_at: z.iso
+      .datetime()
+      .transform((text) => new Date(text).toISOString())
+      .nullable(),
   })
   .partial()
   .extend({ revision });
@@ -210,8 +214,11 @@ export const tasksApi = {
   "GET /v1/work-management/projects/:projectId/items": {
     access,
     query: z.object({ limit: pageLimit(100, 500) }),
-    reply: reply<{ items: WorkItem[] }>(),
+    /** The latest changed ones, and how many there are. */
+    reply: reply<{ items: WorkItem[]; total: number }>(),
   },
+  /** A server-sent event for each change of the project's tasks. */
+  "GET /v1/work-management/projects/:projectId/stream": { access, reply: rawReply },
   "POST /v1/work-management/projects/:projectId/items": {
     access,
     body: z.object({

@@ -49,7 +49,7 @@ test("the page opens the user's own team or the chosen one, makes another, and l
 
   page.unmount();
   renderPage(<Team />, { at: "/app/team?new" });
-  fireEvent.change(await screen.findByLabelText("Team name"), { target: { value: "Harbour" } });
+  fireEvent.change(await screen.findByLabelText(/^Team name/), { target: { value: "Harbour" } });
   fireEvent.click(screen.getByRole("button", { name: "Create team" }));
   await screen.findByRole("heading", { name: "Harbour" });
 });

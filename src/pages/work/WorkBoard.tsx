@@ -3,12 +3,14 @@ import { ListTodo, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Link, useParams } from "react-router";
 import type { WorkFilter, WorkItem } from "#common/api/work/tasks.ts";
+import { pluralize } from "#common/text.ts";
 import { MAX_TITLE_LENGTH, type WorkPriority, type WorkStatus } from "#common/work.ts";
 import {
   AlertLine,
   Button,
   LoadingState,
   localStore,
+  Notice,
   Segments,
   SvgIcon,
   TextField,
@@ -17,11 +19,13 @@ import {
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";
+import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { workManagementApi } from "./api.ts";
 import { Form, NoticeLine, SelectField, useReportedAction } from "./parts.tsx";
 import { Columns, ItemList } from "./tasks/board/Columns.tsx";
 import { WorkFilterBar } from "./tasks/board/WorkFilterBar.tsx";
+import { useProjectChanges } from "./tasks/useProjectChanges.ts";
 import {
   allowedStatusMoves,
   filterAndSortItems,
@@ -47,7 +51,7 @@ function NewTaskForm({
   onAdded(item: WorkItem): void;
   onError(text: string): void;
 }) {
-  const [title, setTitle] = useState("");
+  const [title, setTitle] = useDraft<string>(`new-task:${projectId}`, "");
   const [priority, setPriority] = useState<WorkPriority>("medium");
   const adding = useReportedAction(onError, workErrorMessage);
   const add = () =>
@@ -82,12 +86,20 @@ function Board({ projectId }: { projectId: string }) {
   const { projects, load: loadProjects } = projectsStore();
   useEffect(() => void loadProjects(), [loadProjects]);
   const {
-    data: items,
+    data: listed,
     error: loadError,
     loading,
     reload,
-    setData: setItems,
+    setData,
   } = useLoad(() => workManagementApi.listItems(projectId));
+  const items = listed?.items;
+  const hiddenCount = listed ? listed.total - listed.items.length : 0;
+  const setItems = (change: (all: WorkItem[]) => WorkItem[]) =>
+    setData((current) => {
+      const next = change(current.items);
+      return { items: next, total: current.total + next.length - current.items.length };
+    });
+  useProjectChanges(projectId, reload);
   const [view, setView] = useState(() => (localStore.get(VIEW_KEY) === "list" ? "list" : "board"));
   const [filter, setFilter] = useState<WorkFilter>({});
   const [error, setError] = useState("");
@@ -140,7 +152,9 @@ function Board({ projectId }: { projectId: string }) {
       <NewTaskForm
         projectId={projectId}
         onError={setError}
-        onAdded={(item) => (items ? setItems((all) => [item, ...all]) : retry())}
+        onAdded={(item) =>
+          items ? setItems((all) => [item, ...all.filter(({ id }) => id !== item.id)]) : retry()
+        }
       />
       <WorkFilterBar projectId={projectId} filter={filter} onFilter={setFilter} onNotice={setNotice} />
       <NoticeLine text={notice} />
@@ -155,6 +169,13 @@ function Board({ projectId }: { projectId: string }) {
       )}
       {items && items.length > 0 && (
         <>
+          {hiddenCount > 0 && (
+            <Notice>
+              The {items.length} tasks that changed last are shown and searched.{" "}
+              {pluralize(hiddenCount, "older task")} {hiddenCount === 1 ? "is" : "are"} not.{" "}
+              <Link to={workPath(projectId, "plan")}>Open the plan</Link>
+            </Notice>
+          )}
           {shown.length === 0 && <p className="note">No tasks match these filters.</p>}
           {view === "list" ? (
             <ItemList items={shown} />

@@ -1,8 +1,16 @@
 /** One task: its details, its runs, the acceptance of its result, its links and comments. */
 import { useEffect, useRef, useState } from "react";
-import { Link, useParams } from "react-router";
+import { Link, useNavigate, useParams } from "react-router";
 import type { WorkItem, WorkItemDetails } from "#common/api/work/tasks.ts";
-import { AlertLine, type Loaded, LoadingState, Notice, useLoad } from "#ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  type Loaded,
+  LoadingState,
+  Notice,
+  useConfirmDialog,
+  useLoad,
+} from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { workManagementApi } from "./api.ts";
 import { NoticeLine, useReportedAction } from "./parts.tsx";
@@ -12,6 +20,7 @@ import { useItemDraft } from "./tasks/item/useItemDraft.ts";
 import { WorkAttachmentsPanel } from "./tasks/item/WorkAttachmentsPanel.tsx";
 import { WorkRunPanel } from "./tasks/item/WorkRunPanel.tsx";
 import { LoadError } from "./tasks/LoadError.tsx";
+import { useProjectChanges } from "./tasks/useProjectChanges.ts";
 import { isRevisionConflict, labelOf, WORK_STATUSES, workErrorMessage, workPath } from "./tasks/workItems.ts";
 
 function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkItemDetails> }) {
@@ -28,6 +37,17 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
   // The buttons that fail stand far below the banner.
   const banner = useRef<HTMLDivElement>(null);
   useEffect(() => void (error && banner.current?.scrollIntoView?.({ block: "nearest" })), [error]);
+
+  const navigate = useNavigate();
+  const [confirm, question] = useConfirmDialog();
+  const deleting = useReportedAction(setError, workErrorMessage);
+  async function remove() {
+    const message = `“${item.title}” goes from the board, with its comments and results.`;
+    if (!(await confirm({ title: "Delete this task?", message, confirmLabel: "Delete" }))) return;
+    if (!(await deleting.run(() => workManagementApi.archiveItem(item.id)))) return;
+    draft.discard();
+    await navigate(workPath(item.project_id));
+  }
 
   const reload = () => task.reload().then(comments.reload);
   const change = (send: () => Promise<{ item: WorkItem }>, done: string) =>
@@ -80,6 +100,12 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
       />
       <WorkAttachmentsPanel itemId={item.id} />
       <Comments itemId={item.id} comments={comments} executions={executions} />
+      {question}
+      <div>
+        <Button variant="danger" busy={deleting.busy && "Deleting…"} onClick={remove}>
+          Delete task
+        </Button>
+      </div>
     </>
   );
 }
@@ -88,6 +114,7 @@ export default function WorkItemDetail() {
   const { projectId = "", itemId = "" } = useParams();
   const task = useLoad(() => workManagementApi.getItem(itemId), { key: itemId });
   const item = task.data?.item;
+  useProjectChanges(projectId, task.reload);
   return (
     <div className="page flow">
       <PageIntro

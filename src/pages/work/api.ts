@@ -46,6 +46,7 @@ export const routineRequests = {
     call("POST /v1/routines/feedback", { body: { run_id, signal } }),
 };
 
+const MAX_LISTED_ITEMS = 500;
 const RUN_TIMEOUT = { timeoutMs: 180_000 };
 
 export const agentRequests = {
@@ -89,11 +90,16 @@ export const agentRequests = {
 };
 
 export const workManagementApi = {
-  listItems: async (projectId: string, query = { limit: 100 }) =>
-    listOf(
-      (await call("GET /v1/work-management/projects/:projectId/items", { ...inProject(projectId), query }))
-        .items,
-    ),
+  async listItems(projectId: string) {
+    const query = { limit: MAX_LISTED_ITEMS };
+    const { items, total } = await call("GET /v1/work-management/projects/:projectId/items", {
+      ...inProject(projectId),
+      query,
+    });
+    return { items: listOf(items), total };
+  },
+  streamUrl: (projectId: string) =>
+    resolveApiBase() + call.path("GET /v1/work-management/projects/:projectId/stream", inProject(projectId)),
   createItem: (projectId: string, body: { title: string; priority: WorkPriority }) =>
     call("POST /v1/work-management/projects/:projectId/items", { ...inProject(projectId), body }),
   getItem: (itemId: string) => call("GET /v1/work-management/items/:itemId", ofItem(itemId)),

@@ -6,6 +6,7 @@ import { migrate } from "#node/database.ts";
 import type { Right } from "#node/people/members.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
+import { createEvents } from "../../../services/events.ts";
 import { createProjects } from "../../../services/projects.ts";
 
 export interface Item extends WorkItem {
@@ -62,21 +63,29 @@ export function requireRevision(item: Item, revision: unknown): void {
     throw refuse(409, "revision_conflict", "Someone changed this task meanwhile.");
 }
 
+/** Each change of a project's tasks is published there. */
+export const workTopic = (projectId: string) => `work ${projectId}`;
+
 export function createWorkItems({ db, now, use }: ServiceContext) {
-  const projects = use(createProjects);
+  const [projects, events] = [use(createProjects), use(createEvents)];
+  const announce = (projectId: string, itemId: string) =>
+    events.publish(workTopic(projectId), { item_id: itemId });
   migrate(db, "work-items", [TABLES]);
   const select = <Values extends unknown[]>(rest: string) =>
     db.prepare<Values, Row>(`SELECT ${COLUMNS} FROM work_items WHERE NOT is_archived AND ${rest}`);
   const selectOne = select<[string]>("id = ?");
   const selectLatest = select<[string, number]>("project_id = ? ORDER BY changed_at DESC, key DESC LIMIT ?");
   const selectFirst = select<[string, number]>("project_id = ? ORDER BY key LIMIT ?");
+  const count = db
+    .prepare<[string], number>("SELECT count(*) FROM work_items WHERE NOT is_archived AND project_id = ?")
+    .pluck();
   const selectSource = db.prepare("SELECT 1 FROM work_items WHERE project_id = ? AND source = ?");
   const insert = db.prepare(
     `INSERT INTO work_items (${COLUMNS}, changed_at, source) VALUES (${COLUMNS.replace(/\w+/g, "$$$&")}, $changed_at, $source)`,
   );
   const update = db.prepare(
     `UPDATE work_items SET title = $title, description = $description, acceptance_criteria = $acceptance_criteria,
-       priority = $priority, business_status = $business_status, assignment = $assignment, labels = $labels,
+       priority = $priority, due_at = $due_at, business_status = $business_status, assignment = $assignment, labels = $labels,
        revision = $revision, accepted_at = $accepted_at, changed_at = $changed_at WHERE id = $id`,
   );
   const archive = db.prepare("UPDATE work_items SET is_archived = 1 WHERE id = ?");
@@ -129,6 +138,7 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
       accepted_at: null,
     };
     insert.run({ ...toRow(item), source: source ?? null });
+    announce(projectId, item.id);
     return item;
   }
 
@@ -136,6 +146,7 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     find,
     add,
     listLatest: (projectId: string, limit: number) => selectLatest.all(projectId, limit).map(fromRow),
+    count: (projectId: string): number => count.get(projectId) ?? 0,
     /** In the order in which they were made; -1 for all. */
     listFirst: (projectId: string, limit: number) => selectFirst.all(projectId, limit).map(fromRow),
     /** Also of an archived task, so that the next import does not bring it back. */
@@ -164,9 +175,13 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     update(item: Item, change: Partial<Item>): Item {
       const changed = { ...item, ...change, revision: item.revision + 1 };
       update.run(toRow(changed));
+      announce(item.project_id, item.id);
       return changed;
     },
-    archive: ({ id }: Item): void => void archive.run(id),
+    archive({ id, project_id }: Item): void {
+      archive.run(id);
+      announce(project_id, id);
+    },
 
     listOpenBlockers: ({ id }: Item) => selectBlockers.all(id),
     /** Of the whole project: which task waits for which unfinished one. */

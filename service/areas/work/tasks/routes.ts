@@ -7,17 +7,20 @@ import { isoDate } from "#node/commands.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
+import { createEvents } from "../../../services/events.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createSavedAgents } from "../agents/savedAgents.ts";
 import { createProjectRecords } from "../projectRecords.ts";
 import { createAttempts } from "./attempts.ts";
 import { createItemNotes } from "./itemNotes.ts";
-import { createWorkItems, type Item, requireRevision } from "./items.ts";
+import { createWorkItems, type Item, requireRevision, workTopic } from "./items.ts";
 import { buildPlan, type SavedGroup } from "./plan.ts";
 import { buildReport, writeReportCsv } from "./report.ts";
 import { TEMPLATES } from "./templates.ts";
 
 export default defineRoutes(tasksApi, ({ now, use }) => {
+  const [events, sessions] = [use(createEvents), use(createSessions)];
   const [projects, items, notes] = [use(createProjects), use(createWorkItems), use(createItemNotes)];
   const [attempts, agents, openList] = [
     use(createAttempts),
@@ -80,9 +83,16 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
   }
 
   return {
-    "GET /v1/work-management/projects/:projectId/items": ({ account, params, query }) => ({
-      items: items.listLatest(projects.admit(account.id, params.projectId, "read").id, query.limit),
-    }),
+    "GET /v1/work-management/projects/:projectId/items": ({ account, params, query }) => {
+      const { id } = projects.admit(account.id, params.projectId, "read");
+      return { items: items.listLatest(id, query.limit), total: items.count(id) };
+    },
+    "GET /v1/work-management/projects/:projectId/stream": ({ account, session, params }) => {
+      const { id } = projects.admit(account.id, params.projectId, "read");
+      return events.streamTopic(workTopic(id), {
+        isAllowed: () => sessions.isOpen(session.id) && projects.find(account.id, id) !== undefined,
+      });
+    },
     "POST /v1/work-management/projects/:projectId/items": ({ account, params, body }) => ({
       item: items.add(projects.admit(account.id, params.projectId, "write").id, body),
     }),

@@ -20,6 +20,17 @@ async function startWithTask() {
   return { ...scene, item, path, read, untilAttempt };
 }
 
+test("a due date is kept by other changes, and a deleted task is neither listed nor counted", async () => {
+  const { ada, item, path, project } = await startWithTask();
+  const due_at = "2031-05-05T00:00:00.000Z";
+  await ada.patch(path, { revision: item.revision, due_at });
+  const { body } = await ada.patch(path, { revision: item.revision + 1, priority: "high" });
+  expect(body.item).toMatchObject({ due_at, priority: "high" });
+  expect((await ada.get(`${project}/items`)).body.total).toBe(1);
+  await ada.delete(path);
+  expect((await ada.get(`${project}/items`)).body).toEqual({ items: [], total: 0 });
+});
+
 test("an attempt's result becomes a comment, and the report counts it after acceptance", async () => {
   const { ada, vendors, project, path, read, untilAttempt } = await startWithTask();
   await ada.post(`${path}/execute`, start("first", { modelSelection: "pinned", modelRef: "no such model" }));

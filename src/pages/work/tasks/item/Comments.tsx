@@ -1,8 +1,9 @@
 /** A task's comments, among them what its attempts have answered. */
-import { useState } from "react";
+
 import type { WorkComment, WorkExecution } from "#common/api/work/tasks.ts";
 import { Button, type Loaded, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
+import { useDraft } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
 import { Form, formatDateTime, Section } from "../../parts.tsx";
 import { LoadError } from "../LoadError.tsx";
@@ -17,7 +18,7 @@ export function Comments({
   comments: Loaded<WorkComment[]>;
   executions: readonly WorkExecution[];
 }) {
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft<string>(`task-comment:${itemId}`, "");
   const posting = useAction(workErrorMessage);
   const post = () =>
     posting.run(async () => {

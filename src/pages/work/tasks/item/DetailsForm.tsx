@@ -28,7 +28,7 @@ export function DetailsForm({
   const ownAddress = authStore(({ user }) => user?.email ?? "");
   const { kind, ref } = fields.assignment;
   const setRef = (next: string) => set("assignment", { kind, ref: next });
-  const bind = (key: "title" | "description" | "acceptance_criteria" | "labels") => ({
+  const bind = (key: "title" | "description" | "acceptance_criteria" | "labels" | "due") => ({
     value: fields[key],
     onChange: (event: ChangeEvent<{ value: string }>) => set(key, event.target.value),
   });
@@ -50,6 +50,7 @@ export function DetailsForm({
           options={WORK_PRIORITIES}
           onPick={(priority) => set("priority", priority)}
         />
+        <TextField label="Due" type="date" {...bind("due")} />
         <SelectField
           label="Assigned to"
           value={kind}

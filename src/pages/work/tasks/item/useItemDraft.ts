@@ -1,6 +1,10 @@
-/** The user's unsaved edits of a task. They outlast a reload, and never overwrite what somebody else has changed meanwhile. */
-import { useState } from "react";
+/**
+ * The user's unsaved edits of a task. They are a draft, which outlasts leaving the page, and never overwrite what somebody
+ * else has changed meanwhile.
+ */
+import { useStore } from "zustand";
 import type { ItemChange, WorkItem } from "#common/api/work/tasks.ts";
+import { draftStore, keepDraft } from "../../../../lib/drafts/draftStore.ts";
 
 const fieldsOf = (item: WorkItem) => ({
   title: item.title,
@@ -9,6 +13,8 @@ const fieldsOf = (item: WorkItem) => ({
   priority: item.priority,
   assignment: { kind: item.assignment?.kind ?? "unassigned", ref: item.assignment?.ref ?? "" },
   labels: item.labels.join(", "),
+  /** A day, as a date field has it. */
+  due: item.due_at?.slice(0, 10) ?? "",
 });
 type Fields = ReturnType<typeof fieldsOf>;
 
@@ -23,8 +29,13 @@ const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(
 
 export type ItemDraft = ReturnType<typeof useItemDraft>;
 
+const NO_EDITS: readonly Edit[] = [];
+
 export function useItemDraft(item: WorkItem) {
-  const [edits, setEdits] = useState<readonly Edit[]>([]);
+  const name = `task:${item.id}`;
+  const edits =
+    useStore(draftStore, ({ byName }) => byName.get(name)?.value as readonly Edit[] | undefined) ?? NO_EDITS;
+  const setEdits = (next: readonly Edit[]) => keepDraft(name, next.length > 0 ? next : undefined);
   const stored = fieldsOf(item);
   const fields: Fields = { ...stored, ...Object.fromEntries(edits.map(({ key, value }) => [key, value])) };
 
@@ -40,10 +51,13 @@ export function useItemDraft(item: WorkItem) {
     toChange(): ItemChange {
       // An edit of a field that has changed under it goes with its old revision, which the service refuses.
       const overtaken = edits.find(({ key, base }) => !isSame(fieldsOf(base)[key], stored[key]));
+      const { due, ...texts } = fields;
       const { kind, ref } = fields.assignment;
       return {
         revision: (overtaken?.base ?? item).revision,
-        ...fields,
+        ...texts,
+        // A time of day that the page does not show stays.
+        due_at: due === stored.due ? item.due_at : due ? new Date(due).toISOString() : null,
         title: fields.title.trim(),
         assignment: kind === "unassigned" ? { kind } : { kind, ref: ref.trim() },
         labels: fields.labels.split(",").flatMap((label) => label.trim() || []),
