@@ -5,7 +5,7 @@
 import * as Y from "yjs";
 
 /** The fields in which people write. Any other, such as a colour, has one value, and the later one wins. */
-const WRITTEN_FIELDS = new Set(["text", "code", "prompt", "items", "comments"]);
+const WRITTEN_FIELDS = new Set(["text", "code", "prompt", "label", "items", "comments"]);
 
 const isEqual = (one: unknown, other: unknown) =>
   one === other ||

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { SSO_PROVIDERS } from "../../vocabulary.ts";
 import { type Contract, emptyReply, rawReply, reply } from "../contract.ts";
-import { requiredText } from "../schemas.ts";
+import { emailAddress, requiredText } from "../schemas.ts";
 
 const webAddress = (what: string) =>
   z.url({ protocol: /^https?$/, error: `${what} must begin with https://.` }).max(2_000);
@@ -20,14 +20,29 @@ const ssoConfig = z.object({
 });
 export type SsoConfig = z.output<typeof ssoConfig>;
 
+/** Why the last answer of the identity provider signed nobody in, since the last one that did. */
+export interface SsoRefusal {
+  readonly at: string;
+  readonly reason: string;
+}
+
 export const ssoApi = {
-  "GET /sso/orgs/:org": { access: "admin", reply: reply<{ sso_configs: SsoConfig[] }>() },
+  "GET /sso/orgs/:org": {
+    access: "admin",
+    reply: reply<{ sso_configs: SsoConfig[]; last_refusal: SsoRefusal | null }>(),
+  },
   /** Without a certificate the stored one stays. */
   "POST /sso/orgs/:org/sso-config": {
     access: "admin",
     sessionOnly: true,
     body: ssoConfig.extend({ saml_idp_cert: requiredText(20_000).optional() }),
     reply: emptyReply,
+  },
+  /** The path of the login page that signs in people with this address. */
+  "POST /sso/saml/find": {
+    access: "public",
+    body: z.object({ email: emailAddress }),
+    reply: reply<{ path: string }>(),
   },
   "GET /sso/saml/metadata/:org": { access: "public", reply: rawReply },
   "GET /sso/saml/login/:org": { access: "public", reply: rawReply },

@@ -11,6 +11,7 @@ import { createConversationTurns } from "../../services/conversations/turns.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRecall } from "../../services/recall/recall.ts";
 import { createRecords } from "../../services/records.ts";
+import { createTeamSettings } from "../../services/teams/teamSettings.ts";
 import { createConversationShares } from "./shares.ts";
 
 /** A page of the delta ends with the conversation that takes it beyond this. */
@@ -36,7 +37,16 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   const [turns, shares] = [use(createConversationTurns), use(createConversationShares)];
   const [projects, records, recall] = [use(createProjects), use(createRecords), use(createRecall)];
 
-  const accounts = use(createAccounts);
+  const [accounts, teamSettings] = [use(createAccounts), use(createTeamSettings)];
+
+  function requireDeletable(accountId: string): void {
+    if (teamSettings.listBindingLocks(accountId).some(({ locks }) => locks.save_history))
+      throw refuse(
+        403,
+        "history_locked",
+        "Your team requires conversations to be saved, so none can be deleted while you are a member.",
+      );
+  }
   function requireRevision(accountId: string, id: string, revision: string | undefined): void {
     if (!revision) return;
     if (revision !== conversations.revisionOf(conversations.get(accountId, id)))
@@ -167,11 +177,13 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       return trace ?? {};
     },
     "DELETE /v1/threads/:id": ({ account, params }) => {
+      requireDeletable(account.id);
       if (!conversations.remove(account.id, params.id)) throw notFound("That conversation no longer exists.");
       return {};
     },
 
     "POST /v1/contexts/:id/hard-delete": ({ account, params }) => {
+      requireDeletable(account.id);
       conversations.remove(account.id, params.id);
       records.put(account.id, "removal", { status: "confirmed", at: isoDate(now()) }, params.id);
       return { status: "confirmed" };

@@ -8,6 +8,7 @@ import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
+import { findSingleSignOn } from "./api.ts";
 import {
   completePasswordSignIn,
   deviceFields,
@@ -36,6 +37,7 @@ export function SignInForm({
   const [password, setPassword] = useState("");
   const [rememberMe, setRememberMe] = useState(false);
   const { busy, error, run } = useAction(loginErrorMessage, notice);
+  const finding = useAction();
   const [deriving, setDeriving] = useState(false);
   const [open] = useState(() => Boolean(notice) || startsOpen());
 
@@ -88,6 +90,22 @@ export function SignInForm({
           </Button>
         </form>
       </WaysIn>
+      <p className="entry__after note">
+        <Button
+          variant="quiet"
+          small
+          busy={finding.busy && "Looking…"}
+          onClick={() =>
+            finding.run(async () => {
+              if (!email.includes("@")) throw new Error("Enter your email address above first.");
+              location.assign(await findSingleSignOn(email.trim()));
+            })
+          }
+        >
+          Single sign-on
+        </Button>
+      </p>
+      <EntryError>{finding.error}</EntryError>
       <p className="entry__after note">
         No account? <Link to="/request-access">Request alpha access</Link>
       </p>

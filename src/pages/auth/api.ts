@@ -1,7 +1,14 @@
 /** The requests of the pages that lead into an account. */
 import { pathSegment } from "#common/pathSegment.ts";
+import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import type { ApiRequestOptions, SessionUser } from "../../lib/api/types.ts";
+
+/** The address of the login page of the organisation that signs in this email address. */
+export async function findSingleSignOn(email: string): Promise<string> {
+  const found = await apiClient.post<{ path: string }>("/sso/saml/find", { email });
+  return resolveApiBase() + (found?.path ?? "");
+}
 
 export interface LoginRequest {
   email: string;

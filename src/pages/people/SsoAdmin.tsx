@@ -1,10 +1,12 @@
 /** Sets up single sign-on for the administrator's organisation, which the account's id names. */
 import { ExternalLink } from "lucide-react";
-import { Skeleton, SvgIcon, useLoad } from "#ui/index.ts";
+import { Notice, Skeleton, SvgIcon, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { formatDateTime } from "../../lib/format.ts";
 import { authStore } from "../../lib/stores/auth.ts";
-import { loadSsoConfig, loginUrl, metadataUrl } from "./sso/api.ts";
+import { useWindowEvent } from "../../lib/useWindowEvent.ts";
+import { loadSso, loginUrl, metadataUrl } from "./sso/api.ts";
 import { SsoForm } from "./sso/SsoForm.tsx";
 import "./parts/parts.css";
 
@@ -16,11 +18,9 @@ const renderLink = (label: string, href: string) => (
 
 export default function SsoAdmin() {
   const org = authStore((state) => state.user?.id) ?? "";
-  const {
-    data: config,
-    error,
-    reload,
-  } = useLoad(() => loadSsoConfig(org), { key: org, enabled: org !== "" });
+  const { data: sso, error, reload } = useLoad(() => loadSso(org), { key: org, enabled: org !== "" });
+  // The test login runs in a tab of its own.
+  useWindowEvent("focus", () => void reload());
   return (
     <div className="page flow">
       <PageIntro title="Single Sign-On (SAML 2.0)">
@@ -38,11 +38,12 @@ export default function SsoAdmin() {
         </div>
       )}
       <QueryError error={error} what="the configuration" onRetry={reload} />
-      {config !== undefined ? (
-        <SsoForm org={org} existing={config} onSaved={reload} />
-      ) : (
-        !error && <Skeleton />
+      {sso?.last_refusal && (
+        <Notice kind="warning" title="The last single sign-on signed nobody in">
+          {formatDateTime(sso.last_refusal.at)}: {sso.last_refusal.reason}
+        </Notice>
       )}
+      {sso ? <SsoForm org={org} existing={sso.config} onSaved={reload} /> : !error && <Skeleton />}
     </div>
   );
 }

@@ -115,9 +115,17 @@ async function activatePirate(user: ChatUser): Promise<void> {
 
 /** A team with a key and a fact. The user joins it as a member unless `as` says otherwise. */
 const inTeam =
-  (team: { locks?: object; overrides?: object; as?: "owner" | "stranger"; inProject?: boolean }) =>
+  (team: {
+    locks?: object;
+    overrides?: object;
+    as?: "owner" | "stranger";
+    inProject?: boolean;
+    /** What the team's owner sets for the own account. */
+    ofOwner?(owner: ChatUser): Promise<unknown>;
+  }) =>
   async (user: ChatUser) => {
     const owner = team.as === "owner" ? user : await scene.newUser();
+    await team.ofOwner?.(owner);
     const { id } = (await owner.post("/v1/teams", { name: "Farm" })).body.team;
     if (!team.as) scene.cloud.use(createAccountPeople).members.add(id, user.id, "member");
     await owner.post(`/v1/teams/${id}/keys/openai`, { key: `${TEST_KEY}-team` });
@@ -170,6 +178,11 @@ const ROWS: Record<string, Row> = {
       quick_toggles: { "redact-secrets": "off" },
     },
     kept: ["Falcon"],
+  },
+  "the policies of a team's owner, while the team locks them on": {
+    set: inTeam({ locks: { apply_policy: true }, ofOwner: addRule("block") }),
+    turn: { ...ABOUT_FALCON, ...options({ apply_policy: false }) },
+    refused: "policy_blocked",
   },
   "the DLP profile, also when sent as written": {
     async set(user) {

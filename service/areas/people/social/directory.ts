@@ -1,23 +1,50 @@
-/** Accounts as other people see them: a handle and a name, never the address. */
+/** Accounts as other people see them: a handle of their own and a name, never the address. */
 import type { SocialUser } from "#common/api/people/social.ts";
+import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
 
+const ADDRESS_NAME = "substr(email, 1, instr(email, '@') - 1)";
+
 /** Of a row of `accounts`. */
-export const HANDLE = "substr(email, 1, instr(email, '@') - 1)";
+export const HANDLE = `coalesce((SELECT handle FROM social_handles WHERE account_id = accounts.id), ${ADDRESS_NAME})`;
 export const NAME = "coalesce(accounts.name, '')";
 
 export function createDirectory({ db }: ServiceContext) {
+  migrate(db, "social-handles", [
+    `CREATE TABLE social_handles (
+      account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, handle TEXT NOT NULL UNIQUE
+    ) STRICT`,
+  ]);
+  // SQLite's own "lower" knows the letters of English alone.
+  db.function("lower_any", { deterministic: true }, (text) => String(text ?? "").toLowerCase());
   const USERS = `SELECT id, ${HANDLE} AS handle, ${NAME} AS display_name FROM accounts`;
   const selectOne = db.prepare<[string], SocialUser>(`${USERS} WHERE id = ?`);
   const selectMatches = db.prepare<[object], SocialUser>(
-    `${USERS} WHERE id != $searcherId AND (instr(handle, lower($text)) OR instr(lower(display_name), lower($text)))
+    `${USERS} WHERE id != $searcherId AND (instr(lower_any(handle), $text) OR instr(lower_any(display_name), $text))
      ORDER BY handle LIMIT 20`,
   );
+  const selectNameless = db.prepare<[], { id: string; wanted: string }>(
+    `SELECT id, ${ADDRESS_NAME} AS wanted FROM accounts
+     WHERE id NOT IN (SELECT account_id FROM social_handles) ORDER BY created_at, rowid`,
+  );
+  const insertHandle = db.prepare("INSERT OR IGNORE INTO social_handles VALUES (?, ?)");
+
+  /** The name before the "@" of the address. Whoever comes later with the same one gets a number. */
+  const giveHandles = db.transaction(() => {
+    for (const { id, wanted } of selectNameless.all())
+      for (let number = 1; ; number++)
+        if (insertHandle.run(id, number === 1 ? wanted : `${wanted}${number}`).changes > 0) break;
+  });
+  giveHandles();
+
   return {
-    search: (searcherId: string, text: string): SocialUser[] =>
-      selectMatches.all({ searcherId, text: text.replace(/^@(?=.)/, "") }),
+    search(searcherId: string, text: string): SocialUser[] {
+      giveHandles();
+      return selectMatches.all({ searcherId, text: text.replace(/^@(?=.)/, "").toLowerCase() });
+    },
     require(id: string): SocialUser {
+      giveHandles();
       const user = selectOne.get(id);
       if (!user) throw notFound("This person has no account here.");
       return user;

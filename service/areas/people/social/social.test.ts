@@ -1,7 +1,25 @@
 import { expect, test } from "vitest";
+import { register } from "../../../testing/testCloud.ts";
 import { setUpChatScene } from "../../chat/testing/chatScene.ts";
 
 const scene = setUpChatScene();
+
+test("people whose addresses begin alike have handles of their own, and are found in every script", async () => {
+  const { cloud } = scene;
+  const seeker = await scene.newUser();
+  const known = [];
+  for (const domain of ["one", "two"]) {
+    cloud.clock.now += 5_000;
+    known.push(await register(cloud, `olga@${domain}.example`));
+  }
+  cloud.db.prepare("UPDATE accounts SET name = 'Ольга Öz' WHERE id = ?").run(known[1]?.id);
+  const search = async (q: string) =>
+    (await seeker.get(`/v1/social/users/search?q=${encodeURIComponent(q)}`)).body.users.map(
+      ({ handle }: { handle: string }) => handle,
+    );
+  expect(await search("olga")).toEqual(["olga", "olga2"]);
+  expect([await search("ольга"), await search("öz")]).toEqual([["olga2"], ["olga2"]]);
+});
 
 test("only the receiver accepts, a group's events stay among its members, and paging loses none", async () => {
   const [ada, ben] = [await scene.newUser(), await scene.newUser()];

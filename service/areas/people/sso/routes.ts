@@ -1,6 +1,7 @@
 /** Single sign-on. A valid answer ends at the callback page of the other providers, which asks for the second factor. */
 import { X509Certificate } from "node:crypto";
-import { ssoApi } from "#common/api/people/sso.ts";
+import { type SsoRefusal, ssoApi } from "#common/api/people/sso.ts";
+import { isoDate } from "#node/commands.ts";
 import { badRequest, forbidden, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
@@ -11,6 +12,7 @@ import { createRecords } from "../../../services/records.ts";
 import { createServiceProvider, type StoredSsoConfig } from "./serviceProvider.ts";
 
 const RECORD = "sso-config";
+const REFUSAL = "sso-refusal";
 
 function readCertificate(pem: string): string {
   try {
@@ -26,10 +28,13 @@ function requireOwnOrganisation(account: Account, org: string): void {
   if (org !== account.id) throw notFound();
 }
 
-export default defineRoutes(ssoApi, ({ config: { webOrigin }, log, use }) => {
+export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use }) => {
   const [accounts, records, limits] = [use(createAccounts), use(createRecords), use(createRateLimits)];
   const [trips, serviceProvider] = [use(createSignInTrips), use(createServiceProvider)];
   const { teams, members } = use(createAccountPeople);
+  const listOrganisations = db
+    .prepare<[string], string>("SELECT account_id FROM records WHERE kind = ? ORDER BY key")
+    .pluck();
   const findConfig = (org: string) => records.find<StoredSsoConfig>(org, RECORD);
 
   function requireOrganisation(org: string): void {
@@ -62,15 +67,37 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, log, use }) => {
       throw new Error("Its account has joined no team of the administrator.");
   }
 
-  /** The code for the account that the answer vouches for. Why one is refused is for the operator's log alone. */
+  /** An administrator whose organisation may sign in the address; of several, one in whose team its account is. */
+  function findOrganisation(email: string): string | undefined {
+    const account = accounts.find(email);
+    const fitting = listOrganisations.all(RECORD).filter((org) => {
+      const domain = findConfig(org)?.email_domain;
+      return domain && email.endsWith(`@${domain}`) && accounts.isAdmin(accounts.get(org));
+    });
+    return (
+      fitting.find((org) => account && teams.list(org).some(({ id }) => members.find(account.id, id))) ??
+      fitting[0]
+    );
+  }
+
+  /**
+   * The code for the account that the answer vouches for. Why one is refused is for the operator's log and for the
+   * organisation's administrator alone.
+   */
   async function issueCode(org: string, state: string, answer: string): Promise<string> {
     const config = requireConfig(org);
     try {
       const account = accounts.find(await serviceProvider.readEmail(org, config, state, answer));
       if (!account) throw new Error("Its address has no account.");
       requireRightToVouch(accounts.get(org), config.email_domain, account);
-      return trips.issueCode(account.id, state);
+      const code = trips.issueCode(account.id, state);
+      records.remove(org, REFUSAL);
+      return code;
     } catch (failure) {
+      records.put(org, REFUSAL, {
+        at: isoDate(now()),
+        reason: (failure as Error).message.slice(0, 300),
+      });
       log(`A single sign-on answer was refused: ${JSON.stringify((failure as Error).message.slice(0, 300))}`);
       return "refused";
     }
@@ -80,7 +107,10 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, log, use }) => {
     "GET /sso/orgs/:org": ({ account, params }) => {
       requireOwnOrganisation(account, params.org);
       const stored = findConfig(params.org);
-      return { sso_configs: (stored ? [stored] : []).map(({ saml_idp_cert: _, ...config }) => config) };
+      return {
+        sso_configs: (stored ? [stored] : []).map(({ saml_idp_cert: _, ...config }) => config),
+        last_refusal: records.find<SsoRefusal>(params.org, REFUSAL) ?? null,
+      };
     },
     "POST /sso/orgs/:org/sso-config": ({ account, params, body }) => {
       requireOwnOrganisation(account, params.org);
@@ -90,6 +120,13 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, log, use }) => {
       if (!pem) throw badRequest("Identity provider certificate is required for initial setup");
       records.put(params.org, RECORD, { ...body, saml_idp_cert: readCertificate(pem) });
       return {};
+    },
+
+    "POST /sso/saml/find": ({ body }) => {
+      limits.take("sso find", 300);
+      const org = findOrganisation(body.email);
+      if (!org) throw notFound("No organisation here signs in this address. Use another way to sign in.");
+      return { path: `/sso/saml/login/${org}` };
     },
 
     "GET /sso/saml/metadata/:org": ({ params: { org }, c }) => {

@@ -7,6 +7,20 @@ import { createOneTimeTokens, hashToken } from "../../../services/auth/tokens.ts
 
 export type StoredSsoConfig = SsoConfig & { readonly saml_idp_cert: string };
 
+/** Where providers whose subject is an opaque id put the address. */
+const EMAIL_CLAIM = "http://schemas.xmlsoap.org/ws/2005/05/identity/claims/emailaddress";
+
+export function findAddress(profile: {
+  nameID?: unknown;
+  email?: unknown;
+  [claim: string]: unknown;
+}): string {
+  const address = [profile.nameID, profile.email, profile[EMAIL_CLAIM]].find(
+    (name): name is string => typeof name === "string" && name.includes("@"),
+  );
+  return address?.trim().toLowerCase() ?? "";
+}
+
 /** A request's id follows from its trip's state, so an answer fits only the browser that asked for it. */
 const requestIdOf = (state: string) => `_${hashToken(state)}`;
 
@@ -66,10 +80,7 @@ export function createServiceProvider({ config: { webOrigin }, use }: ServiceCon
         throw new Error("It answers no open request.");
       tokens.spend(requestId);
       const { profile } = await connect(org, config, requestId).validatePostResponseAsync({ SAMLResponse });
-      const email = [profile?.nameID, profile?.email].find(
-        (name) => typeof name === "string" && name.includes("@"),
-      );
-      const address = email?.trim().toLowerCase() ?? "";
+      const address = findAddress(profile ?? {});
       if (!address.endsWith(`@${config.email_domain}`))
         throw new Error("It names no address in the email domain.");
       return address;

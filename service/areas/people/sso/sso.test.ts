@@ -13,6 +13,7 @@ import {
   type TestCloud,
   WEB,
 } from "../../../testing/testCloud.ts";
+import { findAddress } from "./serviceProvider.ts";
 
 const ENTITY = "https://idp.example.org";
 const ENDPOINT = [{ Binding: samlify.Constants.namespace.binding.redirect, Location: `${ENTITY}/sso` }];
@@ -138,6 +139,22 @@ async function isSignedInBy(admin: TestAccount, { email }: TestAccount): Promise
   await login.exchange(await login.post());
   return (await login.browser.get("/v1/auth/me")).status === 200;
 }
+
+test("the address is also found in the usual claim, and the administrator reads why an answer was refused", async () => {
+  const claim = "http://schemas.xmlsoap.org/ws/2005/05/identity/claims/emailaddress";
+  expect(findAddress({ nameID: "k2h3", [claim]: "Ada@example.org" })).toBe("ada@example.org");
+  await (await startLogin({ email: "new@example.org" })).post();
+  const readRefusal = async () => (await ada.get(`/sso/orgs/${ada.id}`)).body.last_refusal;
+  expect((await readRefusal()).reason).toBe("Its address has no account.");
+  await (await startLogin()).post();
+  expect(await readRefusal()).toBeNull();
+});
+
+test("the sign-in page finds the organisation of an address by its domain", async () => {
+  const find = (email: string) => cloud.browser().post("/sso/saml/find", { email });
+  expect((await find("ben@example.org")).body.path).toBe(`/sso/saml/login/${ada.id}`);
+  expect((await find("ben@elsewhere.example")).status).toBe(404);
+});
 
 test("an account whose address is not confirmed is not entered", async () => {
   const ben = await register(cloud, "ben@example.org");

@@ -1,4 +1,7 @@
-/** The rules that hold for an account at the moment: those of its enabled policies whose conditions it meets, in order. */
+/**
+ * The rules that hold for an account at the moment: those of the enabled policies whose conditions it meets, in order.
+ * While a team locks "Apply team policy", the policies of its owner hold for its members too.
+ */
 import type { Artifact } from "#common/api/artifacts.ts";
 import { DAY_MS } from "#common/periods.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -7,6 +10,7 @@ import { createArtifacts } from "../../artifacts/artifacts.ts";
 import { type ConditionType, type Phase, type Rule, readPolicy } from "../../artifacts/policy.ts";
 import { createReport } from "../../artifacts/report.ts";
 import { createAccountPeople } from "../../people.ts";
+import { createTeamSettings } from "../../teams/teamSettings.ts";
 
 export interface ActiveRule extends Rule {
   readonly policy: Artifact;
@@ -16,11 +20,20 @@ export interface ActiveRule extends Rule {
 const YEAR_MS = 365.2425 * DAY_MS;
 
 export function createActiveRules({ now, use }: ServiceContext) {
-  const [accounts, artifacts, { members }] = [
+  const [accounts, artifacts, { members, teams }] = [
     use(createAccounts),
     use(createArtifacts),
     use(createAccountPeople),
   ];
+  const teamSettings = use(createTeamSettings);
+
+  function listPolicies(accountId: string): Artifact[] {
+    const owners = new Map(teams.list(accountId).map(({ id, ownerId }) => [id, ownerId]));
+    const ofTeams = teamSettings
+      .listBindingLocks(accountId)
+      .flatMap(({ teamId, locks }) => (locks.apply_policy && owners.get(teamId)) || []);
+    return [...new Set([...ofTeams, accountId])].flatMap((id) => artifacts.listEnabled(id, "policy"));
+  }
 
   function describeAccount(accountId: string): Record<ConditionType, string> {
     const { is_child, date_of_birth } = accounts.get(accountId);
@@ -36,7 +49,7 @@ export function createActiveRules({ now, use }: ServiceContext) {
   }
 
   return function listActiveRules(accountId: string): ActiveRule[] {
-    const policies = artifacts.listEnabled(accountId, "policy");
+    const policies = listPolicies(accountId);
     if (policies.length === 0) return [];
     const facts = describeAccount(accountId);
     return policies.flatMap((policy) => {

@@ -58,9 +58,7 @@ export function GroupThreadsTab({ groupId }: { groupId: string }) {
             <div className="ruled-list__main">
               <strong>{thread.title}</strong>
               <p className="people-text">{thread.content}</p>
-              <span className="note">
-                {thread.replyCount} replies · {formatRelativeTime(thread.createdAt)}
-              </span>
+              <span className="note">{formatRelativeTime(thread.createdAt)}</span>
             </div>
           </li>
         )}

@@ -5,10 +5,10 @@ import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof ssoApi>();
 
-export const loadSsoConfig = async (org: string) =>
-  (await call("GET /sso/orgs/:org", { params: { org } })).sso_configs.find(
-    ({ protocol }) => protocol === "saml",
-  ) ?? null;
+export async function loadSso(org: string) {
+  const { sso_configs, last_refusal } = await call("GET /sso/orgs/:org", { params: { org } });
+  return { config: sso_configs.find(({ protocol }) => protocol === "saml") ?? null, last_refusal };
+}
 
 export const saveSsoConfig = (
   org: string,

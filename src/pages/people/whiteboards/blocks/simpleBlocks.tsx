@@ -106,10 +106,15 @@ export function CommentBlock({ block, onChange }: BlockProps) {
   );
 }
 
-export function RefBlock({ block }: BlockProps) {
+export function RefBlock({ block, onChange }: BlockProps) {
   return (
     <p className="row">
-      <SvgIcon of={Paperclip} small /> {textOf(block.label) || textOf(block.refId)}
+      <SvgIcon of={Paperclip} small />
+      <EditableText
+        label="What it refers to"
+        value={textOf(block.label) || textOf(block.refId)}
+        onCommit={(label, seen) => onChange({ label }, { label: seen })}
+      />
       {textOf(block.kind) && <span className="note">({textOf(block.kind)})</span>}
     </p>
   );
