@@ -26,6 +26,7 @@ export const RUNNING_KINDS = [
   "guideline",
   "playbook",
   "persona",
+  "redaction-pattern",
   "strategy",
   "pack",
   PROMPT_KIND,

@@ -72,6 +72,7 @@ function describeRedactions({ screened }: RoutedTurn): OrchestrateResult {
       reason: `${count} hidden from the vendor`,
     })),
     policy_actions: screened.listActions(),
+    ...screened.policies.describeBlocker(),
   };
 }
 

@@ -43,6 +43,7 @@ const KEPT_WHEN_TRUTHY = [
   "trace_stages",
   "routing_decision",
   "policy_actions",
+  "blocked_by",
   "redactions",
   "usage",
   "model",

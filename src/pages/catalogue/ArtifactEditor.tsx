@@ -54,7 +54,7 @@ const PANES = [
   { value: "visual", label: "Visual" },
   { value: "yaml", label: "YAML" },
 ] as const;
-const ONLY_STORED: readonly ArtifactKind[] = ["memory", "redaction-pattern", "source", "theme", "trace"];
+const ONLY_STORED: readonly ArtifactKind[] = ["memory", "source", "theme", "trace"];
 
 interface Opened extends OpenedDraft {
   readonly plainText?: ListedArtifact;

@@ -1,13 +1,20 @@
 /** The profiles page: the account's personas. It shows which one is active; the chat switches. */
 import { useEffect, useState } from "react";
 import type { Persona } from "#common/api/personas.ts";
-import { Button, CardHeader, cx, LoadingState, useLoad } from "#ui/index.ts";
+import { Button, CardHeader, cx, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
-import { addPersona, deletePersona, listPersonas, setAvatar, updatePersona } from "./personas/api.ts";
+import {
+  activatePersona,
+  addPersona,
+  deletePersona,
+  listPersonas,
+  setAvatar,
+  updatePersona,
+} from "./personas/api.ts";
 import { PersonaCard } from "./personas/PersonaCard.tsx";
 import { type PersonaChange, PersonaFormDialog } from "./personas/PersonaFormDialog.tsx";
 import "../../components/PageIntro.css";
@@ -18,6 +25,7 @@ const CONFIRM_MS = 5_000;
 
 export default function PersonasSettings() {
   const list = useLoad(listPersonas);
+  const using = useAction();
   const [dialog, setDialog] = useState<{ persona?: Persona }>();
   const [confirmingId, setConfirmingId] = useState<string>();
   const [deletingIds, setDeletingIds] = useState<readonly string[]>([]);
@@ -49,6 +57,12 @@ export default function PersonasSettings() {
     }
   }
 
+  async function use(id: string): Promise<void> {
+    const { active_id } = await activatePersona(id);
+    list.setData((shown) => ({ ...shown, active_id }));
+    void personaStore.getState().hydrate();
+  }
+
   async function remove(id: string): Promise<void> {
     setDeletingIds((ids) => [...ids, id]);
     await deletePersona(id).then(
@@ -77,6 +91,7 @@ export default function PersonasSettings() {
           onCancelDelete={() => setConfirmingId(undefined)}
           onConfirmDelete={() => void remove(persona.id)}
           onEdit={() => setDialog({ persona })}
+          onUse={() => using.run(() => use(persona.id))}
           onAvatarChange={async (ref) => {
             await Promise.allSettled([setAvatar(persona.id, ref)]);
             merge(persona.id, { avatar_ref: ref });
@@ -93,6 +108,7 @@ export default function PersonasSettings() {
         error={list.error && { message: list.error.message || "Failed to load profiles" }}
         onRetry={list.reload}
       />
+      <QueryError error={using.error ? { message: using.error } : undefined} />
       {list.loading && !list.data && <LoadingState />}
       {list.data && (
         <>
@@ -108,7 +124,7 @@ export default function PersonasSettings() {
               <div className="persona-empty">
                 <EmptyPanel
                   title="No custom profiles yet"
-                  text="Create a profile with a specific tone and set of guidelines — then switch to it any time from the top bar."
+                  text="Create a profile with a specific tone and set of guidelines — then switch to it here at any time."
                 >
                   {newButton}
                 </EmptyPanel>

@@ -6,6 +6,7 @@ import { isRecord, textList, trimText } from "#common/normalise.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
 import { createArtifacts, type NewArtifact } from "../../../services/artifacts/artifacts.ts";
+import { requireUsablePattern } from "../../../services/artifacts/redactionPattern.ts";
 import { type ArtifactFields, requireValidDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping, updateYaml } from "../../../services/artifacts/yaml.ts";
 
@@ -108,6 +109,7 @@ export function createArtifactEditing({ db, use }: ServiceContext) {
     change(accountId: string, artifact: Artifact, change: ArtifactChange): Artifact {
       if (change.revision !== revisionOf(artifact)) throw changedElsewhere();
       const fields = (artifact.kind === TEXT_KIND ? changeText : changeDocument)(artifact, change);
+      if (fields !== artifact) requireUsablePattern(fields);
       return saveWithSwitch(accountId, { ...artifact, ...fields }, change.enabled ?? artifact.enabled);
     },
   };

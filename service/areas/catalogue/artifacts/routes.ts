@@ -10,6 +10,7 @@ import { defineRoutes } from "../../../routes.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
 import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
+import { requireUsablePattern } from "../../../services/artifacts/redactionPattern.ts";
 import { requireValidDocument, validateDocument } from "../../../services/artifacts/validate.ts";
 import { updateYaml, writeYaml } from "../../../services/artifacts/yaml.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
@@ -113,6 +114,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     "POST /v1/artifacts": ({ account, body: { base, replaces, ...body } }) => {
       const isRule = isDwpKind(body.kind);
       const fields = isRule ? requireValidDocument(body.source_yaml) : body;
+      requireUsablePattern(body);
       const artifact = editing.saveOver(account.id, fields, { base, replaces });
       return { artifact: isRule ? artifact : switchOn(artifact) };
     },

@@ -34,6 +34,7 @@ function describeEffect({ kind, name, slug }: Artifact): string {
   if (kind === "playbook")
     return `"${name}" is among your playbooks. "/capability ${slug}" in a message starts it.`;
   if (kind === "strategy") return `"${name}" is among your strategies. It runs when a request names it.`;
+  if (kind === "redaction-pattern") return `"${name}" hides what it finds from your next message on.`;
   if (isRunByService(kind)) return `The ${kind} "${name}" applies from your next message.`;
   return `"${name}" is among your saved pieces. This service does not run it.`;
 }

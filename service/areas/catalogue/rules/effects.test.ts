@@ -247,6 +247,25 @@ it.each([
   expect(events.findLast(({ answer }) => answer)?.answer ?? streamed).toBe(expected);
 });
 
+it("names the capability that a slip was meant for, and asks no model", async () => {
+  const user = await userWith();
+  const count = scene.vendors.questions.length;
+  expect(await user.ask({ prompt: "/capability cod-reviw Look at this." })).toMatchObject({
+    status: 400,
+    body: { message: expect.stringMatching(/no capability "cod-reviw"/) },
+  });
+  expect(scene.vendors.questions).toHaveLength(count);
+});
+
+it("an installed redaction pattern hides what it finds, and one that could hide nothing is refused", async () => {
+  const user = await userWith();
+  await user.post("/v1/templates/redaction-us-ssn/install");
+  await user.ask({ prompt: "Mine is 123-45-6789." });
+  expect(scene.lastQuestion().raw).toMatch(/^(?!.*123-45).*Mine is \[SSN REDACTED\]/s);
+  const pattern = { kind: "redaction-pattern", slug: "x", body: { pattern: "(?=a)" } };
+  expect((await user.post("/v1/artifacts", pattern)).status).toBe(400);
+});
+
 it("finds a phrase whatever characters its accents and blanks are made of", async () => {
   const user = await userWith(
     built(

@@ -8,6 +8,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createArtifacts } from "../../artifacts/artifacts.ts";
 import { type ConditionType, type Phase, type Rule, readPolicy } from "../../artifacts/policy.ts";
+import { readRedactionPattern } from "../../artifacts/redactionPattern.ts";
 import { createReport } from "../../artifacts/report.ts";
 import { createAccountPeople } from "../../people.ts";
 import { createTeamSettings } from "../../teams/teamSettings.ts";
@@ -18,6 +19,14 @@ export interface ActiveRule extends Rule {
 }
 
 const YEAR_MS = 365.2425 * DAY_MS;
+
+/** A redaction pattern hides what it finds before it leaves. One that cannot run was refused when it was saved. */
+function toPatternRule(policy: Artifact): ActiveRule[] {
+  const { regex, replacement, problem } = readRedactionPattern(policy.body);
+  if (problem) return [];
+  const trigger = { type: "pattern", regex } as const;
+  return [{ trigger, actions: [{ type: "redact", value: replacement }], policy, phases: ["pre"] }];
+}
 
 export function createActiveRules({ now, use }: ServiceContext) {
   const [accounts, artifacts, { members, teams }] = [
@@ -49,13 +58,15 @@ export function createActiveRules({ now, use }: ServiceContext) {
   }
 
   return function listActiveRules(accountId: string): ActiveRule[] {
+    const patterns = artifacts.listEnabled(accountId, "redaction-pattern").flatMap(toPatternRule);
     const policies = listPolicies(accountId);
-    if (policies.length === 0) return [];
+    if (policies.length === 0) return patterns;
     const facts = describeAccount(accountId);
-    return policies.flatMap((policy) => {
+    const rules = policies.flatMap((policy) => {
       const { conditions, phases, rules } = readPolicy(policy.body, createReport());
       if (!conditions.every(({ type, value }) => facts[type] === value)) return [];
       return rules.map((rule) => ({ ...rule, policy, phases }));
     });
+    return [...rules, ...patterns];
   };
 }

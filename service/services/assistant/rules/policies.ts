@@ -54,7 +54,8 @@ export function createPolicies({ use }: ServiceContext) {
     /** The rules whose redirect the model is told before it answers. */
     const redirected = new Map<ActiveRule, string>();
 
-    let hasBlockedAnswer = false;
+    /** The rule that has blocked the answer. */
+    let answerBlocker: ActiveRule | undefined;
 
     /** A private turn gets the plain wording: the rule's own has not passed the device's search for names. */
     const readRedirect = ({ value }: { value?: string | undefined }) =>
@@ -72,14 +73,14 @@ export function createPolicies({ use }: ServiceContext) {
       matched.add(rule);
     }
 
-    function block(message: string): never {
+    function block({ policy: { id, name } }: ActiveRule, message: string): never {
       bookBlock(turn);
-      throw refuse(403, "policy_blocked", message);
+      throw refuse(403, "policy_blocked", message, { blocked_by: { id, name } });
     }
 
     function actBeforeAnswer(rule: ActiveRule): void {
       report(rule);
-      if (findAction(rule, "block")) block(explainBlock(rule));
+      if (findAction(rule, "block")) block(rule, explainBlock(rule));
       const redirect = findAction(rule, "redirect");
       if (redirect) redirected.set(rule, readRedirect(redirect));
     }
@@ -132,6 +133,7 @@ export function createPolicies({ use }: ServiceContext) {
           if (!leavesNone && (!picked || vendors.includes(picked))) continue;
           report(rule);
           block(
+            rule,
             findAction(rule, "block")?.value ||
               `Your rule "${rule.policy.name}" lets only these vendors answer: ${vendors.join(", ")}.`,
           );
@@ -188,12 +190,15 @@ export function createPolicies({ use }: ServiceContext) {
           return blocker && "stop";
         });
         // Several texts of one turn may be blocked; the reports count the turn.
-        if (blocker && !hasBlockedAnswer) bookBlock(turn);
-        hasBlockedAnswer ||= blocker !== undefined;
+        if (blocker && !answerBlocker) bookBlock(turn);
+        answerBlocker ??= blocker;
         return blocker
           ? { text: explainBlock(blocker), isBlocked: true, redirects: [] }
           : { text, isBlocked: false, redirects };
       },
+
+      describeBlocker: () =>
+        answerBlocker && { blocked_by: { id: answerBlocker.policy.id, name: answerBlocker.policy.name } },
 
       /** For the trace. */
       listActions: (): PolicyAction[] =>

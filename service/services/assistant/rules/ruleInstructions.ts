@@ -3,6 +3,7 @@ import type { Artifact } from "#common/api/artifacts.ts";
 import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
 import { slugify } from "#common/dwp/artifactForm.ts";
 import type { ServiceContext } from "../../../context.ts";
+import { refuse } from "../../../errors.ts";
 import { createArtifacts } from "../../artifacts/artifacts.ts";
 import { createArtifactTexts } from "../../artifacts/artifactTexts.ts";
 import { BUILT_IN_ARTIFACTS } from "../../artifacts/builtIn.ts";
@@ -13,6 +14,8 @@ import type { Instruction, Turn } from "../types.ts";
 import { createMatchingLimit, findWords } from "./matchers.ts";
 
 const CAPABILITY_COMMAND = /(?<!\S)\/capability +(\S+)/g;
+/** Elsewhere in a text, the words may be about the command. */
+const FIRST_COMMAND = /^\s*\/capability +(\S+)/;
 /** Triggers are looked for at the start of a long prompt only. */
 const SEARCHED_LENGTH = 20_000;
 
@@ -26,6 +29,23 @@ function isTriggered(
   if (patterns.length === 0) return false;
   if (mode === "intent" && patterns.includes(classifyPrompt(prompt).task_class)) return true;
   return withinLimit(() => [...findWords(patterns)(prompt)]).length > 0;
+}
+
+/** How many pairs of neighbouring letters two words share, from 0 to 1. */
+function compareWords(one: string, other: string): number {
+  const pairsOf = (word: string) => Array.from(word.slice(1), (letter, at) => word.charAt(at) + letter);
+  const [pairs, others] = [pairsOf(one), pairsOf(other)];
+  const shared = pairs.filter((pair) => others.includes(pair)).length;
+  return (2 * shared) / Math.max(1, pairs.length + others.length);
+}
+
+/** A slip would reach the model as text, and be paid for. */
+function refuseUnknown(asked: string, known: readonly Artifact[]): never {
+  const slugs = known.filter(({ enabled }) => enabled).map(({ slug }) => slug);
+  const likeness = (slug: string) => compareWords(slugify(asked), slug);
+  const nearest = slugs.toSorted((a, b) => likeness(b) - likeness(a))[0];
+  const hint = nearest && likeness(nearest) > 0.4 ? ` Did you mean "/capability ${nearest}"?` : "";
+  throw refuse(400, "unknown_capability", `You have no capability "${asked}".${hint}`);
 }
 
 export function createRuleInstructions({ use }: ServiceContext) {
@@ -46,8 +66,11 @@ export function createRuleInstructions({ use }: ServiceContext) {
     const builtIn = BUILT_IN_ARTIFACTS.filter(
       ({ kind, slug }) => kind === "playbook" && !own.some((playbook) => playbook.slug === slug),
     );
+    const known = [...own, ...builtIn];
+    const [, asked = ""] = usesTriggers || purpose === "chat" ? (FIRST_COMMAND.exec(start) ?? []) : [];
+    if (asked !== "" && !known.some(isNamed)) refuseUnknown(asked, known);
     const withinLimit = createMatchingLimit();
-    return [...own, ...builtIn].filter(
+    return known.filter(
       (playbook) =>
         playbook.enabled &&
         (isNamed(playbook) || (usesTriggers && isTriggered(playbook, start, withinLimit))),

@@ -16,6 +16,7 @@ export interface PersonaCardProps {
   onConfirmDelete(): void;
   onCancelDelete(): void;
   onAvatarChange(designId: string): void;
+  onUse(): void;
   onEdit(): void;
 }
 
@@ -55,6 +56,11 @@ export function PersonaCard({
         </p>
         {persona.description && <p className="note">{persona.description}</p>}
       </div>
+      {!isActive && (
+        <Button small onClick={on.onUse}>
+          Use this profile
+        </Button>
+      )}
       {canEdit && (
         <div className="row">
           {!confirmingDelete && (

@@ -9,5 +9,7 @@ export const addPersona = (body: PersonaFields) => call("POST /v1/corvane/person
 export const updatePersona = (id: string, body: Partial<PersonaFields> & { base: Record<string, unknown> }) =>
   call("PATCH /v1/corvane/personas/:id", { params: { id }, body });
 export const deletePersona = (id: string) => call("DELETE /v1/corvane/personas/:id", { params: { id } });
+export const activatePersona = (id: string) =>
+  call("POST /v1/corvane/personas/:id/activate", { params: { id } });
 export const setAvatar = (id: string, ref: string) =>
   call("PUT /v1/corvane/personas/:id/avatar", { params: { id }, body: { kind: "bundled", ref } });

@@ -28,6 +28,7 @@ export function AssistantCard(props: MessageItemProps) {
   const { msg, onRetry, onContinue, onTryAnother } = props;
   const compared = comparedAnswers(msg);
   const streaming = Boolean(props.isStreaming || msg._streaming);
+  if (msg.blocked_by && !streaming) return <BlockedReply message={msg} rule={msg.blocked_by} />;
   return (
     <article
       className={cx("turn reply", props.chatDesign === "clean" && "reply--clean")}
@@ -89,6 +90,28 @@ export function AssistantCard(props: MessageItemProps) {
         </div>
       )}
       {!streaming && <FinishedReply {...props} />}
+    </article>
+  );
+}
+
+/** The words are the rule's, so no model is named for them, and nothing can be done with them. */
+function BlockedReply({
+  message,
+  rule: { id, name },
+}: {
+  message: MessageItemProps["msg"];
+  rule: { id: string; name: string };
+}) {
+  return (
+    <article className="turn reply">
+      <h2 className="turn__mark">Corvane</h2>
+      <Notice
+        kind="warning"
+        title="Stopped by a rule"
+        action={<Link to={`/app/artifacts/${encodeURIComponent(id)}`}>Open “{name}” →</Link>}
+      >
+        <p dir="auto">{message.content}</p>
+      </Notice>
     </article>
   );
 }

@@ -1,5 +1,6 @@
 /** What the user sees when a turn is stopped, refused or fails. */
 import type { CapViolation, CapViolationAction } from "#common/chat/wire.ts";
+import { asRecord } from "#common/normalise.ts";
 import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/api/errors.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { formatStart } from "../../../lib/format.ts";
@@ -125,7 +126,9 @@ export function showFailure(turn: Turn, failure: unknown): void {
   const text = cleanFailureText(failure);
   turn.log("error", `✗ ${text}`);
   const cause = failureCode(failure) === "policy_blocked" ? "Stopped by a rule" : "Error";
-  const content = `${cause}: ${text}`;
+  const rule = failure instanceof ApiError ? asRecord(failure.body.blocked_by).name : undefined;
+  const named = typeof rule === "string" && !text.includes(rule) ? ` (your rule “${rule}”)` : "";
+  const content = `${cause}: ${text}${named}`;
   const hasAnswer = conversation.getState().messages.some(({ id }) => id === turn.answerId);
   const isBack = !retryable && !hasAnswer && putBack(page, conversation, plan);
   if (!isBack) turn.putAnswer({ content, error: true, retryable, plan });
