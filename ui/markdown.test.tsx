@@ -17,7 +17,7 @@ test.each([
   ["1984.", "<p>1984.</p>"],
   [
     "1984. A cold day\n1985. A mild one",
-    '<ol start="1984" style="padding-inline-start: 6ch;"><li>A cold day</li><li>A mild one</li></ol>',
+    '<ol start="1984" style="padding-inline-start: 4ch;"><li>A cold day</li><li>A mild one</li></ol>',
   ],
   ["a <img src=x onerror=alert(1)>", "<p>a &lt;img src=x onerror=alert(1)&gt;</p>"],
   ["[x](javascript:alert(1)) [y](data:text/html,1) [z](/app/memory)", "<p>x y z</p>"],

@@ -125,7 +125,7 @@ const isLoneNumber = ({ ordered, items }: Tokens.List): boolean =>
 /** The usual indent holds two digits. A year would lose its first one at the edge of a phone. */
 function indentFor({ ordered, start, items }: Tokens.List): CSSProperties | undefined {
   const digits = String(Number(start) + items.length - 1).length;
-  return ordered && digits > 2 ? { paddingInlineStart: `${digits + 2}ch` } : undefined;
+  return ordered && digits > 2 ? { paddingInlineStart: `${digits}ch` } : undefined;
 }
 
 function renderList(list: Tokens.List, render: Render): ReactNode {

@@ -69,6 +69,7 @@ test("a comparison with a picked model asks every vendor before a second model o
     mode: "compare",
     endpoints,
     prompt_options: { model_pin: "google:gemini-2.5-flash" },
+    prefs_override: { preferred_vendor: "google" },
   });
   const asked = scene.vendors.questions.map(({ protocol }) => protocol).sort();
   expect(asked).toEqual(["anthropic", "google", "openai"]);

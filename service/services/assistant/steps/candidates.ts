@@ -15,7 +15,7 @@ import type { Turn } from "../types.ts";
 
 export interface RankedCandidate extends KeyedCandidate {
   readonly reason: string;
-  /** The account or the request names it. */
+  /** The account names it. */
   readonly isWished?: true;
 }
 
@@ -71,11 +71,15 @@ export function createCandidates({ use }: ServiceContext) {
       const offered = listReachable(keys).filter((candidate) => !isFree(modelOf(candidate)));
       const byPrice = offered.filter(priceLevelOf).sort((a, b) => priceLevelOf(a) - priceLevelOf(b));
       const searching = offered.filter((candidate) => supports(modelOf(candidate), "webSearch"));
-      const wished = listWishes(turn, taskClass).flatMap(([reason, pins]) =>
+      const wished = listWishes(turn, taskClass).flatMap(([reason, pins], at) =>
         because(
           reason,
           pins.flatMap((pin) => reach(parsePin(pin, allKeys), allKeys) ?? []),
-        ).map((candidate) => ({ ...candidate, isWished: true as const })),
+        ).map((candidate) => ({
+          ...candidate,
+          // The request names the vendor of a picked model too.
+          ...(at > 0 && { isWished: true as const }),
+        })),
       );
       const ranked = [
         ...because("it can search the web", webSearch ? searching : []),

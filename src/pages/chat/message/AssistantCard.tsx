@@ -7,7 +7,7 @@ import { vendorLabel } from "#common/vendors.ts";
 import { Badge, Button, cx, Notice, textDirection } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import { findPromptMessage } from "../../../lib/chat/messages.ts";
-import { formatAnsweringModel } from "../../../lib/chat/models.ts";
+import { formatAnsweringModel, modelOfPin } from "../../../lib/chat/models.ts";
 import { NextActionHints } from "../hints/NextActionHints.tsx";
 import { AnswerMetaLine } from "./AnswerMetaLine.tsx";
 import { AnswerSummaryLine } from "./AnswerSummaryLine.tsx";
@@ -127,7 +127,7 @@ function ReplyHeader({ msg, switchedFrom }: MessageItemProps) {
         </span>
       )}
       {_receivedAt && <time dateTime={_receivedAt}>{relativeTime(_receivedAt)}</time>}
-      {switchedFrom && <span>← {switchedFrom.split(":").at(-1)}</span>}
+      {switchedFrom && <span>← {modelOfPin(switchedFrom)}</span>}
       <span className="reply__end">
         {typeof usage?.total_tokens === "number" && <span>{usage.total_tokens.toLocaleString()} tokens</span>}
         {typeof usage?.cost_usd === "number" && (

@@ -31,6 +31,11 @@ test("an error offers its ways on, and none of a reply's actions", async () => {
   expect(onRetry).toHaveBeenCalledOnce();
 });
 
+test("an answer names the model before it, whose own name may hold a colon", () => {
+  show(reply(), { switchedFrom: "ollama:llama3.2:3b" });
+  screen.getByText("← llama3.2:3b");
+});
+
 test("new callbacks and a longer list don't draw a message again", () => {
   const readContent = vi.fn(() => "An answer");
   const msg = Object.defineProperty(reply(), "content", { get: readContent });

@@ -6,7 +6,7 @@ import type { Attachment } from "../../../lib/chat/attachments.ts";
 import { autoTemperature } from "../../../lib/chat/composerOptions.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
-import { FREE_ROUTER_MODEL, pinOf, VENDOR_CHOICES } from "../../../lib/chat/models.ts";
+import { FREE_ROUTER_MODEL, modelOfPin, pinOf, VENDOR_CHOICES } from "../../../lib/chat/models.ts";
 import { effectiveChatMode, type ModeConfig } from "../../../lib/chat/modes.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { expectMode, priceOf, settleModelPin } from "../state/modelPin.ts";
@@ -20,8 +20,7 @@ export function vendorHintText(route: {
   modeConfig: ModeConfig;
 }): string {
   const { mode, pin } = route;
-  if (pin && pin !== "auto")
-    return route.favorites.find(({ id }) => id === pin)?.label ?? pin.slice(pin.lastIndexOf(":") + 1);
+  if (pin && pin !== "auto") return route.favorites.find(({ id }) => id === pin)?.label ?? modelOfPin(pin);
   if (mode === "auto") return "Corvane will pick the best model and mode";
   if (mode === "drift") return "Multi-stage: draft → critique → refined";
   if (mode !== "council") return "Anthropic (auto-selected for this task)";

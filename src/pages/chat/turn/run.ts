@@ -1,7 +1,7 @@
 /** The road of one turn: keys, the local step, preparation, the request, and what comes back. */
 import type { ConfirmationRequired, OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
 import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
-import { vendorOfPin } from "../../../lib/chat/models.ts";
+import { modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
 import { postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
 import { removeMessage } from "../state/conversation.ts";
 import { priceOf } from "../state/modelPin.ts";
@@ -69,7 +69,7 @@ async function prepare(turn: Turn, texts: OutboundTexts): Promise<OutboundTexts>
 
 async function stream(turn: Turn, request: OrchestrateRequest, live: LiveAnswer) {
   const pin = request.prompt_options.model_pin;
-  const model = pin?.slice(pin.lastIndexOf(":") + 1) ?? "auto";
+  const model = pin ? modelOfPin(pin) : "auto";
   turn.log(
     "info",
     `→ Sending to ${vendorOfPin(pin) ?? pin ?? request.mode} · ${model} (${request.mode} mode)`,
