@@ -71,7 +71,9 @@ test("a mail is sent in the background, again after a failure that the operator 
   state.isAway = true;
   mailbox.send({ to: "ben@example.org", subject: "Hello", text: "Lost." });
   for (let hour = 0; hour < 29; hour++) await pass(HOUR_MS);
-  await ada.post("/v1/auth/refresh");
+  expect(
+    cloud.db.prepare("SELECT count(*) FROM outgoing_mails WHERE recipient LIKE 'ben%'").pluck().get(),
+  ).toBe(0);
+  await ada.post("/v1/auth/login", { email: ada.email, authKeyHex: ada.authKeyHex });
   expect(await notices()).toContain("A mail to ben@example.org was given up");
-  expect(cloud.db.prepare("SELECT count(*) FROM outgoing_mails").pluck().get()).toBe(0);
 });

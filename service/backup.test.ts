@@ -1,0 +1,78 @@
+/** The backup that the guide for operators describes: taken while people write, and restored elsewhere. */
+import { execFile } from "node:child_process";
+import { copyFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { promisify } from "node:util";
+import { expect, onTestFinished, test } from "vitest";
+import { createCloud } from "./app.ts";
+import { openServiceDatabase } from "./serviceData.ts";
+import { createEncryption } from "./services/encryption.ts";
+import { register, startTestCloud, WEB } from "./testing/testCloud.ts";
+
+test("a backup that was taken during writes restores every row that was saved before it", async () => {
+  const cloud = startTestCloud();
+  const folder = mkdtempSync(join(tmpdir(), "corvane-restored-"));
+  onTestFinished(async () => {
+    await cloud.close();
+    rmSync(folder, { recursive: true });
+  });
+  const ada = await register(cloud, "ada@example.org");
+  const sealed = cloud.use(createEncryption).encrypt(ada.id, "The gate sticks.");
+  const saved: string[] = [];
+  let isDone = false;
+  const writer = (async () => {
+    while (!isDone) {
+      const title = `Plan ${saved.length}`;
+      await ada.post("/v1/projects", { title });
+      saved.push(title);
+      await pause(1);
+    }
+  })();
+  await pause(100);
+
+  const guide = readFileSync(join(import.meta.dirname, "../docs/operating.md"), "utf8");
+  const [, timeout = "", backup = ""] = /sqlite3 \S+ "([^"]+)" "([^"]+)"/.exec(guide) ?? [];
+  const before = saved.length;
+  const copy = backup.replace("/backup", folder);
+  await promisify(execFile)("sqlite3", [cloud.db.name, timeout, copy]);
+  isDone = true;
+  await writer;
+  copyFileSync(join(cloud.folder, "master.key"), join(folder, "master.key"));
+
+  const db = openServiceDatabase(folder);
+  const restored = createCloud({ db, webOrigin: WEB, webFolder: cloud.folder });
+  onTestFinished(async () => {
+    await restored.close();
+    db.close();
+  });
+  expect(db.pragma("integrity_check", { simple: true })).toBe("ok");
+  const tables = db
+    .prepare<[], string>(
+      "SELECT name FROM sqlite_master WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%'",
+    )
+    .pluck()
+    .all();
+  // Whatever the copy holds stands in the original too, and nothing is missing from the time before it.
+  for (const table of tables.filter((name) =>
+    ["accounts", "account_keys", "projects", "sessions"].includes(name),
+  )) {
+    const rowsOf = (database: typeof db) =>
+      database
+        .prepare(`SELECT * FROM ${table}`)
+        .all()
+        .map((row) => JSON.stringify(row));
+    const originals = new Set(rowsOf(cloud.db));
+    expect(
+      rowsOf(db).filter((row) => !originals.has(row)),
+      table,
+    ).toEqual([]);
+  }
+  const reply = await restored.request(`${WEB}/api/v1/projects`, { headers: { cookie: ada.cookieHeader() } });
+  const titles = ((await reply.json()) as { projects: { title: string }[] }).projects.map(
+    ({ title }) => title,
+  );
+  expect(saved.slice(0, before).filter((title) => !titles.includes(title))).toEqual([]);
+  expect(restored.use(createEncryption).decrypt(ada.id, sealed)).toBe("The gate sticks.");
+});
