@@ -164,7 +164,7 @@ async function run({
   if (!env.PORTABLE_EXECUTABLE_FILE && !smokeTest) {
     const entry = shell.developmentLaunch && argv[1] ? [resolve(argv[1])] : [];
     // A start from the menu or by a link must find the same service.
-    const serviceSettings = ["CORVANE_CLOUD_PORT", "CORVANE_CLOUD_DATA"].flatMap((name) =>
+    const serviceSettings = ["CORVANE_APP_URL", "CORVANE_CLOUD_PORT", "CORVANE_CLOUD_DATA"].flatMap((name) =>
       env[name] ? [`${name}=${env[name]}`] : [],
     );
     const prefix = serviceSettings.length > 0 ? ["env", ...serviceSettings] : [];

@@ -62,17 +62,19 @@ export async function startApplication({ withService = false, ...options }: Appl
   await startCore({
     shell,
     appVersion: version,
-    ...(withService && {
-      startService: () =>
-        superviseService({
-          program: join(application, "dist/cloud/serve.js"),
-          origin: settings.apiOrigin,
-          showFailure: (message) =>
-            void shell
-              .showError({ title: "The account service could not start", message })
-              .catch((failure) => log.warn(`A message could not be shown: ${messageOf(failure)}`)),
-        }),
-    }),
+    // A window that belongs to a team's service needs none of its own.
+    ...(withService &&
+      settings.apiOrigin === settings.localServiceOrigin && {
+        startService: () =>
+          superviseService({
+            program: join(application, "dist/cloud/serve.js"),
+            origin: settings.apiOrigin,
+            showFailure: (message) =>
+              void shell
+                .showError({ title: "The account service could not start", message })
+                .catch((failure) => log.warn(`A message could not be shown: ${messageOf(failure)}`)),
+          }),
+      }),
     localMailsUrl: pathToFileURL(findLocalPageFile()).href,
     loadPeerEngine: async () => (await import("./wsp3/engine.ts")).peerEngine,
   });

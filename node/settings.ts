@@ -1,14 +1,20 @@
 /**
  * What a release sets: addresses of the cloud service and of the releases, and names of other programs.
- * This build belongs to the cloud service that runs beside it on this machine.
+ * Without a setting this build belongs to the service that runs beside it on this machine.
  */
-const cloudPort = process.env.CORVANE_CLOUD_PORT || "4000";
+const localServiceOrigin = `http://127.0.0.1:${process.env.CORVANE_CLOUD_PORT || "4000"}`;
+
+/** The service that this computer's window belongs to: a team's, or its own. */
+const { CORVANE_APP_URL: teamAddress = "" } = process.env;
+const serviceOrigin = URL.canParse(teamAddress) ? new URL(teamAddress).origin : localServiceOrigin;
 
 export const settings = {
   /** The cloud API; the web app, the attestation client and the window's policy use the same one. */
-  apiOrigin: `http://127.0.0.1:${cloudPort}`,
-  /** Where the system browser signs in; `CORVANE_APP_URL` replaces it. */
-  webAppUrl: `http://127.0.0.1:${cloudPort}`,
+  apiOrigin: serviceOrigin,
+  /** Where the system browser signs in. */
+  webAppUrl: serviceOrigin,
+  /** Where the service answers that this computer runs itself. */
+  localServiceOrigin,
   /** A framed link to a sign-in page of these hosts leaves for the system browser. */
   signInHosts: ["app.corvane.example", "api.corvane.example"],
   /** The window and the web app in it have the origins `https://desktop.<site>` and `https://web.<site>`. */

@@ -43,7 +43,7 @@ function start(deployment: Deployment, db: Database): Cloud {
 }
 
 function run(): void {
-  const deployment = readDeployment(process.env, settings.webAppUrl);
+  const deployment = readDeployment(process.env, settings.localServiceOrigin);
   const db = openServiceDatabase(findDataFolder());
   const cloud = start(deployment, db);
 
