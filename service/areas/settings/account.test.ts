@@ -118,6 +118,7 @@ const SECRETS_AND_BOOKKEEPING = [
   "mails",
   "notification_once_keys",
   "one_time_tokens",
+  "outgoing_mails",
   "passage_texts",
   "passphrase_recovery",
   "read_conversations",
