@@ -15,6 +15,8 @@ export interface ServiceConfig {
   readonly vendorOrigins: Partial<Record<VendorId, string>>;
   /** Another address for GitHub's API, for tests. */
   readonly githubOrigin?: string;
+  /** Another address for Telegram's bot API, for tests. */
+  readonly telegramOrigin?: string;
   /** In place of the real one, which takes a second to start, for tests. */
   readonly sentenceModel?: Pick<SentenceModel, "embed" | "close">;
   /** The operator's settings. Nothing in the service reads `process.env` itself. */

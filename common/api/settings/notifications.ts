@@ -18,11 +18,13 @@ export interface MutedScope {
   muted_until?: string;
 }
 
+export const TELEGRAM_SCOPES = ["notifications", "capture", "ask"] as const;
+export type TelegramScope = (typeof TELEGRAM_SCOPES)[number];
+
 export interface TelegramChannel {
   enabled?: boolean;
   chat_id?: string | null;
-  scopes?: string[];
-  workspace_id?: string;
+  scopes?: TelegramScope[];
 }
 
 export interface TelegramLinkCode {
@@ -62,7 +64,11 @@ export const notificationSettingsApi = {
   },
   "POST /v1/account/notification-channels/telegram/link": {
     access: "account",
-    body: z.object({ workspace_id: z.string(), scopes: z.array(z.string()), consent_version: z.string() }),
+    sessionOnly: true,
+    body: z.object({
+      scopes: z.array(z.enum(TELEGRAM_SCOPES)),
+      consent_version: z.string().max(100),
+    }),
     reply: reply<TelegramLinkCode>(),
   },
   "POST /v1/account/notification-channels/telegram/test": {

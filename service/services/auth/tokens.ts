@@ -19,7 +19,8 @@ export type TokenKind =
   | "expense"
   | "oauth-state"
   | "oauth-second-factor"
-  | "program-code";
+  | "program-code"
+  | "telegram-link";
 
 export function createOneTimeTokens({ db, now }: ServiceContext) {
   migrate(db, "one-time-tokens", [

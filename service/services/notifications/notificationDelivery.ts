@@ -9,6 +9,7 @@ import { createEncryption } from "../encryption.ts";
 import { createMailbox } from "../mailbox.ts";
 import { createScheduler } from "../scheduler.ts";
 import { createNotificationRules, type Notice, tierOf } from "./notificationRules.ts";
+import { createTelegram } from "./telegram.ts";
 
 /** Why a notice waits; also the kind of the job that ends the wait. */
 type Queue = "quiet-hours" | "activity-digest";
@@ -16,12 +17,12 @@ type Queue = "quiet-hours" | "activity-digest";
 const LISTED_IN_DIGEST = 20;
 
 export function createNotificationDelivery(
-  { db, now, use }: ServiceContext,
+  { db, now, use, config }: ServiceContext,
   showInApp: (accountId: string, notice: Notice) => void,
 ) {
   const [accounts, rules] = [use(createAccounts), use(createNotificationRules)];
   const [mailbox, scheduler] = [use(createMailbox), use(createScheduler)];
-  const encryption = use(createEncryption);
+  const [encryption, telegram] = [use(createEncryption), use(createTelegram)];
   migrate(db, "waiting-notices", [
     `CREATE TABLE waiting_notices (
       key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, queue TEXT NOT NULL,
@@ -75,6 +76,13 @@ export function createNotificationDelivery(
     }
     const { kind, title, body, path, senderId } = notice;
     if (channels.includes("in_app")) showInApp(accountId, notice);
+    if (channels.includes("telegram") && telegram.findLink(accountId)) {
+      const address = path && new URL(path, config.webOrigin).href;
+      telegram.send(accountId, [title, body, address].filter(Boolean).join("\n\n")).catch(() => {
+        // No notice is lost because a chat was blocked or Telegram is down.
+        if (!channels.includes("in_app")) showInApp(accountId, notice);
+      });
+    }
     if (notice.isMailed) return;
     if (channels.includes("email"))
       mailbox.send(

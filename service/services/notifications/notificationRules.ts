@@ -14,6 +14,7 @@ import { MINUTE_MS } from "#common/periods.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createRecords } from "../records.ts";
+import { createTelegram } from "./telegram.ts";
 
 export interface Notice {
   readonly kind: NotificationKind;
@@ -58,7 +59,7 @@ function findEndOfQuietHours({ enabled, start, end, tz }: QuietHours, at: number
 }
 
 export function createNotificationRules({ now, use }: ServiceContext) {
-  const records = use(createRecords);
+  const [records, telegram] = [use(createRecords), use(createTelegram)];
   const muteId = ({ kind, id }: NoticeScope) => `${kind} ${id}`;
   const isRunning = ({ muted_until }: MutedScope) => !muted_until || Date.parse(muted_until) > now();
 
@@ -105,7 +106,9 @@ export function createNotificationRules({ now, use }: ServiceContext) {
         event_overrides[kind]?.channels ??
         (tiers[tier]?.enabled === false ? [] : channelsOfTier(tiers, tier));
       // Channels that were chosen before they were known to be missing must not swallow an invitation.
-      const isReachable = chosen.length === 0 || chosen.some((channel) => DELIVERED_BY.includes(channel));
+      const reaches = (channel: NotificationChannel) =>
+        DELIVERED_BY.includes(channel) || (channel === "telegram" && telegram.findLink(accountId));
+      const isReachable = chosen.length === 0 || chosen.some(reaches);
       return isReachable ? chosen : ["in_app"];
     },
 

@@ -1,14 +1,19 @@
 /** Links, tests and disconnects the private chat with the service's Telegram bot. */
 import { useState } from "react";
-import type { TelegramChannel, TelegramLinkCode } from "#common/api/settings/notifications.ts";
-import { Badge, Button, Checkbox, Notice, TextField, useAction } from "#ui/index.ts";
+import type { TelegramChannel, TelegramLinkCode, TelegramScope } from "#common/api/settings/notifications.ts";
+import { Badge, Button, Checkbox, Notice, useAction } from "#ui/index.ts";
 import { disconnectTelegram, linkTelegram, recordConsent, testTelegram } from "../api.ts";
 import { SettingsCard, SettingsRow } from "../parts/index.ts";
 import { toggleItem } from "../parts/lists.ts";
 
 const TELEGRAM_CONSENT_VERSION = "2026-10-26.v1";
 
-const TELEGRAM_SCOPES = [
+const TELEGRAM_SCOPES: readonly {
+  id: TelegramScope;
+  label: string;
+  description: string;
+  required?: boolean;
+}[] = [
   {
     id: "notifications",
     label: "Notifications & alerts",
@@ -18,12 +23,12 @@ const TELEGRAM_SCOPES = [
   {
     id: "capture",
     label: "Memory capture (/remember)",
-    description: "Save private notes from Telegram into your selected Corvane workspace.",
+    description: "Save private notes from Telegram into your memory.",
   },
   {
     id: "ask",
     label: "Grounded questions (/ask)",
-    description: "Ask questions in Telegram grounded in your selected Corvane workspace.",
+    description: "Ask questions in Telegram grounded in your memory and history.",
   },
 ];
 
@@ -38,7 +43,7 @@ function LinkCode({ token, link, expires_in = 600 }: TelegramLinkCode) {
         <a href={link} target="_blank" rel="noopener noreferrer">
           {link}
         </a>{" "}
-        or send <code>/start {token}</code> to the bot in a private 1:1 chat.
+        or send <code>/start {token}</code> to the bot in a private 1:1 chat. Reload this page afterwards.
       </p>
     </Notice>
   );
@@ -46,8 +51,9 @@ function LinkCode({ token, link, expires_in = 600 }: TelegramLinkCode) {
 
 export function TelegramCard({ channel = {} }: { channel: TelegramChannel | undefined }) {
   const [connected, setConnected] = useState(Boolean(channel.chat_id) && channel.enabled !== false);
-  const [workspace, setWorkspace] = useState(channel.workspace_id || "default");
-  const [scopes, setScopes] = useState(channel.scopes?.length ? channel.scopes : ["notifications"]);
+  const [scopes, setScopes] = useState<TelegramScope[]>(
+    channel.scopes?.length ? channel.scopes : ["notifications"],
+  );
   const [consents, setConsents] = useState(false);
   const [linkCode, setLinkCode] = useState<TelegramLinkCode>();
   const [outcome, setOutcome] = useState("");
@@ -59,9 +65,7 @@ export function TelegramCard({ channel = {} }: { channel: TelegramChannel | unde
   };
   const connect = async () => {
     await recordConsent(`telegram:${TELEGRAM_CONSENT_VERSION}:${scopes.join(",")}`).catch(() => {});
-    setLinkCode(
-      await linkTelegram({ workspace_id: workspace, scopes, consent_version: TELEGRAM_CONSENT_VERSION }),
-    );
+    setLinkCode(await linkTelegram({ scopes, consent_version: TELEGRAM_CONSENT_VERSION }));
   };
   const disconnect = async () => {
     await disconnectTelegram();
@@ -77,19 +81,13 @@ export function TelegramCard({ channel = {} }: { channel: TelegramChannel | unde
       >
         <Badge tone={connected ? "good" : undefined}>{connected ? "Connected" : "Not connected"}</Badge>
       </SettingsRow>
-      <TextField
-        label="Bound workspace"
-        placeholder="default"
-        value={workspace}
-        onChange={(event) => setWorkspace(event.target.value)}
-      />
       <fieldset className="notification-entry">
         <legend className="field__label">Allowed Telegram scopes</legend>
         {TELEGRAM_SCOPES.map(({ id, label, description, required }) => (
           <Checkbox
             key={id}
             checked={scopes.includes(id)}
-            disabled={required}
+            disabled={required || connected}
             onChange={() => setScopes(toggleItem(scopes, id))}
           >
             {label} — {description}
@@ -99,7 +97,7 @@ export function TelegramCard({ channel = {} }: { channel: TelegramChannel | unde
       {!connected && (
         <Checkbox checked={consents} onChange={(event) => setConsents(event.target.checked)}>
           I understand that standard Telegram Bot chats are processed by Telegram (third-party processor) and
-          are not end-to-end encrypted, and I consent to linking my Corvane workspace (
+          are not end-to-end encrypted, and I consent to linking my Corvane account (
           {TELEGRAM_CONSENT_VERSION}).
         </Checkbox>
       )}

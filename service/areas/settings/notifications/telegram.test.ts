@@ -1,0 +1,134 @@
+/** The Telegram bot against a server of the bot's API on this computer. */
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { splitMessage } from "../../../services/notifications/telegram.ts";
+import { register, startTestCloud } from "../../../testing/testCloud.ts";
+
+const TOKEN = "123456:a-token-of-the-operator";
+
+async function startTelegram() {
+  const sent: { chat_id: number; text: string }[] = [];
+  const updates: object[] = [];
+  const menu: string[] = [];
+  let isBlocked = false;
+  const wait = () => new Promise((resolve) => setTimeout(resolve, 20));
+  const answers: Record<string, (body: never) => unknown> = {
+    getMe: () => ({ id: 7, is_bot: true, first_name: "Notes", username: "my_notes_bot" }),
+    setMyCommands: ({ commands }: { commands: { command: string }[] }) => {
+      menu.push(...commands.map(({ command }) => command));
+      return true;
+    },
+    getUpdates: async ({ offset = 0 }: { offset?: number }) => {
+      const waiting = () =>
+        updates.map((update, at) => ({ update_id: at + 1, ...update })).slice(Math.max(offset - 1, 0));
+      if (waiting().length === 0) await wait();
+      return waiting();
+    },
+    sendMessage: (message: { chat_id: number; text: string }) => {
+      if (isBlocked) return undefined;
+      sent.push(message);
+      return {
+        message_id: sent.length,
+        date: 0,
+        chat: { id: message.chat_id, type: "private" },
+        text: message.text,
+      };
+    },
+  };
+  const server = createServer(async (request, response) => {
+    const [, token, method = ""] = /^\/bot([^/]+)\/(\w+)/.exec(request.url ?? "") ?? [];
+    const pieces: Buffer[] = [];
+    for await (const piece of request) pieces.push(piece);
+    const body = JSON.parse(Buffer.concat(pieces).toString() || "{}") as never;
+    const result = token === TOKEN ? await (answers[method] ?? (() => true))(body) : undefined;
+    const failure = { ok: false, error_code: 403, description: "Forbidden: bot was blocked by the user" };
+    response.writeHead(result === undefined ? 403 : 200, { "content-type": "application/json" });
+    response.end(JSON.stringify(result === undefined ? failure : { ok: true, result }));
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  onTestFinished(() => server.close().closeAllConnections());
+  return {
+    origin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    sent,
+    menu,
+    block: () => {
+      isBlocked = true;
+    },
+    /** Writes to the bot, and answers what it says. */
+    async say(text: string, chat: object = { id: 4_200_000_000_042, type: "private" }) {
+      const before = sent.length;
+      updates.push({ message: { message_id: 1, date: 0, from: { id: 42 }, chat, text } });
+      await expect.poll(() => sent.length, { timeout: 10_000 }).toBeGreaterThan(before);
+      return sent.at(-1)?.text;
+    },
+    push: (update: object) => void updates.push(update),
+  };
+}
+
+test("a linked chat keeps notes, gets answers and notices, and nobody else's chat does", async () => {
+  const telegram = await startTelegram();
+  const vendors = await startTestVendors();
+  const logged: string[] = [];
+  const cloud = startTestCloud({
+    vendorOrigins: vendors.origins,
+    telegramOrigin: telegram.origin,
+    env: { CORVANE_TELEGRAM_TOKEN: TOKEN, CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
+    log: (line) => logged.push(line),
+  });
+  onTestFinished(async () => {
+    await cloud.close();
+    await vendors.stop();
+  });
+  const ada = await register(cloud, "ada@example.org");
+  await expect.poll(() => telegram.menu, { timeout: 10_000 }).toEqual(["remember", "ask"]);
+
+  const scopes = ["notifications", "capture", "ask"];
+  const ask = () =>
+    ada.post("/v1/account/notification-channels/telegram/link", { scopes, consent_version: "1" });
+  await expect.poll(async () => (await ask()).status).toBe(200);
+  const { token, link } = (await ask()).body;
+  expect(link).toBe(`https://t.me/my_notes_bot?start=${token}`);
+  expect(await telegram.say("/remember The key is under the mat")).toMatch(/^Connect this chat first/);
+  // A group would show the account to all its members.
+  telegram.push({
+    message: { message_id: 1, date: 0, chat: { id: -5, type: "group" }, text: `/start ${token}` },
+  });
+  expect(await telegram.say(`/start ${token}`)).toMatch(/is connected/);
+  expect(await telegram.say(`/start ${token}`, { id: 43, type: "private" })).toMatch(/not valid any more/);
+
+  expect(await telegram.say("/remember@my_notes_bot The key is under the mat")).toMatch(/^Saved/);
+  expect((await ada.get("/v1/auth/export")).text).toContain("The key is under the mat");
+  vendors.answerNext("Under the mat.");
+  expect(await telegram.say("/ask Where is the key?")).toBe("Under the mat.");
+
+  const prefs = { event_overrides: { agent_approval: { channels: ["telegram"] } } };
+  await ada.patch("/v1/account/notification-prefs", prefs);
+  const notify = () =>
+    cloud
+      .use(createNotifications)
+      .notify(ada.id, { kind: "agent_approval", title: "An agent waits", body: "" });
+  notify();
+  await expect.poll(() => telegram.sent.at(-1)?.text).toBe("An agent waits");
+  expect(cloud.use(createNotifications).list(ada.id, 10)).toEqual([]);
+
+  // Whoever blocks the bot is told in the app, from this notice on.
+  telegram.block();
+  const shown = () => cloud.use(createNotifications).list(ada.id, 10).length;
+  notify();
+  await expect.poll(shown).toBe(1);
+  expect((await ada.get("/v1/account/notification-channels")).body.channels).toEqual({});
+  notify();
+  expect(shown()).toBe(2);
+  expect(logged.join()).not.toContain(TOKEN);
+});
+
+test("a long answer is split at its lines, and loses no word", () => {
+  const lines = Array.from({ length: 900 }, (_, at) => `Line ${at} of the answer`);
+  const parts = splitMessage(lines.join("\n"));
+  expect(parts.every((part) => part.length <= 4_096)).toBe(true);
+  expect(parts.join("\n").split("\n")).toEqual(lines);
+});

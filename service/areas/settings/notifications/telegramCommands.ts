@@ -1,0 +1,38 @@
+/** What the Telegram bot does for an account that has connected its chat: keep a note, and answer a question. */
+import { withCutNote } from "#node/vendors/stopReasons.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { CONTEXT_LAYERS } from "../../../services/assistant/types.ts";
+import { createAssertions } from "../../../services/memories/assertions.ts";
+import { createTelegram } from "../../../services/notifications/telegram.ts";
+import { createPreferences } from "../../../services/preferences.ts";
+
+export function startTelegramBot({ use }: ServiceContext): void {
+  const [telegram, assistant, assertions] = [
+    use(createTelegram),
+    use(createAssistant),
+    use(createAssertions),
+  ];
+  const preferences = use(createPreferences);
+  telegram.handle("remember", {
+    scope: "capture",
+    description: "Save a note to your memory",
+    async run({ accountId }, content) {
+      const { action } = assertions.remember(accountId, { content, origin: "capture", tool: "telegram" });
+      return action === "review" ? "Saved. It waits in your memory's review list." : "Saved.";
+    },
+  });
+  telegram.handle("ask", {
+    scope: "ask",
+    description: "Ask a question about what Corvane knows",
+    async run({ accountId }, prompt) {
+      // A private question is made unrecognisable in the browser, which has no part in this.
+      if (preferences.get(accountId).default_privacy_mode === "private")
+        return "Your conversations are private by default, so I ask no model for you here.";
+      return withCutNote(
+        await assistant.ask({ accountId, purpose: "telegram", prompt, layers: CONTEXT_LAYERS }),
+      );
+    },
+  });
+  telegram.start();
+}
