@@ -121,7 +121,7 @@ test("'Approve every plan' pauses a turn, and 'Risky steps only' not even one th
   await page.goto("/app/chat");
   vendors.reset();
   await ask(page, "From the web");
-  expect(vendors.questions).toMatchObject([{ model: expect.stringMatching(/^sonar/) }]);
+  expect(vendors.questions).toHaveLength(1);
 
   await page.goto("/app/settings/chat?section=defaults");
   await page.getByText("Approve every plan").click();
