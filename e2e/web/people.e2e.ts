@@ -237,7 +237,7 @@ test("people connect, meet in a group, and see it in the feed", async ({ page, s
   await page.getByLabel("Title").fill("Autumn list");
   await page.getByPlaceholder("What's on your mind?").fill("What shall we read?");
   await button(page, "Post").click();
-  await expect(page.getByText("0 replies")).toBeVisible();
+  await expect(page.getByRole("listitem").filter({ hasText: "What shall we read?" })).toBeVisible();
   await tab(page, "Members").click();
   await page.getByPlaceholder("Add member by handle or name...").fill("ben");
   await button(page, "Add").click();
