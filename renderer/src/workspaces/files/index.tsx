@@ -19,8 +19,8 @@ type SourceType = "file" | "folder";
 
 /** What counted of a folder, and what did not. */
 function addedText(sourceType: SourceType, { fileCount, leftOutCount }: Result<"files.addToIndex">): string {
-  if (sourceType === "file") return "Added the file.";
-  const added = `Added ${pluralize(fileCount, "file")} with source code, Markdown or plain text.`;
+  if (sourceType === "file") return "Added file to local context.";
+  const added = `Added folder to local context: ${pluralize(fileCount, "file")} with source code, Markdown or plain text.`;
   return leftOutCount > 0 ? `${added} Left out: ${leftOutCount} of other kinds.` : added;
 }
 
