@@ -26,9 +26,12 @@ export function useFocusReturn(isOpen: boolean, { except }: { except: string }):
   useEffect(() => {
     if (isOpen) return;
     if (document.activeElement === document.body) before.current?.focus();
-    const remember = ({ target }: FocusEvent) => {
-      if (target instanceof HTMLElement && !target.closest(except)) before.current = target;
+    const remember = ({ target }: Pick<FocusEvent, "target">) => {
+      if (target instanceof HTMLElement && target !== document.body && !target.closest(except))
+        before.current = target;
     };
+    // A screen that takes the focus as it opens does so before anybody listens.
+    remember({ target: document.activeElement });
     document.addEventListener("focusin", remember);
     return () => document.removeEventListener("focusin", remember);
   }, [isOpen, except]);
