@@ -44,7 +44,8 @@ const contentPolicy = ({ fetch, script, frame }: ContentHosts): string =>
     ["worker-src 'self' blob:"],
     ["style-src 'self' 'unsafe-inline'"],
     ["img-src 'self' data: blob:", ...script],
-    ["font-src 'self' data:"],
+    // The room canvas's library also names its fonts' public copies. Browsers load those only if the site's own fail.
+    ["font-src 'self' data: https://esm.sh/@excalidraw/"],
     // The runtime on the visitor's own computer takes sign-ins and imports.
     ["connect-src 'self' data: blob: http://127.0.0.1:*", ...fetch, ...script],
     ["frame-src 'self'", ...frame],
