@@ -8,6 +8,7 @@ import { forbidden, refuse } from "./errors.ts";
 import { csrfGuard, limitBody, noStore, speakDialect } from "./guards.ts";
 import { parseInput, readJson } from "./requests.ts";
 import type { Route } from "./routes.ts";
+import { createAccessLog } from "./services/accessLog.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { serveProgram } from "./services/auth/callingProgram.ts";
 import { createPrograms } from "./services/auth/programs.ts";
@@ -43,7 +44,7 @@ function listSpellings(routes: readonly Route[]) {
 
 export function createRouter({ use, config }: ServiceContext, routes: readonly Route[]) {
   const [accounts, signIn] = [use(createAccounts), use(createSignIn)];
-  const programs = use(createPrograms);
+  const [programs, accessLog] = [use(createPrograms), use(createAccessLog)];
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
@@ -73,8 +74,9 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       signal: c.req.raw.signal,
       c,
     };
-    const answer = () =>
-      serveProgram(caller.session && programs.nameOf(caller.session), () => handle(request));
+    const program = caller.session && programs.nameOf(caller.session);
+    if (caller.account && program) accessLog.addProgram(caller.account.id, program);
+    const answer = () => serveProgram(program, () => handle(request));
     const result = await (endpoint.isHeavy ? limits.takeTime(caller.account?.id ?? "", answer) : answer());
     if (endpoint.erases || c.req.method === "DELETE") erasure.eraseDeleted();
     return result instanceof Response ? result : c.json(result);

@@ -26,6 +26,14 @@ export interface ActivityRow {
   summary: { model_calls: number; escalations: number; total_cost_usd: number; total_ms: number };
 }
 
+/** An access to the account's data. */
+export interface AccessEvent {
+  at: string;
+  action: "sign-in" | "export" | "deletion" | "program";
+  /** What used an API key, as its key is labelled. */
+  program?: string;
+}
+
 export interface ToolActivitySummary {
   total_conversations: number;
   by_tool: Record<string, number>;
@@ -96,5 +104,7 @@ export const activityApi = {
   "GET /metering/sessions/:id/events.csv": { access: "account", reply: rawReply },
   "GET /v1/tool-audit/events": { access: "account", query: byVendor(100), reply: reply<ToolAuditEvent[]>() },
   "GET /v1/tool-audit/export": { access: "account", reply: rawReply },
+  /** The newest first. */
+  "GET /v1/account/access-log": { access: "account", reply: reply<{ events: AccessEvent[] }>() },
   "GET /v1/trace": { access: "account", query: byVendor(200), reply: reply<TraceEvent[]>() },
 } satisfies Contract;

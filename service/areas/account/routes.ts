@@ -4,6 +4,7 @@ import { accountApi } from "#common/api/account.ts";
 import { isoDate } from "#node/commands.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
+import { createAccessLog } from "../../services/accessLog.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
 import { createAccounts, userOf } from "../../services/accounts.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
@@ -19,7 +20,7 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     use(createConversations),
     use(createAccountExport),
   ];
-  const vendorKeys = use(createKeys);
+  const [vendorKeys, accessLog] = [use(createKeys), use(createAccessLog)];
   const listDevices = (accountId: string) =>
     sessions.list(accountId).map(({ id, name, platform, last_seen_at }) => ({
       id,
@@ -45,6 +46,7 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     },
 
     "GET /v1/auth/export": ({ account }) => {
+      accessLog.add(account.id, "export");
       const pieces = accountExport.write(account.id, {
         exported_at: isoDate(now()),
         account: userOf(account),
@@ -69,6 +71,7 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     },
 
     "POST /v1/auth/issue-tray-token": ({ account, body }) => {
+      accessLog.add(account.id, "sign-in");
       const { accessToken, refreshToken } = sessions.start(account.id, {
         name: "Corvane Desktop",
         platform: "desktop",

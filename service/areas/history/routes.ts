@@ -4,6 +4,7 @@ import { type HistoryDelta, type HistoryListItem, historyApi } from "#common/api
 import { isoDate } from "#node/commands.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
+import { createAccessLog } from "../../services/accessLog.ts";
 import { type Account, createAccounts } from "../../services/accounts.ts";
 import { type ConversationRow, createConversations } from "../../services/conversations/conversations.ts";
 import { createConversationSearch } from "../../services/conversations/search.ts";
@@ -37,7 +38,8 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   const [turns, shares] = [use(createConversationTurns), use(createConversationShares)];
   const [projects, records, recall] = [use(createProjects), use(createRecords), use(createRecall)];
 
-  const [accounts, teamSettings] = [use(createAccounts), use(createTeamSettings)];
+  const [accounts, accessLog] = [use(createAccounts), use(createAccessLog)];
+  const teamSettings = use(createTeamSettings);
 
   function requireDeletable(accountId: string): void {
     if (teamSettings.listBindingLocks(accountId).some(({ locks }) => locks.save_history))
@@ -47,6 +49,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         "Your team requires conversations to be saved, so none can be deleted while you are a member.",
       );
   }
+
   function requireRevision(accountId: string, id: string, revision: string | undefined): void {
     if (!revision) return;
     if (revision !== conversations.revisionOf(conversations.get(accountId, id)))
@@ -179,11 +182,13 @@ export default defineRoutes(historyApi, ({ now, use }) => {
     "DELETE /v1/threads/:id": ({ account, params }) => {
       requireDeletable(account.id);
       if (!conversations.remove(account.id, params.id)) throw notFound("That conversation no longer exists.");
+      accessLog.add(account.id, "deletion");
       return {};
     },
 
     "POST /v1/contexts/:id/hard-delete": ({ account, params }) => {
       requireDeletable(account.id);
+      accessLog.add(account.id, "deletion");
       conversations.remove(account.id, params.id);
       records.put(account.id, "removal", { status: "confirmed", at: isoDate(now()) }, params.id);
       return { status: "confirmed" };

@@ -105,6 +105,7 @@ const SECTION_OF_TABLE: Record<string, string> = {
   social_connections: "connections",
   social_events: "feed_events",
   social_group_members: "groups",
+  social_handles: "handle",
   social_threads: "group_threads",
   space_members: "spaces",
   waiting_notices: "waiting_notifications",

@@ -5,6 +5,7 @@ import { parse as parseCookies } from "hono/utils/cookie";
 import type { ServiceContext } from "../../context.ts";
 import { isPublicOrigin } from "../../deployment.ts";
 import { dialectOf } from "../../guards.ts";
+import { createAccessLog } from "../accessLog.ts";
 import { type Account, userOf } from "../accounts.ts";
 import { nameDevice } from "../deviceName.ts";
 import { APPLICATION_KEY_PREFIX, createSessions, type Grant, type Session } from "./sessions.ts";
@@ -20,6 +21,7 @@ const LONGEST_S = 400 * 24 * 3_600;
 
 export function createSignIn({ config, use }: ServiceContext) {
   const [sessions, verification] = [use(createSessions), use(createVerification)];
+  const accessLog = use(createAccessLog);
 
   // The web app inside the desktop window belongs to another site than the service. Browsers that block cookies
   // across sites still keep partitioned ones for the window that they were set in.
@@ -79,6 +81,7 @@ export function createSignIn({ config, use }: ServiceContext) {
       const replaced = sessions.findByRefresh(getCookie(c, REFRESH) ?? "");
       if (replaced) sessions.end(replaced.account_id, replaced.id);
       verification.sendIfNoneValid(account);
+      accessLog.add(account.id, "sign-in");
       setCookies(
         c,
         sessions.start(account.id, {

@@ -3,12 +3,13 @@ import { Download } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import { sumBy } from "#common/figures.ts";
-import { Button, PaneEmptyState, SvgIcon, useLoad } from "#ui/index.ts";
+import { Button, PaneEmptyState, Segments, SvgIcon, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { TimeRangePicker } from "../../components/TimeRangePicker.tsx";
 import { formatDollars } from "../../lib/format.ts";
 import { resolveTimeRange } from "../../lib/timeRanges.ts";
+import { AccessLog } from "./activity/AccessLog.tsx";
 import { ActivityTable } from "./activity/ActivityTable.tsx";
 import { exportActivityJson, filterActivityRows, NO_FILTERS } from "./activity/activityFilters.ts";
 import { FilterBar } from "./activity/FilterBar.tsx";
@@ -25,6 +26,7 @@ const NO_CALLS = (
 );
 
 export default function Activity() {
+  const [log, setLog] = useState<"calls" | "access">("calls");
   const [range, setRange] = useState("30d");
   const [filters, setFilters] = useState(NO_FILTERS);
   const [openId, setOpenId] = useState<string>();
@@ -58,9 +60,29 @@ export default function Activity() {
     );
   }
 
+  const shownLog = (
+    <Segments<"calls" | "access">
+      legend="Show"
+      value={log}
+      options={[
+        { value: "calls", label: "Model calls" },
+        { value: "access", label: "Data access" },
+      ]}
+      onPick={setLog}
+    />
+  );
+  if (log === "access")
+    return (
+      <ReportPage>
+        <PageHeader title="Audit log" />
+        {shownLog}
+        <AccessLog />
+      </ReportPage>
+    );
   return (
     <ReportPage>
       <PageHeader title="Audit log" />
+      {shownLog}
       <div className="report-toolbar">
         <TimeRangePicker value={range} onChange={setRange} />
         <Button variant="quiet" small onClick={() => exportActivityJson(rows)}>

@@ -81,6 +81,7 @@ export const loadActivity = async (since: string | undefined) =>
       rows: ActivityRow[];
     }
   ).rows;
+export const loadAccessLog = async () => (await call("GET /v1/account/access-log")).events;
 export const loadToolActivity = () => call("GET /v1/analytics/activity") as Promise<ToolActivitySummary>;
 export const loadRecentTraces = () => call("GET /v1/analytics/traces", { query: { limit: 10 } });
 export const loadSessionCosts = (id: string) =>

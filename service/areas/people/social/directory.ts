@@ -3,6 +3,7 @@ import type { SocialUser } from "#common/api/people/social.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
+import { createAccountExport } from "../../../services/accountExport.ts";
 
 const ADDRESS_NAME = "substr(email, 1, instr(email, '@') - 1)";
 
@@ -10,7 +11,7 @@ const ADDRESS_NAME = "substr(email, 1, instr(email, '@') - 1)";
 export const HANDLE = `coalesce((SELECT handle FROM social_handles WHERE account_id = accounts.id), ${ADDRESS_NAME})`;
 export const NAME = "coalesce(accounts.name, '')";
 
-export function createDirectory({ db }: ServiceContext) {
+export function createDirectory({ db, use }: ServiceContext) {
   migrate(db, "social-handles", [
     `CREATE TABLE social_handles (
       account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, handle TEXT NOT NULL UNIQUE
@@ -37,6 +38,7 @@ export function createDirectory({ db }: ServiceContext) {
         if (insertHandle.run(id, number === 1 ? wanted : `${wanted}${number}`).changes > 0) break;
   });
   giveHandles();
+  use(createAccountExport).add((accountId) => ({ handle: selectOne.get(accountId)?.handle }));
 
   return {
     search(searcherId: string, text: string): SocialUser[] {

@@ -149,3 +149,19 @@ test("ratings reach the learning panel, and the public leaderboard for catalogue
     },
   ]);
 });
+
+test("the log of data access names sign-ins, exports, deletions and programs, each program once an hour", async () => {
+  const user = await scene.newUser();
+  const { key } = (await user.post("/v1/api-keys", { label: "Script" })).body;
+  for (let times = 0; times < 3; times++)
+    await scene.cloud.request("/api/v1/models", { headers: { authorization: `Bearer ${key}` } });
+  await user.ask();
+  await user.delete("/v1/threads/none");
+  await user.get("/v1/auth/export");
+  const { events } = (await user.get("/v1/account/access-log")).body;
+  expect(events.map(({ action, program }: Record<string, string>) => [action, program])).toEqual([
+    ["export", undefined],
+    ["program", "Script"],
+    ["sign-in", undefined],
+  ]);
+});

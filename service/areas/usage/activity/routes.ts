@@ -5,6 +5,7 @@ import { readPeriodStart } from "#common/periods.ts";
 import { isoDate } from "#node/commands.ts";
 import { CSV, fileReply, JSON_LINES, toCsv, toJsonLines } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createAccessLog } from "../../../services/accessLog.ts";
 import { type AuditQuery, createAudit } from "../../../services/audit.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createToolCounts } from "../../../services/toolCounts.ts";
@@ -44,6 +45,8 @@ export default defineRoutes(activityApi, ({ now, use }) => {
   }
 
   return {
+    "GET /v1/account/access-log": ({ account }) => ({ events: use(createAccessLog).list(account.id) }),
+
     "GET /v1/analytics/activity": ({ account, query: { limit, since } }) => {
       if (limit) return { rows: callLog.listActivity(account.id, readPeriodStart(since, now()), limit) };
       const tools = toolCounts.list(account.id);

@@ -1,0 +1,59 @@
+/** Who got at an account's data and when: sign-ins, exports, deletions, and programs with an API key. */
+import type { AccessEvent } from "#common/api/usage/activity.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../context.ts";
+import { createAccountExport } from "./accountExport.ts";
+import { createAccounts } from "./accounts.ts";
+
+const KEPT = 1_000;
+/** A program that calls all the time stands in the log once in this time. */
+const SAME_PROGRAM_MS = 60 * 60_000;
+
+export function createAccessLog({ db, now, use }: ServiceContext) {
+  use(createAccounts);
+  migrate(db, "access-log", [
+    `CREATE TABLE access_log (
+      key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, at INTEGER NOT NULL,
+      action TEXT NOT NULL, program TEXT
+    ) STRICT;
+    CREATE INDEX access_log_by_account ON access_log (account_id, key)`,
+  ]);
+  const insert = db.prepare("INSERT INTO access_log (account_id, at, action, program) VALUES (?, ?, ?, ?)");
+  const trim = db.prepare(
+    `DELETE FROM access_log WHERE account_id = $id AND key <= (
+       SELECT key FROM access_log WHERE account_id = $id ORDER BY key DESC LIMIT 1 OFFSET ${KEPT}
+     )`,
+  );
+  const selectAll = db.prepare<
+    [string],
+    { at: number; action: AccessEvent["action"]; program: string | null }
+  >("SELECT at, action, program FROM access_log WHERE account_id = ? ORDER BY key DESC");
+  const selectLastUse = db
+    .prepare<[string, string], number | null>(
+      "SELECT max(at) FROM access_log WHERE account_id = ? AND program = ?",
+    )
+    .pluck();
+
+  function add(accountId: string, action: AccessEvent["action"], program?: string): void {
+    insert.run(accountId, now(), action, program ?? null);
+    trim.run({ id: accountId });
+  }
+  /** The newest first. */
+  const list = (accountId: string): AccessEvent[] =>
+    selectAll.all(accountId).map(({ at, action, program }) => ({
+      at: isoDate(at),
+      action,
+      ...(program !== null && { program }),
+    }));
+  use(createAccountExport).add((accountId) => ({ access_log: list(accountId) }));
+
+  return {
+    add,
+    addProgram(accountId: string, program: string): void {
+      if (now() - (selectLastUse.get(accountId, program) ?? 0) >= SAME_PROGRAM_MS)
+        add(accountId, "program", program);
+    },
+    list,
+  };
+}
