@@ -83,6 +83,8 @@ test("nobody reads, changes or removes what belongs to another account", async (
   const everything = async () => ({
     ...(await owner.get("/v1/auth/export")).body,
     devices: (await owner.get("/v1/auth/devices")).body.devices,
+    // Each export adds a line of its own.
+    access_log: undefined,
   });
   const before = await everything();
   expect(JSON.stringify(before)).toContain(SECRET);
