@@ -52,7 +52,7 @@ interface StoredDocument {
   readonly sourceTitle: string;
   readonly contentHash: string;
   readonly texts: readonly string[];
-  /** One after another; only where there is no engine. */
+  /** All vectors in one array, when SQLite has no vector engine. */
   readonly vectors?: Float64Array;
   /** As the file holds it, so that a write costs no new text for what has not changed. */
   readonly json: Buffer;

@@ -104,7 +104,7 @@ export function normalizeToolChain(value: unknown, max = Number.POSITIVE_INFINIT
   return capList(value, max, (step) => normalizeToolChainStep(step, ++position));
 }
 
-/** What a step is put down as that the daemon carried out without telling how. */
+/** The entry for a step that the daemon reported without details. */
 const plainStep = (name: string, vendor: string): ToolChainStep => ({
   stepId: "step-1",
   role: "executor",

@@ -6,7 +6,7 @@ import { ErrorDetails } from "./ErrorDetails.tsx";
 import { isChunkLoadError } from "./staleModules.ts";
 
 interface Props {
-  /** Another one leaves the error behind. */
+  /** A new key clears the error. */
   resetKey: string;
   children: ReactNode;
 }
