@@ -58,7 +58,7 @@ test("a Smart question stands in the web's history and costs, a private one in n
     await web.goto("/app/usage");
     await button(web, "Turn on Advanced features").click();
     const breakdown = web.getByRole("table", { name: "Breakdown" });
-    await expect(breakdown.getByRole("row", { name: /^(mistral|Total) 1\.1K .* 1$/ })).toHaveCount(2);
+    await expect(breakdown.getByRole("row", { name: /^(Mistral|Total) 1\.1K .* 1$/ })).toHaveCount(2);
     await expect(window.getByRole("log")).toContainText("$0.0023");
     await expect(breakdown.getByRole("row", { name: /^Total/ })).toContainText("$0.0023");
   });
