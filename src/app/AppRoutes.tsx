@@ -112,7 +112,8 @@ const APP_PAGES: readonly (readonly [path: string, page: PageName, guard?: Guard
   ["settings/vendor-preferences", "VendorPreferences"],
   ["settings/memory-context", "MemoryContext"],
   ["settings/vendors/bulk", "VendorsBulk"],
-  ["settings/budgets", "BudgetSettings", advanced],
+  // Whoever is stopped by a budget is led here, with the advanced features or without.
+  ["settings/budgets", "BudgetSettings"],
   ["vendors", "Vendors"],
   ["privacy", "PrivacyPage"],
   ["advanced", "Advanced", advanced],

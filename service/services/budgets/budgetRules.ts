@@ -52,6 +52,15 @@ export function createEnvelopes({ db, use }: ServiceContext) {
   const SELECT = "SELECT id, scope, scope_id, period, cap_usd, on_breach FROM budget_envelopes";
   const selectAll = db.prepare<[], Envelope>(`${SELECT} ORDER BY rowid`);
   const selectOf = db.prepare<unknown[], Envelope>(`${SELECT} WHERE scope_id IN (?, ?, ?)`);
+  // What a team spends is for its members, not for its guests.
+  const selectShared = db.prepare<[object], Envelope & { title: string }>(
+    `SELECT envelope.id, scope, scope_id, period, cap_usd, on_breach, coalesce(spaces.name, projects.title) AS title
+     FROM budget_envelopes AS envelope LEFT JOIN projects ON projects.id = project_id
+     LEFT JOIN spaces ON spaces.id = coalesce(envelope.team_id, projects.team_id)
+     WHERE projects.account_id = $accountId OR EXISTS (SELECT 1 FROM space_members AS member
+       WHERE member.space_id = spaces.id AND member.account_id = $accountId AND role != 'guest')
+     ORDER BY envelope.rowid`,
+  );
   const remove = db.prepare("DELETE FROM budget_envelopes WHERE id = ?");
   use(createAccountExport).add((accountId) => ({ budget_envelopes: selectOf.all(accountId, null, null) }));
 
@@ -59,6 +68,9 @@ export function createEnvelopes({ db, use }: ServiceContext) {
     list: () => selectAll.all(),
     listFor: (payer: { accountId: string; teamId?: string | undefined; projectId?: string | undefined }) =>
       selectOf.all(payer.accountId, payer.teamId ?? null, payer.projectId ?? null),
+
+    /** Those that bind the account's calls in a project or a team, each with that one's name. */
+    listShared: (accountId: string) => selectShared.all({ accountId }),
 
     put(fields: EnvelopeFields): void {
       // A cap on a mistyped id would look set and bind nobody.

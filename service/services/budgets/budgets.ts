@@ -167,6 +167,14 @@ export function createBudgets({ now, use }: ServiceContext) {
     /** The account's own caps, each with what it has used in its present period. */
     listStandings: (accountId: string) => listCaps({ accountId }).map((cap) => ({ cap, used: sumUsed(cap) })),
 
+    /** The administrators' caps on the account's projects and teams. */
+    listSharedStandings: (accountId: string) =>
+      envelopes.listShared(accountId).map(({ title, ...envelope }) => {
+        const cap = capOfEnvelope(envelope);
+        const name = cap.name.replace(`this ${envelope.scope}`, `the ${envelope.scope} “${title}”`);
+        return { cap: { ...cap, name }, used: sumUsed(cap) };
+      }),
+
     /** The lowest of the account's monthly token quotas. */
     findTokenQuota: (accountId: string): number | null =>
       lowestOf(

@@ -83,6 +83,9 @@ test.each([
       .use(createEnvelopes)
       .put({ scope: "project", scope_id: projectId, period: "weekly", cap_usd: 1, on_breach });
     bookCall(scene.cloud, user.id, { projectId, costUsd });
+    const { standings } = (await user.get("/v1/finops/budgets")).body;
+    const name = "The weekly budget that an administrator set for the project “Farm”";
+    expect(standings).toMatchObject([{ name, set_by: "administrator", used: costUsd, quota: 1 }]);
     const { check } = scene.cloud.use(createBudgets);
     expect(check({ accountId: user.id, projectId, expectedUsd: 0.2 }) !== undefined).toBe(isRefused);
     expect(check({ accountId: user.id, expectedUsd: 0.2 }), "outside the project").toBeUndefined();

@@ -12,15 +12,17 @@ export default defineRoutes(budgetRulesApi, ({ now, use }) => {
     "GET /v1/budget/state": ({ account }) => budgets.readState(account.id),
     "GET /v1/finops/budgets": ({ account }) => ({
       rules: rules.list(account.id),
-      standings: budgets.listStandings(account.id).map(({ cap, used }) => ({
-        name: cap.name,
-        ...(cap.ruleId && { rule_id: cap.ruleId }),
-        set_by: cap.limit === "envelope" ? "administrator" : "owner",
-        metric: cap.metric,
-        used,
-        quota: cap.quota,
-        starts_anew: isoDate(endOfBudgetPeriod(cap.period, now())),
-      })),
+      standings: [...budgets.listStandings(account.id), ...budgets.listSharedStandings(account.id)].map(
+        ({ cap, used }) => ({
+          name: cap.name,
+          ...(cap.ruleId && { rule_id: cap.ruleId }),
+          set_by: cap.limit === "envelope" ? "administrator" : "owner",
+          metric: cap.metric,
+          used,
+          quota: cap.quota,
+          starts_anew: isoDate(endOfBudgetPeriod(cap.period, now())),
+        }),
+      ),
     }),
     "POST /v1/finops/budgets": ({ account, body }) => ({ rule: rules.add(account.id, body) }),
     "PUT /v1/finops/budgets/:id": ({ account, params, body }) => {

@@ -78,7 +78,11 @@ export function AssistantCard(props: MessageItemProps) {
         </Suspense>
       ) : compared ? (
         <Suspense>
-          <ComparedAnswers answers={compared} onContinueWith={props.onContinueWith} />
+          <ComparedAnswers
+            answers={compared}
+            modelNames={props.modelNames}
+            onContinueWith={props.onContinueWith}
+          />
         </Suspense>
       ) : (
         // While it streams, looking through the whole text for its direction would cost more in every frame.

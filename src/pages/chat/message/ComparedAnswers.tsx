@@ -8,19 +8,22 @@ import { costInWords } from "./labels.ts";
 
 export function ComparedAnswers({
   answers,
+  modelNames,
   onContinueWith,
 }: {
   answers: readonly ModelResponse[];
+  modelNames: ReadonlyMap<string, string> | undefined;
   onContinueWith: ((pin: ModelPin) => void) | undefined;
 }) {
   return (
     <div className="compared">
       {answers.map(({ vendor = "", model = "", content, error, cost_usd, latency_ms }) => {
         const facts = [costInWords(cost_usd), latency_ms && formatMilliseconds(latency_ms)].filter(Boolean);
+        const name = modelNames?.get(`${vendor}:${model}`) ?? model;
         return (
-          <Card key={`${vendor}:${model}`} as="article" className="compared__answer" aria-label={model}>
+          <Card key={`${vendor}:${model}`} as="article" className="compared__answer" aria-label={name}>
             <h3 className="heading">
-              {model} <Badge>{vendorLabel(vendor)}</Badge>
+              {name} <Badge>{vendorLabel(vendor)}</Badge>
             </h3>
             {facts.length > 0 && <p className="note">{facts.join(" · ")}</p>}
             {content ? <Prose text={content} /> : <p className="note">It gave no answer. {error}</p>}

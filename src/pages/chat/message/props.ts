@@ -20,6 +20,8 @@ export interface MessageItemProps {
   isStreaming?: boolean | undefined;
   /** What the catalogue calls the answering model. */
   modelName?: string | undefined;
+  /** By vendor and id, as "openai:gpt-4o". */
+  modelNames?: ReadonlyMap<string, string> | undefined;
   /** Tokens and cost stand in a line of their own below the answer. */
   showsCost?: boolean | undefined;
   chatDesign?: string | undefined;

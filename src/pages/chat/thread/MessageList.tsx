@@ -92,6 +92,7 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
           showsCost={showsCost}
           switchedFrom={switchedFrom}
           modelName={modelNames.get(model ?? "")}
+          modelNames={modelNames}
           isStreaming={Boolean(message._streaming)}
           excludeVendor={message.attribution?.[0]?.vendor}
           verifyResult={verifyResults[id] ?? null}

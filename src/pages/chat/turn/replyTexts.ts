@@ -21,6 +21,12 @@ function freeModelText({ byok_fallback_reason: reason, byok_error_code: code }: 
   return `Your API key's model did not answer, so a free model answered this turn.${why}`;
 }
 
+/** "llama3.2:3b (Ollama)" for "ollama:llama3.2:3b". */
+function describePin(pin: string): string {
+  const colon = pin.indexOf(":");
+  return colon < 0 ? vendorLabel(pin) : `${pin.slice(colon + 1)} (${vendorLabel(pin.slice(0, colon))})`;
+}
+
 /** All are logged; the last one stays as the notice. */
 export function replyNotices(reply: OrchestrateResult): Line[] {
   const { free_tier_notice, rate_limit_fallback: limited, model_switched: switched, interrupted } = reply;
@@ -32,7 +38,7 @@ export function replyNotices(reply: OrchestrateResult): Line[] {
     ],
     switched && [
       "info",
-      `Switched from ${switched.previous_vendor} to ${switched.new_vendor} for this turn.`,
+      `Switched from ${describePin(switched.previous_vendor)} to ${describePin(switched.new_vendor)} for this turn.`,
     ],
     reply.byok_fallback && ["warn", freeModelText(reply)],
     interrupted && ["warn", `This reply was cut off. ${interrupted}`],
