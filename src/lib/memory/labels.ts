@@ -23,7 +23,10 @@ export function memoryProvenanceRows(memory: Partial<MemoryRecord>): { label: st
   const source = memory.sources?.find(({ source_id }) => source_id);
   return [
     { label: "Tool", value: memory.source_tool ?? "" },
-    { label: `Source ${source?.source_type ?? ""}`.trim(), value: source?.source_id ?? "" },
+    // A conversation's id says nothing; its words stand on the card.
+    source?.source_type === "conversation"
+      ? { label: "Source", value: "A conversation" }
+      : { label: `Source ${source?.source_type ?? ""}`.trim(), value: source?.source_id ?? "" },
     { label: "Recorded", value: memoryRecordedDate(memory)?.toLocaleDateString() ?? "" },
   ].filter(({ value }) => value);
 }
