@@ -132,8 +132,21 @@ export const refreshSession = createSessionRefresh();
 
 const LONGEST_CLEANING_MS = 500;
 
+let isLeaving = false;
+
+/** For work that ends the session itself: what is refused meanwhile, such as a poll, must not lead elsewhere first. */
+export async function whileLeaving<T>(work: () => Promise<T>): Promise<T> {
+  isLeaving = true;
+  try {
+    return await work();
+  } finally {
+    isLeaving = false;
+  }
+}
+
 /** Ends the session in this tab and leads to the sign-in page, once this browser has let go of the content key. */
 export function hardLogout(): void {
+  if (isLeaving) return;
   void authStore.getState().logout();
   const late = new Promise((resolve) => setTimeout(resolve, LONGEST_CLEANING_MS));
   void Promise.race([clearEncryptionKey(), late]).then(() => {

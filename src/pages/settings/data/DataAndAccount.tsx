@@ -3,7 +3,9 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import { Button, downloadBlob, TextField, useAction } from "#ui/index.ts";
-import { signOutByHand } from "../../../lib/signOut.ts";
+import { whileLeaving } from "../../../lib/api/sessionRefresh.ts";
+import { forgetUnsent } from "../../../lib/signOut.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { deleteAccount, loadExport } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
@@ -39,8 +41,12 @@ function DeleteAccountBlock() {
   const navigate = useNavigate();
 
   const remove = async () => {
-    const { blobDeleteErrors } = await deleteAccount();
-    await signOutByHand();
+    const { blobDeleteErrors } = await whileLeaving(async () => {
+      const deleted = await deleteAccount();
+      await forgetUnsent();
+      return deleted;
+    });
+    await authStore.getState().logout();
     localStorage.clear();
     await navigate("/login?deleted=1");
     if (blobDeleteErrors > 0)
