@@ -22,6 +22,7 @@ export async function startTestService(options: Partial<ServiceOptions> = {}) {
   const requests: string[] = [];
   const failures = new Map<string, number>();
   const underway = new Set<Promise<Response>>();
+  const held = new Map<string, Promise<void>>();
   let hasEnded = false;
 
   const networkFetch = globalThis.fetch;
@@ -31,6 +32,9 @@ export async function startTestService(options: Partial<ServiceOptions> = {}) {
     if (url.origin !== WEB) return networkFetch(input, init);
     const request = `${init.method ?? "GET"} ${url.pathname.replace(/^\/api/, "")}`;
     requests.push(request);
+    const hold = [...held].find(([start]) => request.startsWith(start));
+    held.delete(hold?.[0] ?? "");
+    await hold?.[1];
     const status = hasEnded ? 503 : failures.get(request);
     if (status) return Response.json({ error: "test_failure", message: "That did not work." }, { status });
     const headers = new Headers(init.headers);
@@ -73,6 +77,17 @@ export async function startTestService(options: Partial<ServiceOptions> = {}) {
     /** Gives the page the test vendor's key for these vendors. */
     addVendorKeys(...ids: string[]): void {
       for (const id of ids) setVendorKey(id, TEST_KEY);
+    },
+    /** The next request that begins so waits until the returned function is called. */
+    hold(start: string): () => void {
+      let goOn = () => {};
+      held.set(
+        start,
+        new Promise((resolve) => {
+          goOn = resolve;
+        }),
+      );
+      return () => goOn();
     },
     /** Answers "METHOD /path" with this status until the returned function is called. */
     fail(request: string, status = 500): () => void {

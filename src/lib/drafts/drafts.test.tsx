@@ -123,6 +123,22 @@ test.each<[path: string, Form: ComponentType, elsewhere: object, here: () => Pro
   await waitFor(async () => expect((await account.get(path)).body).toMatchObject(both));
 });
 
+test("what is typed while a save is under way stays, and is saved by the next one", async () => {
+  const { account, hold } = await startTestService();
+  renderPage(<GuidelinesEditor />);
+  const hobbies = await screen.findByLabelText(/^Hobbies/);
+  await userEvent.type(hobbies, "Sailing");
+  const answer = hold(`POST ${GUIDELINES}`);
+  await press("Save guidelines");
+  await userEvent.type(hobbies, " and chess");
+  answer();
+  await press("Saved!");
+  expect(hobbies).toHaveProperty("value", "Sailing and chess");
+  await waitFor(async () =>
+    expect((await account.get(GUIDELINES)).body.body.free_text.hobbies).toBe("Sailing and chess"),
+  );
+});
+
 test("when both changed the same field, the later one chooses", async () => {
   const { account } = await startTestService();
   renderPage(<NotificationsSection />);

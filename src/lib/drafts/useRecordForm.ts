@@ -8,7 +8,7 @@ import type { Conflict } from "#common/mergeChanges.ts";
 import { isRecord } from "#common/normalise.ts";
 import { type Save, useSave } from "#ui/index.ts";
 import { ApiError } from "../api/errors.ts";
-import { draftStore, keepDraft } from "./draftStore.ts";
+import { draftStore, keepDraft, readDraft } from "./draftStore.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -47,6 +47,15 @@ function setDeep(record: Fields, [key = "", ...rest]: readonly string[], value: 
   return { ...record, [key]: rest.length > 0 ? setDeep(isRecord(inner) ? inner : {}, rest, value) : value };
 }
 
+/** What the user typed while a save was under way. It builds on what that save has stored. */
+function changesSince(sent: Changes | undefined, now: Changes | undefined): Changes | undefined {
+  if (!now || now === sent) return undefined;
+  const newer = Object.entries(now.next).filter(([field, value]) => value !== sent?.next[field]);
+  if (newer.length === 0) return undefined;
+  const next = Object.fromEntries(newer);
+  return { next, base: pickFields({ ...now.base, ...sent?.next }, next) };
+}
+
 interface Refusal {
   conflicts: Conflict[];
   stored: Fields;
@@ -71,6 +80,7 @@ export function useRecordForm<T extends object>(
   const latest: Fields = { ...stored, ...(saved.over === stored && saved.fields) };
 
   const sendChanges = async ({ next, base }: Changes) => {
+    const sent = readDraft(name) as Changes | undefined;
     try {
       await send({ ...next, base } as Partial<T> & { base: Fields });
     } catch (failure) {
@@ -79,7 +89,7 @@ export function useRecordForm<T extends object>(
     }
     setRefusal(undefined);
     setSaved({ over: stored, fields: { ...(saved.over === stored && saved.fields), ...next } });
-    keepDraft(name, undefined);
+    keepDraft(name, changesSince(sent, readDraft(name) as Changes | undefined));
   };
   const submit = (fallback?: string, wanted: Changes = changes ?? { next: {}, base: {} }) =>
     save.run(() => sendChanges(wanted), fallback);

@@ -58,10 +58,13 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
       setConflict(false);
       setNotice(done);
     });
-  async function save() {
-    if (await change(() => workManagementApi.updateItem(item.id, draft.toChange()), "Saved."))
-      draft.discard();
-  }
+  const save = () =>
+    change(async () => {
+      const sent = draft.edits;
+      const changed = await workManagementApi.updateItem(item.id, draft.toChange());
+      draft.markSaved(sent, changed.item);
+      return changed;
+    }, "Saved.");
   const accept = () =>
     change(() => workManagementApi.accept(item.id, item.revision), "Accepted. This task is done.");
   function loadLatest() {

@@ -68,6 +68,21 @@ test.each([
   },
 );
 
+test("what is typed while a task is being saved stays, and is saved by the next press", async () => {
+  const { read, openTask, hold } = await startWithTask();
+  openTask();
+  const description = await screen.findByLabelText("Description");
+  await userEvent.type(description, "Count the geese");
+  const answer = hold("PATCH");
+  await press("Save changes");
+  await userEvent.type(description, " and ducks");
+  answer();
+  await screen.findByText("Saved.");
+  screen.getByDisplayValue("Count the geese and ducks");
+  await press("Save changes");
+  await expect.poll(async () => (await read()).description).toBe("Count the geese and ducks");
+});
+
 test("a failed list of routines does not look empty, and a failed import keeps its text", async () => {
   const { fail } = await startTestService();
   fail("GET /v1/routines");

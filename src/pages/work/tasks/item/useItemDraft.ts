@@ -4,7 +4,7 @@
  */
 import { useStore } from "zustand";
 import type { ItemChange, WorkItem } from "#common/api/work/tasks.ts";
-import { draftStore, keepDraft } from "../../../../lib/drafts/draftStore.ts";
+import { draftStore, keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 
 const fieldsOf = (item: WorkItem) => ({
   title: item.title,
@@ -47,6 +47,12 @@ export function useItemDraft(item: WorkItem) {
       setEdits(isSame(value, stored[key]) ? others : [...others, { key, value, base }]);
     },
     discard: () => setEdits([]),
+    edits,
+    /** What was typed since the sent edits stays, and builds on the task as it is stored now. */
+    markSaved(sent: readonly Edit[], base: WorkItem): void {
+      const now = (readDraft(name) as readonly Edit[] | undefined) ?? NO_EDITS;
+      setEdits(now.filter((edit) => !sent.includes(edit)).map((edit) => ({ ...edit, base })));
+    },
 
     toChange(): ItemChange {
       // An edit of a field that has changed under it goes with its old revision, which the service refuses.
