@@ -8,7 +8,8 @@ export const ENVELOPE_SCOPES = ["user", "team", "project"] as const;
 export const ENVELOPE_PERIODS = ["daily", "weekly", "monthly"] as const;
 export const BREACH_ACTIONS = ["warn", "soft-block", "hard-block"] as const;
 
-const REUSE_KINDS = ["memory_injection", "history_compression", "context_dedup"] as const;
+/** What made a call's input cheaper: older messages left out, repeats sent once, and the vendor's own cache. */
+export const REUSE_KINDS = ["history_compression", "context_dedup", "vendor_cache"] as const;
 export type ReuseKind = (typeof REUSE_KINDS)[number];
 
 /** The most that a desktop may report: calls in one request, and the figures of one call. */

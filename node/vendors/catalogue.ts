@@ -5,7 +5,7 @@ import { vendorOf } from "./chatModels.ts";
 import { listLocalModels } from "./localModels.ts";
 import { isFree, type ModelRef, priceOf } from "./prices.ts";
 
-export { costOf, findVendorOf, type ModelRef, type TokenUsage, usageOf } from "./prices.ts";
+export { cacheSavingOf, costOf, findVendorOf, type ModelRef, type TokenUsage, usageOf } from "./prices.ts";
 
 export interface CatalogueModel extends ModelRef {
   readonly displayName: string;

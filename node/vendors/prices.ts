@@ -43,6 +43,13 @@ export function costOf({ vendor, modelId }: ModelRef, inputTokens: number, outpu
   );
 }
 
+/** How much less so many tokens cost because the vendor read them from its own cache. */
+export function cacheSavingOf(model: ModelRef, tokens: number): number {
+  const counts = { input_tokens: tokens, output_tokens: 0, cache_read_tokens: tokens };
+  const cached = priceOf(model.vendor, model.modelId, counts)?.total_price;
+  return cached === undefined ? 0 : Math.max(costOf(model, tokens, 0) - cached, 0);
+}
+
 /** The vendor whose names look like this one, also for a model that is newer than the tables. */
 export function findVendorOf(modelId: string): VendorId | undefined {
   const id = findProvider({ modelId })?.id;

@@ -1,5 +1,6 @@
 /** Costs and savings. With the header `X-Workspace-Id`, the first four endpoints answer for that team. */
 import { z } from "zod";
+import type { ReuseKind } from "../../usage.ts";
 import { type Contract, rawReply, reply } from "../contract.ts";
 import { spendRange } from "./periods.ts";
 
@@ -45,7 +46,8 @@ export interface SavedTokens {
   total_cost_saved: number;
   event_count: number;
 }
-export type TokenSavingsRow = SavedTokens & { vendor: string; reuse_kind: string };
+/** The tokens of the kind "vendor_cache" were sent, and cost less. */
+export type TokenSavingsRow = SavedTokens & { vendor: string; reuse_kind: ReuseKind };
 export type ContextSavingsRow = SavedTokens & { context_id: string };
 
 const grouping = z.enum(["project_id", "task_id", "conversation_id"]);

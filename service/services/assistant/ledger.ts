@@ -1,6 +1,6 @@
 /** Books each call of a turn in the ledger and the audit log, failed and stopped ones too: vendors bill them. */
 import type { AnsweredCall } from "#node/vendors/call.ts";
-import { costOf } from "#node/vendors/catalogue.ts";
+import { cacheSavingOf, costOf } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAudit } from "../audit.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
@@ -61,6 +61,9 @@ export function createLedger({ use }: ServiceContext) {
           taskClass: details.taskClass,
           role: call.role,
           saved: savingOf(call),
+          fromCache: call.cacheReadTokens
+            ? { tokens: call.cacheReadTokens, costUsd: cacheSavingOf(call, call.cacheReadTokens) }
+            : undefined,
           // Counted once for the turn, however many models saw it.
           redactions: booked.length === 0 && Object.keys(redactions).length > 0 ? redactions : undefined,
         };

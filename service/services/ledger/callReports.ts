@@ -22,7 +22,10 @@ const CONDITIONS = {
   /** Incognito calls count in totals and stand in no list. */
   listed: `${SENT} AND privacy_mode != 'incognito'`,
   inConversation: `${SENT} AND privacy_mode != 'incognito' AND conversation_id NOT NULL`,
-  saving: "reuse_kind NOT NULL",
+  history_compression: "saved_tokens > 0",
+  context_dedup: "repeated_tokens > 0",
+  vendor_cache: "cache_read_tokens > 0",
+  saving: "saved_tokens + repeated_tokens + cache_read_tokens > 0",
   judged: "privacy_mode = 'smart' AND (rating NOT NULL OR copied OR retried)",
   withBlocked: "TRUE",
 };
@@ -40,9 +43,8 @@ const KEYS = {
   project_id: "project_id",
   work_item_id: "work_item_id",
   conversation_id: "conversation_id",
-  reuse_kind: "reuse_kind",
 };
-type OptionalKey = "persona_id" | "project_id" | "work_item_id" | "conversation_id" | "reuse_kind";
+type OptionalKey = "persona_id" | "project_id" | "work_item_id" | "conversation_id";
 export type CallKey = keyof typeof KEYS;
 
 const MEASURES = {
@@ -56,8 +58,15 @@ const MEASURES = {
   /** Spent on answers that failed, were asked for again or were rated down. */
   wasted_usd: "total(cost_usd) FILTER (WHERE status = 'error' OR retried OR rating <= 2)",
   baseline_cost_usd: "total(baseline_cost_usd)",
-  tokens_saved: "total(saved_tokens)",
-  cost_saved_usd: "total(saved_cost_usd)",
+  /** Input that was not sent. What a vendor read from its cache was, and only cost less. */
+  tokens_saved: "total(saved_tokens + repeated_tokens)",
+  cost_saved_usd: "total(saved_cost_usd + repeated_cost_usd + cache_saved_usd)",
+  history_compression_tokens: "total(saved_tokens)",
+  history_compression_usd: "total(saved_cost_usd)",
+  context_dedup_tokens: "total(repeated_tokens)",
+  context_dedup_usd: "total(repeated_cost_usd)",
+  vendor_cache_tokens: "total(cache_read_tokens)",
+  vendor_cache_usd: "total(cache_saved_usd)",
   redactions: "total(secret_redactions + personal_redactions)",
   secret_redactions: "total(secret_redactions)",
   personal_redactions: "total(personal_redactions)",

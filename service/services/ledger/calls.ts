@@ -5,7 +5,6 @@
 import { randomUUID } from "node:crypto";
 import { SECRETS } from "#common/redaction/detectors.ts";
 import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "#common/redaction/passwords.ts";
-import type { ReuseKind } from "#common/usage.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
@@ -60,10 +59,17 @@ export interface NewCall {
   readonly redactions?: Readonly<Record<string, number>> | undefined;
   /** How many pieces of outside content were held back as prompt injections. */
   readonly quarantines?: number | undefined;
-  /** Input that did not have to be sent, and what it would have cost. */
-  readonly saved?:
-    | { readonly kind: ReuseKind; readonly tokens: number; readonly costUsd: number }
-    | undefined;
+  /** Earlier messages that did not have to be sent, and what they would have cost. */
+  readonly saved?: ({ readonly kind: "history_compression" } & SavedInput) | undefined;
+  /** Files and passages that stood twice in the request and were sent once. */
+  readonly repeated?: SavedInput | undefined;
+  /** The part of the input that the vendor read from its own cache, and how much less that cost. */
+  readonly fromCache?: SavedInput | undefined;
+}
+
+interface SavedInput {
+  readonly tokens: number;
+  readonly costUsd: number;
 }
 
 /** An answer in a conversation, as the chat names it. */
@@ -122,6 +128,12 @@ const ADD_TURN_INDEX = "ALTER TABLE calls ADD COLUMN turn_index INTEGER";
 
 const ADD_PROGRAM = "ALTER TABLE calls ADD COLUMN program TEXT";
 
+/** What the vendor read from its own cache, at a lower price, and what stood twice in the request and was sent once. */
+const ADD_CACHE_AND_REPEATS = `ALTER TABLE calls ADD COLUMN cache_read_tokens INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN cache_saved_usd REAL NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN repeated_tokens INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN repeated_cost_usd REAL NOT NULL DEFAULT 0`;
+
 const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =>
   Object.entries(redactions ?? {}).reduce(
     (sum, [kind, count]) => sum + (SECRET_KINDS.has(kind) === isSecret ? count : 0),
@@ -135,17 +147,20 @@ export function createCalls({ db, now, use }: ServiceContext) {
     ADD_SAVINGS_AND_PROTECTION,
     ADD_TURN_INDEX,
     ADD_PROGRAM,
+    ADD_CACHE_AND_REPEATS,
   ]);
   const bookedListeners: ((call: NewCall) => void)[] = [];
   const insert = db.prepare(
     `INSERT OR IGNORE INTO calls (id, at, account_id, team_id, project_id, conversation_id, turn_id, work_item_id,
        persona_id, purpose, task_class, role, vendor, model, key_source, input_tokens, output_tokens, cost_usd,
        baseline_cost_usd, latency_ms, status, privacy_mode, redactions, reuse_kind, saved_tokens, saved_cost_usd,
-       secret_redactions, personal_redactions, quarantines, turn_index, program)
+       secret_redactions, personal_redactions, quarantines, turn_index, program,
+       cache_read_tokens, cache_saved_usd, repeated_tokens, repeated_cost_usd)
      VALUES ($id, $at, $accountId, $teamId, $projectId, $conversationId, $turnId, $workItemId, $personaId, $purpose,
        $taskClass, $role, $vendor, $modelId, $keySource, $inputTokens, $outputTokens, $costUsd, $baselineCostUsd,
        $latencyMs, $status, $privacyMode, $redactions, $reuseKind, $savedTokens, $savedCostUsd,
-       $secretRedactions, $personalRedactions, $quarantines, $turnIndex, $program)`,
+       $secretRedactions, $personalRedactions, $quarantines, $turnIndex, $program,
+       $cacheReadTokens, $cacheSavedUsd, $repeatedTokens, $repeatedCostUsd)`,
   );
   const selectTotals = db.prepare<[string, number], Totals>(
     `SELECT count(*) AS calls, total(input_tokens + output_tokens) AS tokens, total(cost_usd) AS costUsd
@@ -210,6 +225,10 @@ export function createCalls({ db, now, use }: ServiceContext) {
         reuseKind: call.saved?.kind ?? null,
         savedTokens: Math.round(call.saved?.tokens ?? 0),
         savedCostUsd: call.saved?.costUsd ?? 0,
+        cacheReadTokens: call.fromCache?.tokens ?? 0,
+        cacheSavedUsd: call.fromCache?.costUsd ?? 0,
+        repeatedTokens: Math.round(call.repeated?.tokens ?? 0),
+        repeatedCostUsd: call.repeated?.costUsd ?? 0,
         secretRedactions: countRedactions(call.redactions, true),
         personalRedactions: countRedactions(call.redactions, false),
         quarantines: call.quarantines ?? 0,

@@ -3,6 +3,7 @@ import type { Context } from "hono";
 import { costsApi, type SavedTokens } from "#common/api/usage/costs.ts";
 import { roundAmounts, roundUsd } from "#common/figures.ts";
 import { dayKey, readPeriodStart } from "#common/periods.ts";
+import { REUSE_KINDS } from "#common/usage.ts";
 import { isoDate } from "#node/commands.ts";
 import { CSV, fileReply, toCsv } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -101,9 +102,17 @@ export default defineRoutes(costsApi, ({ now, use }) => {
     },
 
     "GET /v1/finops/token-savings": ({ account }) =>
-      reports
-        .group(savingsOf(account.id), ["vendor", "reuse_kind"], SAVINGS, { top: "tokens_saved" })
-        .map((row) => ({ vendor: row.vendor, reuse_kind: String(row.reuse_kind), ...toSavedTokens(row) })),
+      REUSE_KINDS.flatMap((reuse_kind) => {
+        const scope = { ...savingsOf(account.id), only: reuse_kind };
+        const [tokens, cost] = [`${reuse_kind}_tokens`, `${reuse_kind}_usd`] as const;
+        return reports.group(scope, ["vendor"], [tokens, cost, "calls"], { top: cost }).map((row) => ({
+          vendor: row.vendor,
+          reuse_kind,
+          total_tokens_saved: row[tokens],
+          total_cost_saved: roundUsd(row[cost]),
+          event_count: row.calls,
+        }));
+      }),
 
     "GET /v1/finops/token-savings/by-context": ({ account, query }) => {
       const key = CONTEXT_KEYS[query.group_by];
