@@ -13,8 +13,8 @@ export interface ServiceConfig {
   readonly desktopOrigins: readonly string[];
   /** Other addresses for the model vendors, see `originsFromEnvironment`. */
   readonly vendorOrigins: Partial<Record<VendorId, string>>;
-  /** Another address for GitHub's API, for tests. */
-  readonly githubOrigin?: string;
+  /** Another address for Atlassian's API, for tests. */
+  readonly atlassianOrigin?: string;
   /** Another address for Telegram's bot API, for tests. */
   readonly telegramOrigin?: string;
   /** In place of the real one, which takes a second to start, for tests. */

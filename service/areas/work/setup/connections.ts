@@ -14,44 +14,60 @@ import { badRequest, refuse } from "../../../errors.ts";
 import { type Account, createAccounts, isListed } from "../../../services/accounts.ts";
 import { createProjectRecords } from "../projectRecords.ts";
 import { createWorkItems, type NewItem } from "../tasks/items.ts";
-import { fetchOpenIssues, GITHUB_API, type Issue } from "./github.ts";
 import { readDay } from "./intakeForms.ts";
+import { github } from "./trackers/github.ts";
+import { jira } from "./trackers/jira.ts";
+import { monday } from "./trackers/monday.ts";
+import { openProject } from "./trackers/openProject.ts";
+import { plane } from "./trackers/plane.ts";
+import { normaliseSite, type Tracker, type TrackerIssue } from "./trackers/tracker.ts";
 
-const unsupported = (id: string, label: string) => ({
+const TRACKERS = new Map(
+  [github, jira, plane, openProject, monday].map((tracker) => [tracker.id, tracker as Tracker]),
+);
+export const TRACKER_PROVIDERS: readonly TrackerProvider[] = [...TRACKERS.values()].map(({ id, label }) => ({
   id,
   label,
-  supported: false,
-  reason: "no import is built for it",
-});
-
-export const TRACKER_PROVIDERS: readonly TrackerProvider[] = [
-  { id: "github", label: "GitHub", supported: true },
-  unsupported("jira", "Jira"),
-  unsupported("plane", "Plane"),
-  unsupported("openproject", "OpenProject"),
-  unsupported("monday", "monday.com"),
-];
+  supported: true,
+}));
 
 const TOKEN_PREFIX = "CORVANE_TRACKER_TOKEN_";
-/** One segment of a path, so that a setting cannot lead the token to another endpoint. */
-const REPOSITORY_NAME = /^(?!\.+$)[\w.-]{1,100}$/;
 const BODY_LENGTH = 40_000;
+const NAME_LENGTH = 128;
 
-const asLabel = (text: string) => text.replaceAll(",", " ").trim().slice(0, 80);
+const asLabel = (text: string) => text.replaceAll(",", " ").trim().slice(0, 80).toWellFormed();
 
-const toItem = ({ id, title, body, html_url, labels, milestone }: Issue): NewItem & { source: string } => ({
-  source: `github ${id}`,
-  title: title.slice(0, MAX_TITLE_LENGTH).toWellFormed(),
-  description: [body?.slice(0, BODY_LENGTH).toWellFormed(), html_url].filter(Boolean).join("\n\n"),
-  labels: [
-    ...labels.slice(0, 40).map(asLabel),
-    ...(milestone ? [`milestone:${asLabel(milestone.title)}`] : []),
-  ].filter(Boolean),
-  due_at: readDay(milestone?.due_on?.slice(0, 10) ?? ""),
-});
+/** A task belongs to one person, so the others stand in its text. */
+function toItem({ title, text, url, labels, people, milestone, due }: TrackerIssue): NewItem {
+  const [person] = people;
+  return {
+    title: (title.trim() || url).slice(0, MAX_TITLE_LENGTH).toWellFormed(),
+    description: [
+      text?.slice(0, BODY_LENGTH).toWellFormed(),
+      people.length > 1 && `Assigned to ${people.join(", ").slice(0, 1_000).toWellFormed()}`,
+      url,
+    ]
+      .filter(Boolean)
+      .join("\n\n"),
+    labels: [
+      ...new Set([
+        ...labels.slice(0, 40).map(asLabel),
+        ...(milestone ? [`milestone:${asLabel(milestone)}`] : []),
+      ]),
+    ].filter(Boolean),
+    due_at: readDay(due?.slice(0, 10) ?? ""),
+    ...(person && { assignment: { kind: "human", ref: person.slice(0, NAME_LENGTH).toWellFormed() } }),
+  };
+}
 
 /** The whole project imports with the right of the account that added the connection. */
 type StoredConnection = WorkConnection & { readonly addedBy: string };
+
+function requireTracker(id: string): Tracker {
+  const tracker = TRACKERS.get(id);
+  if (!tracker) throw badRequest("No import is built for this tool.");
+  return tracker;
+}
 
 const present = ({ addedBy: _, ...connection }: StoredConnection): WorkConnection => connection;
 
@@ -59,22 +75,32 @@ export function createTrackerConnections({ db, now, config, use }: ServiceContex
   const [items, accounts] = [use(createWorkItems), use(createAccounts)];
   const connections = use(createProjectRecords)<StoredConnection>("connections", 20);
 
-  /** A token's name is easy to guess. Its setting names, after the token, who may use it besides administrators. */
-  function findToken({ secret_ref, addedBy }: StoredConnection): string | undefined {
-    const [token, ...addresses] = (config.env[TOKEN_PREFIX + secret_ref] ?? "").trim().split(/[\s,]+/);
+  /**
+   * A token's name is easy to guess. Its setting names, after the token, the site that alone gets it, and who may use it
+   * besides administrators.
+   */
+  function findToken({ secret_ref, addedBy, config: settings }: StoredConnection, { defaultSite }: Tracker) {
+    const [token = "", ...words] = (config.env[TOKEN_PREFIX + secret_ref] ?? "").trim().split(/[\s,]+/);
+    const named = words.find((word) => /^https?:/i.test(word) && URL.canParse(word)) ?? defaultSite;
     const account: Account | undefined = accounts.get(addedBy);
-    return account && (accounts.isAdmin(account) || isListed(account, addresses.join())) ? token : undefined;
+    if (!token || !named || !account) return undefined;
+    const site = normaliseSite(named);
+    if (settings.base_url && settings.base_url !== site) return undefined;
+    return accounts.isAdmin(account) || isListed(account, words.join()) ? { token, site } : undefined;
   }
 
-  const addNew = db.transaction((projectId: string, issues: readonly Issue[]): ConnectionSyncResult => {
-    let imported = 0;
-    for (const item of issues.map(toItem)) {
-      if (items.hasSource(projectId, item.source)) continue;
-      items.add(projectId, item);
-      imported++;
-    }
-    return { imported, skipped_existing: issues.length - imported };
-  });
+  const addNew = db.transaction(
+    (projectId: string, source: string, issues: readonly TrackerIssue[]): ConnectionSyncResult => {
+      let imported = 0;
+      for (const issue of issues) {
+        const item = { ...toItem(issue), source: `${source} ${issue.id}` };
+        if (items.hasSource(projectId, item.source)) continue;
+        items.add(projectId, item);
+        imported++;
+      }
+      return { imported, skipped_existing: issues.length - imported };
+    },
+  );
 
   /** The connection may have been removed during the import. */
   function note(id: string, change: Partial<StoredConnection>): void {
@@ -89,11 +115,9 @@ export function createTrackerConnections({ db, now, config, use }: ServiceContex
       projectId: string,
       { provider, config: settings, secret_ref }: NewConnection,
     ): WorkConnection {
-      if (provider !== "github") throw badRequest("Only GitHub issues can be imported.");
-      const [owner, repo] = [settings.owner?.trim() ?? "", settings.repo?.trim() ?? ""];
-      if (!REPOSITORY_NAME.test(owner) || !REPOSITORY_NAME.test(repo))
-        throw badRequest("Owner and repository may hold letters, digits, dots, hyphens and _ only.");
-      const connection = { id: randomUUID(), provider, config: { owner, repo }, secret_ref };
+      const { data, error } = requireTracker(provider).settings.safeParse(settings);
+      if (!data) throw badRequest(error.issues[0]?.message ?? "Check the settings.");
+      const connection = { id: randomUUID(), provider, config: data, secret_ref };
       connections.put(projectId, { ...connection, addedBy: accountId });
       return connection;
     },
@@ -102,22 +126,23 @@ export function createTrackerConnections({ db, now, config, use }: ServiceContex
 
     async sync(accountId: string, id: string): Promise<ConnectionSyncResult> {
       const connection = connections.admit(accountId, id, "write").record;
-      const { config: settings, secret_ref } = connection;
+      const { provider, config: settings, secret_ref } = connection;
       try {
-        const token = findToken(connection);
+        const tracker = requireTracker(provider);
+        const access = findToken(connection, tracker);
         // A token that is not for this account looks like a missing one, so that nobody learns which names exist.
-        if (!token)
+        if (!access)
           throw refuse(
             409,
             "token_missing",
-            `The server has no access token named ${secret_ref} for this connection.`,
+            `The server has no access token named ${secret_ref} for ${settings.base_url ?? "this connection"}.`,
           );
-        const issues = await fetchOpenIssues(
-          `${config.githubOrigin ?? GITHUB_API}/repos/${settings.owner}/${settings.repo}`,
-          token,
-        );
+        const { atlassianOrigin } = config;
+        const issues = await tracker.listOpenIssues({ ...access, settings, atlassianOrigin });
         // Checked again: the right or the project may have gone while the tracker answered.
-        const result = addNew(connections.admit(accountId, id, "write").projectId, issues);
+        const { projectId } = connections.admit(accountId, id, "write");
+        const source = [provider, settings.base_url].filter(Boolean).join(" ");
+        const result = addNew(projectId, source, issues);
         note(id, { last_sync_at: isoDate(now()), last_error: null });
         return result;
       } catch (failure) {

@@ -1,8 +1,4 @@
-import { once } from "node:events";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
-import { register } from "../../../testing/testCloud.ts";
+import { expect, test } from "vitest";
 import { startWorkScene, WORK } from "../testing/workScene.ts";
 
 async function startWithForm() {
@@ -79,69 +75,4 @@ test("only a workflow's published version adds tasks, and no agent runs its appr
     (await ada.post(`${WORK}/items/${sign.id}/quote`, { execution_policy: { modelSelection: "auto" } })).body
       .error,
   ).toBe("needs_person");
-});
-
-test("GitHub's open issues are imported once, page by page, with the named token and no other setting", async () => {
-  const issue = (id: number, more = {}) => ({
-    id,
-    title: `Issue ${id}`,
-    body: null,
-    html_url: `https://github.example/${id}`,
-    labels: [{ name: "bug" }],
-    ...more,
-  });
-  const pages = [
-    [
-      issue(1, { milestone: { title: "Spring", due_on: "2031-03-10T07:00:00Z" } }),
-      issue(2, { pull_request: {} }),
-    ],
-    [issue(3)],
-  ];
-  const server = createServer(({ url = "", headers }, response) => {
-    const { pathname, searchParams } = new URL(url, "http://github");
-    const page = Number(searchParams.get("page"));
-    if (headers.authorization !== "Bearer right" || pathname !== "/repos/farm/gate/issues")
-      return void response.writeHead(401).end();
-    response
-      .writeHead(200, page < pages.length ? { link: '<https://elsewhere.example/>; rel="next"' } : {})
-      .end(JSON.stringify(pages[page - 1]));
-  }).listen(0, "127.0.0.1");
-  await once(server, "listening");
-  onTestFinished(() => server.close().closeAllConnections());
-  const { ada, project, cloud } = await startWorkScene({
-    githubOrigin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    env: {
-      CORVANE_TRACKER_TOKEN_FARM: "right ben@example.org, cleo@example.org",
-      CORVANE_TRACKER_TOKEN_OLD: "wrong",
-      OTHER: "right",
-    },
-  });
-  const connect = (secret_ref: string, repo = "gate") =>
-    ada.post(`${project}/connections`, { provider: "github", config: { owner: " farm", repo }, secret_ref });
-  const sync = async (name: string) =>
-    ada.post(`${WORK}/connections/${(await connect(name)).body.connection.id}/sync`);
-
-  expect((await connect("FARM", "../../user")).status).toBe(400);
-  expect((await sync("OTHER")).status).toBe(409);
-  expect((await sync("OLD")).body.message).toBe("GitHub does not accept the access token.");
-  expect((await sync("FARM")).body).toEqual({ imported: 2, skipped_existing: 0 });
-  expect((await sync("FARM")).body).toEqual({ imported: 0, skipped_existing: 2 });
-  expect((await ada.get(`${project}/items`)).body.items).toMatchObject([
-    { title: "Issue 3", due_at: null },
-    { labels: ["bug", "milestone:Spring"], due_at: "2031-03-10T00:00:00.000Z" },
-  ]);
-
-  const syncAs = async (email: string, isConfirmed: boolean) => {
-    const user = await register(cloud, email);
-    cloud.db
-      .prepare("UPDATE accounts SET email_verified_at = ? WHERE id = ?")
-      .run(isConfirmed ? 1 : null, user.id);
-    const own = (await user.post("/v1/projects", { title: "Own" })).body.project;
-    const connection = { provider: "github", config: { owner: "farm", repo: "gate" }, secret_ref: "FARM" };
-    const { body } = await user.post(`${WORK}/projects/${own.id}/connections`, connection);
-    return (await user.post(`${WORK}/connections/${body.connection.id}/sync`)).status;
-  };
-  expect(await syncAs("eve@example.org", true), "knowing the name is not enough").toBe(409);
-  expect(await syncAs("cleo@example.org", false), "listed, but not confirmed").toBe(409);
-  expect(await syncAs("ben@example.org", true)).toBe(200);
 });

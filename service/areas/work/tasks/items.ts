@@ -18,7 +18,10 @@ export interface Item extends WorkItem {
 
 export type NewItem = Pick<Item, "title"> &
   Partial<
-    Pick<Item, "description" | "acceptance_criteria" | "priority" | "labels" | "due_at" | "needs_person">
+    Pick<
+      Item,
+      "description" | "acceptance_criteria" | "priority" | "labels" | "due_at" | "assignment" | "needs_person"
+    >
   > & {
     /** Names the tracker's issue that it was imported from. */
     readonly source?: string;
