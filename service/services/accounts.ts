@@ -81,6 +81,8 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
   return {
     find: (email: string) => withRoles(byEmail.get(email.trim().toLowerCase())),
     get,
+    /** For an id that may be a deleted account's. */
+    findById: (id: string): Account | undefined => withRoles(byId.get(id)),
     listOperators: (): Account[] =>
       db
         .prepare<[], Account>("SELECT * FROM accounts ORDER BY created_at")

@@ -110,6 +110,8 @@ export function createAudit({ db, now, use }: ServiceContext) {
   const selectActor = db
     .prepare<[string], string>("SELECT actor FROM audit_actors WHERE account_id = ?")
     .pluck();
+  const selectAccount = db.prepare<[string], number>("SELECT 1 FROM accounts WHERE id = ?").pluck();
+  const isAccount = (id: string) => selectAccount.get(id) !== undefined;
   // The account may be gone by the time its last call ends.
   const insertActor = db.prepare("INSERT INTO audit_actors SELECT id, ? FROM accounts WHERE id = ?");
 
@@ -165,8 +167,11 @@ export function createAudit({ db, now, use }: ServiceContext) {
       if (event.program) insertProgram.run(entry.id, event.accountId, event.program);
     },
 
-    /** For exports that name an account which may have no entry yet. */
-    ensureActor,
+    /**
+     * For a row of the ledger, which names a deleted account by its pseudonym already. An account that has no entry yet
+     * gets its pseudonym now.
+     */
+    actorOf: (owner: string): string => (isAccount(owner) ? ensureActor(owner) : owner),
     /** The pseudonym under which an account stands in the log. */
     findActor: (accountId: string): string | undefined => selectActor.get(accountId),
 

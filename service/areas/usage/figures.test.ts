@@ -150,14 +150,32 @@ test("a new account has zeros and no curve", async () => {
   expect((await ben.get("/v1/contributor/dashboard")).status).toBe(404);
 });
 
-test("a workspace's figures are for its members alone", async () => {
-  const ask = () =>
-    ben.send("GET", "/v1/finops/breakdown?dimension=workspace_member", undefined, {
-      "x-workspace-id": teamId,
-    });
-  expect((await ask()).status).toBe(404);
-  cloud.use(createAccountPeople).members.add(teamId, ben.id, "member");
-  expect((await ask()).body.rows).toMatchObject([{ dimension: "ada@example.org", cost_usd: 1 }]);
+test("a workspace's members see its total and their own share, its managers everybody's, its guests nothing", async () => {
+  const { members } = cloud.use(createAccountPeople);
+  const ask = (path: string) => ben.send("GET", path, undefined, { "x-workspace-id": teamId });
+  const askMembers = () => ask("/v1/finops/breakdown?dimension=workspace_member");
+  expect((await askMembers()).status).toBe(404);
+
+  members.add(teamId, ben.id, "guest");
+  for (const path of ["breakdown", "timeseries", "forecast", "state"])
+    expect((await ask(`/v1/finops/${path}`)).status, path).toBe(403);
+  expect((await get("/v1/workspaces", ben)).workspaces).toMatchObject([{ id: teamId, is_guest: true }]);
+
+  members.changeRole(ada.id, teamId, ben.id, "member");
+  bookCall(cloud, ben.id, { teamId, costUsd: 0.5 });
+  const { rows, totals } = (await askMembers()).body;
+  expect(rows).toMatchObject([
+    { dimension: "Other members", cost_usd: 1 },
+    { dimension: "ben@example.org", cost_usd: 0.5 },
+  ]);
+  expect(totals.cost_usd).toBe(1.5);
+  expect((await ask("/v1/finops/timeseries")).text).not.toContain("ada@");
+
+  members.changeRole(ada.id, teamId, ben.id, "lead");
+  expect((await askMembers()).body.rows).toMatchObject([
+    { dimension: "ada@example.org" },
+    { dimension: "ben@example.org" },
+  ]);
 });
 
 test("the FOCUS file keeps to its standard, has the announced hash and smuggles no formula", async () => {

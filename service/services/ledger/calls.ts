@@ -1,6 +1,7 @@
 /**
  * The ledger: one row for each call to a model, figures only. Every report and every limit is a query over this
- * table; there are no running totals. Traces and previews lie apart.
+ * table; there are no running totals. Traces and previews lie apart. A row outlasts its account: a report that was
+ * handed on must come out the same when it is repeated.
  */
 import { randomUUID } from "node:crypto";
 import { SECRETS } from "#common/redaction/detectors.ts";
@@ -8,6 +9,7 @@ import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "#common/redaction/passwords
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { createAudit } from "../audit.ts";
 
 /** US dollars per token of the model that savings are measured against. */
 const BASELINE_RATES = { input: 0.000003, output: 0.000015 };
@@ -134,6 +136,15 @@ ALTER TABLE calls ADD COLUMN cache_saved_usd REAL NOT NULL DEFAULT 0;
 ALTER TABLE calls ADD COLUMN repeated_tokens INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE calls ADD COLUMN repeated_cost_usd REAL NOT NULL DEFAULT 0`;
 
+/** What stays is what a team's or the service's figures are made of. What a desktop reported of itself is in neither. */
+const RELEASE_FROM_DELETED_ACCOUNT = `CREATE TRIGGER calls_outlast_accounts BEFORE DELETE ON accounts BEGIN
+  DELETE FROM calls WHERE account_id = old.id AND purpose = '${DESKTOP_PURPOSE}';
+  INSERT OR IGNORE INTO audit_actors VALUES (old.id, lower(hex(randomblob(16))));
+  UPDATE calls SET account_id = (SELECT actor FROM audit_actors WHERE account_id = old.id),
+    conversation_id = NULL, turn_index = NULL, work_item_id = NULL, persona_id = NULL, program = NULL, redactions = NULL
+  WHERE account_id = old.id;
+END`;
+
 const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =>
   Object.entries(redactions ?? {}).reduce(
     (sum, [kind, count]) => sum + (SECRET_KINDS.has(kind) === isSecret ? count : 0),
@@ -141,6 +152,25 @@ const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =
   );
 
 export function createCalls({ db, now, use }: ServiceContext) {
+  use(createAudit);
+
+  /** `account_id` loses its reference: after a deletion it holds the account's pseudonym of the audit log. */
+  function letRowsOutlastAccounts(): void {
+    const selectSql = db
+      .prepare<[string], string>(
+        "SELECT sql FROM sqlite_master WHERE tbl_name = 'calls' AND type = ? AND sql NOT NULL",
+      )
+      .pluck();
+    const [table = ""] = selectSql.all("table");
+    const indexes = selectSql.all("index");
+    const columns = table.slice(table.indexOf("(")).replace(" REFERENCES accounts ON DELETE CASCADE", "");
+    db.exec(`CREATE TABLE lasting_calls ${columns};
+      INSERT INTO lasting_calls SELECT * FROM calls;
+      DROP TABLE calls;
+      ALTER TABLE lasting_calls RENAME TO calls`);
+    for (const sql of [...indexes, RELEASE_FROM_DELETED_ACCOUNT]) db.exec(sql);
+  }
+
   migrate(db, "calls", [
     TABLE,
     TAKE_OVER_MODEL_CALLS,
@@ -148,6 +178,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
     ADD_TURN_INDEX,
     ADD_PROGRAM,
     ADD_CACHE_AND_REPEATS,
+    letRowsOutlastAccounts,
   ]);
   const bookedListeners: ((call: NewCall) => void)[] = [];
   const insert = db.prepare(
@@ -162,6 +193,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
        $secretRedactions, $personalRedactions, $quarantines, $turnIndex, $program,
        $cacheReadTokens, $cacheSavedUsd, $repeatedTokens, $repeatedCostUsd)`,
   );
+  const selectAccount = db.prepare<[string], number>("SELECT 1 FROM accounts WHERE id = ?").pluck();
   const selectTotals = db.prepare<[string, number], Totals>(
     `SELECT count(*) AS calls, total(input_tokens + output_tokens) AS tokens, total(cost_usd) AS costUsd
      FROM calls WHERE account_id = ? AND at >= ?`,
@@ -200,9 +232,21 @@ export function createCalls({ db, now, use }: ServiceContext) {
   }
   use(createAccountExport).add((accountId) => ({ calls: listAll(accountId) }));
 
+  /** What is left of a call whose account was deleted while it ran. */
+  const withoutPerson = ({
+    conversationId: _1,
+    turnIndex: _2,
+    workItemId: _3,
+    personaId: _4,
+    program: _5,
+    ...call
+  }: NewCall): NewCall => ({ ...call, accountId: randomUUID() });
+
   return {
     /** Returns the call's id. */
-    book(call: NewCall): string {
+    book(given: NewCall): string {
+      const hasAccount = selectAccount.get(given.accountId) !== undefined;
+      const call = hasAccount ? given : withoutPerson(given);
       const id = call.id ?? randomUUID();
       insert.run({
         ...call,
@@ -221,7 +265,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
         latencyMs: Math.round(call.latencyMs),
         status: call.status ?? "ok",
         privacyMode: call.privacyMode ?? "smart",
-        redactions: call.redactions ? JSON.stringify(call.redactions) : null,
+        redactions: call.redactions && hasAccount ? JSON.stringify(call.redactions) : null,
         reuseKind: call.saved?.kind ?? null,
         savedTokens: Math.round(call.saved?.tokens ?? 0),
         savedCostUsd: call.saved?.costUsd ?? 0,
@@ -234,7 +278,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
         quarantines: call.quarantines ?? 0,
         program: call.program ?? null,
       });
-      for (const listener of bookedListeners) listener(call);
+      if (hasAccount) for (const listener of bookedListeners) listener(call);
       return id;
     },
 

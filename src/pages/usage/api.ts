@@ -25,6 +25,7 @@ import type {
 } from "#common/api/usage/costs.ts";
 import type { DayWindow, SpendRange } from "#common/api/usage/periods.ts";
 import type { reportsApi } from "#common/api/usage/reports.ts";
+import type { Workspace } from "#common/api/workspaces.ts";
 import { asRecord } from "#common/normalise.ts";
 import { pathSegment } from "#common/pathSegment.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
@@ -140,8 +141,11 @@ export const loadForecast = ({ workspaceId }: SpendChoice) =>
   getInWorkspace<Forecast>(call.path("GET /v1/finops/forecast"), workspaceId);
 export const loadFinopsState = ({ workspaceId }: SpendChoice) =>
   getInWorkspace<FinopsState>(call.path("GET /v1/finops/state"), workspaceId);
+/** Those whose spending the account may see. */
 export const loadWorkspaces = async () =>
-  (await apiClient.get<{ workspaces?: { id: string; name: string }[] }>("/v1/workspaces"))?.workspaces ?? [];
+  ((await apiClient.get<{ workspaces?: Workspace[] }>("/v1/workspaces"))?.workspaces ?? []).filter(
+    ({ is_guest }) => !is_guest,
+  );
 
 const csvUrl = (type: "spend-detail" | "spend-summary" | "budget-alerts") => (range: SpendRange) =>
   resolveApiBase() + call.path("GET /v1/finops/export.csv", { query: { type, range } });

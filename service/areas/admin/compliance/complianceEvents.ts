@@ -51,7 +51,7 @@ export function createComplianceEvents({ use }: ServiceContext) {
     const source: PrivacyEventType | AuditQuery = SOURCES[event];
     if (typeof source === "string")
       return safetyEvents.list(source, { since }).map(({ at, account_id, count, vendor, model }) => {
-        const actor = audit.ensureActor(account_id);
+        const actor = audit.actorOf(account_id);
         return { occurred_at: isoDate(at), actor, event, count, vendor, model, action: null, status: null };
       });
     return audit

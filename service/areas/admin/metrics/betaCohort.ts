@@ -14,7 +14,8 @@ const WEEKS = 4;
 export function createBetaCohort({ db, now, use }: ServiceContext) {
   use(createCalls);
   const [audit, projects, toolCounts] = [use(createAudit), use(createProjects), use(createToolCounts)];
-  const RECENT = "FROM calls WHERE at >= $since AND privacy_mode != 'incognito'";
+  const RECENT =
+    "FROM calls JOIN accounts ON accounts.id = account_id WHERE at >= $since AND privacy_mode != 'incognito'";
   const selectActive = db.prepare<[object], { account_id: string; days: number; last_seen: number }>(
     `SELECT account_id, count(DISTINCT at / ${DAY_MS}) AS days, max(at) AS last_seen ${RECENT} GROUP BY 1 ORDER BY 3 DESC`,
   );
@@ -32,7 +33,7 @@ export function createBetaCohort({ db, now, use }: ServiceContext) {
     const period = { since: readPeriodStart(WEEKS * 7, now()) };
     const switches = new Map(selectSwitches.all(period));
     return selectActive.all(period).map(({ account_id, days, last_seen }) => ({
-      user_hash: audit.ensureActor(account_id).slice(0, 8),
+      user_hash: audit.actorOf(account_id).slice(0, 8),
       active_days_per_week: roundTo(days / WEEKS, 1),
       project_count: projects.list(account_id).length,
       import_count: toolCounts.countImported(account_id),

@@ -5,6 +5,7 @@ import { roundUsd } from "#common/figures.ts";
 import { startOfMonth } from "#common/periods.ts";
 import { RIGHT_OF_ROLE } from "#node/people/members.ts";
 import type { ServiceContext } from "../../../context.ts";
+import { createAudit } from "../../../services/audit.ts";
 import { createEncryption } from "../../../services/encryption.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createAccountPeople } from "../../../services/people.ts";
@@ -20,10 +21,12 @@ const NO_TEAM: TeamSpendReport = {
 
 export function createTeamSpend({ now, use }: ServiceContext) {
   const [reports, { teams, members }] = [use(createCallReports), use(createAccountPeople)];
-  // Keyed, since an administrator knows the members' ids and could hash them.
+  const audit = use(createAudit);
+  // Made from the audit log's pseudonym, which stays the same when the account is deleted, and keyed, since
+  // administrators can read that one.
   const secret = use(createEncryption).deriveSecret("team-spend");
   const pseudonymOf = (accountId: string) =>
-    createHmac("sha256", secret).update(accountId).digest("hex").slice(0, 12);
+    createHmac("sha256", secret).update(audit.actorOf(accountId)).digest("hex").slice(0, 12);
 
   return function reportTeamSpend(accountId: string): TeamSpendReport {
     const team = teams.list(accountId).find(({ role }) => RIGHT_OF_ROLE[role] === "manage");

@@ -7,7 +7,9 @@ export default defineRoutes(workspacesApi, ({ use }) => {
   const { teams } = use(createAccountPeople);
   return {
     "GET /v1/workspaces": ({ account }) => ({
-      workspaces: teams.list(account.id).map(({ id, name }) => ({ id, name })),
+      workspaces: teams
+        .list(account.id)
+        .map(({ id, name, role }) => ({ id, name, is_guest: role === "guest" })),
     }),
   };
 });

@@ -5,6 +5,8 @@ import { roundAmounts, roundUsd } from "#common/figures.ts";
 import { dayKey, readPeriodStart } from "#common/periods.ts";
 import { REUSE_KINDS } from "#common/usage.ts";
 import { isoDate } from "#node/commands.ts";
+import { RIGHT_OF_ROLE } from "#node/people/members.ts";
+import { forbidden } from "../../../errors.ts";
 import { CSV, fileReply, toCsv } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createBudgetAlerts } from "../../../services/budgets/budgetAlerts.ts";
@@ -12,7 +14,7 @@ import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { forecastMonth } from "../forecast.ts";
-import { createSpend, SPEND_FIGURES } from "./spend.ts";
+import { createSpend, SPEND_FIGURES, type Viewer } from "./spend.ts";
 import { renderSpendPdf } from "./spendPdf.ts";
 
 const CONTEXT_KEYS = {
@@ -42,10 +44,13 @@ export default defineRoutes(costsApi, ({ now, use }) => {
   const [budgets, alerts] = [use(createBudgets), use(createBudgetAlerts)];
   const startOf = (range: string) => readPeriodStart(range, now());
 
-  /** The account's own calls, or those of the workspace that the request names, if the account belongs to it. */
-  function admitOwner(accountId: string, c: Context): CallScope {
+  /** The account's own calls, or those of the workspace that the request names, if the account is one of its members. */
+  function admitOwner(accountId: string, c: Context): { owner: CallScope; viewer: Viewer } {
     const teamId = c.req.header("x-workspace-id");
-    return teamId ? { teamId: members.admit(accountId, teamId, "read", "workspace").id } : { accountId };
+    if (!teamId) return { owner: { accountId }, viewer: { accountId, seesMembers: true } };
+    const { id, role } = members.admit(accountId, teamId, "read", "workspace");
+    if (role === "guest") throw forbidden("What a workspace spends is for its members.");
+    return { owner: { teamId: id }, viewer: { accountId, seesMembers: RIGHT_OF_ROLE[role] === "manage" } };
   }
 
   const savingsOf = (accountId: string) => ({ accountId, since: startOf("30d"), only: "saving" }) as const;
@@ -71,27 +76,23 @@ export default defineRoutes(costsApi, ({ now, use }) => {
   };
 
   return {
-    "GET /v1/finops/breakdown": ({ account, query, c }) =>
-      spend.breakDown(
-        account.id,
-        { ...admitOwner(account.id, c), since: startOf(query.range) },
-        query.dimension,
-      ),
+    "GET /v1/finops/breakdown": ({ account, query, c }) => {
+      const { owner, viewer } = admitOwner(account.id, c);
+      return spend.breakDown(viewer, { ...owner, since: startOf(query.range) }, query.dimension);
+    },
 
-    "GET /v1/finops/timeseries": ({ account, query: { metric, granularity, range }, c }) => ({
-      buckets: spend.listBuckets(
-        account.id,
-        { ...admitOwner(account.id, c), since: startOf(range) },
-        metric,
-        granularity,
-      ),
-    }),
+    "GET /v1/finops/timeseries": ({ account, query: { metric, granularity, range }, c }) => {
+      const { owner, viewer } = admitOwner(account.id, c);
+      return {
+        buckets: spend.listBuckets(viewer, { ...owner, since: startOf(range) }, metric, granularity),
+      };
+    },
 
     "GET /v1/finops/forecast": ({ account, c }) =>
-      forecastMonth(reports, admitOwner(account.id, c), now()).forecast,
+      forecastMonth(reports, admitOwner(account.id, c).owner, now()).forecast,
 
     "GET /v1/finops/state": ({ account, c }) => {
-      const owner = admitOwner(account.id, c);
+      const { owner } = admitOwner(account.id, c);
       const {
         tokens,
         calls: _,
@@ -126,12 +127,13 @@ export default defineRoutes(costsApi, ({ now, use }) => {
 
     "GET /v1/finops/export.pdf": async ({ account, query: { range } }) => {
       const scope = { accountId: account.id, since: startOf(range) };
+      const viewer = { accountId: account.id, seesMembers: true };
       const pdf = await renderSpendPdf({
         account: account.email,
         period: `${dayKey(scope.since)} to ${dayKey(now())}`,
         tables: {
-          Vendor: spend.breakDown(account.id, scope, "vendor"),
-          Model: spend.breakDown(account.id, scope, "model"),
+          Vendor: spend.breakDown(viewer, scope, "vendor"),
+          Model: spend.breakDown(viewer, scope, "model"),
         },
       });
       return fileReply(`corvane-spend-${range}.pdf`, "application/pdf", pdf);

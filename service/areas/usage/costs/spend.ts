@@ -1,4 +1,7 @@
-/** Spending by vendor, model, persona, task class or member, as sums and over time. */
+/**
+ * Spending by vendor, model, persona, task class or member, as sums and over time. What single members of a team spend
+ * is for those who manage it; the others see their own share.
+ */
 import type { Breakdown, Dimension, SpendBucket, SpendFigures } from "#common/api/usage/costs.ts";
 import { groupBy, roundAmounts, roundUsd, sumBy, sumByKey } from "#common/figures.ts";
 import { DAY_MS, dayKey, listSteps, startOfDay, startOfWeek } from "#common/periods.ts";
@@ -28,43 +31,59 @@ function addFigures(rows: readonly SpendFigures[]): SpendFigures {
   return roundAmounts(Object.fromEntries(sums));
 }
 
+export interface Viewer {
+  readonly accountId: string;
+  readonly seesMembers: boolean;
+}
+
+const OTHER_MEMBERS = "Other members";
+/** The ledger names a deleted account by its pseudonym. */
+const nameDeleted = (actor: string) => `Deleted account ${actor.slice(0, 8)}`;
+
 export function createSpend({ now, use }: ServiceContext) {
   const [reports, accounts, records] = [use(createCallReports), use(createAccounts), use(createRecords)];
 
   /** Names a dimension's values for one viewer, who knows only their own personas. */
-  function createNamer(viewerId: string) {
+  function createNamer(viewer: Viewer) {
     const personas = new Map(
-      records.list<{ id: string; name: string }>(viewerId, "persona").map(({ id, name }) => [id, name]),
+      records
+        .list<{ id: string; name: string }>(viewer.accountId, "persona")
+        .map(({ id, name }) => [id, name]),
     );
     const emails = new Map<string, string>();
     return (dimension: Dimension, value: string | null): string => {
       if (value === null) return "No persona";
       if (dimension === "persona") return personas.get(value) ?? value;
       if (dimension !== "workspace_member") return value;
-      if (!emails.has(value)) emails.set(value, accounts.get(value).email);
-      return emails.get(value) ?? value;
+      if (!viewer.seesMembers && value !== viewer.accountId) return OTHER_MEMBERS;
+      const known = emails.get(value) ?? accounts.findById(value)?.email ?? nameDeleted(value);
+      emails.set(value, known);
+      return known;
     };
   }
 
   return {
-    breakDown(viewerId: string, scope: CallScope, dimension: Dimension): Breakdown {
-      const [key, nameOf] = [KEYS[dimension], createNamer(viewerId)];
+    breakDown(viewer: Viewer, scope: CallScope, dimension: Dimension): Breakdown {
+      const [key, nameOf] = [KEYS[dimension], createNamer(viewer)];
       const groups = reports.group(scope, [key], SPEND_FIGURES, { top: "cost_usd" });
+      const byName = groupBy(groups, (group) => nameOf(dimension, group[key]));
       return {
-        rows: groups.map((group) => ({ dimension: nameOf(dimension, group[key]), ...addFigures([group]) })),
+        rows: [...byName]
+          .map(([name, rows]) => ({ dimension: name, ...addFigures(rows) }))
+          .sort((a, b) => b.cost_usd - a.cost_usd),
         totals: addFigures(groups),
       };
     },
 
     listBuckets(
-      viewerId: string,
+      viewer: Viewer,
       scope: CallScope & { since: number },
       metric: "cost_usd" | "tokens",
       granularity: keyof typeof STEPS,
     ): SpendBucket[] {
       const groups = reports.group(scope, ["day", ...Object.values(KEYS)], [metric]);
       if (groups.length === 0) return [];
-      const [{ startOf, length }, nameOf] = [STEPS[granularity], createNamer(viewerId)];
+      const [{ startOf, length }, nameOf] = [STEPS[granularity], createNamer(viewer)];
       const byStart = groupBy(groups, ({ day }) => startOf(day));
       return listSteps(startOf(scope.since), now(), length).map((start) => {
         const rows = byStart.get(start) ?? [];

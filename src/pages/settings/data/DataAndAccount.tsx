@@ -60,7 +60,8 @@ function DeleteAccountBlock() {
       <h2 className="heading">Delete my account</h2>
       <p className="settings-card__text">
         This permanently deletes your account, all your conversations, all blobs (including in your own
-        storage bucket if configured), and all device registrations. <strong>Cannot be undone.</strong>
+        storage bucket if configured), and all device registrations. What your calls cost stays in the books,
+        without your name. <strong>Cannot be undone.</strong>
       </p>
       <TextField
         label={
