@@ -56,7 +56,8 @@ export interface RecentTrace {
   latency_ms: number;
   tokens_in: number;
   tokens_out: number;
-  cache_hit: boolean;
+  /** The part of `tokens_in` that the vendor read from its own cache. */
+  tokens_from_cache: number;
   stages: StageNote[];
 }
 
@@ -67,10 +68,10 @@ export interface SessionCosts {
     description: string;
     type: string;
     vendor: string;
-    metadata: { cache_hit: boolean };
+    tokens_from_cache: number;
     cost_usd: number;
   }[];
-  totals: { cost_usd: number; cache_hits: number; by_model: Record<string, number> };
+  totals: { cost_usd: number; tokens_from_cache: number; by_model: Record<string, number> };
 }
 
 export interface LoggedEvent {

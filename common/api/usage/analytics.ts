@@ -11,6 +11,8 @@ export interface MonthCost {
 export interface AnalyticsSummary {
   totals: {
     calls: number;
+    /** Conversations, and whatever else asked by itself: a routine's run, a comparison. */
+    sessions: number;
     tokens: number;
     tokens_in: number;
     tokens_out: number;
@@ -27,6 +29,8 @@ export interface AnalyticsSummary {
     id: string;
     model: string;
     title: string | null;
+    /** One that was never saved, or is gone, still has its costs. */
+    state: "saved" | "removed" | "unsaved";
     task_class: string | null;
     vendor: string;
     cost: number;
@@ -56,6 +60,8 @@ export interface PersonalAnalytics {
 
 export interface FinopsSpendSummary {
   daily_breakdown: { day: string; vendor: string; cost_usd: number }[];
+  /** Every day of the period, also those without calls; empty without any call. */
+  days: { day: string; cost_usd: number }[];
   top_conversations: { session_id: string; calls: number; cost_usd: number }[];
   monthly_total_usd: number;
   forecast_usd: number;
@@ -65,26 +71,29 @@ export interface FinopsSpendSummary {
 export type PrivacyEventType = "dlp" | "pii" | "injection" | "policy";
 export type PrivacyCounter = "dlp_hits" | "pii_replacements" | "injection_quarantines" | "policy_blocks";
 
-/** Of this month. */
 export interface PrivacyStats extends Record<PrivacyCounter, number> {
   events: { id: string; type: PrivacyEventType; safe_summary: string; timestamp: string }[];
 }
 
 export interface QualitySignals {
+  /** All answers. Those that were rated are fewer, and the two thumbs are about them alone. */
   total: number;
+  rated: number;
   thumbs_up_pct: number;
   thumbs_down: number;
   retry_pct: number;
   copy_pct: number;
-  by_vendor: { vendor: string; thumbs_up_pct: number }[];
+  /** Only those with a rated answer. */
+  by_vendor: { vendor: string; thumbs_up_pct: number; rated: number }[];
 }
 
 export interface LatencyStats {
   /** Missing when nothing was measured. */
   p50_ms?: number;
   p95_ms?: number;
+  /** The part of the input that vendors read from their own caches, and how much less that cost. */
   cache_hit_pct: number;
-  avg_cache_saved_ms: number;
+  cache_saved_usd: number;
   by_vendor: { vendor: string; p50_ms: number; p95_ms: number }[];
 }
 
@@ -127,7 +136,12 @@ export const analyticsApi = {
   },
   "GET /v1/analytics/spend-breakdown": { access: "account", reply: reply<{ months: MonthCost[] }>() },
   "GET /v1/analytics/finops": { access: "account", query: byDays, reply: reply<FinopsSpendSummary>() },
-  "GET /v1/analytics/privacy-stats": { access: "account", reply: reply<PrivacyStats>() },
+  /** Without a period, of this month. */
+  "GET /v1/analytics/privacy-stats": {
+    access: "account",
+    query: z.object({ since: z.union([instant, dayWindow, z.enum(["all", "cycle"])]).default("cycle") }),
+    reply: reply<PrivacyStats>(),
+  },
   "GET /v1/analytics/quality": { access: "account", query: byDays, reply: reply<QualitySignals>() },
   "GET /v1/analytics/latency": { access: "account", query: byDays, reply: reply<LatencyStats>() },
   "GET /v1/analytics/learning-state": {

@@ -140,6 +140,7 @@ test("a new account has zeros and no curve", async () => {
     daily_cost: [],
     sparkline: [],
   });
+  expect(await get("/v1/analytics/finops", ben)).toMatchObject({ days: [] });
   expect(await get("/v1/finops/timeseries", ben)).toEqual({ buckets: [] });
   expect(await get("/v1/analytics/latency", ben)).not.toHaveProperty("p50_ms");
   expect(await get("/v1/me/analytics", ben)).toMatchObject({
@@ -176,6 +177,23 @@ test("a workspace's members see its total and their own share, its managers ever
     { dimension: "ada@example.org" },
     { dimension: "ben@example.org" },
   ]);
+});
+
+test("days and months without calls count as 0, and shares of ratings are of the rated answers", async () => {
+  const cara = await register(cloud, "cara@example.org");
+  for (const at of ["2025-10-13", "2025-12-24", "2026-03-18"].map(Date.parse))
+    bookCall(cloud, cara.id, { at, costUsd: 1 });
+  const [rated] = cloud.db.prepare("SELECT key FROM calls WHERE account_id = ?").pluck().all(cara.id);
+  cloud.db.prepare("UPDATE calls SET rating = 5 WHERE key = ?").run(rated);
+
+  const { months } = await get("/v1/analytics/spend-breakdown", cara);
+  expect(months.map((month: { cost_usd: number }) => month.cost_usd)).toEqual([1, 0, 1, 0, 0, 1]);
+  const { days } = await get("/v1/analytics/finops?days=7", cara);
+  expect(days.map((day: { cost_usd: number }) => day.cost_usd)).toEqual([0, 0, 0, 0, 1, 0, 0]);
+  expect(await get("/v1/analytics/quality?days=365", cara)).toMatchObject({
+    ...{ total: 3, rated: 1, thumbs_up_pct: 100 },
+    by_vendor: [{ vendor: "openai", thumbs_up_pct: 100, rated: 1 }],
+  });
 });
 
 test("the FOCUS file keeps to its standard, has the announced hash and smuggles no formula", async () => {

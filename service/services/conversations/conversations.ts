@@ -170,6 +170,11 @@ export function createConversations({ db, now, use }: ServiceContext) {
     /** Differs after every save: a stored body begins with a fresh random IV. */
     revisionOf: ({ key }: ConversationRow): string => bodyStart.get(key) as string,
     find: (accountId: string, id: string): ConversationRow | undefined => one.get(accountId, id),
+    /** What has become of a conversation that only its calls or other traces name. */
+    stateOf(accountId: string, id: string): "saved" | "removed" | "unsaved" {
+      if (one.get(accountId, id)) return "saved";
+      return changeLog.knows(accountId, id) ? "removed" : "unsaved";
+    },
     /** All of them, newest first. Pages use `search.ts`. */
     listAll: (accountId: string): ConversationRow[] => every.all(accountId),
     listChanges: changeLog.listSince,

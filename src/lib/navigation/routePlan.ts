@@ -79,7 +79,7 @@ export const routePlan: readonly RoutePlanEntry[] = [
 
   ...rows("hidden", [
     ["/app/conversation/:id", "from History"],
-    ["/app/session/:id", "a conversation's cost breakdown, no link"],
+    ["/app/session/:id", "from the dashboard: what a deleted conversation cost"],
     ["/app/share-target", "from the system's share sheet"],
     ["/app/projects/:projectId/work", "from Projects: the task board"],
     ["/app/projects/:projectId/work/plan", "from the task board: plan, report and templates"],

@@ -25,9 +25,13 @@ const EmptySummary = () => (
 
 export default function Dashboard() {
   const [range, setRange] = useState("30d");
-  const loaded = useLoad(() => loadSummary({ since: resolveTimeRange(range).since ?? undefined }), {
-    key: range,
-  });
+  const loaded = useLoad(
+    async () => {
+      const since = resolveTimeRange(range).since ?? undefined;
+      return { since, summary: await loadSummary({ since }) };
+    },
+    { key: range },
+  );
   return (
     <ReportPage
       overline="Dashboard"
@@ -52,7 +56,9 @@ export default function Dashboard() {
       <SetupChecklist />
       <UsageTiles />
       <ReportState of={loaded} loading="Loading dashboard...">
-        {(summary) => (summary.totals.calls > 0 ? <SummaryBody summary={summary} /> : <EmptySummary />)}
+        {({ summary, since }) =>
+          summary.totals.calls > 0 ? <SummaryBody summary={summary} since={since} /> : <EmptySummary />
+        }
       </ReportState>
     </ReportPage>
   );

@@ -1,5 +1,9 @@
-/** A strip of tabs over one panel. Only the chosen panel exists, so each visit to a tab loads it afresh. */
-import { type ComponentType, useId, useState } from "react";
+/**
+ * A strip of tabs over one panel, which the address names, so that other pages can link to it. Only the chosen panel
+ * exists: each visit to a tab loads it afresh.
+ */
+import { type ComponentType, useId } from "react";
+import { useSearchParams } from "react-router";
 import { Tabs } from "#ui/index.ts";
 import "./usage.css";
 
@@ -10,9 +14,9 @@ export interface PanelTab {
 }
 
 export function PanelTabs({ label, tabs }: { label: string; tabs: readonly [PanelTab, ...PanelTab[]] }) {
-  const [chosenId, setChosenId] = useState(tabs[0].id);
+  const [query, setQuery] = useSearchParams();
   const panelId = useId();
-  const chosen = tabs.find(({ id }) => id === chosenId) ?? tabs[0];
+  const chosen = tabs.find(({ id }) => id === query.get("panel")) ?? tabs[0];
   return (
     <>
       <Tabs
@@ -20,7 +24,7 @@ export function PanelTabs({ label, tabs }: { label: string; tabs: readonly [Pane
         label={label}
         value={chosen.id}
         options={tabs.map((tab) => ({ value: tab.id, label: tab.label }))}
-        onPick={setChosenId}
+        onPick={(panel) => setQuery({ ...Object.fromEntries(query), panel }, { replace: true })}
         panelId={panelId}
       />
       <div id={panelId} className="report" role="tabpanel" aria-label={chosen.label}>

@@ -24,7 +24,10 @@ export default function SessionDetail() {
           <>
             <StatGrid>
               <StatTile label="Total cost" value={formatUsd(totals.cost_usd)} tone="cost" />
-              <StatTile label="Cache hits" value={totals.cache_hits} />
+              <StatTile
+                label="Tokens from the vendor's cache"
+                value={totals.tokens_from_cache.toLocaleString()}
+              />
               <StatTile label="Calls" value={events.length} />
             </StatGrid>
             {Object.keys(totals.by_model).length > 0 && (
@@ -53,7 +56,9 @@ export default function SessionDetail() {
                         {event.model || event.description || event.type}
                       </span>
                       <span className="note">{vendorLabel(event.vendor)}</span>
-                      {event.metadata.cache_hit && <Badge tone="good">cache</Badge>}
+                      {event.tokens_from_cache > 0 && (
+                        <Badge tone="good">{`${event.tokens_from_cache.toLocaleString()} from cache`}</Badge>
+                      )}
                       <span className="cost">{formatUsd(event.cost_usd)}</span>
                     </p>
                   </li>

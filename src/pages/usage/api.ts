@@ -62,7 +62,9 @@ export const loadPersonalAnalytics = (period: DayWindow) =>
   call("GET /v1/me/analytics", { query: { period } });
 export const loadMonthlySpend = async () => (await call("GET /v1/analytics/spend-breakdown")).months;
 export const loadFinopsSummary = (days: number) => call("GET /v1/analytics/finops", { query: { days } });
-export const loadPrivacyStats = () => call("GET /v1/analytics/privacy-stats");
+/** Of this month, unless another period is named. */
+export const loadPrivacyStats = (query: { since?: string | undefined } = {}) =>
+  call("GET /v1/analytics/privacy-stats", { query });
 export const loadQuality = (days: number) => call("GET /v1/analytics/quality", { query: { days } });
 export const loadLatency = (days: number) => call("GET /v1/analytics/latency", { query: { days } });
 export const loadLearningState = async () => (await call("GET /v1/analytics/learning-state")).task_classes;

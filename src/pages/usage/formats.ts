@@ -7,5 +7,10 @@ export const DOLLAR_CHART = {
   formatTick: (value: number) => `$${value.toFixed(6).replace(/0{1,4}$/, "")}`,
 };
 
+/** What the chosen models cost less than one large model would have. The usage statistics explain it. */
+export const ROUTING_SAVINGS = "Routing savings";
+/** What was left out, sent once or read from a vendor's cache. The page "Savings" explains it. */
+export const CONTEXT_SAVINGS = "Context savings";
+
 /** The first eight characters of an id, always followed by "…". */
 export const shortenId = (id: string | undefined): string => `${(id || "—").slice(0, 8)}…`;

@@ -3,6 +3,7 @@ import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import { bookCall } from "#service/areas/usage/testing/calls.ts";
+import { createConversations } from "#service/services/conversations/conversations.ts";
 import type { NewCall } from "#service/services/ledger/calls.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
@@ -113,12 +114,35 @@ test("the dashboard filters by vendor", async () => {
   screen.getByText("Total $4.0000");
 });
 
+test("a deleted conversation leads to what it cost", async () => {
+  const { id } = service.account;
+  const conversations = service.cloud.use(createConversations);
+  for (const name of ["kept", "gone"])
+    conversations.save(id, { id: name, title: name, tool: "corvane", encrypted: false, blob: "{}" });
+  conversations.remove(id, "gone");
+  for (const conversationId of ["kept", "gone", "never-saved"]) book({ conversationId });
+  renderPage(<Dashboard />);
+  const linkOf = async (name: RegExp) => (await screen.findByRole("link", { name })).getAttribute("href");
+  expect(await linkOf(/kept/)).toBe("/app/conversation/kept");
+  expect(await linkOf(/Deleted conversation/)).toBe("/app/session/gone");
+  expect(await linkOf(/Conversation that was not saved/)).toBe("/app/session/never-saved");
+});
+
+test("a tile's link opens the panel that explains its figure", async () => {
+  book({ redactions: { "Email address": 2 } });
+  renderPage(<Dashboard />);
+  const tile = await screen.findByRole("link", { name: "View details: Details hidden" });
+  const { search } = new URL(tile.getAttribute("href") ?? "", "http://localhost");
+  renderPage(<Analytics />, { at: `/${search}` });
+  await screen.findByRole("button", { name: /Personal info hidden\s*2/ });
+});
+
 test.each([
   ["the dashboard", Dashboard, "", "GET /v1/analytics/summary", "No dashboard data yet"],
   ["the activity log", Activity, "", "GET /v1/analytics/activity", /No calls in this time range/],
   ["budget rules", BudgetSettings, "", "GET /v1/finops/budgets", /No budget rules yet/],
   ["monthly spend", Analytics, "Spend", "GET /v1/analytics/spend-breakdown", /No data yet/],
-  ["cost insights", Reports, "Cost insights", "GET /v1/finops/reports/finops-insights", /right-sized/],
+  ["cost insights", Reports, "Cost insights", "GET /v1/finops/reports/finops-insights", /No calls in/],
   ["the EU report", Reports, "EU Compliance", "GET /v1/reports/eu-compliance", /No vendor calls/],
 ])("a failed load of %s does not look like an empty one", async (_name, Page, tab, request, empty) => {
   const mend = service.fail(request);

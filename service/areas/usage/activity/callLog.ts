@@ -29,6 +29,7 @@ interface Call {
   model: string;
   input_tokens: number;
   output_tokens: number;
+  cache_read_tokens: number;
   cost_usd: number;
   latency_ms: number;
   status: string;
@@ -119,7 +120,7 @@ export function createCallLog({ db, use }: ServiceContext) {
         latency_ms: call.latency_ms,
         tokens_in: call.input_tokens,
         tokens_out: call.output_tokens,
-        cache_hit: false,
+        tokens_from_cache: call.cache_read_tokens,
         stages: notes.find(accountId, call.turn_id)?.stages ?? [],
       })),
 
@@ -146,18 +147,18 @@ export function createCallLog({ db, use }: ServiceContext) {
         (call) => call.cost_usd,
       );
       return {
-        events: calls.map(({ model, role, purpose, vendor, cost_usd }, index) => ({
+        events: calls.map(({ model, role, purpose, vendor, cost_usd, cache_read_tokens }, index) => ({
           call_index: index + 1,
           model,
           description: role ?? purpose,
           type: "model_call",
           vendor,
-          metadata: { cache_hit: false },
+          tokens_from_cache: cache_read_tokens,
           cost_usd: roundUsd(cost_usd),
         })),
         totals: {
           cost_usd: roundUsd(sumBy(calls, (call) => call.cost_usd)),
-          cache_hits: 0,
+          tokens_from_cache: sumBy(calls, (call) => call.cache_read_tokens),
           by_model: Object.fromEntries([...byModel].map(([model, cost]) => [model, roundUsd(cost)])),
         },
       };

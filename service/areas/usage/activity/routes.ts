@@ -20,6 +20,7 @@ const SESSION_COLUMNS = [
   "role",
   "input_tokens",
   "output_tokens",
+  "cache_read_tokens",
   "cost_usd",
   "latency_ms",
   "status",

@@ -8,9 +8,9 @@ import type {
   PrivacyStats,
   QualitySignals,
 } from "#common/api/usage/analytics.ts";
-import { percentOf, roundAmounts, roundTo, roundUsd, sumBy } from "#common/figures.ts";
+import { percentOf, roundAmounts, roundTo, roundUsd, sumBy, sumByKey } from "#common/figures.ts";
 import { summarizeBanditStates } from "#common/learning.ts";
-import { dayKey, readPeriodStart, startOfMonth } from "#common/periods.ts";
+import { dayKey, listSteps, readPeriodStart } from "#common/periods.ts";
 import { pluralize } from "#common/text.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -62,10 +62,17 @@ export function createPanels({ now, use }: ServiceContext) {
     finops(accountId: string, days: number): FinopsSpendSummary {
       const scope = scopeOf(accountId, days);
       const { forecast, monthUsd, dailyUsd } = forecastMonth(reports, { accountId }, now());
+      const breakdown = reports.group(scope, ["day", "vendor"], ["cost_usd"]);
+      const costs = sumByKey(
+        breakdown,
+        ({ day }) => day,
+        (row) => row.cost_usd,
+      );
       return {
-        daily_breakdown: reports
-          .group(scope, ["day", "vendor"], ["cost_usd"])
-          .map((row) => roundAmounts({ ...row, day: dayKey(row.day) })),
+        daily_breakdown: breakdown.map((row) => roundAmounts({ ...row, day: dayKey(row.day) })),
+        days: (breakdown.length > 0 ? listSteps(scope.since, now()) : []).map((day) =>
+          roundAmounts({ day: dayKey(day), cost_usd: costs.get(day) ?? 0 }),
+        ),
         top_conversations: reports
           .group({ ...scope, only: "inConversation" }, ["conversation_id"], ["calls", "cost_usd"], {
             top: "cost_usd",
@@ -80,8 +87,8 @@ export function createPanels({ now, use }: ServiceContext) {
       };
     },
 
-    privacy(accountId: string): PrivacyStats {
-      const scope = { accountId, since: startOfMonth(now()) };
+    privacy(accountId: string, since: number): PrivacyStats {
+      const scope = { accountId, since };
       const events = (Object.keys(SAFE_SUMMARIES) as PrivacyEventType[])
         .flatMap((type) => safetyEvents.list(type, scope, EVENTS_PER_TYPE))
         .map(({ id, type, count, vendor, at }) => ({
@@ -93,23 +100,26 @@ export function createPanels({ now, use }: ServiceContext) {
       return { ...safetyEvents.count(scope), events };
     },
 
-    /** Every share is of all answers, as the page counts the negative one. */
     quality(accountId: string, days: number): QualitySignals {
       const scope = { ...scopeOf(accountId, days), only: "answered" } as const;
-      const vendors = reports.group(scope, ["vendor"], ["calls", "liked", "disliked", "retried", "copied"]);
+      const vendors = reports.group(
+        scope,
+        ["vendor"],
+        ["calls", "rated", "liked", "disliked", "retried", "copied"],
+      );
       const sum = (measure: Exclude<keyof (typeof vendors)[number], "vendor">) =>
         sumBy(vendors, (row) => row[measure]);
-      const total = sum("calls");
+      const [total, rated] = [sum("calls"), sum("rated")];
       return {
         total,
-        thumbs_up_pct: percentOf(sum("liked"), total),
+        rated,
+        thumbs_up_pct: percentOf(sum("liked"), rated),
         thumbs_down: sum("disliked"),
         retry_pct: percentOf(sum("retried"), total),
         copy_pct: percentOf(sum("copied"), total),
-        by_vendor: vendors.map(({ vendor, liked, calls }) => ({
-          vendor,
-          thumbs_up_pct: percentOf(liked, calls),
-        })),
+        by_vendor: vendors
+          .filter((row) => row.rated > 0)
+          .map(({ vendor, liked, rated }) => ({ vendor, thumbs_up_pct: percentOf(liked, rated), rated })),
       };
     },
 
@@ -132,9 +142,13 @@ export function createPanels({ now, use }: ServiceContext) {
     latency(accountId: string, days: number): LatencyStats {
       const scope = { ...scopeOf(accountId, days), only: "answered" } as const;
       const by_vendor = reports.group(scope, ["vendor"], ["p50_ms", "p95_ms"]);
-      // The service keeps no cache of answers.
-      const cache = { cache_hit_pct: 0, avg_cache_saved_ms: 0 };
-      return { ...(by_vendor.length > 0 && reports.sum(scope, ["p50_ms", "p95_ms"])), ...cache, by_vendor };
+      const cache = reports.sum(scope, ["vendor_cache_tokens", "vendor_cache_usd", "tokens_in"]);
+      return {
+        ...(by_vendor.length > 0 && reports.sum(scope, ["p50_ms", "p95_ms"])),
+        cache_hit_pct: percentOf(cache.vendor_cache_tokens, cache.tokens_in),
+        cache_saved_usd: roundUsd(cache.vendor_cache_usd),
+        by_vendor,
+      };
     },
   };
 }

@@ -24,7 +24,8 @@ export default defineRoutes(analyticsApi, ({ now, use }) => {
       months: listMonthCosts(reports, account.id, now()),
     }),
     "GET /v1/analytics/finops": ({ account, query }) => panels.finops(account.id, query.days),
-    "GET /v1/analytics/privacy-stats": ({ account }) => panels.privacy(account.id),
+    "GET /v1/analytics/privacy-stats": ({ account, query: { since } }) =>
+      panels.privacy(account.id, since === "all" ? 0 : readPeriodStart(since, now())),
     "GET /v1/analytics/quality": ({ account, query }) => panels.quality(account.id, query.days),
     "GET /v1/analytics/latency": ({ account, query }) => panels.latency(account.id, query.days),
     "GET /v1/analytics/learning-state": ({ account }) => ({ task_classes: panels.learning(account.id) }),

@@ -1,11 +1,12 @@
 /** The one record behind the dashboard, the savings panel, the reports page and the chat's banner. */
 import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
 import { groupBy, percentOf, roundUsd, sumBy } from "#common/figures.ts";
-import { DAY_MS, dayKey, listSteps, monthKey, startOfDay, startOfMonth } from "#common/periods.ts";
+import { DAY_MS, dayKey, listSteps, startOfDay, startOfMonth } from "#common/periods.ts";
 import { SAVINGS_MIN_SESSIONS } from "#common/usage.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
+import { listMonths } from "../months.ts";
 
 /** The dashboard's vendor filter looks only at these. */
 const TOP_CONVERSATIONS = 50;
@@ -30,9 +31,10 @@ export function createSummary({ db, now, use }: ServiceContext) {
       .flatMap(({ conversation_id, cost_usd }) => {
         const id = String(conversation_id);
         const call = selectDearestCall.get(accountId, id, since);
-        const title = conversations.find(accountId, id)?.title ?? null;
+        const stored = conversations.find(accountId, id);
+        const [title, state] = [stored?.title ?? null, conversations.stateOf(accountId, id)];
         return call
-          ? { ...call, id, title, model: `${call.vendor}:${call.model}`, cost: roundUsd(cost_usd) }
+          ? { ...call, id, title, state, model: `${call.vendor}:${call.model}`, cost: roundUsd(cost_usd) }
           : [];
       });
   }
@@ -56,7 +58,7 @@ export function createSummary({ db, now, use }: ServiceContext) {
       savings_usd: roundUsd(Math.max(0, month.baseline_cost_usd - month.cost_usd)),
       actual_cost_usd: roundUsd(month.cost_usd),
       baseline_cost_usd: roundUsd(month.baseline_cost_usd),
-      sparkline: [...groupBy(days, ({ day }) => monthKey(day))].map(([month_key, rows]) => ({
+      sparkline: listMonths(days, now()).map(({ month_key, rows }) => ({
         month_key,
         actual_cost_usd: roundUsd(sumBy(rows, (row) => row.cost_usd)),
         baseline_cost_usd: roundUsd(sumBy(rows, (row) => row.baseline_cost_usd)),
@@ -85,6 +87,7 @@ export function createSummary({ db, now, use }: ServiceContext) {
     return {
       totals: {
         ...totals,
+        ...reports.sum({ accountId, since }, ["sessions"]),
         tokens: totals.tokens_in + totals.tokens_out,
         saved_usd: roundUsd(saved),
         saved_percent: percentOf(saved, baseline),

@@ -5,7 +5,7 @@ import { vendorLabel } from "#common/vendors.ts";
 import { Chart, DonutChart } from "#ui/chart/index.tsx";
 import { StatGrid, StatTile } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
-import { formatDollars } from "../../../lib/format.ts";
+import { formatDollars, formatUtcDay } from "../../../lib/format.ts";
 import { loadFinopsSummary } from "../api.ts";
 import { DOLLAR_CHART, shortenId } from "../formats.ts";
 import { DayPanel, NoData } from "./panelParts.tsx";
@@ -13,18 +13,14 @@ import { DayPanel, NoData } from "./panelParts.tsx";
 const FORECAST_WARNING_USD = 5;
 
 function Spending({ summary }: { summary: FinopsSpendSummary }) {
-  const totalsBy = (key: "day" | "vendor") =>
-    [
-      ...sumByKey(
-        summary.daily_breakdown,
-        (row) => row[key],
-        (row) => row.cost_usd,
-      ),
-    ].map(([label, sum]) => ({
-      label,
-      value: roundTo(sum, 4),
-    }));
-  const [days, vendors, conversations] = [totalsBy("day"), totalsBy("vendor"), summary.top_conversations];
+  const { days, daily_breakdown, top_conversations: conversations } = summary;
+  const vendors = [
+    ...sumByKey(
+      daily_breakdown,
+      (row) => row.vendor,
+      (row) => row.cost_usd,
+    ),
+  ].map(([vendor, sum]) => ({ vendor, value: roundTo(sum, 4) }));
   return (
     <>
       <StatGrid>
@@ -43,8 +39,8 @@ function Spending({ summary }: { summary: FinopsSpendSummary }) {
             type="line"
             height={160}
             rows={days}
-            x={({ label }) => label.slice(5)}
-            series={[{ key: "value", label: "Cost", color: "cost" }]}
+            x={({ day }) => formatUtcDay(day)}
+            series={[{ key: "cost_usd", label: "Cost", color: "cost" }]}
             {...DOLLAR_CHART}
           />
         </ReportSection>
@@ -56,7 +52,7 @@ function Spending({ summary }: { summary: FinopsSpendSummary }) {
               label="By vendor"
               valueLabel="Cost"
               height={160}
-              slices={vendors.map(({ label, value }) => ({ label: vendorLabel(label), value }))}
+              slices={vendors.map(({ vendor, value }) => ({ label: vendorLabel(vendor), value }))}
               formatValue={(value) => formatDollars(value, 6)}
             />
           </ReportSection>

@@ -1,12 +1,12 @@
-/** What the protections did this month. A counter opens to its events. */
+/** What the protections did in 7, 30 or 90 days. A counter opens to its events. */
 import { Ban, ChevronDown, ChevronUp, Lock, Shield, User } from "lucide-react";
 import { useState } from "react";
 import type { PrivacyStats } from "#common/api/usage/analytics.ts";
 import { NO_INJECTION_SCAN } from "#common/usage.ts";
-import { PaneEmptyState, SvgIcon, useLoad } from "#ui/index.ts";
-import { ReportState } from "../../../components/report/index.ts";
+import { PaneEmptyState, SvgIcon } from "#ui/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 import { loadPrivacyStats } from "../api.ts";
+import { DayPanel } from "./panelParts.tsx";
 import "./analytics.css";
 
 const PRIVACY_STAT_CARDS = [
@@ -76,11 +76,12 @@ function PrivacyCards({ stats }: { stats: PrivacyStats }) {
   );
 }
 
-export function AnalyticsPrivacyTab() {
-  const loaded = useLoad(loadPrivacyStats);
-  return (
-    <ReportState of={loaded} failure="Failed to load privacy stats">
-      {(stats) => <PrivacyCards stats={stats} />}
-    </ReportState>
-  );
-}
+export const AnalyticsPrivacyTab = () => (
+  <DayPanel
+    title="Privacy protection"
+    load={(days) => loadPrivacyStats({ since: `${days}d` })}
+    failure="Failed to load privacy stats"
+  >
+    {(stats) => <PrivacyCards stats={stats} />}
+  </DayPanel>
+);

@@ -2,16 +2,26 @@
 
 import { ThumbsDown, ThumbsUp } from "lucide-react";
 import type { QualitySignals } from "#common/api/usage/analytics.ts";
+import { pluralize } from "#common/text.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Chart } from "#ui/chart/index.tsx";
-import { StatGrid, StatTile, SvgIcon } from "#ui/index.ts";
+import { type Column, DataTable, StatGrid, StatTile, SvgIcon } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { formatPercent } from "../../../lib/format.ts";
 import { loadQuality } from "../api.ts";
 import { DayPanel, NoData } from "./panelParts.tsx";
 
+const COLUMNS: Column<QualitySignals["by_vendor"][number]>[] = [
+  { key: "vendor", header: "Vendor", cell: (row) => vendorLabel(row.vendor) },
+  { key: "positive", header: "Positive", numeric: true, cell: (row) => `${row.thumbs_up_pct}%` },
+  { key: "rated", header: "Rated answers", numeric: true, cell: (row) => row.rated.toLocaleString() },
+];
+
 function Quality({ signals }: { signals: QualitySignals }) {
   if (signals.total === 0) return <NoData />;
+  const ofAll = `of all ${signals.total.toLocaleString()} answers`;
+  const isRated = signals.rated > 0;
+  const ofRated = isRated ? `of ${pluralize(signals.rated, "rated answer")}` : "no answer was rated";
   return (
     <>
       <StatGrid>
@@ -21,7 +31,8 @@ function Quality({ signals }: { signals: QualitySignals }) {
               <SvgIcon of={ThumbsUp} small /> Positive
             </>
           }
-          value={`${signals.thumbs_up_pct}%`}
+          value={isRated ? `${signals.thumbs_up_pct}%` : "—"}
+          note={ofRated}
         />
         <StatTile
           label={
@@ -29,23 +40,32 @@ function Quality({ signals }: { signals: QualitySignals }) {
               <SvgIcon of={ThumbsDown} small /> Negative
             </>
           }
-          value={formatPercent(signals.thumbs_down / signals.total)}
+          value={isRated ? formatPercent(signals.thumbs_down / signals.rated) : "—"}
+          note={ofRated}
         />
-        <StatTile label="Retry rate" value={`${signals.retry_pct}%`} />
-        <StatTile label="Copy rate" value={`${signals.copy_pct}%`} />
+        <StatTile label="Retry rate" value={`${signals.retry_pct}%`} note={ofAll} />
+        <StatTile label="Copy rate" value={`${signals.copy_pct}%`} note={ofAll} />
       </StatGrid>
-      <ReportSection title="Positive rate by vendor" note="Of all answers, rated or not">
-        <Chart
-          label="Rate by vendor"
-          type="bar"
-          height={200}
-          domain={[0, 100]}
-          rows={signals.by_vendor}
-          x={(row) => vendorLabel(row.vendor)}
-          series={[{ key: "thumbs_up_pct", label: "Positive rate" }]}
-          formatValue={(value) => `${value}%`}
-        />
-      </ReportSection>
+      {isRated && (
+        <ReportSection title="Positive rate by vendor">
+          <Chart
+            label="Rate by vendor"
+            type="bar"
+            height={200}
+            domain={[0, 100]}
+            rows={signals.by_vendor}
+            x={(row) => vendorLabel(row.vendor)}
+            series={[{ key: "thumbs_up_pct", label: "Positive rate" }]}
+            formatValue={(value) => `${value}%`}
+          />
+          <DataTable
+            label="Ratings"
+            columns={COLUMNS}
+            rows={signals.by_vendor}
+            rowKey={(row) => row.vendor}
+          />
+        </ReportSection>
+      )}
     </>
   );
 }

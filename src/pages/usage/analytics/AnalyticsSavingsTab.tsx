@@ -1,4 +1,5 @@
 /** What this month's calls cost against the baseline rates. */
+import { Link } from "react-router";
 import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
 import { SAVINGS_MIN_SESSIONS } from "#common/usage.ts";
 import { Chart } from "#ui/chart/index.tsx";
@@ -6,21 +7,21 @@ import { Disclosure, Meter, StatTile, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { loadSummary } from "../api.ts";
-import { DOLLAR_CHART } from "../formats.ts";
+import { CONTEXT_SAVINGS, DOLLAR_CHART, ROUTING_SAVINGS } from "../formats.ts";
 import { ANALYTICS_FAILURE } from "./panelParts.tsx";
 
 function MonthSavings({ summary }: { summary: AnalyticsSummary }) {
   if (summary.has_enough_data)
     return (
       <StatTile
-        label="You saved this month with Corvane"
+        label={`${ROUTING_SAVINGS} this month`}
         value={formatDollars(summary.savings_usd)}
         tone="good"
         note={`Your spend: ${formatDollars(summary.actual_cost_usd)}\u00a0·\u00a0Without Corvane: ${formatDollars(summary.baseline_cost_usd)}`}
       />
     );
   return (
-    <ReportSection title={`Savings appear after ${SAVINGS_MIN_SESSIONS}+ sessions`}>
+    <ReportSection title={`${ROUTING_SAVINGS} appear after ${SAVINGS_MIN_SESSIONS}+ sessions`}>
       <Meter
         label="Sessions this month"
         value={summary.total_messages}
@@ -64,7 +65,16 @@ export function AnalyticsSavingsTab() {
                 rates ($0.000003/input token, $0.000015/output token).
               </p>
               <p>
-                <strong>Savings</strong> = max(0, Baseline − Actual). Negative savings are shown as $0.
+                <strong>{ROUTING_SAVINGS}</strong> = max(0, Baseline − Actual). Negative savings are shown as
+                $0.
+              </p>
+              <p>
+                <strong>{CONTEXT_SAVINGS}</strong> are another figure: what was left out of requests, or read
+                from a vendor's cache.{" "}
+                <Link className="link" to="/app/finops">
+                  See them under Savings
+                </Link>
+                .
               </p>
             </div>
           </Disclosure>

@@ -17,7 +17,9 @@ function TraceDetails({ trace }: { trace: RecentTrace }) {
       <p className="row note">
         <span>Input: {trace.tokens_in} tokens</span>
         <span>Output: {trace.tokens_out} tokens</span>
-        <span>Cache: {trace.cache_hit ? "hit" : "miss"}</span>
+        {trace.tokens_from_cache > 0 && (
+          <span>From the vendor's cache: {trace.tokens_from_cache} tokens</span>
+        )}
       </p>
       <ol>
         {trace.stages.map(({ label, skipped, detail, duration_ms }, position) => (

@@ -7,17 +7,19 @@ export const ANALYTICS_FAILURE = "Failed to load analytics";
 
 export const NoData = () => <PaneEmptyState text="No data yet — sync some conversations first" />;
 
-const DAYS = [7, 30, 90].map((days) => ({ key: days, label: `${days}d` }));
+const DAYS = ([7, 30, 90] as const).map((days) => ({ key: days, label: `${days}d` }));
+type Days = (typeof DAYS)[number]["key"];
 
 export interface DayPanelProps<Data> {
   title: string;
-  load(days: number): Promise<Data>;
+  load(days: Days): Promise<Data>;
+  failure?: string;
   children(data: Data): ReactNode;
 }
 
 /** A panel with a switch for 7, 30 or 90 days. After a failure the last figures stay, below the failure line. */
-export function DayPanel<Data>({ title, load, children }: DayPanelProps<Data>) {
-  const [days, setDays] = useState(30);
+export function DayPanel<Data>({ title, load, failure = ANALYTICS_FAILURE, children }: DayPanelProps<Data>) {
+  const [days, setDays] = useState<Days>(30);
   const figures = useLoad(() => load(days), { revision: days });
   return (
     <>
@@ -28,7 +30,7 @@ export function DayPanel<Data>({ title, load, children }: DayPanelProps<Data>) {
       {figures.loading ? (
         <LoadingState label="Loading..." />
       ) : (
-        <ReportState of={figures} failure={ANALYTICS_FAILURE}>
+        <ReportState of={figures} failure={failure}>
           {children}
         </ReportState>
       )}

@@ -6,6 +6,8 @@ import { type Column, DataTable } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
 
+import { CONTEXT_SAVINGS } from "../formats.ts";
+
 export const BREAKDOWN_DIMENSIONS: readonly { key: Dimension; label: string; term?: string }[] = [
   { key: "vendor", label: "Vendor", term: "vendor" },
   { key: "model", label: "Model" },
@@ -23,7 +25,7 @@ const FIGURES: readonly {
   { key: "tokens", header: "Tokens", format: formatCompactCount },
   { key: "tokens_saved", header: "Tokens saved", format: formatCompactCount, className: "saved" },
   { key: "cost_usd", header: "Cost USD", format: formatDollars, className: "cost" },
-  { key: "cost_saved_usd", header: "Cost saved", format: formatDollars, className: "saved" },
+  { key: "cost_saved_usd", header: CONTEXT_SAVINGS, format: formatDollars, className: "saved" },
   { key: "calls", header: "Calls", format: formatCompactCount },
 ];
 

@@ -4,6 +4,7 @@ import { Meter, StatGrid, StatTile } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
+import { CONTEXT_SAVINGS } from "../formats.ts";
 import type { SpendData } from "./useSpendData.ts";
 
 export const readTokensUsed = ({ finopsState, breakdown }: SpendData) =>
@@ -21,7 +22,7 @@ export function SpendTiles({ data }: { data: SpendData }) {
       <StatTile
         label={<Term k="token">Tokens saved</Term>}
         value={formatCompactCount(state?.tokens_saved ?? 0)}
-        note="via compression"
+        note="left out or sent once"
         tone="good"
       />
       <StatTile
@@ -31,9 +32,9 @@ export function SpendTiles({ data }: { data: SpendData }) {
         tone="cost"
       />
       <StatTile
-        label="Cost saved"
+        label={CONTEXT_SAVINGS}
         value={formatDollars(state?.cost_saved_usd)}
-        note="vs. direct vendor price"
+        note="with the vendors' own caches"
         tone="good"
       />
     </StatGrid>

@@ -9,6 +9,7 @@ import { Notice, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
 import { loadPrivacyStats } from "../api.ts";
+import { ROUTING_SAVINGS } from "../formats.ts";
 import { PRIVACY_COUNTERS } from "../privacyCounters.ts";
 import { CostTrendChart } from "./CostTrendChart.tsx";
 import { UsageDrivers } from "./UsageDrivers.tsx";
@@ -19,7 +20,9 @@ type Totals = Pick<AnalyticsSummary, "totals">;
 
 const GOOD_SAVING_PERCENT = 20;
 
-function PeriodTiles({ totals: { calls, tokens, cost_usd, saved_usd, saved_percent, redactions } }: Totals) {
+function PeriodTiles({
+  totals: { sessions, tokens, cost_usd, saved_usd, saved_percent, redactions },
+}: Totals) {
   const comparison =
     saved_percent > 0
       ? `${Math.round(saved_percent)}% less than naive routing`
@@ -32,38 +35,38 @@ function PeriodTiles({ totals: { calls, tokens, cost_usd, saved_usd, saved_perce
       <StatGrid>
         <LinkedTile
           label="Conversations"
-          value={calls.toLocaleString()}
+          value={sessions.toLocaleString()}
           note={`${formatCompactCount(tokens)} tokens`}
-          to="/app/analytics"
+          to="/app/reports"
         />
         <LinkedTile
           label="Spend"
           value={formatDollars(cost_usd)}
           tone="cost"
           note="actual routed cost"
-          to="/app/finops"
+          to="/app/billing/spend"
         />
         <LinkedTile
-          label="Saved"
+          label={ROUTING_SAVINGS}
           value={formatDollars(saved_usd, 2)}
           tone="good"
           note={comparison}
-          to="/app/finops"
+          to="/app/analytics?panel=savings"
         />
         <LinkedTile
-          label="Redactions"
+          label="Details hidden"
           value={redactions.toLocaleString()}
           tone={redactions > 0 ? "warning" : undefined}
-          note="secrets protected"
-          to="/app/analytics"
+          note="secrets and personal info"
+          to="/app/analytics?panel=privacy"
         />
       </StatGrid>
     </ReportSection>
   );
 }
 
-function PrivacySummary() {
-  const stats = useLoad(loadPrivacyStats).data;
+function PrivacySummary({ since }: { since: string | undefined }) {
+  const stats = useLoad(() => loadPrivacyStats({ since: since ?? "all" }), { key: since }).data;
   return (
     <ReportSection
       title="Privacy"
@@ -72,9 +75,8 @@ function PrivacySummary() {
       <ReportSection
         level={3}
         title="Protection summary"
-        note="This month"
         actions={
-          <Link className="link" to="/app/analytics">
+          <Link className="link" to="/app/analytics?panel=privacy">
             View details
           </Link>
         }
@@ -103,7 +105,7 @@ function SavingsNudge({ totals: { cost_usd, saved_usd, saved_percent } }: Totals
       kind={isGood ? "success" : "info"}
       title="Savings optimizer"
       action={
-        <Link className="button button--s" to={isGood ? "/app/analytics" : "/app/vendors"}>
+        <Link className="button button--s" to={isGood ? "/app/analytics?panel=savings" : "/app/vendors"}>
           {isGood ? "View routing breakdown" : "Add more vendors"}
         </Link>
       }
@@ -115,7 +117,13 @@ function SavingsNudge({ totals: { cost_usd, saved_usd, saved_percent } }: Totals
   );
 }
 
-export function SummaryBody({ summary }: { summary: AnalyticsSummary }) {
+export interface SummaryBodyProps {
+  summary: AnalyticsSummary;
+  /** Where the summary's period starts; undefined for all time. */
+  since: string | undefined;
+}
+
+export function SummaryBody({ summary, since }: SummaryBodyProps) {
   const [vendor, setVendor] = useState<string>();
   const { totals } = summary;
   const points = summary.daily_cost.map(({ day, cost, vendors }) => ({
@@ -147,7 +155,7 @@ export function SummaryBody({ summary }: { summary: AnalyticsSummary }) {
         </ReportColumns>
       </ReportSection>
       <UsageDrivers summary={summary} vendor={vendor} />
-      <PrivacySummary />
+      <PrivacySummary since={since} />
       <SavingsNudge totals={totals} />
     </>
   );

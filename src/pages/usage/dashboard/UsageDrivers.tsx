@@ -8,6 +8,11 @@ import { ReportColumns, ReportSection } from "../../../components/report/index.t
 import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { formatDollars } from "../../../lib/format.ts";
 
+const GONE: Partial<Record<AnalyticsSummary["top_expensive"][number]["state"], string>> = {
+  removed: "Deleted conversation",
+  unsaved: "Conversation that was not saved",
+};
+
 const NO_DATA = <p className="note">No data.</p>;
 
 export function UsageDrivers({ summary, vendor }: { summary: AnalyticsSummary; vendor: string | undefined }) {
@@ -30,11 +35,17 @@ export function UsageDrivers({ summary, vendor }: { summary: AnalyticsSummary; v
             NO_DATA
           ) : (
             <ul className="report-list report-list--tight">
-              {conversations.map(({ id, model, title, task_class, cost }) => (
+              {conversations.map(({ id, model, title, state, task_class, cost }) => (
                 <li key={id}>
-                  <Link className="report-line" to={`/app/conversation/${encodeURIComponent(id)}`}>
+                  {/* What is gone or was never saved still has its costs, call by call. */}
+                  <Link
+                    className="report-line"
+                    to={`/app/${state === "saved" ? "conversation" : "session"}/${encodeURIComponent(id)}`}
+                  >
                     <VendorBadge model={model} size="sm" showModel={false} />
-                    <span className="report-line__grow">{title || task_class || "Untitled"}</span>
+                    <span className="report-line__grow">
+                      {GONE[state] ?? (title || task_class || "Untitled")}
+                    </span>
                     <span className="cost">{formatDollars(cost)}</span>
                   </Link>
                 </li>

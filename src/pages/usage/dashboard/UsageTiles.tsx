@@ -28,19 +28,19 @@ export function UsageTiles() {
         value={formatDollars(usage?.cost_usd, 2)}
         tone="cost"
         note={`${messages.toLocaleString()} ${messages === 1 ? "message" : "messages"}`}
-        to="/app/finops"
+        to="/app/billing/spend"
       />
       <LinkedTile
         label="Average response time"
         value={latency ? `${(latency / 1000).toFixed(1)}s` : "-"}
         note="all models"
-        to="/app/analytics"
+        to="/app/analytics?panel=latency"
       />
       <LinkedTile
         label="Average quality"
         value={quality ? `${quality.toFixed(1)}/5` : "Soon"}
         note={quality ? "user-rated" : "rate answers to enable"}
-        to="/app/analytics"
+        to="/app/analytics?panel=quality"
       />
     </StatGrid>
   );

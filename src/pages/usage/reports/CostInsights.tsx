@@ -46,7 +46,9 @@ function InsightFigures({
       <ReportSection title="Model Right-Sizing & Optimization Recommendations">
         {recommendations.length === 0 ? (
           <p className="lead">
-            All workloads are currently right-sized across efficient or EU-resident models.
+            {unit.total_calls === 0
+              ? "No calls in this period."
+              : "All workloads are currently right-sized across efficient or EU-resident models."}
           </p>
         ) : (
           <ul className="report-list">

@@ -50,7 +50,7 @@ function UsageCharts({ daily }: Pick<AnalyticsSummary, "daily">) {
 
 function UsageFigures({ summary: { totals, daily } }: { summary: AnalyticsSummary }) {
   const metrics = [
-    { label: "Total conversations", value: totals.calls.toLocaleString() },
+    { label: "Total conversations", value: totals.sessions.toLocaleString() },
     { label: "Total API calls", value: totals.calls.toLocaleString() },
     { label: "Tokens in", value: formatCompactCount(totals.tokens_in) },
     { label: "Tokens out", value: formatCompactCount(totals.tokens_out) },
