@@ -112,10 +112,10 @@ export interface PromptScore {
 }
 
 export interface Installation {
-  /** Whether the item changes answers. */
-  readonly runs: boolean;
   /** What happened, for the user. */
   readonly message: string;
+  /** The look that was installed. Themes live in the browser, so the page puts it on. */
+  readonly theme?: Readonly<Record<string, unknown>>;
 }
 
 const ITEM_SORTS = [
@@ -189,6 +189,8 @@ const install = {
   access: "account",
   /** Without `replace=true`, a new version is refused with 409 `copy_edited` over a copy that its owner has changed. */
   query: z.object({ replace: z.literal("true").optional() }),
+  /** Without an answer for each blank, such as [ROLE], the item is refused with 409 `blanks_open` and their names. */
+  body: z.object({ answers: z.record(z.string().max(50), requiredText(500)).optional() }),
   reply: reply<Installation>(),
 } as const;
 const reviews = {

@@ -5,8 +5,8 @@ import { newPattern, validateMetadata, validatePatterns } from "./manifest.ts";
 import { isCatastrophicRegex, validateTemplate } from "./validateTemplate.ts";
 
 test("the built-in catalogue is whole, and starts without installs or ratings", () => {
-  expect(new Set(BUILTIN_CATALOGUE.map(({ slug }) => slug)).size).toBe(98);
-  expect(BUILTIN_CATALOGUE.filter(({ featured }) => featured)).toHaveLength(27);
+  expect(new Set(BUILTIN_CATALOGUE.map(({ slug }) => slug)).size).toBe(80);
+  expect(BUILTIN_CATALOGUE.filter(({ featured }) => featured)).toHaveLength(19);
   expect(findBuiltInItem("guideline-be-concise")).toMatchObject({
     estimated_tokens_per_turn: 59,
     estimated_usd_per_turn: 0.00018,

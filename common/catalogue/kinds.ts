@@ -1,17 +1,14 @@
-/** The kinds of marketplace items, and what this service does with each. */
-import { KINDS as ARTIFACT_KINDS, isArtifactKind } from "../dwp/artifactForm.ts";
+/** The kinds of marketplace items. What nothing here would act on is not among them. */
+import { KINDS } from "../dwp/artifactForm.ts";
 
 export const ITEM_KINDS = [
-  "extension",
   "routine",
-  "compactor",
   "cache-anchor",
-  "router-gate",
   "verifier",
   "schema",
   "eval-rubric",
   "knowledge-slice",
-  ...ARTIFACT_KINDS,
+  ...KINDS.filter((kind) => kind !== "trace"),
 ] as const;
 export type ItemKind = (typeof ITEM_KINDS)[number];
 
@@ -21,25 +18,10 @@ export const PROMPT_KIND = "prompt";
 export const AUDIENCES = ["pro", "neutral", "enterprise"] as const;
 export type Audience = (typeof AUDIENCES)[number];
 
-export const RUNNING_KINDS = [
-  "policy",
-  "guideline",
-  "playbook",
-  "persona",
-  "redaction-pattern",
-  "strategy",
-  "pack",
-  PROMPT_KIND,
-  PRIVACY_PACK_KIND,
-];
+/** Everything that can be installed, also what has pages of its own. */
+export const OFFERED_KINDS: readonly string[] = [...ITEM_KINDS, "strategy", PROMPT_KIND, PRIVACY_PACK_KIND];
 
-/** An installed item of such a kind changes answers. */
-export const isRunByService = (kind: string): boolean => RUNNING_KINDS.includes(kind);
-
-/** The library also keeps the artifact editor's other kinds, as documents. */
-export const isInstallable = (kind: string): boolean => isRunByService(kind) || isArtifactKind(kind);
-
-export const NOT_RUN_NOTE = "This service does not run it.";
+export const isOffered = (kind: string): boolean => OFFERED_KINDS.includes(kind);
 
 /** The categories of prompts and privacy packs. */
 export const MARKETPLACE_CATEGORIES = [

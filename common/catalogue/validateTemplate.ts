@@ -69,12 +69,15 @@ function validateImage(path: string, value: unknown): TemplateIssue[] {
   return issueIf(!value.startsWith("https://"), path, "URL must be HTTPS or data:image/...");
 }
 
+/** Whether a value could load an address or run a script. */
+export const isUnsafeCss = (value: string): boolean => UNSAFE_CSS.test(value);
+
 export const validateThemeBody = ({ mode, tokens, branding }: Body): TemplateIssue[] => [
   ...issueIf(mode !== "dark" && mode !== "light", "body.mode", 'mode must be "dark" or "light"'),
   ...Object.entries(asRecord(tokens)).flatMap(([key, value]) => [
     ...issueIf(!THEME_TOKEN_KEYS.includes(key), `body.tokens.${key}`, `Unknown token key "${key}"`),
     ...issueIf(typeof value !== "string", `body.tokens.${key}`, "Token value must be a string"),
-    ...issueIf(typeof value === "string" && UNSAFE_CSS.test(value), `body.tokens.${key}`, "Unsafe CSS value"),
+    ...issueIf(typeof value === "string" && isUnsafeCss(value), `body.tokens.${key}`, "Unsafe CSS value"),
   ]),
   ...BRANDING_FIELDS.flatMap((field) => validateImage(`body.branding.${field}`, asRecord(branding)[field])),
 ];

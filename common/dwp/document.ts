@@ -80,11 +80,14 @@ export const DWP_DOCUMENT_SCHEMA = mapping(
             "pii_block",
             "secret_block",
             "budget_cap",
+            "cost_gate",
             "vendor_allowlist",
-            "export_block",
             "banned_topics",
+            "blocked_phrases",
+            "pattern",
             "response_audit",
-            "compliance_region",
+            "json_check",
+            "instruction_cache",
           ),
           params: mapping({}),
           action: text(),
@@ -144,8 +147,9 @@ export const DWP_DOCUMENT_SCHEMA = mapping(
     inputs: listOf(
       mapping(
         {
-          type: choice("rss", "web", "search", "memory"),
+          type: choice("rss", "web", "search", "memory", "spending"),
           url: text({ format: "uri" }),
+          days: atLeast(1),
           max_items: atLeast(1),
           query: text(),
         },

@@ -1,6 +1,6 @@
 /** The two sources of the window's marketplace: the account's service, and the built-in catalogue's plain texts. */
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
-import { isInstallable } from "#common/catalogue/kinds.ts";
+import { isOffered } from "#common/catalogue/kinds.ts";
 import { PLAIN_TEXTS } from "#common/catalogue/plainTexts.ts";
 import { asRecord, capList, oneOf } from "#common/normalise.ts";
 import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
@@ -71,7 +71,7 @@ export function createAccountMarketplace({ accountService }: Pick<Services, "acc
   const inTime = () => ({ signal: AbortSignal.timeout(TIMEOUT_MS) });
   return {
     async list({ kind, query }, page) {
-      const kinds = ARTIFACT_KINDS.filter((known) => isInstallable(known) && known === (kind ?? known));
+      const kinds = ARTIFACT_KINDS.filter((known) => isOffered(known) && known === (kind ?? known));
       if (kinds.length === 0) return [];
       const search = { source: "all", kind: kinds.join(), q: query, page, limit: PAGE_SIZE };
       const reply = await accountService.ask("GET /v1/marketplace/items", { query: search, ...inTime() });

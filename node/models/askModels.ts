@@ -52,7 +52,7 @@ export interface PanelAnswer {
 
 export interface QuestionOptions
   extends AnswerSettings,
-    Pick<VendorCall, "signal" | "origins" | "fetch" | "onText" | "idleTimeoutMs"> {
+    Pick<VendorCall, "signal" | "origins" | "fetch" | "onText" | "idleTimeoutMs" | "cachedPrefix"> {
   readonly messages: readonly Message[];
   /** Pictures and PDFs that go along with every question. */
   readonly files?: readonly MediaFile[];
@@ -114,7 +114,7 @@ export type Questions = ReturnType<typeof createQuestions>;
 
 export function createQuestions(turn: QuestionOptions) {
   const { candidates, messages, files = [], system, origins, fetch, idleTimeoutMs } = turn;
-  const { temperature, topP, maxTokens, reasoning, webSearch } = turn;
+  const { temperature, topP, maxTokens, reasoning, webSearch, cachedPrefix } = turn;
   const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
   const stages: Stage[] = [];
   const calls: AnsweredCall[] = [];
@@ -149,7 +149,7 @@ export function createQuestions(turn: QuestionOptions) {
         connection: candidate.connection,
         modelId: candidate.modelId,
         messages: alone ? [{ role: "user", content }] : [...messages, { role: "user", ...question }],
-        ...(!alone && { system, temperature, topP, maxTokens, reasoning, webSearch }),
+        ...(!alone && { system, cachedPrefix, temperature, topP, maxTokens, reasoning, webSearch }),
         // Only a stream shows that the model is still at work.
         timeoutMs: isStreamed ? share : Math.min(share, CALL_TIMEOUT_MS),
         ...(isStreamed && { onText, idleTimeoutMs }),

@@ -9,9 +9,11 @@ import { capitalize } from "#common/text.ts";
 import { isoDate, refuseCommand } from "../commands.ts";
 
 export interface RoutineInput {
-  readonly type: "memory" | "web" | "rss" | "search";
+  readonly type: "memory" | "web" | "rss" | "search" | "spending";
   readonly url?: string;
   readonly query?: string;
+  /** How far back the spending is read. */
+  readonly days?: number;
   readonly maxItems: number;
 }
 
@@ -119,15 +121,18 @@ export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocu
       budget === undefined ? DEFAULT_BUDGET_CENTS : Math.trunc(clampNumber(budget, 0, 1_000_000)),
     inputs: capList(content.inputs, 10, (value) => {
       const input = asRecord(value);
-      const type = oneOf(input.type, ["memory", "web", "rss", "search"], undefined);
+      const type = oneOf(input.type, ["memory", "web", "rss", "search", "spending"], undefined);
       const [url, query] = [trimText(input.url, 2_048), trimText(input.query, 500)];
+      const maxItems = Math.trunc(clampNumber(input.max_items ?? 5, 1, 20));
+      if (type === "spending")
+        return { type, days: Math.trunc(clampNumber(input.days ?? 7, 1, 365)), maxItems };
       if (!type || !(type === "memory" || type === "search" ? query : url))
         throw unreadable('each of its "inputs" needs a type, and a "url" or a "query".');
       return {
         type,
         ...(url && { url }),
         ...(query && { query }),
-        maxItems: Math.trunc(clampNumber(input.max_items ?? 5, 1, 20)),
+        maxItems,
       };
     }),
     deliveries: readDeliveries(content.delivery),

@@ -4,6 +4,7 @@ import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { pluralize } from "#common/text.ts";
 import type { Action } from "../agents/actions.ts";
 import { readPublicPage } from "../agents/publicPage.ts";
+import { refuseCommand } from "../commands.ts";
 import { isCodedError, messageOf } from "../errors.ts";
 import { fitAnswer } from "../vendors/stopReasons.ts";
 import type { RoutineDocument, RoutineInput } from "./document.ts";
@@ -37,7 +38,7 @@ export async function executeRoutine<Answer extends { readonly content: string }
   const { maxWallSeconds } = routine;
   const timeout = maxWallSeconds ? AbortSignal.timeout(maxWallSeconds * 1_000) : undefined;
   const signal = timeout ? AbortSignal.any([end, timeout]) : end;
-  async function readInput({ type, url = "", query = "", maxItems }: RoutineInput) {
+  async function readInput({ type, url = "", query = "", days, maxItems }: RoutineInput) {
     if (type === "web" || type === "rss") {
       const text = await readPublicPage(url, {
         signal,
@@ -45,6 +46,15 @@ export async function executeRoutine<Answer extends { readonly content: string }
         ...(type === "rss" && { maxFeedEntries: maxItems }),
       });
       return `From ${url}:\n${text}`;
+    }
+    if (type === "spending") {
+      const spending = host.findAction("read_spending");
+      if (!spending)
+        throw refuseCommand(
+          "INPUT_MISSING",
+          "Only the account's service knows what was spent, so this routine runs there.",
+        );
+      return `Spending:\n${JSON.stringify(await spending.run({ days }, signal))}`;
     }
     const action = host.findAction(type === "memory" ? "read_context_memory" : "search_web");
     return `About “${query}”:\n${JSON.stringify(await action?.run({ query, maxItems }, signal))}`;

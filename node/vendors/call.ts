@@ -28,6 +28,8 @@ export interface VendorCall extends AnswerSettings {
   /** The vendor's default model when left out. */
   readonly modelId?: string;
   readonly system?: string | undefined;
+  /** How `system` begins in the next questions too, for the vendor's cache. */
+  readonly cachedPrefix?: string | undefined;
   readonly messages: readonly Message[];
   readonly signal?: AbortSignal | undefined;
   readonly timeoutMs?: number | undefined;
@@ -161,6 +163,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
         ...dialect.body({
           model: nameInRequest(vendor, model.modelId),
           ...(system && { system }),
+          cachedPrefix: call.cachedPrefix,
           messages: toAlternatingTurns(messages),
           stream,
           searchesWeb: searches,

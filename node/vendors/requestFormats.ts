@@ -22,6 +22,8 @@ export interface Message {
 export interface Question {
   readonly model: string;
   readonly system?: string;
+  /** How `system` begins in the next questions too. The vendor is asked to keep that part in its cache. */
+  readonly cachedPrefix?: string | undefined;
   readonly messages: readonly Message[];
   readonly stream: boolean;
   /** Whether a stream must be asked to end with its token counts. */
@@ -85,6 +87,14 @@ const anthropicFile = (file: MediaFile) => ({
   source: { type: "base64", media_type: file.mediaType, data: file.base64 },
 });
 
+/** Anthropic caches only what is marked. The other vendors cache the beginning of a request by themselves. */
+function anthropicSystem(system: string, cachedPrefix: string | undefined) {
+  if (!cachedPrefix || !system.startsWith(cachedPrefix)) return system;
+  const cached = { type: "text", text: cachedPrefix, cache_control: { type: "ephemeral" } };
+  const rest = system.slice(cachedPrefix.length);
+  return [cached, ...(rest.trim() ? [{ type: "text", text: rest }] : [])];
+}
+
 const withSystem = ({ system, messages }: Question) => [
   ...(system ? [{ role: "system", content: system }] : []),
   ...withFiles(messages, openaiFile),
@@ -137,13 +147,13 @@ export const DIALECTS: Record<VendorProtocol, Dialect> = {
   },
   anthropic: {
     headers: (credential) => ({ "x-api-key": credential, "anthropic-version": "2023-06-01" }),
-    body: ({ model, system, messages, stream, searchesWeb }) => ({
+    body: ({ model, system, cachedPrefix, messages, stream, searchesWeb }) => ({
       model,
       ...(searchesWeb && {
         tools: [{ type: "web_search_20250305", name: "web_search", max_uses: MAX_SEARCHES }],
       }),
       max_tokens: ANTHROPIC_MAX_TOKENS,
-      ...(system && { system }),
+      ...(system && { system: anthropicSystem(system, cachedPrefix) }),
       messages: withFiles(messages, anthropicFile),
       ...(stream && { stream }),
     }),

@@ -1,11 +1,11 @@
 /** The memory centre: records and their revisions, new memories, reviews, profiles and topic policies. */
 import { hash } from "node:crypto";
-import type { Context } from "hono";
 import { memoryApi } from "#common/api/memory.ts";
 import type { MemoryProfile } from "#common/memory.ts";
 import { DAY_MS, startOfMonth } from "#common/periods.ts";
-import { badRequest, refuse } from "../../errors.ts";
+import { badRequest } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
+import { readPrivacyMode } from "../../services/assistant/callers.ts";
 import { createCallReports } from "../../services/ledger/callReports.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createKnowledgeGraph } from "../../services/memories/knowledgeGraph.ts";
@@ -15,19 +15,13 @@ import { createLearnedFacts } from "../../services/memories/learning/learnedFact
 import { createRestedChats } from "../../services/memories/learning/restedChats.ts";
 import { createMemories } from "../../services/memories/memories.ts";
 import { PROFILE_SCHEMAS } from "../../services/memories/profileSchemas.ts";
+import { requireSmartMode } from "../../services/memories/requireSmartMode.ts";
 import { createRetiredWordings } from "../../services/memories/retiredWordings.ts";
 import { createMemoryReviews } from "../../services/memories/reviews.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore } from "../../services/memories/store.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
-
-const privacyModeOf = (c: Context) => c.req.header("X-DW-Privacy-Mode") ?? "smart";
-
-function requireSmartMode(c: Context): void {
-  if (privacyModeOf(c) !== "smart")
-    throw refuse(409, "memory_paused", "Memory is paused. Switch to Smart mode to add to it.");
-}
 
 const scopeIn = (body: { scope_type: string; scope_id: string }) => ({
   type: body.scope_type,
@@ -148,7 +142,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     "GET /v1/tesk/memory/profiles/:scopeType/:scopeId": ({ account, params, c }) => {
       const scope = scopes.admit(account.id, params.scopeType, params.scopeId, "read");
       const fields: MemoryProfile["fields"] = {};
-      if (privacyModeOf(c) === "incognito") return { fields };
+      if (readPrivacyMode(c) === "incognito") return { fields };
       for (const [name, row] of search.findProfileFields(scope)) {
         const { body, confidence, expires_at } = store.toRecord(row, scope.writable);
         fields[name] = {

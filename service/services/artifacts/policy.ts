@@ -14,8 +14,19 @@ export type Trigger =
   | { readonly type: "pii_block"; readonly categories: readonly (typeof PII_CATEGORIES)[number][] }
   | { readonly type: "secret_block" }
   | { readonly type: "pattern"; readonly regex: string }
-  | { readonly type: "cost_gate"; readonly thresholdUsd: number }
-  | { readonly type: "vendor_allowlist"; readonly vendors: readonly string[] };
+  | { readonly type: "cost_gate" | "budget_cap"; readonly thresholdUsd: number }
+  | { readonly type: "vendor_allowlist"; readonly vendors: readonly string[] }
+  | { readonly type: keyof typeof STANDING_RULES };
+
+/** Rules without a condition or parameters, and the actions that each can take beside its own work. */
+const STANDING_RULES = {
+  /** Every answer is reported. */
+  response_audit: ["log", "notify_email", "escalate"],
+  /** An answer is told which of its JSON blocks cannot be parsed. */
+  json_check: [],
+  /** Vendors may keep the standing instructions in their cache. */
+  instruction_cache: [],
+} as const;
 
 /** The one parameter of each action. */
 const ACTION_KEYS = {
@@ -115,9 +126,10 @@ function readTrigger(type: string, params: unknown, report: Report): Trigger | u
         categories: PII_CATEGORIES.filter((known) => named.length === 0 || named.includes(known)),
       };
     }
-    case "cost_gate": {
+    case "cost_gate":
+    case "budget_cap": {
       const thresholdUsd = report.amount(param("threshold_usd"), "threshold_usd");
-      if (thresholdUsd === undefined) report.error('The rule "cost_gate" needs a "threshold_usd".');
+      if (thresholdUsd === undefined) report.error(`The rule "${type}" needs a "threshold_usd".`);
       return { type, thresholdUsd: thresholdUsd ?? 0 };
     }
     case "vendor_allowlist": {
@@ -126,6 +138,11 @@ function readTrigger(type: string, params: unknown, report: Report): Trigger | u
         if (!oneOf(vendor, VENDOR_IDS, undefined)) report.ignore(`the vendor "${vendor}"`);
       return { type, vendors };
     }
+    case "response_audit":
+    case "json_check":
+    case "instruction_cache":
+      report.mapping(params, "params", []);
+      return { type };
     case "":
       return void report.error('Every rule needs a "type".');
     default:
@@ -133,12 +150,23 @@ function readTrigger(type: string, params: unknown, report: Report): Trigger | u
   }
 }
 
+function canTake(ruleType: Trigger["type"], action: ActionType): boolean {
+  if (ruleType === "vendor_allowlist") return action === "block";
+  if (ruleType === "cost_gate" || ruleType === "budget_cap") return action !== "redact";
+  const own: Record<string, readonly ActionType[]> = STANDING_RULES;
+  return own[ruleType]?.includes(action) ?? true;
+}
+
+/** What a rule does that names no action. */
+function defaultActionOf(type: Trigger["type"]): ActionType | undefined {
+  if (type === "pii_block" || type === "secret_block") return "redact";
+  return type in STANDING_RULES ? (type === "response_audit" ? "log" : undefined) : "block";
+}
+
 function readAction(entry: unknown, { type: ruleType }: Trigger, report: Report): Action[] {
   const named = report.text(report.mapping(entry, "on_match").action, "action");
   const type = oneOf(named, Object.keys(ACTION_KEYS) as ActionType[], undefined);
-  const isUsable =
-    ruleType === "vendor_allowlist" ? type === "block" : ruleType !== "cost_gate" || type !== "redact";
-  if (!type || !isUsable) {
+  if (!type || !canTake(ruleType, type)) {
     report.ignore(`the action "${named}" in a rule of the type "${ruleType}"`);
     return [];
   }
@@ -165,8 +193,8 @@ function readRule(entry: unknown, report: Report): Rule[] {
   const trigger = readTrigger(report.text(type, "type"), params, report);
   if (!trigger) return [];
   const named = [...(action ? [{ action }] : []), ...report.list(on_match, "on_match")];
-  const byDefault = trigger.type === "pii_block" || trigger.type === "secret_block" ? "redact" : "block";
-  const actions = (named.length > 0 ? named : [{ action: byDefault }]).flatMap((one) =>
+  const byDefault = defaultActionOf(trigger.type);
+  const actions = (named.length > 0 || !byDefault ? named : [{ action: byDefault }]).flatMap((one) =>
     readAction(one, trigger, report),
   );
   return [{ trigger, actions }];

@@ -39,8 +39,8 @@ export function createReservation({ use }: ServiceContext) {
   }: PlannedTurn): () => void {
     if (turn.maxCostUsd !== undefined && expectedUsd > turn.maxCostUsd)
       throw refuse(402, "cost_cap_exceeded", "This would cost more than its limit allows.");
-    screened.policies.checkCost(expectedUsd);
     const { accountId, teamId, projectId, privacyMode } = turn;
+    screened.policies.checkCost(expectedUsd, () => budgets.readLimits(accountId).spent_today_usd);
     const expense = { accountId, teamId, projectId, expectedUsd, expectedTokens };
     const breach = budgets.check(expense);
     // Not in the ledger, whose blocks count as those of rules. A question to the user is no block yet.

@@ -2,7 +2,6 @@
 import { useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 import type { MarketplaceItem } from "#common/api/marketplace.ts";
-import { isRunByService } from "#common/catalogue/kinds.ts";
 import { Badge, Chip, LoadingState, SearchField, Segments, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../components/QueryError.tsx";
 import { listFeatured, listPublicItems, listTags } from "./explore/api.ts";
@@ -24,10 +23,7 @@ function ExploreCard({ item, onClick }: { item: MarketplaceItem; onClick(): void
   return (
     <button type="button" className="card market-card" onClick={onClick}>
       <span className="market-card__title">
-        <span className="note">
-          {kind}
-          {!isRunByService(kind) && " · not run here"}
-        </span>
+        <span className="note">{kind}</span>
         {featured === 1 && <Badge tone="good">Featured</Badge>}
       </span>
       <strong className="market-card__author">{name}</strong>

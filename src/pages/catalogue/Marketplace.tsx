@@ -87,12 +87,9 @@ export default function Marketplace() {
     refresh();
   }
 
-  function announceInstall(
-    item: TemplateItem,
-    { message, runs = true }: { message: string; runs?: boolean },
-  ): void {
+  function announceInstall(item: TemplateItem, { message }: { message: string }): void {
     finishChange();
-    notifyToast(message, runs ? "success" : "info");
+    notifyToast(message, "success");
     // An installed persona has become the active one.
     if (item.kind === "persona" || item.kind === "pack") void personaStore.getState().hydrate();
   }

@@ -1,9 +1,14 @@
 /** What each item of the built-in catalogue installs. */
 import type { TemplateItem } from "#common/api/marketplace.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
-import { isInstallable } from "#common/catalogue/kinds.ts";
+import { INSTRUCTION_TEXTS } from "#common/catalogue/instructionTexts.ts";
 import { PLAIN_TEXTS } from "#common/catalogue/plainTexts.ts";
-import { type ArtifactKind, defaultForm, formToArtifactBody } from "#common/dwp/artifactForm.ts";
+import {
+  type ArtifactForm,
+  defaultForm,
+  formToArtifactBody,
+  isArtifactKind,
+} from "#common/dwp/artifactForm.ts";
 import { writeDocument } from "./documents.ts";
 import { BUILT_IN_AUTHOR, type Listing } from "./listing.ts";
 
@@ -46,7 +51,18 @@ const steps = (keyword: string, ...prompts: string[]) => ({
   ...startsAt(keyword),
   body: { steps: prompts.map((prompt) => ({ prompt })) },
 });
-const theme = (mode: string, accent_color: string, density = "normal") => ({ mode, accent_color, density });
+const routine = (cron: string, inputs: readonly object[], prompt: string) => ({
+  schedule: { cron },
+  inputs,
+  prompt,
+  constraints: { max_total_cost_cents: 25 },
+});
+const theme = (mode: string, accent_color: string, more: { density?: string; tokens?: object } = {}) => ({
+  mode,
+  accent_color,
+  density: "normal",
+  ...more,
+});
 
 const BODIES: Record<string, object> = {
   "policy-block-pii": {
@@ -151,15 +167,56 @@ const BODIES: Record<string, object> = {
 
   "theme-focus-light": theme("light", "#2563eb"),
   "theme-command-dark": theme("dark", "#22c55e"),
-  "theme-high-contrast": theme("dark", "#ffff00"),
-  "theme-review-compact": theme("light", "#7c3aed", "compact"),
-  "theme-warm-neutral": theme("light", "#b45309"),
+  "theme-high-contrast": theme("dark", "#ffff00", {
+    tokens: {
+      "--bg": "#000000",
+      "--surface": "#000000",
+      "--surface-2": "#1a1a1a",
+      "--border": "#ffffff",
+      "--text": "#ffffff",
+      "--muted": "#e0e0e0",
+    },
+  }),
+  "theme-review-compact": theme("light", "#7c3aed", { density: "compact" }),
+  "theme-warm-neutral": theme("light", "#b45309", {
+    tokens: {
+      "--bg": "#faf6ee",
+      "--surface": "#fffdf8",
+      "--surface-2": "#f3ecdf",
+      "--border": "#e0d6c3",
+      "--text": "#2b2419",
+      "--muted": "#6b5f4c",
+    },
+  }),
 
-  "trace-chat-orchestrate-template": { command: "chat.orchestrate" },
-  "trace-tool-call-template": { command: "tool.call" },
-  "trace-marketplace-install-template": { command: "marketplace.install" },
-  "trace-private-mode-template": { command: "chat.orchestrate", privacy_mode: "private" },
-  "trace-reasoning-template": { command: "chat.reason" },
+  "verifier-json-ast-syntax-guard": { enforce: "post", rules: [{ type: "json_check" }] },
+  "cache-anchor-static-prefix-pin": { enforce: "pre", rules: [{ type: "instruction_cache" }] },
+
+  "routine-morning-pr-security-brief": routine(
+    "0 8 * * 1-5",
+    [
+      { type: "web", url: "https://github.com/[REPOSITORY]/pulls" },
+      { type: "web", url: "https://github.com/[REPOSITORY]/security/advisories" },
+    ],
+    `Write a morning brief on the repository [REPOSITORY] from these two pages.
+
+First the security advisories that are new or still open, each with its severity and what to do. Then at most seven open pull requests, those first that wait longest or touch security, each with its number and one line on what it needs. Say so where a page could not be read or lists nothing.`,
+  ),
+  "routine-weekly-finops-cost-digest": routine(
+    "0 8 * * 1",
+    [
+      { type: "spending", days: 7 },
+      { type: "spending", days: 28 },
+    ],
+    `Compare the last 7 days of spending on models with a quarter of the last 28 days.
+
+Give the week's total and the change against a usual week. Then name at most three things that stand out, such as a model or a purpose that cost much more than usual, each with its figures. End with the one change that would save most without a worse result. Invent no reason that the figures do not show.`,
+  ),
+  "routine-memory-hygiene-consolidator": routine(
+    "0 3 * * *",
+    [{ type: "memory", query: "[SUBJECT]" }],
+    `These are memories about [SUBJECT]. List those that repeat each other, contradict each other or seem out of date, and say for each which one to keep and why. Quote their first words, so that they can be found under Memory. If all are fine, answer "Nothing to clear up."`,
+  ),
 };
 
 const FILL_IN =
@@ -179,7 +236,7 @@ function bodyOf({
   if (kind === "pack") return { constituent_slugs };
   if (kind === "playbook")
     return { ...body, ...(content_template && { prompt: `${FILL_IN}\n${content_template}` }) };
-  if (kind === "policy" || kind === "persona") return body;
+  if (!isArtifactKind(kind) || kind === "policy" || kind === "persona") return body;
   const fields = {
     name,
     content: content_template ?? "",
@@ -187,18 +244,17 @@ function bodyOf({
     replacement: replacement ?? "",
     url: url ?? "",
   };
-  return formToArtifactBody(kind as ArtifactKind, {
-    ...defaultForm(kind as ArtifactKind),
-    ...fields,
-    ...body,
-  });
+  const { tokens, ...form } = { ...defaultForm(kind), ...fields, ...body } as ArtifactForm & {
+    tokens?: object;
+  };
+  return { ...formToArtifactBody(kind, form), ...(tokens && { tokens }) };
 }
 
 function toListing(item: TemplateItem): Listing {
   const { slug, kind, name, description, tags, version = "1.0.0", audience = [], constituent_slugs } = item;
   const head = { slug, kind, version, name, description };
   const guideline = GUIDELINES[slug];
-  const body = guideline ?? PLAIN_TEXTS[slug] ?? (isInstallable(kind) ? bodyOf(item) : {});
+  const body = guideline ?? PLAIN_TEXTS[slug] ?? INSTRUCTION_TEXTS[slug] ?? bodyOf(item);
   return {
     ...head,
     tags,
@@ -208,7 +264,7 @@ function toListing(item: TemplateItem): Listing {
     author: BUILT_IN_AUTHOR,
     isListed: true,
     isVerified: true,
-    yaml: isInstallable(kind) ? writeDocument(guideline ? { ...head, kind: "guideline" } : head, body) : "",
+    yaml: writeDocument(guideline ? { ...head, kind: "guideline" } : head, body),
     ...(kind === "pack" && { members: constituent_slugs ?? [] }),
   };
 }

@@ -1,5 +1,6 @@
 /** The document that an item installs, written from the body that its author gave. */
 import { isDwpKind } from "#common/dwp/artifactForm.ts";
+import { TESK_VERSION } from "#common/dwp/document.ts";
 import { asRecord, capList, isRecord, textList } from "#common/normalise.ts";
 import { writeYaml } from "../../../services/artifacts/yaml.ts";
 import type { Listing } from "./listing.ts";
@@ -8,6 +9,15 @@ type Head = Pick<Listing, "slug" | "kind" | "version" | "name" | "description">;
 
 /** In a scope of its own: an import replaces the document with the same id, which must never be the user's. */
 export const installedIdOf = (slug: string) => `@marketplace/${slug}`;
+
+/** Kinds that are written as documents of another one, which the rules library lists, switches and applies. */
+const DOCUMENT_KINDS = new Map([
+  ["schema", "guideline"],
+  ["knowledge-slice", "guideline"],
+  ["eval-rubric", "guideline"],
+  ["verifier", "policy"],
+  ["cache-anchor", "policy"],
+]);
 
 /** Where an author may put plain instructions, and the key under which each kind reads them. */
 const TEXT_KEYS = ["instructions", "system_prompt", "prompt", "content", "text"];
@@ -47,9 +57,21 @@ function toPolicy({ data, rules, ...rest }: Record<string, unknown>) {
   return { ...rest, rules: [...capList(hidden, 100, toPolicyRule), ...capList(rules, 100, toPolicyRule)] };
 }
 
-export function writeDocument({ slug, kind, version, name, description }: Head, body: unknown): string {
+/** A rubric judges the finished answer, in a second pass. */
+const refineBody = (kind: string, body: Record<string, unknown>) =>
+  kind === "eval-rubric" ? { ...body, post_rewrite: true } : body;
+
+export function writeDocument(
+  { slug, kind: itemKind, version, name, description }: Head,
+  body: unknown,
+): string {
+  const kind = DOCUMENT_KINDS.get(itemKind) ?? itemKind;
   const head = { kind, id: installedIdOf(slug), version, name, description };
-  const content = readBody(kind, body);
+  const content = refineBody(itemKind, readBody(kind, body));
+  if (kind === "routine") {
+    const { meta: _, ...own } = content;
+    return writeYaml({ meta: { tesk: TESK_VERSION, ...head }, ...own });
+  }
   if (!isDwpKind(kind)) return writeYaml({ tesk_version: 1, ...head, schema_version: 1, body: content });
   // The head stands first and also wins: a body must not give the document another kind or id.
   const { meta: _, ...own } = kind === "policy" ? (toPolicy(content) as Record<string, unknown>) : content;

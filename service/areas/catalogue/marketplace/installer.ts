@@ -1,7 +1,8 @@
 /** Puts a marketplace item into an account's library, and says what it will do there. */
 import type { Artifact } from "#common/api/artifacts.ts";
 import type { Installation } from "#common/api/marketplace.ts";
-import { isInstallable, isRunByService, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
+import { fillBlanks, labelOfBlank, listBlanks } from "#common/catalogue/blanks.ts";
+import { isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
 import { isArtifactKind, isDwpKind } from "#common/dwp/artifactForm.ts";
 import { asRecord } from "#common/normalise.ts";
@@ -12,55 +13,87 @@ import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { requireValidDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping, updateYaml } from "../../../services/artifacts/yaml.ts";
 import { createPersonas } from "../../../services/personas.ts";
-import { createPreferences } from "../../../services/preferences.ts";
 import { createPrivacyPacks } from "../../../services/privacyPacks/privacyPacks.ts";
-import { installedIdOf } from "./documents.ts";
+import { createRecords } from "../../../services/records.ts";
+import { installedIdOf, writeDocument } from "./documents.ts";
+import { createHomes } from "./homes.ts";
 import { createItems } from "./items.ts";
 import type { Item } from "./listing.ts";
 
 const SOURCE = "marketplace";
+const PLACED = "marketplace-placed";
+/** What the user must fill in before the item means anything. A playbook takes it from the message that starts it. */
+const KINDS_WITH_BLANKS = ["memory", "routine"];
 
-/** How a request wants a copy treated that its owner has changed. */
-interface Wish {
+export interface InstallWish {
+  /** Whether a copy is replaced that its owner has changed. */
   readonly replace?: "true" | undefined;
+  /** The words for the blanks, by their names. */
+  readonly answers?: Readonly<Record<string, string>> | undefined;
+}
+
+/** What was installed where, to know it again. */
+interface Placed {
+  readonly id: string;
+  readonly version: string;
+  /** Of the text as it was installed, and as it then stood there. */
+  readonly given: string;
+  readonly kept: string;
 }
 
 /** The digest of the text that was installed tells whether its owner has changed it. An edited copy may have lost it. */
 const isAsInstalled = ({ installed_digest, source_yaml }: Artifact & { installed_digest?: string }) =>
   installed_digest === sha256Hex(source_yaml);
 
-function describeEffect({ kind, name, slug }: Artifact): string {
+function describeEffect({ kind, name, slug, body }: Artifact): string {
   if (kind === "persona") return `${name} is now your active profile.`;
   if (kind === "playbook")
     return `"${name}" is among your playbooks. "/capability ${slug}" in a message starts it.`;
-  if (kind === "strategy") return `"${name}" is among your strategies. It runs when a request names it.`;
+  if (kind === "strategy")
+    return `"${name}" is among your strategies. "/capability ${slug}" in a message starts it.`;
   if (kind === "redaction-pattern") return `"${name}" hides what it finds from your next message on.`;
-  if (isRunByService(kind)) return `The ${kind} "${name}" applies from your next message.`;
-  return `"${name}" is among your saved pieces. This service does not run it.`;
+  if (kind === "theme") return `"${name}" is among your themes, under Settings, Appearance.`;
+  return `"${name}" applies from your next message${body.post_rewrite ? ", as a second pass over each answer" : ""}.`;
+}
+
+const refuseEdited = (item: Item, copy: { name: string; version: string }) =>
+  refuse(
+    409,
+    "copy_edited",
+    `Version ${item.version} would replace your copy of "${copy.name}" ${copy.version}, and what you changed in it.`,
+  );
+
+function requireAnswers(items: readonly Item[], answers: InstallWish["answers"] = {}): void {
+  const open = items
+    .filter(({ kind }) => KINDS_WITH_BLANKS.includes(kind))
+    .flatMap(({ body }) => listBlanks(body))
+    .filter((name) => !answers[name]?.trim());
+  const blanks = [...new Set(open)];
+  if (blanks.length > 0)
+    throw refuse(
+      409,
+      "blanks_open",
+      `Fill this in on the Marketplace page first: ${blanks.map(labelOfBlank).join(", ")}.`,
+      {
+        blanks,
+      },
+    );
 }
 
 export function createInstaller({ db, use }: ServiceContext) {
   const [items, artifacts, personas] = [use(createItems), use(createArtifacts), use(createPersonas)];
-  const [privacyPacks, preferences] = [use(createPrivacyPacks), use(createPreferences)];
+  const [privacyPacks, homes, records] = [use(createPrivacyPacks), use(createHomes), use(createRecords)];
 
   /** A copy of the same version stays as its owner has edited it. */
-  function copyToLibrary(
-    accountId: string,
-    { slug, version, name, description, tags, yaml, body }: Item,
-    { replace }: Wish,
-  ): Artifact {
+  function copyToLibrary(accountId: string, item: Item, { replace }: InstallWish): Artifact {
+    const { slug, version, name, description, tags, yaml, body } = item;
     const document = parseYamlMapping(yaml);
     const headPath = "meta" in document ? ["meta"] : [];
     const kind = String(asRecord(document.meta ?? document).kind).trim();
     const id = installedIdOf(slug);
     const own = artifacts.findOwn(accountId, id, kind);
     if (own?.version === version) return own;
-    if (own && !replace && !isAsInstalled(own))
-      throw refuse(
-        409,
-        "copy_edited",
-        `Version ${version} would replace your copy of "${own.name}" ${own.version}, and what you changed in it.`,
-      );
+    if (own && !replace && !isAsInstalled(own)) throw refuseEdited(item, own);
     // The signature was made over the author's id.
     const source_yaml = updateYaml(yaml, [
       [[...headPath, "id"], id],
@@ -83,55 +116,88 @@ export function createInstaller({ db, use }: ServiceContext) {
     });
   }
 
-  function installPrivacyPack(accountId: string, { name, body }: Item): string {
+  /** For a kind that has a home of its own. What is there already in this version and with these words stays. */
+  function place(accountId: string, item: Item, { replace, answers = {} }: InstallWish): Installation {
+    const { kind, slug, version, name } = item;
+    const home = homes.find(kind);
+    if (!home) throw new Error(`Nothing keeps items of the kind "${kind}".`);
+    const body = asRecord(fillBlanks(item.body, answers));
+    const yaml = writeDocument(item, body);
+    const [before, given] = [records.find<Placed>(accountId, PLACED, slug), sha256Hex(yaml)];
+    const present = before && home.read(accountId, before.id);
+    const isThere = before !== undefined && present !== undefined;
+    if (isThere && before.version === version && before.given === given)
+      return { message: `You have "${name}" already.` };
+    if (isThere && before.kept !== sha256Hex(present) && !replace)
+      throw refuseEdited(item, { name, version: before.version });
+    const { id, message } = home.add(accountId, { name, body, yaml }, isThere ? before.id : undefined);
+    const kept = sha256Hex(home.read(accountId, id) ?? "");
+    records.put(accountId, PLACED, { id, version, given, kept } satisfies Placed, slug);
+    return { message };
+  }
+
+  function installPrivacyPack(accountId: string, { name, body }: Item): Installation {
     privacyPacks.install(accountId, body as PseudonymizerPackManifest);
-    return preferences.get(accountId).pseudonymizer_mode === "strict"
-      ? `"${name}" applies from your next message.`
-      : `"${name}" is installed. It applies once you set redaction to Strict in the settings.`;
+    return { message: `"${name}" applies from your next message.` };
   }
 
-  function installMembers(accountId: string, { name, members = [] }: Item, wish: Wish): string {
-    return members
-      .map((slug) => {
-        const member = items.find(slug);
-        // A slug whose author has left can be taken by somebody else, also for a pack or an unreviewed prompt.
-        if (!member?.isListed || member.kind === "pack")
-          throw refuse(409, "member_gone", `"${name}" cannot be installed: its member "${slug}" is gone.`);
-        return install(accountId, member, wish).message;
-      })
-      .join(" ");
+  function listMembers({ name, members = [] }: Item): Item[] {
+    return members.map((slug) => {
+      const member = items.find(slug);
+      // A slug whose author has left can be taken by somebody else, also for a pack or an unreviewed prompt.
+      if (!member?.isListed || member.kind === "pack")
+        throw refuse(409, "member_gone", `"${name}" cannot be installed: its member "${slug}" is gone.`);
+      return member;
+    });
   }
 
-  function installDocument(accountId: string, item: Item, wish: Wish): string {
+  function installDocument(accountId: string, item: Item, wish: InstallWish): Installation {
     const artifact = copyToLibrary(accountId, item, wish);
     artifacts.setEnabled(artifact, true);
     if (artifact.kind === "persona") personas.activate(accountId, artifact);
-    return describeEffect(artifact);
+    return { message: describeEffect(artifact), ...(artifact.kind === "theme" && { theme: artifact.body }) };
   }
 
-  function install(accountId: string, item: Item, wish: Wish): Installation {
-    if (!isInstallable(item.kind))
+  function installPack(accountId: string, pack: Item, wish: InstallWish): Installation {
+    const effects = listMembers(pack).map((member) => installOne(accountId, member, wish));
+    return { ...Object.assign({}, ...effects), message: effects.map(({ message }) => message).join(" ") };
+  }
+
+  function installOne(accountId: string, item: Item, wish: InstallWish): Installation {
+    if (!isOffered(item.kind))
       throw refuse(
         409,
-        "kind_not_run",
-        "This service does not run items of this kind, so nothing was installed.",
+        "kind_not_offered",
+        "Nothing here acts on items of this kind, so nothing was installed.",
       );
     const installKind =
       item.kind === "pack"
-        ? installMembers
+        ? installPack
         : item.kind === PRIVACY_PACK_KIND
           ? installPrivacyPack
-          : installDocument;
-    const message = installKind(accountId, item, wish);
+          : homes.find(item.kind)
+            ? place
+            : installDocument;
+    const effect = installKind(accountId, item, wish);
     items.countInstall(accountId, item);
-    return { runs: isRunByService(item.kind), message };
+    return effect;
   }
 
-  /** Undefined once it has been deleted from the library. A pack is there while all its members are. */
+  function install(accountId: string, item: Item, wish: InstallWish): Installation {
+    requireAnswers(item.kind === "pack" ? listMembers(item) : [item], wish.answers);
+    return installOne(accountId, item, wish);
+  }
+
+  /** Undefined once it has been deleted. A pack is there while all its members are. */
   function findVersion(accountId: string, { slug, kind, version, members = [] }: Item): string | undefined {
     if (kind === PROMPT_KIND) return version;
     if (kind === PRIVACY_PACK_KIND)
       return privacyPacks.list(accountId).find((pack) => pack.slug === slug)?.version;
+    const home = homes.find(kind);
+    if (home) {
+      const placed = records.find<Placed>(accountId, PLACED, slug);
+      return placed && home.read(accountId, placed.id) !== undefined ? placed.version : undefined;
+    }
     if (kind !== "pack") return artifacts.findOwn(accountId, installedIdOf(slug))?.version;
     const isThere = members.every((member) => {
       const item = items.find(member);
@@ -141,8 +207,11 @@ export function createInstaller({ db, use }: ServiceContext) {
   }
 
   return {
+    addsMemory: (item: Item): boolean =>
+      (item.kind === "pack" ? listMembers(item) : [item]).some(({ kind }) => kind === "memory"),
+
     /** Of a pack, all members are installed or none. */
-    install: (accountId: string, item: Item, wish: Wish = {}): Installation =>
+    install: (accountId: string, item: Item, wish: InstallWish = {}): Installation =>
       db.transaction(install)(accountId, item, wish),
 
     list: (accountId: string): { slug: string; version: string }[] =>

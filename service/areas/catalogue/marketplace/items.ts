@@ -1,7 +1,7 @@
 /** The published items, each in its newest version, with who installed or saved them. Built-in ones are rows like any other. */
 import type { ItemSort } from "#common/api/marketplace.ts";
 import { findBuiltInItem } from "#common/catalogue/builtIn.ts";
-import { RUNNING_KINDS } from "#common/catalogue/kinds.ts";
+import { OFFERED_KINDS } from "#common/catalogue/kinds.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -51,8 +51,8 @@ const WEEKLY_INSTALLS =
   "(SELECT count(*) FROM market_installs WHERE item_key = key AND installed_at > $weekAgo)";
 const BEST_RATED = "1.0 * rating_sum / rating_count DESC, rating_count DESC";
 const NEWEST = "published_at DESC, key DESC";
-/** Among equals, what this service runs stands first. */
-const RUNNING_FIRST = `kind IN (${RUNNING_KINDS.map((kind) => `'${kind}'`).join(", ")}) DESC`;
+/** Items of other kinds were published while the catalogue still listed them. */
+const IS_OFFERED = `kind IN (${OFFERED_KINDS.map((kind) => `'${kind}'`).join(", ")})`;
 const ORDERS: Record<ItemSort, string> = {
   popular: MOST_INSTALLED,
   downloads: MOST_INSTALLED,
@@ -117,6 +117,7 @@ function buildSearch(query: ItemQuery, now: number) {
   const short = words.filter((word) => !long.includes(word));
   const conditions = [
     "(is_listed OR slug = $search)",
+    IS_OFFERED,
     kinds && "kind IN (SELECT value FROM json_each($kinds))",
     exceptKinds && "kind NOT IN (SELECT value FROM json_each($exceptKinds))",
     source && (source === "builtin" ? "account_id IS NULL" : "account_id IS NOT NULL"),
@@ -132,7 +133,7 @@ function buildSearch(query: ItemQuery, now: number) {
     words.length > 0 ? "market_words CROSS JOIN market_items ON key = market_words.rowid" : "market_items";
   return {
     sql: `SELECT key FROM ${from} WHERE ${conditions.join(" AND ")}
-      ORDER BY slug = $search DESC, ${ORDERS[sort]}, ${RUNNING_FIRST}, key LIMIT $limit OFFSET $offset`,
+      ORDER BY slug = $search DESC, ${ORDERS[sort]}, key LIMIT $limit OFFSET $offset`,
     values: {
       search,
       audience,
@@ -198,8 +199,14 @@ export function createItems({ db, now, use }: ServiceContext) {
     putListing.run(key, JSON.stringify(listing));
     putWords.run(key, [slug, name, description, ...tags].join(" ").toLowerCase());
   }
+  const selectBuiltIn = db
+    .prepare<[], string>("SELECT slug FROM market_items WHERE account_id IS NULL")
+    .pluck();
+  const withdraw = db.prepare("DELETE FROM market_items WHERE slug = ?");
   db.transaction(() => {
     for (const listing of BUILT_IN_LISTINGS) publish(null, listing);
+    const present = new Set(BUILT_IN_LISTINGS.map(({ slug }) => slug));
+    for (const slug of selectBuiltIn.all()) if (!present.has(slug)) withdraw.run(slug);
   })();
 
   const getByKey = (key: number) => fromRow(selectByKey.get(key) as Row);

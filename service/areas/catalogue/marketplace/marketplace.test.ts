@@ -1,10 +1,11 @@
 /** The way of an item, from its author to the vendor's request of whoever installs it. */
 import { beforeAll, describe, expect, test } from "vitest";
+import { listBlanks } from "#common/catalogue/blanks.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
-import { isInstallable, isRunByService, NOT_RUN_NOTE } from "#common/catalogue/kinds.ts";
 import { validateDocument } from "../../../services/artifacts/validate.ts";
 import { register } from "../../../testing/testCloud.ts";
-import { type ChatUser, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { BUILT_IN_LISTINGS } from "./builtInListings.ts";
 import {
   approve,
   samplePrompt,
@@ -24,7 +25,12 @@ const DAY_MS = 24 * 60 * 60 * 1_000;
 const newUsers = async () => [await scene.newUser(), await scene.newUser()] as const;
 const publish = async (author: ChatUser, fields: object) =>
   approve(scene.cloud, await submitTemplate(author, fields));
-const install = (user: ChatUser, slug: string) => user.post(`/v1/templates/${slug}/install`);
+const install = (user: ChatUser, slug: string, answers?: object) =>
+  user.post(`/v1/templates/${slug}/install`, { answers });
+/** For the blanks of all built-in items. */
+const ANSWERS = Object.fromEntries(
+  BUILT_IN_LISTINGS.flatMap(({ body }) => listBlanks(body)).map((name) => [name, `my ${name.toLowerCase()}`]),
+);
 const slugsOf = (items: { slug: string }[]) => items.map(({ slug }) => slug);
 
 /** What the vendor got, or the code of the refusal. */
@@ -284,14 +290,8 @@ test("an author cannot rate their own item, and nobody's e-mail address is publi
 describe("the built-in items", () => {
   test("all start without figures, and none of what installs would be ignored", async () => {
     const user = await scene.newUser();
-    for (const { slug, kind, description } of BUILTIN_CATALOGUE) {
-      const { status, body } = await install(user, slug);
-      expect([status, description.endsWith(NOT_RUN_NOTE), /does not run/.test(body.message)], slug).toEqual([
-        isInstallable(kind) ? 200 : 409,
-        !isRunByService(kind),
-        !isRunByService(kind),
-      ]);
-    }
+    for (const { slug } of BUILTIN_CATALOGUE)
+      expect((await install(user, slug, ANSWERS)).status, slug).toBe(200);
     for (const list of ["policies", "guidelines", "playbooks"])
       for (const { name, source_yaml } of (await user.get(`/${list}`)).body.items)
         expect(validateDocument(source_yaml).warnings, name).toEqual(["This document is not signed."]);
@@ -333,10 +333,88 @@ describe("the built-in items", () => {
     ["rule-family-safe", "How do I win at poker?", /^policy_blocked$/],
     ["rule-socratic-method", "Hello", /guiding question/],
     ["pack-solo-developer", "Hello", /^(?=.*senior engineer)(?=.*Name a source)/s],
+    ["schema-executive-decision-brief", "Hello", /\*\*Recommendation:\*\*/],
+    ["knowledge-slice-owasp-api-2026", "Hello", /Object access/],
+    ["memory-role-template", "What is my role at work?", /I work as my role/],
+    ["redaction-us-ssn", "It is 123-45-6789", /It is \[SSN REDACTED\]/],
   ])("%s does what it says", async (slug, prompt, expected) => {
     const user = await scene.newUser();
-    await install(user, slug);
+    await install(user, slug, ANSWERS);
     expect(await send(user, prompt)).toMatch(expected);
+  });
+
+  test("a rubric judges the finished answer, and the verifier names JSON that nobody could read", async () => {
+    const user = await scene.newUser();
+    await install(user, "eval-rubric-executive-brevity-judge");
+    await install(user, "verifier-json-ast-syntax-guard");
+    scene.vendors.answerNext("A long draft.");
+    scene.vendors.answerNext("```json\n{a: 1}\n```");
+    const { answer } = (await user.ask()).body;
+    expect(scene.lastQuestion().raw).toMatch(/one minute.*A long draft/s);
+    expect(answer).toMatch(/{a: 1}\n```\n\n> \*\*Checked:\*\* The JSON block can't be parsed \(line 1/);
+  });
+
+  test("the cache anchor marks what stands in front of every question, and nothing else", async () => {
+    const user = await scene.newUser();
+    await install(user, "guideline-be-concise");
+    const endpoints = keysFor("anthropic");
+    await user.ask({ endpoints });
+    expect(scene.lastQuestion().body.system).toBeTypeOf("string");
+    await install(user, "cache-anchor-static-prefix-pin");
+    await user.ask({ endpoints });
+    expect(scene.lastQuestion().body.system).toEqual([
+      {
+        type: "text",
+        text: expect.stringContaining("Give the answer first"),
+        cache_control: { type: "ephemeral" },
+      },
+    ]);
+  });
+
+  test("a memory wants its blanks filled in, is corrected by another answer, and is gone once deleted", async () => {
+    const user = await scene.newUser();
+    const slug = "memory-timezone-template";
+    expect(await install(user, slug)).toMatchObject({
+      status: 409,
+      body: { error: "blanks_open", blanks: ["TIMEZONE"] },
+    });
+    await install(user, slug, { TIMEZONE: "UTC" });
+    await install(user, slug, { TIMEZONE: "CET" });
+    const { memories } = (await user.get("/v1/tesk/memory")).body;
+    expect(memories).toMatchObject([{ body: "My timezone is CET." }]);
+    const installed = async () => slugsOf((await user.get("/v1/marketplace/installed")).body.items);
+    expect(await installed()).toEqual([slug]);
+    await user.delete(`/v1/tesk/memory/${memories[0].id}`, { rationale: "Moved" });
+    expect(await installed()).toEqual([]);
+    const paused = { "X-DW-Privacy-Mode": "private" };
+    const body = { answers: ANSWERS };
+    expect((await user.send("POST", `/v1/templates/${slug}/install`, body, paused)).status).toBe(409);
+  });
+
+  test("a source joins the sources, a routine the routines, and a theme comes back for the page to put on", async () => {
+    const user = await scene.newUser();
+    await install(user, "source-mdn");
+    expect((await user.get("/v1/sources")).body.sources).toMatchObject([
+      { title: "MDN Web Docs", source_url: "https://developer.mozilla.org/" },
+    ]);
+    await install(user, "routine-morning-pr-security-brief", { REPOSITORY: "o/r" });
+    const [routine] = (await user.get("/v1/routines")).body.routines;
+    expect(routine).toMatchObject({ enabled: false, schedule_cron: "0 8 * * 1-5" });
+    expect((await user.get(`/v1/routines/${routine.id}/source`)).body.yaml).toContain(
+      "https://github.com/o/r/pulls",
+    );
+    expect((await install(user, "theme-command-dark")).body.theme).toMatchObject({
+      mode: "dark",
+      accent_color: "#22c55e",
+    });
+  });
+
+  test("what the catalogue no longer offers is gone from it, also what users published", async () => {
+    const [author, reader] = await newUsers();
+    const slug = await publish(author, { id: "old-trace" });
+    scene.cloud.db.prepare("UPDATE market_items SET kind = 'trace' WHERE slug = ?").run(slug);
+    expect((await reader.get(`/v1/templates?q=${slug}`)).body).toEqual([]);
+    expect((await reader.post("/v1/templates", sampleTemplate({ kind: "extension" }))).status).toBe(400);
   });
 
   test("are recommended by the account's own words, until they are installed", async () => {

@@ -1,5 +1,6 @@
 /** The marketplace: finding, installing, rating and submitting items. */
-import { marketplaceApi } from "#common/api/marketplace.ts";
+import type { Context } from "hono";
+import { type Installation, marketplaceApi } from "#common/api/marketplace.ts";
 import { MARKETPLACE_CATEGORIES, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { oneOf } from "#common/normalise.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -9,14 +10,15 @@ import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
+import { requireSmartMode } from "../../../services/memories/requireSmartMode.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createSources } from "../../../services/sources/sources.ts";
 import { createPackComposer } from "./composer.ts";
 import { createFeedback } from "./feedback.ts";
-import { createInstaller } from "./installer.ts";
+import { createInstaller, type InstallWish } from "./installer.ts";
 import { createItems, type ItemQuery } from "./items.ts";
-import { toMarketplaceItem, toTemplateItem } from "./listing.ts";
+import { type Item, toMarketplaceItem, toTemplateItem } from "./listing.ts";
 import { readPrompt, readPublishedFile, readTemplate } from "./readListing.ts";
 import { recommend } from "./recommendations.ts";
 import { createSignatures } from "./signatures.ts";
@@ -43,6 +45,11 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
   ];
   const [assistant, limits] = [use(createAssistant), use(createRateLimits)];
   const [preferences, sources] = [use(createPreferences), use(createSources)];
+
+  function install(accountId: string, item: Item, wish: InstallWish, c: Context): Installation {
+    if (installer.addsMemory(item)) requireSmartMode(c);
+    return installer.install(accountId, item, wish);
+  }
 
   return {
     "GET /v1/templates": ({ query: { kind, source, featured, installed, audience, q, sort, limit } }) =>
@@ -101,12 +108,12 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
     }),
 
     "GET /v1/marketplace/installed": ({ account }) => ({ items: installer.list(account.id) }),
-    "POST /v1/templates/:slug/install": ({ account, params, query }) =>
-      installer.install(account.id, items.get(params), query),
-    "POST /v1/dwp/install/:kind/:id": ({ account, params: { kind, id }, query }) =>
-      installer.install(account.id, items.get({ slug: id, kind }), query),
-    "POST /v1/marketplace/install/:slug/:version": ({ account, params, query }) =>
-      installer.install(account.id, items.get(params), query),
+    "POST /v1/templates/:slug/install": ({ account, params, query, body, c }) =>
+      install(account.id, items.get(params), { ...query, ...body }, c),
+    "POST /v1/dwp/install/:kind/:id": ({ account, params: { kind, id }, query, body, c }) =>
+      install(account.id, items.get({ slug: id, kind }), { ...query, ...body }, c),
+    "POST /v1/marketplace/install/:slug/:version": ({ account, params, query, body, c }) =>
+      install(account.id, items.get(params), { ...query, ...body }, c),
     "POST /v1/marketplace/items/:slug/:version/save": ({ account, params }) => {
       items.countInstall(account.id, items.get({ ...params, kind: PROMPT_KIND }));
       return {};

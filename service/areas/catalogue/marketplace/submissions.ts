@@ -1,6 +1,6 @@
 /** The way of an item into the marketplace: a draft, the review queue, and an administrator's decision. */
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
-import { isInstallable, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
+import { isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
@@ -92,7 +92,7 @@ export function createSubmissions({ db, use }: ServiceContext) {
       throw badRequest('A pack needs "constituent_slugs": the ids of marketplace items.');
     for (const slug of members ?? []) {
       const member = items.find(slug);
-      if (!member?.isListed || member.kind === "pack" || !isInstallable(member.kind))
+      if (!member?.isListed || member.kind === "pack" || !isOffered(member.kind))
         throw badRequest(`"${slug}" is not a marketplace item that a pack can hold.`);
     }
   }

@@ -9,6 +9,7 @@ import { sha256Hex } from "#node/sha256Hex.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
+import { createItemHomes } from "../../../services/itemHomes.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
 import { createCronJobs, pickNextStart, requireValidSchedule } from "../schedules.ts";
@@ -37,7 +38,7 @@ function describeInterests(interests: readonly InterestTopic[]): string {
 function listOutboundHosts({ inputs, webhookUrl }: StoredRoutine): string[] {
   const hosts = inputs.flatMap(({ type, url = "" }) => {
     if (type === "search") return "api.perplexity.ai";
-    if (type === "memory") return [];
+    if (type === "memory" || type === "spending") return [];
     if (!URL.canParse(url) || !/^https?:/i.test(url))
       throw badRequest(`"${url}" is no address of a web page.`);
     return new URL(url).host;
@@ -54,6 +55,17 @@ export function createRoutines(context: ServiceContext) {
     createCronJobs(context, "routine"),
   ];
   const [model, tools, preferences] = [use(createMeteredModel), use(createWorkTools), use(createPreferences)];
+  use(createItemHomes).open("routine", {
+    read(accountId, id) {
+      const routine = store.find(accountId, id);
+      return routine && readSource(routine).yaml;
+    },
+    add(accountId, { name, yaml }) {
+      const { id, enabled } = add(accountId, { yaml }).routine;
+      const next = enabled ? "It runs as before." : "Enable it there to let it run.";
+      return { id, message: `"${name}" is among your routines. ${next}` };
+    },
+  });
   const running = new Map<string, Promise<unknown>>();
   const closing = new AbortController();
   onClose(() => {
@@ -129,6 +141,29 @@ export function createRoutines(context: ServiceContext) {
     return run;
   }
 
+  /** A known document takes the place of its earlier version, and moves to the importer. A new one waits to be enabled. */
+  function add(
+    accountId: string,
+    {
+      yaml,
+      runner: computer,
+      timezone,
+    }: { yaml: string; runner?: { key: string; name: string } | undefined; timezone?: string | undefined },
+  ) {
+    const document = parseRoutine(yaml, timezone || preferences.get(accountId).profile_timezone || "UTC");
+    requireDeliverable(document);
+    const known = store.list(accountId).find(({ dwpId }) => dwpId === document.dwpId);
+    const routine = {
+      ...document,
+      accountId,
+      id: known?.id ?? randomUUID(),
+      enabled: known?.enabled ?? false,
+      yaml,
+      ...(computer && { runner: { id: sha256Hex(computer.key), name: computer.name } }),
+    };
+    return { outbound_hosts: listOutboundHosts(routine), routine: save(routine) };
+  }
+
   function run(routine: StoredRoutine) {
     if (running.has(routine.id)) throw refuse(409, "routine_running", "This routine is running already.");
     const done = carryOut(routine).finally(() => running.delete(routine.id));
@@ -147,30 +182,8 @@ export function createRoutines(context: ServiceContext) {
     run,
     save,
     readSource,
+    add,
     list: (accountId: string): Routine[] => store.list(accountId).map(present),
-
-    /** A known document takes the place of its earlier version, and moves to the importer. A new one waits to be enabled. */
-    add(
-      accountId: string,
-      {
-        yaml,
-        runner: computer,
-        timezone,
-      }: { yaml: string; runner?: { key: string; name: string } | undefined; timezone?: string | undefined },
-    ) {
-      const document = parseRoutine(yaml, timezone || preferences.get(accountId).profile_timezone || "UTC");
-      requireDeliverable(document);
-      const known = store.list(accountId).find(({ dwpId }) => dwpId === document.dwpId);
-      const routine = {
-        ...document,
-        accountId,
-        id: known?.id ?? randomUUID(),
-        enabled: known?.enabled ?? false,
-        yaml,
-        ...(computer && { runner: { id: sha256Hex(computer.key), name: computer.name } }),
-      };
-      return { outbound_hosts: listOutboundHosts(routine), routine: save(routine) };
-    },
 
     claimDueRun(routine: StoredRoutine, runnerKey: string): RoutineSource | null {
       if (routine.runner?.id !== sha256Hex(runnerKey) || (routine.dueAt ?? Infinity) > now()) return null;

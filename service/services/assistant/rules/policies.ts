@@ -3,12 +3,13 @@ import type { PolicyAction } from "#common/chat/wire.ts";
 import { VENDOR_IDS } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
-import type { ActionType, Phase } from "../../artifacts/policy.ts";
+import type { ActionType, Phase, Trigger } from "../../artifacts/policy.ts";
 import { createKeys } from "../keys.ts";
 import { parsePin } from "../models.ts";
 import type { Turn } from "../types.ts";
 import { type ActiveRule, createActiveRules } from "./activeRules.ts";
 import { createRuleAlerts } from "./alerts.ts";
+import { describeBrokenJson } from "./brokenJson.ts";
 import { createHeldStream } from "./heldStream.ts";
 import { createMatcher, createMatchingLimit, phrasesOf, replaceMatches } from "./matchers.ts";
 
@@ -50,6 +51,8 @@ export function createPolicies({ use }: ServiceContext) {
     const changingRules = answerRules.filter(({ actions }) =>
       actions.some(({ type }) => ["block", "redact", "redirect"].includes(type)),
     );
+    const audits = rules.filter(({ trigger }) => trigger.type === "response_audit");
+    const has = (type: Trigger["type"]) => rules.some(({ trigger }) => trigger.type === type);
     const matched = new Set<ActiveRule>();
     /** The rules whose redirect the model is told before it answers. */
     const redirected = new Map<ActiveRule, string>();
@@ -142,11 +145,20 @@ export function createPolicies({ use }: ServiceContext) {
       },
 
       /** It may refuse the turn. */
-      checkCost(expectedUsd: number): void {
-        for (const rule of rules)
-          if (rule.trigger.type === "cost_gate" && expectedUsd > rule.trigger.thresholdUsd)
-            actBeforeAnswer(rule);
+      checkCost(expectedUsd: number, sumToday: () => number): void {
+        for (const rule of rules) {
+          const { trigger } = rule;
+          if (trigger.type !== "cost_gate" && trigger.type !== "budget_cap") continue;
+          const sum = trigger.type === "budget_cap" ? sumToday() + expectedUsd : expectedUsd;
+          if (sum > trigger.thresholdUsd) actBeforeAnswer(rule);
+        }
       },
+
+      /** Whether vendors shall keep the standing instructions in their cache. */
+      cachesInstructions: has("instruction_cache"),
+
+      /** What a rule wants the user to know of a finished answer; empty for nothing. */
+      findFaults: (answer: string): string => (has("json_check") ? describeBrokenJson(answer) : ""),
 
       listRedirects: (): string[] => [...new Set(redirected.values())],
 
@@ -182,6 +194,7 @@ export function createPolicies({ use }: ServiceContext) {
       checkAnswer(answer: string): CheckedAnswer {
         const redirects: string[] = [];
         let blocker: ActiveRule | undefined;
+        for (const rule of audits) report(rule);
         const text = runRules(answerRules, answer, (rule) => {
           report(rule);
           const redirect = findAction(rule, "redirect");

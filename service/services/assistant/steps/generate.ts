@@ -84,6 +84,7 @@ export function createGenerate({ config, onClose }: ServiceContext) {
       ...route.settings,
       candidates: route.candidates,
       system: [retrieved.system, route.instruction, ...redirects].filter(Boolean).join("\n\n"),
+      cachedPrefix: retrieved.cachedPrefix,
       messages: retrieved.messages,
       files: (turn.mediaFiles ?? []).map((file) => ({
         ...file,

@@ -45,6 +45,12 @@ export function createPolicyPost({ use }: ServiceContext) {
     return result && !result.cut ? result.text : undefined;
   }
 
+  /** What a rule finds wrong with an answer stands under it, where every surface shows it. */
+  function addFaults({ screened }: RoutedTurn, text: string): string {
+    const faults = screened.policies.findFaults(text);
+    return faults ? `${text.trimEnd()}\n\n${faults}` : text;
+  }
+
   async function presentAnswer(routed: RoutedTurn, answer: TurnAnswer) {
     const { text, isBlocked, redirects } = check(routed, answer.content);
     if (isBlocked) return { content: text, detail: "blocked by a rule", isReplaced: true };
@@ -80,7 +86,8 @@ export function createPolicyPost({ use }: ServiceContext) {
 
     async run(routed: RoutedTurn, answer: TurnAnswer): Promise<Presented> {
       const show = (text: string) => present(routed, text);
-      const { content, detail, isReplaced } = await presentAnswer(routed, answer);
+      const { content: checked, detail, isReplaced } = await presentAnswer(routed, answer);
+      const content = addFaults(routed, checked);
       // A comparison is shown answer by answer, which must not bring back what a rule has replaced.
       const contributions = isReplaced && answer.mode === "compare" ? [] : answer.contributions;
       return {

@@ -22,6 +22,8 @@ interface Knowledge {
 export interface Retrieved extends StepResult {
   /** These three are screened and ready to leave. */
   readonly system: string;
+  /** The beginning of `system` that vendors shall keep in their cache, where a rule wants it. */
+  readonly cachedPrefix?: string | undefined;
   readonly messages: readonly Message[];
   readonly prompt: string;
   /** What `system` begins with, before it was screened. */
@@ -206,11 +208,14 @@ export function createRetrieve({ use }: ServiceContext) {
     async run(turn: Turn, screened: Screened): Promise<Retrieved> {
       const knowledge = await findKnowledge(turn, { countUse: true });
       const standing = instructions.list(turn);
-      const system = joinTexts([
-        ...standing.map(({ text }) => text),
+      const standingText = joinTexts(standing.map(({ text }) => text));
+      const furtherText = joinTexts([
         knowledge.text,
         turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
       ]);
+      // The next question brings other knowledge, and a cache holds only what comes again word for word.
+      const cachedPrefix =
+        standingText && screened.policies.cachesInstructions ? screened.screen(standingText) : undefined;
       const messages = turn.retrieval?.keepsAllMessages
         ? screened.messages
         : fitMessages(screened.messages, limitsOf(turn));
@@ -221,7 +226,10 @@ export function createRetrieve({ use }: ServiceContext) {
         tokens,
       }));
       return {
-        system: screened.screen(system),
+        system: cachedPrefix
+          ? joinTexts([cachedPrefix, furtherText && screened.screen(furtherText)])
+          : screened.screen(joinTexts([standingText, furtherText])),
+        cachedPrefix,
         messages,
         prompt: joinTexts([...screened.textFiles.map(showFile), screened.prompt]),
         instructions: standing,

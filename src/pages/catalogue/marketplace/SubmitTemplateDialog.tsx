@@ -1,6 +1,6 @@
 /** Submits an item to the marketplace, from a form or as a YAML file. */
 import { type ChangeEvent, useState } from "react";
-import { AUDIENCES, type Audience, isRunByService } from "#common/catalogue/kinds.ts";
+import { AUDIENCES, type Audience, isOffered } from "#common/catalogue/kinds.ts";
 import { validateTemplate } from "#common/catalogue/validateTemplate.ts";
 import { csvToList, KINDS } from "#common/dwp/artifactForm.ts";
 import { parseJson } from "#common/normalise.ts";
@@ -11,7 +11,7 @@ import { notifyToast } from "../../../lib/toastBus.ts";
 import { publishYaml, saveDraft, submitDraft } from "./api.ts";
 import { ChipGroup, toggleInList } from "./formParts.tsx";
 
-const SUBMIT_KINDS = KINDS;
+const SUBMIT_KINDS = KINDS.filter(isOffered);
 const TABS = [
   { value: "form", label: "Form" },
   { value: "yaml", label: "Signed YAML (.dwp/.dwg/.dws)" },
@@ -22,6 +22,10 @@ const BODY_EXAMPLES = new Map([
   ["guideline", '{"instructions": "Answer in short sentences."}'],
   ["playbook", '{"prompt": "List the risks.", "trigger": {"mode": "keyword", "patterns": ["risks"]}}'],
   ["persona", '{"instructions": "You are a patient teacher."}'],
+  ["memory", '{"content": "I work as [ROLE]."}'],
+  ["redaction-pattern", '{"pattern": "CASE-[0-9]{6}", "replacement": "[CASE]"}'],
+  ["source", '{"url": "https://example.org/handbook"}'],
+  ["theme", '{"mode": "dark", "tokens": {"--accent": "#22c55e"}}'],
   ["pack", '{"constituent_slugs": ["guideline-be-concise"]}'],
 ]);
 
@@ -156,11 +160,7 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
               label="Body (JSON)"
               rows={8}
               face="code"
-              hint={
-                isRunByService(form.kind)
-                  ? `For example: ${BODY_EXAMPLES.get(form.kind)}`
-                  : "This service does not run items of this kind."
-              }
+              hint={`For example: ${BODY_EXAMPLES.get(form.kind)}`}
               {...bind("body")}
             />
             <ProblemList problems={save.error ? [save.error] : issues} />

@@ -2,7 +2,6 @@
 import type { LucideIcon } from "lucide-react";
 import type { TemplateItem } from "#common/api/marketplace.ts";
 import { estimateTokenCost } from "#common/catalogue/cost.ts";
-import { isRunByService } from "#common/catalogue/kinds.ts";
 import { Badge, Button, Card, Skeleton, StarRating, SvgIcon } from "#ui/index.ts";
 import { MIN_SHELF_SIZE } from "./loaders.ts";
 import { cardLookOf } from "./tables.ts";
@@ -29,8 +28,6 @@ export function TemplateCard({ tpl, installed = false, onClick }: TemplateCardPr
           <SvgIcon of={cardLookOf(tpl.kind)[0]} />
         </span>
         <span className="note">{tpl.source === "builtin" ? "Built-in" : "Community"}</span>
-        {/* The description says it too, but its end is often cut off. */}
-        {!isRunByService(tpl.kind) && <span className="note">· not run here</span>}
         <span className="market-card__end">{installed && <Badge tone="good">Installed</Badge>}</span>
       </span>
       <span className="market-card__title">

@@ -2,27 +2,15 @@
 import type { Installation, TemplateItem } from "#common/api/marketplace.ts";
 import { findBuiltInItem } from "#common/catalogue/builtIn.ts";
 import { estimateTokenCost } from "#common/catalogue/cost.ts";
-import { isInstallable, isRunByService } from "#common/catalogue/kinds.ts";
-import {
-  Badge,
-  Button,
-  Card,
-  cx,
-  DescriptionList,
-  Dialog,
-  errorText,
-  Notice,
-  useAction,
-  useConfirmDialog,
-} from "#ui/index.ts";
+import { Badge, Button, Card, cx, DescriptionList, Dialog } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
-import { failureCode } from "../../../lib/api/errors.ts";
-import { addressOf, installItem } from "./api.ts";
+import { addressOf } from "./api.ts";
 import { Comments } from "./Comments.tsx";
 import { DrawerSection } from "./DrawerSection.tsx";
 import { RatingBox, Reviews, useReviews } from "./ratings.tsx";
 import { KindBadge } from "./TemplateCard.tsx";
 import { TemplatePreview } from "./TemplatePreview.tsx";
+import { useInstall } from "./useInstall.tsx";
 
 /** Unlike the card's pill, the meter goes by the sign of the tokens alone. */
 function CostMeter({ item }: { item: TemplateItem }) {
@@ -104,23 +92,9 @@ export function TemplateDetailDrawer({
   onInstalled,
   onRated,
 }: TemplateDetailDrawerProps) {
-  const install = useAction();
-  const [confirm, question] = useConfirmDialog();
+  const { install, busy, error, fields, question } = useInstall(tpl, onInstalled);
   const version = tpl.current_version ?? tpl.version;
   const isUpdate = installedVersion !== undefined && version !== undefined && version !== installedVersion;
-
-  async function installOrAsk() {
-    const reply = await installItem(tpl).catch(async (failure) => {
-      if (failureCode(failure) !== "copy_edited") throw failure;
-      const replacing = {
-        title: "Replace your copy?",
-        message: `${errorText(failure)} To keep it, copy it in the artifact editor first.`,
-        confirmLabel: "Replace",
-      };
-      return (await confirm(replacing)) ? installItem(tpl, true) : undefined;
-    });
-    if (reply) onInstalled(tpl, reply);
-  }
   const reviews = useReviews(tpl);
   const address = addressOf(tpl);
   return (
@@ -144,17 +118,12 @@ export function TemplateDetailDrawer({
       foot={
         <>
           <div className="start">
-            <ActionError text={install.error} />
+            <ActionError text={error} />
             {installedVersion !== undefined && (
               <span className="market-good">Installed {installedVersion}</span>
             )}
           </div>
-          <Button
-            variant="primary"
-            disabled={!isInstallable(tpl.kind)}
-            busy={install.busy && "Installing…"}
-            onClick={() => install.run(installOrAsk)}
-          >
+          <Button variant="primary" busy={busy && "Installing…"} onClick={install}>
             {isUpdate ? `Update to ${version}` : "Use this template"}
           </Button>
           <Button onClick={onClose}>Close</Button>
@@ -162,14 +131,7 @@ export function TemplateDetailDrawer({
       }
     >
       <div className="flow market-drawer__body">
-        {!isRunByService(tpl.kind) && (
-          <Notice kind="warning">
-            This service does not run items of this kind, so the figures below do not apply.{" "}
-            {isInstallable(tpl.kind)
-              ? "Installing keeps a copy among your saved pieces."
-              : "It cannot be installed."}
-          </Notice>
-        )}
+        {fields}
         <RatingBox
           item={tpl}
           summary={reviews.data}

@@ -31,14 +31,22 @@ export const addressOf = ({ source, slug, version }: TemplateItem): ItemAddress 
 
 export const listInstalled = async () => (await call("GET /v1/marketplace/installed")).items;
 
-/** A new version replaces a copy that the user has changed only if told so. */
-export function installItem(item: TemplateItem, replaces = false) {
+interface InstallOptions {
+  /** A new version replaces a copy that the user has changed only if told so. */
+  readonly replaces?: boolean;
+  /** The words for the item's blanks, such as [ROLE]. */
+  readonly answers?: Readonly<Record<string, string>>;
+}
+
+export function installItem(item: TemplateItem, { replaces = false, answers = {} }: InstallOptions = {}) {
   const { kind, slug, id = slug } = item;
-  const [params, query] = [addressOf(item), replaces ? { replace: "true" as const } : {}];
-  if (params) return call("POST /v1/marketplace/install/:slug/:version", { params, query });
+  const query = replaces ? { replace: "true" as const } : {};
+  const given = Object.entries(answers).filter(([, answer]) => answer.trim() !== "");
+  const [params, body] = [addressOf(item), given.length > 0 ? { answers: Object.fromEntries(given) } : {}];
+  if (params) return call("POST /v1/marketplace/install/:slug/:version", { params, query, body });
   if (kind === "policy" || kind === "guideline")
-    return call("POST /v1/dwp/install/:kind/:id", { params: { kind, id }, query });
-  return call("POST /v1/templates/:slug/install", { params: { slug }, query });
+    return call("POST /v1/dwp/install/:kind/:id", { params: { kind, id }, query, body });
+  return call("POST /v1/templates/:slug/install", { params: { slug }, query, body });
 }
 
 export const rateItem = (params: ItemAddress, stars: number, review?: string) =>

@@ -1,7 +1,6 @@
 /** The marketplace's sidebar, and what stands above the list of one kind. */
 import { Fragment, type ReactNode } from "react";
 import type { TemplateItem } from "#common/api/marketplace.ts";
-import { isRunByService } from "#common/catalogue/kinds.ts";
 import { Badge, Chip, SvgIcon } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import type { Filters } from "./loaders.ts";
@@ -95,7 +94,6 @@ export function KindHeader({ kind, count }: { kind: string; count: number | unde
         <SvgIcon of={row.icon} />
         <h2 className="named">{row.label}</h2>
         {count !== undefined && <Badge>{count} items</Badge>}
-        {!isRunByService(kind) && <Badge tone="warning">Not run by this service</Badge>}
       </div>
       <p className="lead">{subtitle}</p>
     </div>

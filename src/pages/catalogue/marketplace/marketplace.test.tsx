@@ -13,13 +13,19 @@ import {
 import { createAccounts } from "#service/services/accounts.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { ThemeProvider } from "../../../theme/index.ts";
 import Marketplace from "../Marketplace.tsx";
 import PersonasSettings from "../PersonasSettings.tsx";
 import PromptDetailPage from "../PromptDetailPage.tsx";
 import PromptsPage from "../PromptsPage.tsx";
 
 const open = (at: string) =>
-  renderPage(<Marketplace />, { at: `/app/marketplace${at}`, path: "/app/marketplace/:kindSlug?" });
+  renderPage(
+    <ThemeProvider>
+      <Marketplace />
+    </ThemeProvider>,
+    { at: `/app/marketplace${at}`, path: "/app/marketplace/:kindSlug?" },
+  );
 const press = async (text: string | RegExp) => userEvent.click(await screen.findByText(text));
 const view = async (name: string) => userEvent.click(await screen.findByLabelText(`View ${name}`));
 const listed = () =>

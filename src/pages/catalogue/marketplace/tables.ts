@@ -13,14 +13,10 @@ import {
   Package,
   Palette,
   Pin,
-  Puzzle,
   Ruler,
   Scale,
   Scissors,
-  Search,
   Shield,
-  Shrink,
-  Shuffle,
   Sparkle,
   Zap,
 } from "lucide-react";
@@ -33,11 +29,8 @@ const KIND_ROWS: readonly (readonly [
 ])[] = [
   ["recommended", "Recommended", Sparkle],
   ["all", "All", LayoutGrid],
-  ["extension", "Extensions & Connectors", Puzzle],
   ["routine", "Routines", Zap],
-  ["compactor", "Compactors (Save)", Shrink],
   ["cache-anchor", "Cache Anchors", Pin],
-  ["router-gate", "Router Gates", Shuffle],
   ["verifier", "Verifiers (no tokens)", CircleCheck],
   ["schema", "Output Schemas", Ruler],
   ["eval-rubric", "Eval Rubrics", Scale],
@@ -50,12 +43,15 @@ const KIND_ROWS: readonly (readonly [
   ["redaction-pattern", "Redaction patterns", Scissors],
   ["source", "Sources", Globe],
   ["theme", "Themes", Palette],
-  ["trace", "Traces", CircleDashed],
   ["pack", "Packs", Package],
 ];
 
 export const MARKETPLACE_KINDS = KIND_ROWS.map(([id, label, icon]) => ({ id: id as string, label, icon }));
-export const KIND_ICONS = new Map(MARKETPLACE_KINDS.map(({ id, icon }) => [id, icon]));
+export const KIND_ICONS = new Map([
+  ...MARKETPLACE_KINDS.map(({ id, icon }) => [id, icon] as const),
+  // The artifact editor keeps these, and no marketplace offers them.
+  ["trace", CircleDashed],
+]);
 
 /** The kinds that have an address of their own. */
 export const KIND_PATHS = MARKETPLACE_KINDS.map(({ id }) => id).filter((id) => id !== "all");
@@ -69,7 +65,6 @@ export const KIND_HEADERS = new Map([
   ["redaction-pattern", "Detect and remove private data before it leaves the workspace"],
   ["source", "Connect documents, feeds, and references that answers can cite"],
   ["theme", "Share interface preferences across tools and workspaces"],
-  ["trace", "Operational telemetry for usage, cost, and reliability reporting"],
   ["pack", "Install everything you need for a use case in one click"],
 ]);
 
@@ -82,7 +77,6 @@ export const KIND_CATEGORIES = new Map([
   ["redaction-pattern", ["pii", "Secrets", "Payment", "Health", "Network"]],
   ["source", ["Docs", "Research", "News", "Feed", "API"]],
   ["theme", ["Light", "Dark", "Compact", "Accessibility", "Dashboard"]],
-  ["trace", ["Chat", "Tools", "Marketplace", "Private", "Cost"]],
   ["pack", ["Developer", "Researcher", "Privacy", "Team", "Student"]],
 ]);
 
@@ -112,11 +106,8 @@ export const AUDIENCE_FILTERS = options({
 type Tone = "accent" | "good" | "warning" | "danger" | "neutral";
 
 const CARD_LOOKS = new Map<string, readonly [icon: LucideIcon, tone: Tone]>([
-  ["extension", [Puzzle, "accent"]],
   ["routine", [Zap, "warning"]],
-  ["compactor", [Shrink, "good"]],
   ["cache-anchor", [Pin, "good"]],
-  ["router-gate", [Shuffle, "good"]],
   ["verifier", [CircleCheck, "neutral"]],
   ["schema", [Ruler, "accent"]],
   ["eval-rubric", [Scale, "warning"]],
@@ -127,7 +118,6 @@ const CARD_LOOKS = new Map<string, readonly [icon: LucideIcon, tone: Tone]>([
   ["playbook", [BookOpen, "good"]],
   ["persona", [Drama, "accent"]],
   ["redaction-pattern", [Scissors, "danger"]],
-  ["trace", [Search, "neutral"]],
   ["pack", [Package, "warning"]],
 ]);
 

@@ -2,20 +2,23 @@
 import { Check, Eye, X } from "lucide-react";
 import { type CSSProperties, useEffect, useRef, useState } from "react";
 import { Button, CardHeader, IconButton, Select, SvgIcon, TextField } from "#ui/index.ts";
-import { type CustomTheme, isHexColor, newCustomThemeId, saveCustomTheme } from "../../../theme/index.ts";
-import { ErrorLine, SegmentedControl, SettingsRow } from "../parts/index.ts";
-import { STORAGE_REFUSED } from "../parts/texts.ts";
-import { ColorSwatch } from "./ColorSwatch.tsx";
 import {
   ACCENT_PALETTE,
   buildThemeTokens,
+  type CustomTheme,
+  isHexColor,
   NEW_DRAFT,
+  newCustomThemeId,
   SURFACES,
+  saveCustomTheme,
   THEME_DENSITIES,
   THEME_FONTS,
   THEME_RADII,
   type ThemeDraft,
-} from "./themeDraft.ts";
+} from "../../../theme/index.ts";
+import { ErrorLine, SegmentedControl, SettingsRow } from "../parts/index.ts";
+import { STORAGE_REFUSED } from "../parts/texts.ts";
+import { ColorSwatch } from "./ColorSwatch.tsx";
 
 const SAVED_SHOWN_MS = 800;
 
