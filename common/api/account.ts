@@ -47,6 +47,8 @@ export type SignInProvider = "google" | "github";
 export interface SiteConfig {
   /** False only while the service has no account at all. */
   invite_only: boolean;
+  /** Where strangers reach the service, its operator decides on each request for access. Elsewhere it is granted at once. */
+  operator_decides: boolean;
   /** Those that the operator has set a client for. */
   providers: SignInProvider[];
 }

@@ -157,7 +157,6 @@ test("signed in through the browser: every strategy, a project, and its work pag
   try {
     const { page, address } = await room.startSignIn({ name: "mara", env: vendorsAround() }, cloud.port);
     await browser.goto(address);
-    await browser.getByRole("button", { name: "Reject all" }).click();
     await browser.getByRole("link", { name: "Sign in →" }).click();
     await fillRegistration(browser, "mara@harbour.example");
     await acceptAgreement(browser);

@@ -59,9 +59,7 @@ test("a theme reaches the other tab, and shows before the app's code has run", a
   await other.getByRole("navigation", { name: "Main" }).waitFor();
   await runCommand(page, "Theme: Paper");
   await expect(other.locator("html")).toHaveAttribute("data-theme", "paper");
-  await expect
-    .poll(async () => (await callApi(page, "GET", "/v1/account/preferences")).appearance)
-    .toMatchObject({ theme: "light", fontFamily: "serif" });
+  await expect(other.locator("body")).toHaveClass(/font-serif/);
 
   await context.route("**/assets/*.js", (route) => route.abort());
   await page.evaluate(async () => (await navigator.serviceWorker.ready).unregister());

@@ -19,7 +19,7 @@ import {
   type ThemeMode,
 } from "./options.ts";
 import { THEME_MAPPINGS, THEMES_BY_ID } from "./themeTraits.ts";
-import { themeModeOf, themeToAppearance } from "./traits.ts";
+import { type OwnSettings, themeModeOf, themeToAppearance } from "./traits.ts";
 
 type Variables = Record<string, string>;
 
@@ -74,7 +74,25 @@ function chatWidthOf({ chatWidth, chatWidthCustomPx: custom }: AppearanceState):
   return fits ? `${Math.round(custom)}px` : optionOf(CHAT_WIDTHS, chatWidth, "comfortable").px;
 }
 
-function variablesOf(themeId: string, appearance: AppearanceState): Variables {
+/** Which setting has a say in a custom theme's variable. */
+const SETTING_OF: Readonly<Record<string, keyof OwnSettings>> = {
+  "--dw-accent": "colorTheme",
+  "--dw-accent-dark": "colorTheme",
+  "--dw-on-accent": "colorTheme",
+  "--dw-font-family": "fontFamily",
+  "--dw-density": "density",
+  "--dw-radius": "radius",
+};
+
+const withoutOwn = (variables: Variables, own: OwnSettings): Variables =>
+  Object.fromEntries(
+    Object.entries(variables).filter(([name]) => {
+      const setting = SETTING_OF[name];
+      return !setting || own[setting] === undefined;
+    }),
+  );
+
+function variablesOf(themeId: string, appearance: AppearanceState, own: OwnSettings): Variables {
   const animation = optionOf(ANIMATIONS, appearance.animationStyle, "smooth");
   return {
     "--dw-font-scale": String(optionOf(FONT_SIZES, appearance.fontSize, "m").value),
@@ -93,7 +111,7 @@ function variablesOf(themeId: string, appearance: AppearanceState): Variables {
     "--dw-glow-on-focus": appearance.effectGlowOnFocus ? "1" : "0",
     ...accentVariables(themeId, appearance),
     ...optionOf(SHADOWS, appearance.shadowStyle, "soft"),
-    ...customThemeVariables(findCustomTheme(themeId)),
+    ...withoutOwn(customThemeVariables(findCustomTheme(themeId)), own),
     ...customAccentVariables(themeId, appearance),
   };
 }
@@ -104,7 +122,7 @@ const isOptionalVariable = (name: string) =>
     name,
   );
 
-export function applyAppearance(themeId: string, appearance: AppearanceState): void {
+export function applyAppearance(themeId: string, appearance: AppearanceState, own: OwnSettings): void {
   const { documentElement: root, body } = document;
   root.dataset.theme = themeId;
   body.dataset.theme = themeId;
@@ -112,7 +130,7 @@ export function applyAppearance(themeId: string, appearance: AppearanceState): v
   root.dataset.surface = THEME_MAPPINGS.surface[THEMES_BY_ID.get(themeId)?.appearance.background ?? "solid"];
 
   for (const name of Array.from(root.style).filter(isOptionalVariable)) root.style.removeProperty(name);
-  for (const [name, value] of Object.entries(variablesOf(themeId, appearance)))
+  for (const [name, value] of Object.entries(variablesOf(themeId, appearance, own)))
     root.style.setProperty(name, value);
 
   body.classList.toggle("light", modeOf(themeId, appearance) === "light");

@@ -1,5 +1,6 @@
 /** What pages may use of the theme engine and its catalogue. */
 
+export { contrastOf, READABLE } from "./contrast.ts";
 export { type CustomTheme, loadCustomThemes, newCustomThemeId, saveCustomTheme } from "./customThemes.ts";
 export { addInstalledTheme } from "./installedTheme.ts";
 export * from "./options.ts";

@@ -3,9 +3,10 @@ import { isUnsafeCss } from "#common/catalogue/validateTemplate.ts";
 import { slugify } from "#common/dwp/artifactForm.ts";
 import { asRecord, trimText } from "#common/normalise.ts";
 import { systemMode } from "./colorScheme.ts";
+import { inkOn } from "./contrast.ts";
 import { type CustomTheme, newCustomThemeId, saveCustomTheme } from "./customThemes.ts";
 import { isHexColor } from "./options.ts";
-import { buildThemeTokens, NEW_DRAFT, SURFACES } from "./themeDraft.ts";
+import { buildThemeTokens, NEW_DRAFT, surfacesOf } from "./themeDraft.ts";
 
 const DENSITIES = new Map([
   ["compact", "0.85"],
@@ -27,12 +28,6 @@ const TOKENS = {
   "--density": "--dw-density",
 };
 
-/** Black or white, whichever can be read on the colour. */
-function inkOn(hex: string): string {
-  const [red = 0, green = 0, blue = 0] = [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16));
-  return 0.299 * red + 0.587 * green + 0.114 * blue > 140 ? "#000000" : "#ffffff";
-}
-
 export function buildInstalledTheme(
   body: Readonly<Record<string, unknown>>,
   prefersDark: boolean,
@@ -48,8 +43,7 @@ export function buildInstalledTheme(
   const tokens = {
     ...buildThemeTokens({
       ...NEW_DRAFT,
-      ...SURFACES[dark ? "dark" : "light"],
-      dark,
+      ...surfacesOf(dark ? "dark" : "light"),
       ...(isHexColor(accent ?? "") && { accent: accent ?? "", accentDark: accent ?? "" }),
       density: DENSITIES.get(String(body.density)) ?? "1",
       fontFamily: font && !isUnsafeCss(font) ? font : NEW_DRAFT.fontFamily,

@@ -113,6 +113,7 @@ export const DEFAULT_APPEARANCE: Readonly<AppearanceState> = {
   effectGlowOnFocus: false,
 };
 
+export const INVALID_COLOR = "Enter a valid hex color (e.g. #ff6b35)";
 export const isHexColor = (text: string): boolean => /^#[0-9a-fA-F]{6}$/.test(text);
 
 export const isThemeMode = (value: unknown): value is ThemeMode => value === "light" || value === "dark";

@@ -84,6 +84,25 @@ describe("a change", () => {
     expect([variable("--dw-font-scale"), variable("--dw-accent")]).toEqual(["1.25", "#f43f5e"]);
   });
 
+  it.each(["corvane-dark", "terminal", "high-contrast"])(
+    "to %s takes off what Paper brought, and keeps what was set by hand",
+    (next) => {
+      const { state } = startEngine();
+      const look = () => state().appearance;
+      state().setThemeId(next);
+      const alone = look();
+      state().setThemeId("paper");
+      expect(state().appearance).toMatchObject({ fontFamily: "serif", fontSize: "l", colorTheme: "amber" });
+      state().setThemeId(next);
+      expect(look()).toEqual(alone);
+      state().setAppearance({ ...state().appearance, fontFamily: "mono" });
+      state().setThemeId("paper");
+      expect(state().appearance).toMatchObject({ fontFamily: "mono", fontSize: "l" });
+      state().reset();
+      expect(state().appearance).toMatchObject({ fontFamily: "sans", fontSize: "m" });
+    },
+  );
+
   it.each([
     [479, "860px"],
     [900.4, "900px"],
@@ -106,6 +125,10 @@ describe("a change", () => {
     const { state } = startEngine({ "corvane.themeId": "a" });
     expect([variable("--dw-bg"), variable("--dw-radius")]).toEqual(["#eeeeee", "2px"]);
     expect(document.body.classList).toContain("light");
+    state().setAppearance({ ...state().appearance, radius: "large" });
+    expect([variable("--dw-bg"), variable("--dw-radius")]).toEqual(["#eeeeee", "16px"]);
+    state().wearNewTheme("b");
+    expect([variable("--dw-bg"), variable("--dw-radius")]).toEqual(["#222222", "2px"]);
     state().setThemeId("nord");
     expect([variable("--dw-bg"), variable("--dw-radius")]).toEqual(["", "8px"]);
   });
@@ -134,14 +157,29 @@ describe("the account", () => {
   it("gets the last of a quick series of changes, and brings back what no browser keeps", async () => {
     const { account } = await startTestService();
     const { state, stop } = startEngine();
+    state().setThemeId("paper");
     for (const lineHeight of ["1.4", "1.5", "2"])
       state().setAppearance({ ...state().appearance, lineHeight });
     const saved = async () => (await account.get("/v1/account/preferences")).body.appearance;
-    await expect.poll(saved).toEqual(state().appearance);
-    expect(Object.keys(await saved())).toHaveLength(19);
+    await expect.poll(saved).toEqual({ lineHeight: "2" });
     stop();
     startEngine();
     await expect.poll(() => variable("--dw-line-height")).toBe("2");
+  });
+
+  it("gives another browser what was set by hand, and takes back what was taken back", async () => {
+    const { account } = await startTestService();
+    const appearance = { ...startEngine().state().appearance, fontFamily: "serif", radius: "large" };
+    // Of an earlier release, which kept the theme's traits too.
+    await account.post("/v1/account/preferences", { appearance });
+    const { state, stop } = startEngine();
+    await expect.poll(() => state().own).toEqual({ fontFamily: "serif", radius: "large" });
+    state().reset();
+    await state().saveToAccount();
+    stop();
+    expect((await account.get("/v1/account/preferences")).body.appearance).toEqual({});
+    expect(startEngine({ dw_font_family: "mono" }).state().own).toEqual({ fontFamily: "mono" });
+    await expect.poll(() => document.body.classList.contains("font-sans")).toBe(true);
   });
 
   it("does not overrule a change that was made while its copy was on its way", async () => {
@@ -166,7 +204,7 @@ describe("the account", () => {
     recover();
     await state().saveToAccount();
     const { appearance } = (await account.get("/v1/account/preferences")).body;
-    expect(appearance).toMatchObject({ lineHeight: "2", fontSize: "xxl" });
-    expect(state().appearance).toEqual(appearance);
+    expect(appearance).toEqual({ lineHeight: "2", fontSize: "xxl" });
+    expect(state().own).toEqual(appearance);
   });
 });

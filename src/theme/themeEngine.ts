@@ -3,54 +3,71 @@ import { createStore } from "zustand";
 import { localStore } from "#ui/helpers/storage.ts";
 import { openChannel } from "../lib/openChannel.ts";
 import { authStore } from "../lib/stores/auth.ts";
-import { loadServerAppearance, saveServerAppearance } from "./api.ts";
+import { loadServerAppearance, saveOwnSettings } from "./api.ts";
 import { applyAppearance } from "./applyAppearance.ts";
 import { isFramed, systemMode, watchSystemColorScheme } from "./colorScheme.ts";
 import { THEME_KEYS } from "./keys.ts";
-import { type AppearanceState, DEFAULT_APPEARANCE } from "./options.ts";
+import type { AppearanceState } from "./options.ts";
 import { APPEARANCE_PRESETS } from "./presets.ts";
-import { initThemeState, persistLegacyAppearance, readLegacyAppearance } from "./themeStorage.ts";
-import { THEMES_BY_ID } from "./themeTraits.ts";
-import { type ThemeOverrides, themeModeOf, themeToAppearance } from "./traits.ts";
+import { initThemeState, persistLook, readOwnSettings } from "./themeStorage.ts";
+import { DEFAULT_THEME_ID, THEMES_BY_ID } from "./themeTraits.ts";
+import {
+  dropBrought,
+  lookOf,
+  type OwnSettings,
+  overlay,
+  type ThemeOverrides,
+  themeModeOf,
+} from "./traits.ts";
 
-interface Look {
-  appearance: AppearanceState;
-  preset: string | null;
+interface Choice {
   themeId: string;
   overrides: ThemeOverrides;
+  /** What the user has set by hand. It stays when the theme changes, and follows the account. */
+  own: OwnSettings;
+  preset: string | null;
 }
 
-export type ThemeSyncMessage = { type: "appearance" } & Look;
+export type ThemeSyncMessage = { type: "appearance" } & Choice;
 
-export interface ThemeState extends Look {
+export interface ThemeState extends Choice {
+  /** The theme's look, with the user's own settings over it. */
+  appearance: AppearanceState;
   matchSystem: boolean;
-  /** Also takes on the font, size, density, corners and accent that a built-in theme brings. */
+  /** Font, size, density, corners and accent come and go with the theme, unless the user has set them. */
   setThemeId(id: string): void;
+  /** A theme that the user has just made also holds over what was set before. */
+  wearNewTheme(id: string): void;
   setOverrides(overrides: ThemeOverrides): void;
   setPreset(presetId: string): void;
+  /** What differs from the current appearance counts as set by hand. */
   setAppearance(appearance: AppearanceState): void;
+  /** Back to the house theme, without own settings. */
+  reset(): void;
   setMatchSystem(on: boolean): void;
   /** Every change is saved by itself, silently; this one rejects when it fails. */
   saveToAccount(): Promise<void>;
 }
 
-/** What the user has set wins over what the theme brings, except for the mode. */
-function readStoredLook(): Look {
+const wear = (choice: Choice) => ({
+  ...choice,
+  appearance: lookOf(choice.themeId, choice.overrides, choice.own),
+});
+
+function readStoredLook() {
   const { themeId, overrides } = initThemeState();
-  const ofTheme = themeToAppearance(themeId, overrides);
-  const appearance = { ...DEFAULT_APPEARANCE, ...ofTheme, ...readLegacyAppearance() };
-  appearance.theme = ofTheme.theme ?? (appearance.theme === "auto" ? "dark" : appearance.theme);
-  return { themeId, overrides, appearance, preset: localStore.get(THEME_KEYS.preset) };
+  const own = readOwnSettings(themeId, overrides);
+  return wear({ themeId, overrides, own, preset: localStore.get(THEME_KEYS.preset) });
 }
 
-const changedFields = (before: AppearanceState, after: AppearanceState): Partial<AppearanceState> =>
+const changedFields = (before: AppearanceState, { theme: _theme, ...after }: AppearanceState): OwnSettings =>
   Object.fromEntries(
     Object.entries(after).filter(([field, value]) => before[field as keyof AppearanceState] !== value),
   );
 
 export function createThemeEngine() {
-  /** The user's changes that the account doesn't have yet. */
-  let unsaved: Partial<AppearanceState> | null = null;
+  /** The user's changes that the account doesn't have yet; undefined for a setting that was taken back. */
+  let unsaved: OwnSettings | null = null;
   let lastMerge = Promise.resolve();
   let channel: BroadcastChannel | null = null;
 
@@ -58,27 +75,36 @@ export function createThemeEngine() {
     ...readStoredLook(),
     matchSystem: localStore.get(THEME_KEYS.matchSystem) === "true",
     setThemeId(themeId) {
-      const traits = themeToAppearance(themeId, get().overrides);
-      const mode = themeModeOf(themeId) ?? traits.theme ?? get().appearance.theme;
       localStore.set(THEME_KEYS.themeId, themeId);
-      localStore.set(THEME_KEYS.lastOfMode[mode === "dark" ? "dark" : "light"], themeId);
+      localStore.set(THEME_KEYS.lastOfMode[themeModeOf(themeId) ?? "dark"], themeId);
       // A typed accent was checked against the earlier theme's background.
-      publish({ ...traits, customAccent: null }, { themeId });
+      publish({ themeId }, { customAccent: undefined });
+    },
+    wearNewTheme(themeId) {
+      get().setThemeId(themeId);
+      const chosenInTheme = ["colorTheme", "fontFamily", "density", "radius"];
+      publish({}, Object.fromEntries(chosenInTheme.map((field) => [field, undefined])));
     },
     setOverrides(overrides) {
       localStore.set(THEME_KEYS.overrides, JSON.stringify(overrides));
-      publish(themeToAppearance(get().themeId, overrides), { overrides });
+      publish({ overrides });
     },
     setPreset(preset) {
       localStore.set(THEME_KEYS.preset, preset);
       const {
         id: _id,
         label: _label,
+        theme: _theme,
         ...settings
       } = APPEARANCE_PRESETS.find(({ id }) => id === preset) ?? {};
-      publish(settings, { preset });
+      publish({ preset }, settings);
     },
-    setAppearance: (appearance) => publish(changedFields(get().appearance, appearance)),
+    setAppearance: (appearance) => publish({}, changedFields(get().appearance, appearance)),
+    reset() {
+      get().setMatchSystem(false);
+      get().setThemeId(DEFAULT_THEME_ID);
+      publish({}, Object.fromEntries(Object.keys(get().appearance).map((field) => [field, undefined])));
+    },
     saveToAccount: () => saveChanges({}),
     setMatchSystem(matchSystem) {
       localStore.set(THEME_KEYS.matchSystem, String(matchSystem));
@@ -88,25 +114,26 @@ export function createThemeEngine() {
   }));
 
   function apply(): void {
-    const { themeId, appearance } = store.getState();
-    applyAppearance(themeId, appearance);
+    const { themeId, appearance, own } = store.getState();
+    applyAppearance(themeId, appearance, own);
   }
 
-  function show(change: Partial<Look>): void {
-    store.setState(change);
+  function show(change: Partial<Choice>): void {
+    const { themeId, overrides, own, preset } = store.getState();
+    store.setState(wear({ themeId, overrides, own, preset, ...change }));
     apply();
   }
 
-  function publish(settings: Partial<AppearanceState>, choice: Partial<Look> = {}): void {
-    show({ ...choice, appearance: { ...store.getState().appearance, ...settings } });
-    const { appearance, preset, themeId, overrides } = store.getState();
-    persistLegacyAppearance(appearance);
+  function publish(choice: Partial<Choice>, settings: OwnSettings = {}): void {
+    show({ ...choice, own: overlay(store.getState().own, settings) });
+    const { preset, themeId, overrides, own, appearance } = store.getState();
+    persistLook(appearance.theme, own);
     channel?.postMessage({
       type: "appearance",
-      appearance,
       preset,
       themeId,
       overrides,
+      own,
     } satisfies ThemeSyncMessage);
     void saveChanges(settings);
   }
@@ -125,13 +152,12 @@ export function createThemeEngine() {
   async function mergeWithAccount(): Promise<void> {
     const saved = await loadServerAppearance();
     const changes = unsaved;
-    const { appearance: current, themeId } = store.getState();
-    const merged = { ...current, ...saved, ...changes };
-    const appearance = { ...merged, theme: themeModeOf(themeId) ?? merged.theme };
-    show({ appearance });
-    if (!isFramed()) persistLegacyAppearance(appearance);
+    const { themeId, overrides, own: here } = store.getState();
+    const own = overlay(saved ? dropBrought(saved, themeId, overrides) : here, changes ?? {});
+    show({ own });
+    if (!isFramed()) persistLook(store.getState().appearance.theme, own);
     if (!changes) return;
-    await saveServerAppearance(appearance);
+    await saveOwnSettings(own);
     if (unsaved === changes) unsaved = null;
   }
 
@@ -145,7 +171,7 @@ export function createThemeEngine() {
     return merge;
   }
 
-  function saveChanges(changes: Partial<AppearanceState>): Promise<void> {
+  function saveChanges(changes: OwnSettings): Promise<void> {
     unsaved = { ...unsaved, ...changes };
     return queueMerge(() => unsaved !== null);
   }

@@ -4,11 +4,10 @@ import { isFramed, modeWithoutChoice } from "./colorScheme.ts";
 import { THEME_KEYS } from "./keys.ts";
 import { type AppearanceState, DEFAULT_APPEARANCE, isThemeMode } from "./options.ts";
 import { DEFAULT_THEME_ID } from "./themeTraits.ts";
-import { legacyAppearanceToThemeId, type ThemeOverrides } from "./traits.ts";
+import { dropBrought, legacyAppearanceToThemeId, type OwnSettings, type ThemeOverrides } from "./traits.ts";
 
-/** One key for each of twelve settings; the others are kept by the account alone. */
-const APPEARANCE_KEYS = {
-  theme: THEME_KEYS.mode,
+/** One key for each setting that a browser keeps; the others are kept by the account alone. */
+const SETTING_KEYS = {
   fontSize: "dw_font_size",
   highContrast: "dw_high_contrast",
   fontFamily: "dw_font_family",
@@ -22,33 +21,46 @@ const APPEARANCE_KEYS = {
   reduceMotion: "dw_reduce_motion",
 } as const;
 
-const STORED_FIELDS = Object.entries(APPEARANCE_KEYS) as [keyof typeof APPEARANCE_KEYS, string][];
+const STORED_FIELDS = Object.entries(SETTING_KEYS) as [keyof typeof SETTING_KEYS, string][];
 
 /** What the migration removes. No theme has a say in the chat's sizes, so they stay. */
 const LEGACY_APPEARANCE_KEYS = [
+  THEME_KEYS.mode,
   ...STORED_FIELDS.filter(([field]) => !field.startsWith("chat")).map(([, key]) => key),
   ...Object.values(THEME_KEYS.lastOfMode),
 ];
 
-export function persistLegacyAppearance(appearance: AppearanceState): void {
-  const width = Math.round(Number(appearance.chatWidthCustomPx));
-  const values = { ...DEFAULT_APPEARANCE, ...appearance, chatWidthCustomPx: width };
-  for (const [field, key] of STORED_FIELDS) localStore.set(key, String(values[field]));
-  if (Number.isNaN(width)) localStore.remove(APPEARANCE_KEYS.chatWidthCustomPx);
+export function persistLook(mode: AppearanceState["theme"], own: OwnSettings): void {
+  localStore.set(THEME_KEYS.mode, mode);
+  for (const [field, key] of STORED_FIELDS) {
+    const value = own[field] ?? undefined;
+    if (value === undefined) localStore.remove(key);
+    else localStore.set(key, String(typeof value === "number" ? Math.round(value) : value));
+  }
 }
 
 /** Just the settings that are stored. */
-export function readLegacyAppearance(): Partial<AppearanceState> {
+function readStoredSettings(): OwnSettings {
   const stored: Record<string, unknown> = {};
   for (const [field, key] of STORED_FIELDS) {
     const text = localStore.get(key);
     if (text === null) continue;
     if (field === "chatWidthCustomPx")
-      stored[field] = text && Number.isFinite(Number(text)) ? Number(text) : null;
+      stored[field] = text && Number.isFinite(Number(text)) ? Number(text) || null : null;
     else stored[field] = typeof DEFAULT_APPEARANCE[field] === "boolean" ? text === "true" : text;
   }
   return stored;
 }
+
+export const readOwnSettings = (themeId: string, overrides: ThemeOverrides): OwnSettings =>
+  dropBrought(readStoredSettings(), themeId, overrides);
+
+/** The look of a release that had no themes. */
+const readLegacyAppearance = (): AppearanceState => ({
+  ...DEFAULT_APPEARANCE,
+  ...readStoredSettings(),
+  theme: (localStore.get(THEME_KEYS.mode) ?? DEFAULT_APPEARANCE.theme) as AppearanceState["theme"],
+});
 
 export function readThemeOverrides(): ThemeOverrides {
   const drop = (reason: unknown) => {
@@ -89,9 +101,7 @@ export function initThemeState(): { themeId: string; overrides: ThemeOverrides }
   // A framed page stores nothing, so that it goes on following the window around it.
   if (isFirstRun && isFramed()) return { themeId: `corvane-${modeWithoutChoice()}`, overrides: {} };
 
-  const themeId = isFirstRun
-    ? DEFAULT_THEME_ID
-    : legacyAppearanceToThemeId({ ...DEFAULT_APPEARANCE, ...readLegacyAppearance() });
+  const themeId = isFirstRun ? DEFAULT_THEME_ID : legacyAppearanceToThemeId(readLegacyAppearance());
   localStore.set(THEME_KEYS.themeId, themeId);
   localStore.set(THEME_KEYS.overrides, "{}");
   localStore.set(THEME_KEYS.highContrastRepaired, "true");

@@ -1,12 +1,15 @@
 /** From a theme to the appearance settings that it brings, and back. */
 
 import { findCustomTheme } from "./customThemes.ts";
-import { type AppearanceState, optionOf, type ThemeMode } from "./options.ts";
+import { type AppearanceState, DEFAULT_APPEARANCE, optionOf, type ThemeMode } from "./options.ts";
 import { DEFAULT_THEME_ID, THEME_MAPPINGS, THEMES, THEMES_BY_ID, type ThemeTraits } from "./themeTraits.ts";
 import { TOKEN_THEMES } from "./tokenThemes.ts";
 
 /** A user's changes to a built-in theme's traits, either flat or under `appearance`. */
 export type ThemeOverrides = Partial<ThemeTraits> & { appearance?: Partial<ThemeTraits> };
+
+/** Settings made by hand. The mode is always the theme's. */
+export type OwnSettings = Partial<Omit<AppearanceState, "theme">>;
 
 export function themeModeOf(id: string | null): ThemeMode | null {
   if (!id) return null;
@@ -34,6 +37,30 @@ export function themeToAppearance(id: string, overrides: ThemeOverrides = {}): P
     density: traits.density,
     radius: optionOf(THEME_MAPPINGS.radius, traits.radius, "medium"),
   };
+}
+
+export const lookOf = (id: string, overrides: ThemeOverrides, own: OwnSettings): AppearanceState => ({
+  ...DEFAULT_APPEARANCE,
+  ...themeToAppearance(id, overrides),
+  ...own,
+});
+
+/** Undefined takes a setting back. */
+export const overlay = (settings: OwnSettings, changes: OwnSettings): OwnSettings =>
+  Object.fromEntries(Object.entries({ ...settings, ...changes }).filter(([, value]) => value !== undefined));
+
+/**
+ * Earlier releases kept the whole appearance, with what the theme had brought. Of such a record, known by its high
+ * contrast, which nobody sets by hand, only what differs from the theme's look counts as the user's.
+ */
+export function dropBrought(
+  { theme: _theme, ...stored }: Partial<AppearanceState>,
+  id: string,
+  overrides: ThemeOverrides,
+): OwnSettings {
+  if (stored.highContrast === undefined) return stored;
+  const brought: Record<string, unknown> = { ...lookOf(id, overrides, {}) };
+  return Object.fromEntries(Object.entries(stored).filter(([field, value]) => value !== brought[field]));
 }
 
 /** The theme nearest to what a browser stored before there were themes. */

@@ -5,6 +5,7 @@ import type { DocsCitation } from "#common/api/help.ts";
 import { useLatest } from "#ui/index.ts";
 import type { ApiError } from "../../lib/api/errors.ts";
 import { config } from "../../lib/config.ts";
+import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { askAboutUsage, askDocs } from "./api.ts";
 import { localDocsAnswer } from "./localDocsAnswer.ts";
 
@@ -18,13 +19,12 @@ export interface AskMessage {
 
 interface Conversation {
   messages: AskMessage[];
-  input: string;
   waiting: boolean;
   error: string;
   docsSessionId: string | null;
 }
 
-const EMPTY: Conversation = { messages: [], input: "", waiting: false, error: "", docsSessionId: null };
+const EMPTY: Conversation = { messages: [], waiting: false, error: "", docsSessionId: null };
 
 /** What travels of a conversation, with a question or a bug report. */
 export const lastMessagesOf = (messages: readonly AskMessage[]) =>
@@ -38,17 +38,19 @@ const explainFailure = ({ status, message }: ApiError) =>
 export function useAskConversation() {
   const { pathname } = useLocation();
   const [conversation, setConversation] = useState(EMPTY);
+  const [input, setInput] = useDraft<string>("ask:question", "");
   const begin = useLatest();
   const update = (change: Partial<Conversation>) => setConversation((current) => ({ ...current, ...change }));
 
   async function ask(mode: "docs" | "data"): Promise<void> {
-    const question = conversation.input.trim();
+    const question = input.trim();
     if (!question || conversation.waiting) return;
     const isNewest = begin();
     const { docsSessionId } = conversation;
     const request = { question, route_hint: pathname, history: lastMessagesOf(conversation.messages) };
     const messages: AskMessage[] = [...conversation.messages, { role: "user", content: question }];
-    update({ messages, input: "", error: "", waiting: true });
+    setInput("");
+    update({ messages, error: "", waiting: true });
     try {
       const {
         answer,
@@ -71,7 +73,9 @@ export function useAskConversation() {
 
   return {
     ...conversation,
-    setInput: (input: string) => update({ input }),
+    /** A typed question stays when the user turns to another tab, where it may belong. */
+    input,
+    setInput,
     ask,
     /** An answer that is still on its way is dropped too. */
     clear() {

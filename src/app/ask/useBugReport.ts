@@ -1,10 +1,11 @@
-/** The bug form's contents, which outlast a change of tab, and the sending of its report. */
+/** The bug form, whose contents are kept until they are sent, and the sending of its report. */
 import { useRef, useState } from "react";
 import { useLocation } from "react-router";
 import type { BugReport } from "#common/api/help.ts";
 import { useAction } from "#ui/index.ts";
 import { clientDiagnostics } from "../../lib/api/diagnostics.ts";
 import { config } from "../../lib/config.ts";
+import { useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { randomId } from "../../lib/randomId.ts";
 import { postBugReport } from "./api.ts";
 import { dequeueBugReport, queueBugReport } from "./bugQueue.ts";
@@ -17,19 +18,19 @@ export interface BugContext {
   sessionId: string | null;
 }
 
-const BLANK = { happened: "", expected: "", include_context: false };
+const BLANK: Draft = { happened: "", expected: "", severity: "annoying", include_context: false };
 
 export function useBugReport(userId: string | undefined, context: BugContext) {
   const { pathname } = useLocation();
-  const [draft, setDraft] = useState<Draft>({ ...BLANK, severity: "annoying" });
+  const [draft, setDraft] = useFormDraft("ask:bug", BLANK);
   const [status, setStatus] = useState<"sent" | "saved" | "queued" | null>(null);
   const { busy, run } = useAction();
   /** Sending the same draft again is the same report, also when its first attempt waits in the queue. */
   const clientId = useRef<string | null>(null);
 
-  function edit(change: Partial<Draft>): void {
+  function edit(change?: Partial<Draft>): void {
     clientId.current = null;
-    setDraft((current) => ({ ...current, ...change }));
+    setDraft(change);
   }
 
   function buildReport(): BugReport {
@@ -59,7 +60,8 @@ export function useBugReport(userId: string | undefined, context: BugContext) {
     try {
       const { tracked } = await postBugReport(report);
       dequeueBugReport(userId, report);
-      edit(BLANK);
+      edit();
+      if (draft.severity !== BLANK.severity) edit({ severity: draft.severity });
       setStatus(tracked === false ? "saved" : "sent");
     } catch {
       queueBugReport(userId, report);

@@ -36,6 +36,8 @@ const withoutIdentifiers = (event: CaptureResult | null): CaptureResult | null =
     $set_once: redactAll(event.$set_once),
   };
 
+export const hasProductAnalytics = (): boolean => Boolean(page().__CORVANE_POSTHOG_KEY__);
+
 export async function startProductAnalytics(): Promise<void> {
   const key = page().__CORVANE_POSTHOG_KEY__;
   wanted = true;

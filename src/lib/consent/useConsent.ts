@@ -2,12 +2,15 @@
 import { useCallback, useEffect, useState } from "react";
 import { isFramed } from "../../theme/colorScheme.ts";
 import { applyAnalyticsConsent } from "./applyConsent.ts";
+import { listMeasurement } from "./measurement.ts";
 import { type ConsentChoice, needsConsentPrompt, readConsent, saveConsent, uploadConsent } from "./record.ts";
 
 export function useConsent() {
   const [consent, setConsent] = useState(readConsent);
   // The desktop window's frame has no cookies and reaches no analytics host, so there is nothing to ask.
-  const [bannerOpen, setBannerOpen] = useState(() => needsConsentPrompt() && !isFramed());
+  const [bannerOpen, setBannerOpen] = useState(
+    () => listMeasurement().length > 0 && needsConsentPrompt() && !isFramed(),
+  );
 
   useEffect(() => {
     const stored = readConsent();

@@ -8,6 +8,7 @@ import { resolveApiBase } from "../../lib/api/base.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { config } from "../../lib/config.ts";
 import { rememberNextPath, safeNextPath } from "../../lib/navigation/nextPath.ts";
+import { useSiteConfig } from "../../lib/useSiteConfig.ts";
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
 import { clearLocalVault, getVaultEmail, hasLocalVault } from "../../lib/vault/localVault.ts";
 import { needsVaultSetup } from "../../lib/vault/privateMode.ts";
@@ -16,7 +17,6 @@ import { completePasswordSignIn, type SignInAttempt, userOf } from "./passwordSi
 import { SecondFactorScreen } from "./SecondFactorScreen.tsx";
 import { SignInForm } from "./SignInForm.tsx";
 import { UnlockForm } from "./UnlockForm.tsx";
-import { useSiteConfig } from "./useSiteConfig.ts";
 
 export function LoginPage() {
   const navigate = useNavigate();

@@ -14,13 +14,13 @@ import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
 import { reportSignUp } from "../../lib/signUpEvent.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
+import { useSiteConfig } from "../../lib/useSiteConfig.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { removeLocalVaultRecord } from "../../lib/vault/localVault.ts";
 import { registerAccount } from "./api.ts";
 import { newPasswordError } from "./newPassword.ts";
 import { ParentalConsent } from "./ParentalConsent.tsx";
 import { deviceFields, keepPasswordKey, userOf } from "./passwordSignIn.ts";
-import { useSiteConfig } from "./useSiteConfig.ts";
 import { WaysIn } from "./WaysIn.tsx";
 
 /** The code that a parent needs, from either place where the service may put it. */
@@ -97,8 +97,9 @@ export function RegisterPage() {
         <Notice className="entry__notice">
           <p>
             <b>Private alpha</b> — registration needs an invitation, which anyone can{" "}
-            <Link to="/request-access">request</Link> and gets at once. Use the email address you were invited
-            with to sign up.
+            <Link to="/request-access">request</Link>
+            {site.operator_decides ? ". Whoever runs this service decides." : " and gets at once."} Use the
+            email address you were invited with to sign up.
           </p>
         </Notice>
       )}

@@ -2,6 +2,7 @@
 import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import { Button } from "#ui/index.ts";
+import { listMeasurement } from "../../lib/consent/measurement.ts";
 import { useConsent } from "../../lib/consent/useConsent.ts";
 import { ConsentSwitch } from "./ConsentSwitch.tsx";
 
@@ -26,11 +27,12 @@ export function ConsentBanner() {
   }, [openBanner, denyAll]);
 
   if (!mounted || !bannerOpen) return null;
+  const services = new Intl.ListFormat("en").format(listMeasurement());
   return (
     <div className="consent" role="dialog" aria-label="Cookie preferences">
       <p>
-        We use cookies and local storage to operate the app and, with your consent, to analyse usage with
-        Google Analytics and PostHog. Reject and we still count the visit anonymously, without cookies.{" "}
+        We use cookies and local storage to operate the app and, with your consent, to analyse usage with{" "}
+        {services}. Reject and we still count the visit anonymously, without cookies.{" "}
         <Link to="/cookies">Cookie details</Link> · <Link to="/app/privacy">Privacy policy</Link>
       </p>
       {panelOpen && (
@@ -45,7 +47,7 @@ export function ConsentBanner() {
           <ConsentSwitch
             id="toggle-analytics"
             title="Analytics"
-            note="Google Analytics and PostHog — helps us understand feature usage. No personal content."
+            note={`${services} — helps us understand feature usage. No personal content.`}
             checked={analytics}
             onChange={setAnalytics}
           />

@@ -1,6 +1,7 @@
 /** Lists what the app stores in a browser, and leads back to the choice. */
 import { Link } from "react-router";
 import { cx, LinkButton } from "#ui/index.ts";
+import { listMeasurement } from "../../lib/consent/measurement.ts";
 import { consentGlobals } from "./ConsentBanner.tsx";
 
 type Category = "necessary" | "analytics" | "marketing";
@@ -110,6 +111,7 @@ export function ConsentCategoryBadge({ category }: { category: string }) {
 }
 
 export function CookiePolicyPage() {
+  const measurement = listMeasurement();
   return (
     <main className="page public-page">
       <Link className="note" to="/app">
@@ -118,11 +120,18 @@ export function CookiePolicyPage() {
       <h1 className="title">Cookie &amp; Storage Policy</h1>
       <p className="lead">
         This page lists every cookie and browser storage entry Corvane may set, along with its purpose and
-        retention period. You can change your preferences at any time using the{" "}
-        <LinkButton onClick={() => consentGlobals().__corvane_open_consent__?.()}>
-          cookie preferences
-        </LinkButton>{" "}
-        panel.
+        retention period.{" "}
+        {measurement.length > 0 ? (
+          <>
+            You can change your preferences at any time using the{" "}
+            <LinkButton onClick={() => consentGlobals().__corvane_open_consent__?.()}>
+              cookie preferences
+            </LinkButton>{" "}
+            panel.
+          </>
+        ) : (
+          "No analytics are set up here, so there is nothing to consent to."
+        )}
       </p>
       {CATEGORIES.map((category) => (
         <CategorySection key={category.id} {...category} />
@@ -135,7 +144,10 @@ export function CookiePolicyPage() {
 }
 
 function CategorySection({ id, label, text }: (typeof CATEGORIES)[number]) {
-  const items = COOKIE_INVENTORY.filter(({ category }) => category === id);
+  const measurement = listMeasurement();
+  const items = COOKIE_INVENTORY.filter(
+    ({ category, vendor }) => category === id && (category === "necessary" || measurement.includes(vendor)),
+  );
   return (
     <section className="block" aria-labelledby={`cookies-${id}`}>
       <div className="row">

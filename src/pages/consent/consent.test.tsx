@@ -53,13 +53,17 @@ it("loads nothing from outside before a choice, in private mode, or after a refu
   expect(service.calls).not.toContain("POST /v1/events/track");
 });
 
-it("loads the web-analytics tag once it has an id and consent, with nothing granted to advertising", async () => {
-  fakeService();
-  await answer("Accept all");
-  expect(outsideScripts()).toEqual([]);
-
+it("asks for nothing where nothing would measure, and names what would", async () => {
+  const { rerender } = render(<ConsentBanner />, { wrapper: MemoryRouter });
+  expect(screen.queryByRole("dialog")).toBeNull();
   setGoogleTagId();
-  localStorage.removeItem("corvane:consent:v1");
+  rerender(<ConsentBanner key="later" />);
+  expect(await screen.findByText(/analyse usage with Google Analytics\. Reject/)).toBeTruthy();
+});
+
+it("loads the web-analytics tag after consent, with nothing granted to advertising", async () => {
+  fakeService();
+  setGoogleTagId();
   await answer("Accept all");
   expect(outsideScripts()).toEqual([expect.stringContaining("id=G-TEST")]);
   const { dataLayer = [] } = window as { dataLayer?: ArrayLike<unknown>[] };
@@ -86,6 +90,7 @@ it("asks again after 90 days", async () => {
   const timestamp = new Date(Date.now() - 91 * 86_400_000).toISOString();
   localStorage.setItem("corvane:consent:v1", JSON.stringify({ analytics: true, version: "1", timestamp }));
   expect(readConsent()).toBeNull();
+  setGoogleTagId();
   render(<ConsentBanner />, { wrapper: MemoryRouter });
   expect(await screen.findByText("Reject all")).toBeTruthy();
 });

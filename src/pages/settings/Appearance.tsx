@@ -1,39 +1,57 @@
 /** The look of the app. Every choice goes straight to the theme engine, which applies and stores it. */
 import { useState } from "react";
 import { Button, LinkButton, SaveButton, SwitchRow, useConfirmDialog, useSave } from "#ui/index.ts";
+import { useFormDraft } from "../../lib/drafts/useDraft.ts";
 import {
   type CustomTheme,
-  DEFAULT_APPEARANCE,
-  DEFAULT_THEME_ID,
   isHexColor,
   loadCustomThemes,
+  NEW_DRAFT,
+  type ThemeDraft,
   useTheme,
 } from "../../theme/index.ts";
 import { AccentCard, type LockableField, TypeAndSpacingRows } from "./appearance/AppearanceControls.tsx";
 import { AppearancePreview } from "./appearance/AppearancePreview.tsx";
-import { ThemeBuilder } from "./appearance/ThemeBuilder.tsx";
+import { ThemeBuilder, ThemeBuilderPreview } from "./appearance/ThemeBuilder.tsx";
 import { ThemeCardGrid, ThemeList } from "./appearance/ThemePickers.tsx";
 import { ErrorLine, SettingsCard } from "./parts/index.ts";
 import "./appearance/appearance.css";
 
-function ColorCard() {
-  const { setThemeId } = useTheme();
+/** The theme that is being made, if any. It is kept like every unfinished form. */
+function useThemeDraft() {
+  const [draft, change] = useFormDraft<ThemeDraft>("settings:newTheme", NEW_DRAFT);
+  const [isOpen, setOpen] = useState(false);
+  const isBegun = Object.entries(NEW_DRAFT).some(
+    ([field, value]) => draft[field as keyof ThemeDraft] !== value,
+  );
+  return {
+    draft: isOpen || isBegun ? draft : undefined,
+    change,
+    begin: () => setOpen(true),
+    end() {
+      change();
+      setOpen(false);
+    },
+  };
+}
+
+function ColorCard({ making }: { making: ReturnType<typeof useThemeDraft> }) {
+  const { wearNewTheme } = useTheme();
   const [customThemes, setCustomThemes] = useState(loadCustomThemes);
-  const [building, setBuilding] = useState(false);
   const adopt = (theme: CustomTheme) => {
     setCustomThemes(loadCustomThemes());
-    setBuilding(false);
-    setThemeId(theme.id);
+    making.end();
+    wearNewTheme(theme.id);
   };
   return (
     <SettingsCard title="Color" hint="Choose a color palette. Works independently of your layout.">
       <ThemeList customThemes={customThemes} />
       <ThemeCardGrid />
-      {building ? (
-        <ThemeBuilder onSaved={adopt} onCancel={() => setBuilding(false)} />
+      {making.draft ? (
+        <ThemeBuilder draft={making.draft} onChange={making.change} onSaved={adopt} onCancel={making.end} />
       ) : (
         <p>
-          <LinkButton onClick={() => setBuilding(true)}>+ Create custom theme</LinkButton>
+          <LinkButton onClick={making.begin}>+ Create custom theme</LinkButton>
         </p>
       )}
     </SettingsCard>
@@ -45,8 +63,10 @@ export default function Appearance({
 }: {
   lockedFields?: ReadonlySet<LockableField>;
 }) {
-  const { appearance, matchSystem, setAppearance, setThemeId, setMatchSystem, saveToAccount } = useTheme();
+  const theme = useTheme();
+  const { appearance, matchSystem, setAppearance, setMatchSystem, saveToAccount } = theme;
   const [hex, setHex] = useState("");
+  const making = useThemeDraft();
   const [confirm, question] = useConfirmDialog();
   const save = useSave();
 
@@ -57,9 +77,7 @@ export default function Appearance({
       confirmLabel: "Reset to defaults",
     });
     if (!confirmed) return;
-    setMatchSystem(false);
-    setThemeId(DEFAULT_THEME_ID);
-    setAppearance({ ...DEFAULT_APPEARANCE });
+    theme.reset();
     setHex("");
     save.clearSaved();
   };
@@ -75,7 +93,7 @@ export default function Appearance({
             Reset to defaults
           </Button>
         </div>
-        <ColorCard />
+        <ColorCard making={making} />
         <AccentCard locked={lockedFields.has("colorTheme")} hex={hex} onType={setHex} />
         <TypeAndSpacingRows lockedFields={lockedFields} />
         <section className="settings-card">
@@ -102,7 +120,11 @@ export default function Appearance({
       </div>
       <div className="appearance__preview">
         <h2 className="heading">Preview</h2>
-        <AppearancePreview accentOverride={isHexColor(hex) ? hex : undefined} />
+        {making.draft ? (
+          <ThemeBuilderPreview draft={making.draft} />
+        ) : (
+          <AppearancePreview accentOverride={isHexColor(hex) ? hex : undefined} />
+        )}
       </div>
       {question}
     </div>

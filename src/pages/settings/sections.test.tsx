@@ -5,6 +5,7 @@ import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { buildThemeTokens, checkTheme, NEW_DRAFT } from "../../theme/index.ts";
 import { AccountTab } from "./account/AccountTab.tsx";
 import { checkAccentContrast } from "./appearance/accentContrast.ts";
 import ChatDefaults from "./ChatDefaults.tsx";
@@ -167,4 +168,23 @@ test.each([
   ["#FF6B35", "dark", undefined],
 ])("the accent %s on a %s theme", (hex, mode, refusal) => {
   expect(checkAccentContrast(hex, mode)).toBe(refusal);
+});
+
+test.each([
+  [{ bg: "#102030" }, ["#111318", "#e8eaf0", "#9099a8"], undefined],
+  [{ bg: "#ffffff" }, ["#ffffff", "#1a1b1e", "#6c757d"], undefined],
+  [{ bg: "#9a9a9a", surface: "#a0a0a0" }, ["#a0a0a0", "#1a1b1e", "#1a1b1e"], undefined],
+  [
+    { bg: "#ffffff", surface: "#111318" },
+    ["#111318", "#1a1b1e", "#1a1b1e"],
+    "surface has a contrast ratio of 1",
+  ],
+  [{ bg: "#808080" }, ["#ffffff", "#1a1b1e", "#1a1b1e"], "background has a contrast ratio of 4.4:1"],
+  [{ bg: "#fff" }, ["#111318", "#e8eaf0", "#9099a8"], "valid hex color"],
+])("a theme with %o has a text that can be read, or is refused", (colors, tokens, refusal) => {
+  const draft = { ...NEW_DRAFT, ...colors };
+  const built = buildThemeTokens(draft);
+  expect(["surface", "text", "muted"].map((name) => built[`--dw-${name}`])).toEqual(tokens);
+  if (refusal) expect(checkTheme(draft)).toContain(refusal);
+  else expect(checkTheme(draft)).toBeUndefined();
 });

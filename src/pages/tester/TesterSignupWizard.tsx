@@ -1,10 +1,12 @@
 /** The application form of the tester programme. */
 import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
+import type { SiteConfig } from "#common/api/account.ts";
 import { Button, LinkButton, Notice, useAction } from "#ui/index.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { trackFunnelEvent } from "../../lib/consent/googleTag.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { useSiteConfig } from "../../lib/useSiteConfig.ts";
 import { sendSignup, type TesterSignupResult } from "./api.ts";
 import {
   type ApplicationErrors,
@@ -25,6 +27,7 @@ const CHECKS = [validateEligibilityStep, validateContactStep] as const;
 const ABANDONED = ["tester_signup_eligibility_abandoned", "tester_signup_agreement_abandoned"] as const;
 
 export function TesterSignupWizard() {
+  const site = useSiteConfig();
   const [step, setStep] = useState(1);
   const [answers, setAnswers] = useState(EMPTY_APPLICATION);
   const [errors, setErrors] = useState<ApplicationErrors>({});
@@ -90,8 +93,8 @@ export function TesterSignupWizard() {
         <h1 className="title">Corvane Tester Program</h1>
         <p className="lead">
           Corvane is pre-release software for AI context logging and portability. This form registers you as a
-          verified tester. Access is typically granted within 24 hours. Participation is voluntary and unpaid
-          — either side may stop at any time.
+          verified tester. {accessNote(site)} Participation is voluntary and unpaid — either side may stop at
+          any time.
         </p>
         <p className="note">
           Step {step} of {SIGNUP_STEPS.length} — {SIGNUP_STEPS[step - 1]}
@@ -135,6 +138,13 @@ export function TesterSignupWizard() {
     </TesterPageFrame>
   );
 }
+
+const accessNote = ({ operator_decides: decides }: Partial<SiteConfig>) =>
+  decides === undefined
+    ? ""
+    : decides
+      ? "Whoever runs this service decides on your request."
+      : "Access is granted at once.";
 
 function WizardProgress({ step }: { step: number }) {
   return (
@@ -216,8 +226,6 @@ function Receipt({ alreadyApproved, message, canRegister }: TesterSignupResult) 
       {message || "You already have access — check your email for the invite link."}
     </Outcome>
   ) : (
-    <Outcome title="Thanks — you're registered">
-      We'll review your request and email you access details, typically within 24 hours.
-    </Outcome>
+    <Outcome title="Thanks — you're registered">{message || "You will get a mail."}</Outcome>
   );
 }

@@ -1,6 +1,7 @@
 /** Registering, signing in and out, and renewing a session. */
 
 import { signInApi } from "#common/api/account.ts";
+import { isPublicOrigin } from "../../../deployment.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { isFromOtherSite } from "../../../guards.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -42,6 +43,7 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
   return {
     "GET /v1/corvane/site-config": () => ({
       invite_only: invitations.areNeeded(),
+      operator_decides: isPublicOrigin(config.webOrigin),
       providers: listConfiguredProviders(config.env),
     }),
 

@@ -30,14 +30,14 @@ export function useInstall(
   const [confirm, question] = useConfirmDialog();
   const [answers, changeAnswers] = useFormDraft(`marketplace:${item.slug}`, NO_ANSWERS);
   const [blanks, setBlanks] = useState(() => Object.keys(answers));
-  const { setThemeId } = useTheme();
+  const { wearNewTheme } = useTheme();
 
   async function install(replaces = false): Promise<void> {
     try {
       const reply = await installItem(item, { replaces, answers });
       changeAnswers();
       const themeId = reply.theme && addInstalledTheme(reply.theme);
-      if (themeId) setThemeId(themeId);
+      if (themeId) wearNewTheme(themeId);
       onInstalled(item, reply);
     } catch (failure) {
       if (!(failure instanceof ApiError)) throw failure;

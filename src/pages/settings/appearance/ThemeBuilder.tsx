@@ -4,13 +4,14 @@ import { type CSSProperties, useEffect, useRef, useState } from "react";
 import { Button, CardHeader, IconButton, Select, SvgIcon, TextField } from "#ui/index.ts";
 import {
   ACCENT_PALETTE,
+  baseModeOf,
   buildThemeTokens,
   type CustomTheme,
+  checkTheme,
   isHexColor,
-  NEW_DRAFT,
   newCustomThemeId,
-  SURFACES,
   saveCustomTheme,
+  surfacesOf,
   THEME_DENSITIES,
   THEME_FONTS,
   THEME_RADII,
@@ -57,7 +58,7 @@ function ColorField({
   );
 }
 
-function ThemeBuilderPreview({ draft }: { draft: ThemeDraft }) {
+export function ThemeBuilderPreview({ draft }: { draft: ThemeDraft }) {
   const style = {
     ...buildThemeTokens(draft),
     "--sample-radius": draft.radius,
@@ -72,8 +73,7 @@ function ThemeBuilderPreview({ draft }: { draft: ThemeDraft }) {
       aria-label={`Theme preview for ${draft.name || "custom theme"}`}
     >
       <div className="theme-sample__line">
-        <span className="color-dot" /> <strong>{draft.name || "My Theme"}</strong>{" "}
-        {draft.dark ? "dark" : "light"}
+        <span className="color-dot" /> <strong>{draft.name || "My Theme"}</strong> {baseModeOf(draft)}
       </div>
       <p className="theme-sample__box">How can I help today?</p>
       <div className="theme-sample__line">
@@ -122,29 +122,41 @@ function AccentChoice({ draft, change }: { draft: ThemeDraft; change(fields: Par
   );
 }
 
-export function ThemeBuilder({ onSaved, onCancel }: { onSaved(theme: CustomTheme): void; onCancel(): void }) {
-  const [draft, setDraft] = useState(NEW_DRAFT);
-  const [problem, setProblem] = useState<"name" | "storage">();
+export function ThemeBuilder({
+  draft,
+  onChange,
+  onSaved,
+  onCancel,
+}: {
+  draft: ThemeDraft;
+  onChange(fields: Partial<ThemeDraft>): void;
+  onSaved(theme: CustomTheme): void;
+  onCancel(): void;
+}) {
+  const [problem, setProblem] = useState<{ isName?: boolean; text: string }>();
   const [saved, setSaved] = useState(false);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
+  const tokens = buildThemeTokens(draft);
 
   const change = (fields: Partial<ThemeDraft>) => {
-    setDraft({ ...draft, ...fields });
+    onChange(fields);
     setProblem(undefined);
   };
   const save = () => {
     const name = draft.name.trim();
-    if (!name) return setProblem("name");
+    if (!name) return setProblem({ isName: true, text: "Give your theme a name." });
+    const refusal = checkTheme(draft);
+    if (refusal) return setProblem({ text: refusal });
     const theme: CustomTheme = {
       id: newCustomThemeId(),
       name,
       audience: "professional",
-      dark: draft.dark,
+      dark: baseModeOf(draft) === "dark",
       pickable: true,
-      tokens: buildThemeTokens(draft),
+      tokens,
     };
-    if (!saveCustomTheme(theme)) return setProblem("storage");
+    if (!saveCustomTheme(theme)) return setProblem({ text: STORAGE_REFUSED });
     setSaved(true);
     timer.current = setTimeout(() => onSaved(theme), SAVED_SHOWN_MS);
   };
@@ -160,7 +172,7 @@ export function ThemeBuilder({ onSaved, onCancel }: { onSaved(theme: CustomTheme
         placeholder="My dark theme"
         maxLength={40}
         autoFocus
-        error={problem === "name" && <span role="alert">Give your theme a name.</span>}
+        error={problem?.isName && <span role="alert">{problem.text}</span>}
         value={draft.name}
         onChange={(event) => change({ name: event.target.value })}
       />
@@ -168,19 +180,25 @@ export function ThemeBuilder({ onSaved, onCancel }: { onSaved(theme: CustomTheme
         <SegmentedControl
           ariaLabel="Base mode"
           options={BASE_MODES}
-          value={draft.dark ? "dark" : "light"}
-          onChange={(mode) => change({ dark: mode === "dark", ...SURFACES[mode] })}
+          value={baseModeOf(draft)}
+          onChange={(mode) => change(surfacesOf(mode))}
         />
       </SettingsRow>
       <AccentChoice draft={draft} change={change} />
-      {draft.dark && (
-        <fieldset className="stack">
-          <legend className="note">Surface colors</legend>
-          <ColorField label="Background" value={draft.bg} onChange={(bg) => change({ bg })} />
-          <ColorField label="Surface" value={draft.surface} onChange={(surface) => change({ surface })} />
-          <ColorField label="Border" value={draft.border} onChange={(border) => change({ border })} />
-        </fieldset>
-      )}
+      <fieldset className="stack">
+        <legend className="note">Surface colors</legend>
+        <ColorField label="Background" value={draft.bg} onChange={(bg) => change({ bg })} />
+        <ColorField
+          label="Surface"
+          value={tokens["--dw-surface"] ?? ""}
+          onChange={(surface) => change({ surface })}
+        />
+        <ColorField
+          label="Border"
+          value={tokens["--dw-border"] ?? ""}
+          onChange={(border) => change({ border })}
+        />
+      </fieldset>
       <SettingsRow label="Corner radius">
         <SegmentedControl
           ariaLabel="Corner radius"
@@ -205,11 +223,13 @@ export function ThemeBuilder({ onSaved, onCancel }: { onSaved(theme: CustomTheme
           onPick={(fontFamily) => change({ fontFamily })}
         />
       </SettingsRow>
-      <p className="row note">
-        <SvgIcon of={Eye} small /> Preview
-      </p>
-      <ThemeBuilderPreview draft={draft} />
-      {problem === "storage" && <ErrorLine text={STORAGE_REFUSED} />}
+      <div className="theme-builder__preview">
+        <p className="row note">
+          <SvgIcon of={Eye} small /> Preview
+        </p>
+        <ThemeBuilderPreview draft={draft} />
+      </div>
+      {problem && !problem.isName && <ErrorLine text={problem.text} />}
       <div className="row">
         <Button variant="primary" disabled={saved} onClick={save}>
           {saved && <SvgIcon of={Check} small />}

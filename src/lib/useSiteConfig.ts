@@ -1,7 +1,7 @@
 /** How one gets into this service: with or without an invitation, and through which other providers. */
 import { useEffect, useState } from "react";
 import type { SiteConfig } from "#common/api/account.ts";
-import { resolveApiBase } from "../../lib/api/base.ts";
+import { resolveApiBase } from "./api/base.ts";
 
 /** Empty until the service has answered. */
 export function useSiteConfig(): Partial<SiteConfig> {
