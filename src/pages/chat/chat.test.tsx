@@ -5,14 +5,14 @@ import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
-import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { clearEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs, writePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
-import { clearVendorKeys } from "../../lib/vault/vendorKeys.ts";
+import { clearVendorKeys, getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import { findHeldConversation } from "./state/conversation.ts";
 import { eventStream, startChat } from "./testing/chatPage.tsx";
 
@@ -500,15 +500,22 @@ describe("when a turn does not go well", () => {
     expect(contextOfLastTurn()).toEqual([]);
   });
 
-  test("saved keys that this device can't open don't hold a Shared account's turn back", async () => {
+  test("saved keys that this browser can't open are asked for, and don't hold a Shared account's turn back", async () => {
     await storeVendorKey(new Uint8Array(32), "openai", "a-key-under-another-password");
     clearVendorKeys();
     await clearEncryptionKey();
     chat.open();
+    await press("Enter your password");
+    await chat.user.click(await screen.findByLabelText("Password"));
+    await chat.user.keyboard("{Escape}");
     await chat.ask("Question");
     screen.getByText(/^Your saved API keys are locked on this device\. Sign in/);
     screen.getByText("API key required");
     expect(chat.turns().map(({ endpoints }) => endpoints)).toEqual([{}]);
+
+    act(() => setEncryptionKey(new Uint8Array(32)));
+    await waitFor(() => expect(screen.queryByText(/keys are locked in this browser/)).toBeNull());
+    await waitFor(() => expect(getVendorKeys()).toHaveProperty("openai"));
   });
 
   test("a question refused for want of a key is in the box until it is removed, also after a visit to another page", async () => {

@@ -156,6 +156,7 @@ test.each([
   [{ projectedCostUsd: 0.05 }, null],
   [{ compactDisabled: true, budgetMode: "critical" }, "compact-disabled"],
   [{ budgetMode: "constrained", showOnboardingBanner: true }, "soft-limit"],
+  [{ areKeysLocked: true, showOnboardingBanner: true }, "keys-locked"],
   [{ budgetMode: "normal", showOnboardingBanner: true, hasEndpoints: true }, "onboarding-repo-import"],
 ])("the one banner for %j is %s", (facts, kind) => expect(pickComposerBanner(facts)).toBe(kind));
 

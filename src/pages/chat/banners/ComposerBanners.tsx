@@ -4,6 +4,9 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { IconButton, LinkButton, Notice } from "#ui/index.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { hasOwnPassphrase } from "../../../lib/vault/privateMode.ts";
+import { useContentKey } from "../../../lib/vault/useContentKey.tsx";
 import { useChatPage, usePageState } from "../state/context.ts";
 import { hasLocalModels, hasVendorKeys } from "../state/page.ts";
 import { pickComposerBanner } from "./pickComposerBanner.ts";
@@ -24,6 +27,21 @@ function BudgetModeBanner({ mode }: { mode: string | null }) {
   );
 }
 
+/** Single sign-on brings no key that opens them: only the password, or the account's passphrase, does. */
+function LockedKeysNotice() {
+  const [ensureKey, dialogs] = useContentKey();
+  const user = authStore((state) => state.user);
+  const secret = user && (hasOwnPassphrase(user) || !user.has_password) ? "passphrase" : "password";
+  return (
+    <>
+      <Notice kind="warning" action={<LinkButton onClick={ensureKey}>Enter your {secret}</LinkButton>}>
+        Your saved API keys are locked in this browser until you enter your {secret}.
+      </Notice>
+      {dialogs}
+    </>
+  );
+}
+
 export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: number }) {
   const page = useChatPage();
   const { compactDisabled, setCompactDisabled } = useRightRail();
@@ -33,6 +51,7 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
     projectedCostUsd,
     compactDisabled,
     budgetMode,
+    areKeysLocked: usePageState((state) => state.areKeysLocked),
     showOnboardingBanner: usePageState((state) => state.showOnboardingBanner),
     hasEndpoints: usePageState((state) => hasVendorKeys(state) || hasLocalModels(state)),
     conversationOverridesCount: overrides,
@@ -60,6 +79,8 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
       );
     case "soft-limit":
       return <BudgetModeBanner mode={budgetMode} />;
+    case "keys-locked":
+      return <LockedKeysNotice />;
     case "onboarding-add-key":
       return (
         <Notice action={<Link to="/app/vendors">Add key →</Link>} onDismiss={dismissOnboarding}>

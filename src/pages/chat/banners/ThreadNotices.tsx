@@ -9,7 +9,8 @@ function KeyBanner() {
   const page = useChatPage();
   const isEmpty = useConversationState(({ messages }) => messages.length === 0);
   const usesSharedKey = usePageState(
-    (state) => hasSharedKey(state) && !hasVendorKeys(state) && !state.showOnboardingBanner,
+    (state) =>
+      hasSharedKey(state) && !hasVendorKeys(state) && !state.areKeysLocked && !state.showOnboardingBanner,
   );
   const failedVendor = usePageState((state) => (hasVendorKeys(state) ? state.vendorAuthError : null));
   const isSaidInThread = useConversationState(({ messages }) => Boolean(messages.at(-1)?.action));

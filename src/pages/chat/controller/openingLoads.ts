@@ -5,7 +5,7 @@ import { DEFAULT_MODEL_SURFACE } from "#common/preferences.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
-import { restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { hasServerVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
   getAccountPreferences,
@@ -49,7 +49,7 @@ async function loadTeamLocks(page: ChatPage): Promise<void> {
 
 async function loadSavedKeys(page: ChatPage): Promise<void> {
   const [hasSavedKeys] = await Promise.all([hasServerVendorKeys(), restoreEncryptionKey()]);
-  page.setState({ hasSavedKeys });
+  page.setState({ hasSavedKeys, areKeysLocked: hasSavedKeys && !getEncryptionKey() });
   if (hasSavedKeys) await syncVendorKeysFromServer();
 }
 

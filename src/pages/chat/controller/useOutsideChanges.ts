@@ -1,6 +1,6 @@
 /** What changes outside the chat while it is open: keys, run settings, the palette's choices, the budget. */
 import { usePoll } from "#ui/index.ts";
-import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
+import { ENCRYPTION_KEY_CHANGED, getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { usePromptPrefsListener } from "../../../lib/preferences/promptPrefs.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { syncVendorKeysFromServer, VENDOR_KEYS_UNDECRYPTABLE } from "../../../lib/vault/vendorKeySync.ts";
@@ -31,7 +31,9 @@ export function useOutsideChanges(page: ChatPage): void {
     if (key === null || key === "dw_endpoints") readKeys();
   });
   useWindowEvent(ENCRYPTION_KEY_CHANGED, () => {
-    if (page.getState().hasSavedKeys) void syncVendorKeysFromServer();
+    const { hasSavedKeys } = page.getState();
+    page.setState({ areKeysLocked: hasSavedKeys && !getEncryptionKey() });
+    if (hasSavedKeys) void syncVendorKeysFromServer();
   });
   useWindowEvent<CustomEvent<{ vendors: string[] }>>(VENDOR_KEYS_UNDECRYPTABLE, ({ detail }) =>
     page.getState().conversation.setState({ notice: undecryptableNotice(detail.vendors) }),

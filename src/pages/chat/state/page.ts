@@ -29,6 +29,8 @@ export interface PageState {
 
   vendorKeys: VendorKeyMap;
   hasSavedKeys: boolean;
+  /** The account has vendor keys, and this browser has nothing that opens them, as after single sign-on. */
+  areKeysLocked: boolean;
   catalog: ModelCatalog | null;
   account: Partial<AccountPreferences> | null;
   /** The ratings have locked a model in for some kind of task. */
@@ -68,6 +70,7 @@ export function createChatPage(initial: Pick<PageState, "conversation" | "input"
     activeBehavior: null,
     vendorKeys: getVendorKeys(),
     hasSavedKeys: false,
+    areKeysLocked: false,
     catalog: null,
     account: null,
     budgetMode: null,
