@@ -8,7 +8,7 @@ import { VENDORS } from "#node/vendors/vendors.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import type { Relay } from "../../services/assistant/relay.ts";
-import type { ClientSide, Json, Piece } from "./dialects/dialect.ts";
+import { type ClientSide, collect, type Json, type Piece } from "./dialects/dialect.ts";
 import { readEvents, streamTexts, writeEvent } from "./eventStream.ts";
 import { FORMS, VENDOR_SIDES } from "./forms.ts";
 import { createMeter, type Meter } from "./meter.ts";
@@ -24,8 +24,24 @@ export interface Exchange {
   readonly isStream: boolean;
   readonly sentLength: number;
   readonly response: Response;
+  /** Set where the conversation must be saved. */
+  readonly record?: AnswerRecord | undefined;
   /** Ends the vendor's request. */
   stop(): void;
+}
+
+/** What the program is told, to be saved once the answer ends or breaks off. */
+export interface AnswerRecord {
+  add(pieces: readonly Piece[]): void;
+  close(): void;
+}
+
+export function createAnswerRecord(save: (answer: string) => void): AnswerRecord {
+  const told: Piece[] = [];
+  return {
+    add: (pieces) => void told.push(...pieces),
+    close: () => save(collect(told).text),
+  };
 }
 
 const PASSED_HEADERS =
@@ -66,7 +82,7 @@ function followStream(
 }
 
 async function* follow(
-  { relay, form, stop }: Exchange,
+  { relay, form, record, stop }: Exchange,
   meter: Meter,
   texts: AsyncGenerator<string>,
 ): AsyncGenerator<string> {
@@ -79,13 +95,14 @@ async function* follow(
     errorCode = failure instanceof Refusal && failure.status < 500 ? undefined : "PROVIDER_BROKE_OFF";
     yield writeFailure(form, failure);
   } finally {
+    record?.close();
     relay.finish({ ...meter.spent(), errorCode });
     stop();
   }
 }
 
 async function readWhole<Result>(
-  { relay, response }: Exchange,
+  { relay, response, record }: Exchange,
   meter: Meter,
   read: (text: string) => Result,
 ) {
@@ -98,6 +115,7 @@ async function readWhole<Result>(
     if (relay.signal.aborted) errorCode = "ABORTED";
     throw failure instanceof Refusal ? failure : brokeOff();
   } finally {
+    record?.close();
     relay.finish({ ...meter.spent(), errorCode });
   }
 }
@@ -107,7 +125,7 @@ async function readWhole<Result>(
  * account's rules may change waits until it is whole, and is written anew only if they do.
  */
 export async function passAnswer(exchange: Exchange): Promise<Response> {
-  const { relay, form, body, isStream, sentLength, response, stop } = exchange;
+  const { relay, form, body, isStream, sentLength, response, record, stop } = exchange;
   const { passed, client } = FORMS[form];
   const { screen, candidate } = relay;
   const options = { sentLength, hasNewerCounts: form === "responses" };
@@ -120,12 +138,15 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   function take(part: Json): void {
     const pieces = meter.take(part);
     if (isChecked) received.push(...pieces);
+    else record?.add(pieces);
   }
   /** The answer as the rules have changed it; undefined where it can go out as it came. */
   async function findChanged(): Promise<{ pieces: Piece[]; client: ClientSide } | undefined> {
     if (!isChecked) return undefined;
-    const pieces = checkAnswer(await collectPieces(revealPieces(received, screen.reveal)), screen.policies);
+    const revealed = await collectPieces(revealPieces(received, screen.reveal));
+    const pieces = checkAnswer(revealed, screen.policies);
     if (pieces && !client) throw refuse(403, "policy_blocked", WITHHELD);
+    record?.add(pieces ?? revealed);
     return pieces && client && { pieces, client };
   }
 
@@ -180,7 +201,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
 
 /** For a vendor of another dialect. */
 export async function translateAnswer(exchange: Exchange, client: ClientSide): Promise<Response> {
-  const { relay, form, body, isStream, sentLength, response, stop } = exchange;
+  const { relay, form, body, isStream, sentLength, response, record, stop } = exchange;
   const { screen, candidate } = relay;
   const side = VENDOR_SIDES[VENDORS[candidate.connection.vendor].protocol];
   const meter = createMeter(modelOf(candidate), side, { sentLength, hasNewerCounts: false });
@@ -193,8 +214,12 @@ export async function translateAnswer(exchange: Exchange, client: ClientSide): P
     }
     if (!meter.hasEnded()) throw brokeOff();
   }
-  const present = (parts: AsyncIterable<string> | Iterable<string>) =>
-    checkPieces(revealPieces(readPieces(parts), screen.reveal), screen.policies);
+  async function* present(parts: AsyncIterable<string> | Iterable<string>) {
+    for await (const piece of checkPieces(revealPieces(readPieces(parts), screen.reveal), screen.policies)) {
+      record?.add([piece]);
+      yield piece;
+    }
+  }
 
   if (!isStream) {
     const pieces = await readWhole(exchange, meter, (whole) => collectPieces(present([whole])));

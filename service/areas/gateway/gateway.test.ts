@@ -616,6 +616,46 @@ test("a team's limit on an answer's length holds in every form", async () => {
   ]);
 });
 
+test("while a team requires it, what programs ask is saved, each conversation once", async () => {
+  const [owner, member] = [await newUser(), await newUser()];
+  const { team } = (await owner.post("/v1/teams", { name: "Team" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, member.id, "member");
+  const headers = { authorization: `Bearer ${member.key}` };
+  const ask = async (path: string, model: string, ...messages: object[]) =>
+    (await send(path, { model, max_tokens: 99, messages }, headers)).status;
+  const say = (content: string) => ({ role: "user", content });
+  const listSaved = async () => (await member.get("/v1/sync/search")).body.hits;
+  const readSaved = async (id: string) => {
+    const { body } = await member.get(`/v1/sync/conversation/${id}`);
+    return JSON.parse(body.blob).messages.map(({ content }: { content: string }) => content);
+  };
+
+  await ask("/v1/chat/completions", MODELS.openai, say("Before"));
+  expect(await listSaved()).toEqual([]);
+  await owner.put(`/v1/teams/${team.id}/locked-fields`, { save_history: true });
+
+  const first = say("My password: hunter\\23 [[say: Two geese.]]");
+  const answer = { role: "assistant", content: "Two\n\ngeese." };
+  await ask("/v1/chat/completions", MODELS.openai, { role: "system", content: "Be brief." }, first);
+  await ask("/v1/messages", MODELS.openai, first, answer, say("More [[say: Three geese.]]"));
+  const [conversation, ...others] = await listSaved();
+  expect([conversation.tool, others]).toEqual(["A program without a name", []]);
+  expect(await readSaved(conversation.id)).toEqual([
+    first.content,
+    "Two geese.",
+    "More [[say: Three geese.]]",
+    "Three geese.",
+  ]);
+
+  const scripted = { prompt: "Script [[say: Yes.]]", mode: "single", session_id: conversation.id };
+  expect((await send("/v1/orchestrate", scripted, headers)).status).toBe(200);
+  expect((await readSaved(conversation.id)).slice(3)).toEqual(["Three geese.", scripted.prompt, "Yes."]);
+  expect((await member.delete(`/v1/threads/${conversation.id}`)).status).toBe(403);
+
+  cloud.db.prepare("UPDATE accounts SET encryption_mode = 'private' WHERE id = ?").run(member.id);
+  expect(await ask("/v1/messages", MODELS.openai, say("Unsaved")), "the service may hold no word").toBe(403);
+});
+
 test("tokens are counted by the vendor, and nothing is booked for it", async () => {
   const before = readLastCall();
   const messages = [{ role: "user", content: "Hello" }];

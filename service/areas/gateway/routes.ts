@@ -5,29 +5,38 @@
 import type { Context } from "hono";
 import { gatewayApi } from "#common/api/gateway.ts";
 import { asRecord } from "#common/normalise.ts";
+import { messageOf } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import { VENDORS } from "#node/vendors/vendors.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { defineRoutes } from "../../routes.ts";
+import type { Account } from "../../services/accounts.ts";
 import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
 import { describeForGoogle, writeModelList } from "../../services/assistant/modelLists.ts";
 import { listModelNames, readModelName } from "../../services/assistant/modelNames.ts";
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
+import { createApiKeys } from "../../services/auth/apiKeys.ts";
+import type { Session } from "../../services/auth/sessions.ts";
+import { createProgramTurns } from "../../services/conversations/programTurns.ts";
 import { createPreferences } from "../../services/preferences.ts";
-import { passAnswer, translateAnswer } from "./answers.ts";
+import { createAnswerRecord, passAnswer, translateAnswer } from "./answers.ts";
 import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
 import type { Json } from "./dialects/dialect.ts";
 import { FORMS, VENDOR_SIDES } from "./forms.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
-import { findMediaFiles, findPrompt, hideTexts } from "./texts.ts";
+import { findMediaFiles, findPrompt, hideTexts, readConversation } from "./texts.ts";
 import { adjustBody, type Form, sendToVendor, speaks } from "./vendorRequest.ts";
 
-interface Question {
+interface Caller {
   readonly accountId: string;
+  readonly program: string;
+}
+
+interface Question extends Caller {
   readonly form: Form;
   readonly raw: string;
   readonly body: Json;
@@ -37,10 +46,11 @@ interface Question {
   readonly c: Context;
 }
 
-export default defineRoutes(gatewayApi, ({ config, use }) => {
+export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
+  const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
 
-  function openRequest({ accountId, form, raw, body, model, signal, c }: Question) {
+  function openRequest({ accountId, program, form, raw, body, model, signal, c }: Question) {
     if (typeof model !== "string" || model === "")
       throw refuse(400, "invalid_request", '"model" is missing.');
     const { passed } = FORMS[form];
@@ -49,6 +59,7 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
       {
         accountId,
         signal,
+        program,
         purpose: "gateway",
         prompt: findPrompt(body, passed),
         mediaFiles: findMediaFiles(raw),
@@ -61,6 +72,22 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
       },
     );
     return { relay, hidden };
+  }
+
+  function openRecord(
+    { screen, candidate, mustBeSaved }: Relay,
+    { accountId, program, form, body }: Question,
+  ) {
+    if (!mustBeSaved) return undefined;
+    const messages = readConversation(body, FORMS[form].passed);
+    const model = { vendor: candidate.connection.vendor, model: candidate.modelId };
+    return createAnswerRecord((answer) => {
+      try {
+        keepProgramTurn({ accountId, program, messages, answer: screen.reveal(answer), ...model });
+      } catch (failure) {
+        log(`A program's conversation could not be saved: ${messageOf(failure)}`);
+      }
+    });
   }
 
   /** The request for the vendor: as it came where that vendor speaks its dialect, else translated. */
@@ -117,7 +144,8 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
       throw explainFailedRequest(relay, failure);
     }
     if (!response.ok) return explainRefusal(relay, form, response);
-    const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, stop };
+    const record = openRecord(relay, question);
+    const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, record, stop };
     return client && !isPassed ? translateAnswer(exchange, client) : passAnswer(exchange);
   }
 
@@ -144,18 +172,18 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
     return estimateTokens(hidden.length);
   }
 
-  async function readQuestion(accountId: string, form: Form, signal: AbortSignal, c: Context) {
+  async function readQuestion(caller: Caller, form: Form, signal: AbortSignal, c: Context) {
     const sent = await c.req.text();
     const given = asRecord(readJson(sent));
     const isOther = form === "chat" && isNewerForm(given);
     const body = isOther ? writeChatBody(given) : given;
     const raw = isOther ? JSON.stringify(body) : sent;
-    return { accountId, form, raw, body, model: body.model, isStream: body.stream === true, signal, c };
+    return { ...caller, form, raw, body, model: body.model, isStream: body.stream === true, signal, c };
   }
 
-  async function answerGoogle(accountId: string, call: string, signal: AbortSignal, c: Context) {
+  async function answerGoogle(caller: Caller, call: string, signal: AbortSignal, c: Context) {
     const [, model, action] = /^(.*):(\w+)$/.exec(call) ?? [];
-    const question = { ...(await readQuestion(accountId, "generate", signal, c)), model, isStream: false };
+    const question = { ...(await readQuestion(caller, "generate", signal, c)), model, isStream: false };
     if (action === "countTokens") return c.json({ totalTokens: await countTokens(question) });
     if (action === "generateContent") return answer(question);
     if (action !== "streamGenerateContent") throw notFound(`The service offers no "${action ?? call}".`);
@@ -170,21 +198,33 @@ export default defineRoutes(gatewayApi, ({ config, use }) => {
   const answerByBody = async (...given: Parameters<typeof readQuestion>) =>
     answer(await readQuestion(...given));
 
+  const callerOf = (account: Account, session: Session): Caller => ({
+    accountId: account.id,
+    program: apiKeys.findProgram(session)?.name ?? "",
+  });
+
   return {
-    "POST /v1/chat/completions": ({ account, signal, c }) => answerByBody(account.id, "chat", signal, c),
-    "POST /v1/responses": ({ account, signal, c }) => answerByBody(account.id, "responses", signal, c),
-    "POST /v1/messages": ({ account, signal, c }) => answerByBody(account.id, "messages", signal, c),
-    "POST /v1/messages/count_tokens": async ({ account, signal, c }) =>
-      c.json({ input_tokens: await countTokens(await readQuestion(account.id, "messages", signal, c)) }),
+    "POST /v1/chat/completions": ({ account, session, signal, c }) =>
+      answerByBody(callerOf(account, session), "chat", signal, c),
+    "POST /v1/responses": ({ account, session, signal, c }) =>
+      answerByBody(callerOf(account, session), "responses", signal, c),
+    "POST /v1/messages": ({ account, session, signal, c }) =>
+      answerByBody(callerOf(account, session), "messages", signal, c),
+    "POST /v1/messages/count_tokens": async ({ account, session, signal, c }) =>
+      c.json({
+        input_tokens: await countTokens(
+          await readQuestion(callerOf(account, session), "messages", signal, c),
+        ),
+      }),
     "GET /v1beta/models": ({ account, c }) => c.json(writeModelList("google", listNames(account.id))),
     "GET /v1beta/models/:name": ({ account, params, c }) => {
       const model = listNames(account.id).find(({ id }) => id === params.name);
       if (!model) throw notFound(`The service knows no model "${params.name}".`);
       return c.json(describeForGoogle(model));
     },
-    "POST /v1beta/models/:call": ({ account, params, signal, c }) =>
-      answerGoogle(account.id, params.call, signal, c),
-    "POST /v1beta/models/:maker/:call": ({ account, params, signal, c }) =>
-      answerGoogle(account.id, `${params.maker}/${params.call}`, signal, c),
+    "POST /v1beta/models/:call": ({ account, session, params, signal, c }) =>
+      answerGoogle(callerOf(account, session), params.call, signal, c),
+    "POST /v1beta/models/:maker/:call": ({ account, session, params, signal, c }) =>
+      answerGoogle(callerOf(account, session), `${params.maker}/${params.call}`, signal, c),
   };
 });

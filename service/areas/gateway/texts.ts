@@ -6,6 +6,7 @@ import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { MediaFile } from "#node/vendors/requestFormats.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
+import type { PlainMessage } from "../../services/conversations/readable.ts";
 import { type Json, type PassedDialect, readText, textOf } from "./dialects/dialect.ts";
 import { type ReceivedEvent, withData } from "./eventStream.ts";
 import { type JsonPath, rewriteStrings } from "./jsonText.ts";
@@ -108,6 +109,20 @@ export function findPrompt(body: Json, { conversation: { field } }: PassedDialec
   if (!Array.isArray(conversation)) return textOf(conversation);
   const { content, parts } = asRecord(conversation.at(-1));
   return readText(content ?? parts);
+}
+
+/** What both sides have said, without tools and instructions. */
+export function readConversation(
+  body: Json,
+  { conversation: { field, answerRole } }: PassedDialect,
+): PlainMessage[] {
+  const conversation = body[field];
+  if (!Array.isArray(conversation)) return [{ role: "user", content: textOf(conversation) }];
+  return conversation.map(asRecord).flatMap(({ role = "user", content, parts }): PlainMessage[] => {
+    const text = readText(content ?? parts);
+    if (role !== "user" && role !== answerRole) return [];
+    return text ? [{ role: role === "user" ? "user" : "assistant", content: text }] : [];
+  });
 }
 
 const MEDIA_TYPE =

@@ -1,7 +1,7 @@
 /**
  * The road of a request that is already in a vendor's own form, with tools and whatever else that vendor knows. The
  * caller walks over its texts and speaks to the vendor; keys, rules, redaction, budgets and booking hold as for `ask`.
- * Saved context is not added, and nothing is saved.
+ * Saved context is not added, and nothing is saved unless a team requires it.
  */
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -19,6 +19,8 @@ export interface Relay {
   readonly screen: Screen;
   /** The most tokens that the account's teams let an answer have. */
   readonly maxTokens: number | undefined;
+  /** A team requires the conversation to be saved. */
+  readonly mustBeSaved: boolean;
   /** Aborted when the caller's own signal is, and when the service ends. */
   readonly signal: AbortSignal;
   /** Books the call; without one, only frees the budget that was held for it. What comes after the first time is ignored. */
@@ -64,6 +66,7 @@ export function createRelay({ use, onClose }: ServiceContext) {
         candidate: chosen.candidate,
         screen,
         maxTokens: turn.settings?.maxTokens,
+        mustBeSaved: turn.mustBeSaved,
         signal: turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal,
         finish(call) {
           if (isFinished) return;

@@ -8,17 +8,25 @@ import { type Account, createAccounts } from "../accounts.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";
 import type { Turn } from "./types.ts";
 
-type OwnTurn = Omit<Turn, "memoryTeamIds">;
+type OwnTurn = Omit<Turn, "memoryTeamIds" | "mustBeSaved">;
 
 /** The chat's settings exist in these turns alone. Policies and the cap on tokens hold for every turn. */
 const CHAT_PURPOSES = ["chat", "estimate"];
+/** What a user talks with, in the chat or in another program. */
+const CONVERSATIONS = ["chat", "gateway"];
 
 /** For a turn that would not be saved: what its user can do about that. */
 function adviseOnSaving(
-  { privacyMode, isUnsaved }: OwnTurn,
+  { privacyMode, isUnsaved, program }: OwnTurn,
   { encryption_mode }: Account,
 ): string | undefined {
   if (privacyMode === "incognito") return "Leave incognito to go on.";
+  if (program !== undefined) {
+    // The service saves it in the program's place, and may hold no word of such an account.
+    if (encryption_mode === "private")
+      return "Your account is end-to-end encrypted, so only the web app can save them. Ask there.";
+    return privacyMode === "private" ? "Leave private mode to go on." : undefined;
+  }
   if (privacyMode === "private" && encryption_mode !== "private")
     return "Leave private mode, or switch on end-to-end encryption.";
   return isUnsaved ? "Reload the page to go on." : undefined;
@@ -53,8 +61,8 @@ export function createTeamRules({ use }: ServiceContext) {
 
   return function applyTeamRules(turn: OwnTurn): Turn {
     const teams = teamSettings.listBindingLocks(turn.accountId);
-    const mustSave = turn.purpose === "chat" && teams.some(({ locks }) => locks.save_history);
-    const advice = mustSave && adviseOnSaving(turn, accounts.get(turn.accountId));
+    const mustBeSaved = CONVERSATIONS.includes(turn.purpose) && teams.some(({ locks }) => locks.save_history);
+    const advice = mustBeSaved && adviseOnSaving(turn, accounts.get(turn.accountId));
     if (advice)
       throw refuse(403, "history_locked", `Your team requires conversations to be saved. ${advice}`);
     const isSmartChat = turn.privacyMode === "smart" && CHAT_PURPOSES.includes(turn.purpose);
@@ -65,6 +73,7 @@ export function createTeamRules({ use }: ServiceContext) {
     return {
       // The team of longest standing comes last, so that making a team of one's own lifts no lock.
       ...teams.reduce((locked, { locks }) => applyLocks(locked, locks), turn),
+      mustBeSaved,
       memoryTeamIds: remembered.map(({ teamId }) => teamId),
     };
   };

@@ -125,6 +125,8 @@ export interface TurnRequest
     /** Left out, the active persona answers a turn that has the layer "profile". */
     personaId: string;
     remembersFiles: boolean;
+    /** The name of another program that asks. It uploads no conversation. */
+    program: string;
     /** Kept out of the history, so the activity log gets no preview of it. */
     isUnsaved: boolean;
     /** Aborting it ends the vendor's request. */
@@ -146,6 +148,8 @@ export interface Turn extends TurnRequest {
   readonly layers: readonly ContextLayer[];
   readonly preferences: Partial<AccountPreferences>;
   readonly project: Project | undefined;
+  /** A team requires this turn to be saved. */
+  readonly mustBeSaved: boolean;
   /** The teams whose memory the model gets. */
   readonly memoryTeamIds: readonly string[];
   /** Undefined for the built-in one, which adds nothing. */

@@ -118,7 +118,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const privacyMode = isApplicationKey(session)
         ? readProgramMode(c, preferences.get(account.id))
         : readPrivacyMode(c);
-      const caller = { accountId: account.id, privacyMode, signal };
+      const program = apiKeys.findProgram(session)?.name;
+      const caller = { accountId: account.id, privacyMode, signal, program };
       if (body.whiteboard_id !== undefined)
         return askOnBoard(body.whiteboard_id, readTurnRequest(body, caller));
       const own = body.strategy_id && strategies.runOwn(body.strategy_id, readTurnRequest(body, caller));

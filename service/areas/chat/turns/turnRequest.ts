@@ -14,7 +14,9 @@ import {
 } from "../../../services/assistant/types.ts";
 import { readAttachments } from "./attachments.ts";
 
-export type Caller = Pick<TurnRequest, "accountId" | "signal"> & { readonly privacyMode: PrivacyMode };
+export type Caller = Pick<TurnRequest, "accountId" | "signal" | "program"> & {
+  readonly privacyMode: PrivacyMode;
+};
 
 type ContextFields = Pick<TurnBody, "session_id" | "prompt_options" | "quick_toggles" | "behavior_id">;
 

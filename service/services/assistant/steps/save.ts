@@ -3,6 +3,7 @@ import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { pluralize } from "#common/text.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
+import { createProgramTurns } from "../../conversations/programTurns.ts";
 import { createConversationTurns, type TurnNotes } from "../../conversations/turns.ts";
 import { createTurnNotes } from "../../ledger/turnNotes.ts";
 import { createReadingLog } from "../../memories/learning/readingLog.ts";
@@ -69,6 +70,7 @@ const listNewTexts = ({ textFiles = [], mediaFiles = [] }: Turn): TextFile[] =>
 export function createSave({ use }: ServiceContext) {
   const [accounts, turns] = [use(createAccounts), use(createConversationTurns)];
   const [attachedTexts, recentAnswers] = [use(createAttachedTexts), use(createRecentAnswers)];
+  const keepProgramTurn = use(createProgramTurns);
   const [turnNotes, readingLog] = [use(createTurnNotes), use(createReadingLog)];
 
   /** The questions before this one. A turn that is sent without them counts as the newest. */
@@ -83,6 +85,16 @@ export function createSave({ use }: ServiceContext) {
       const { turn } = routed;
       const { accountId, conversationId, teamId, privacyMode } = turn;
       if (privacyMode === "incognito") return { trace: { status: "skipped", detail: "incognito" } };
+      if (turn.mustBeSaved && turn.program !== undefined)
+        keepProgramTurn({
+          accountId,
+          program: turn.program,
+          conversationId,
+          messages: [...(turn.messages ?? []), { role: "user", content: turn.prompt }],
+          answer: reply.answer ?? "",
+          vendor: reply.vendor,
+          model: reply.model,
+        });
       if (!conversationId || turn.purpose !== "chat") return { trace: { status: "skipped" } };
       turns.record(accountId, conversationId, {
         turnIndex: countEarlierTurns(turn, conversationId),

@@ -1,0 +1,73 @@
+/**
+ * Saves what other programs ask, while a team requires conversations to be saved: they upload none, as the web app does.
+ * Most send the whole conversation with each question and no id, so its first words tell which one goes on.
+ */
+import { createHmac } from "node:crypto";
+import { cutText } from "#common/normalise.ts";
+import { isoDate } from "#node/commands.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createEncryption } from "../encryption.ts";
+import { createConversations } from "./conversations.ts";
+import type { PlainMessage } from "./readable.ts";
+
+export interface ProgramTurn {
+  readonly accountId: string;
+  /** The name of its API key. */
+  readonly program: string;
+  readonly conversationId?: string | undefined;
+  /** Up to the question. */
+  readonly messages: readonly PlainMessage[];
+  readonly answer: string;
+  readonly vendor?: string | null | undefined;
+  readonly model?: string | null | undefined;
+}
+
+const TITLE_LENGTH = 80;
+
+/** Programs send an answer back with other line breaks than it had. */
+const wordsOf = ({ role, content }: PlainMessage) => `${role} ${content.replace(/\s+/g, "")}`;
+
+export function createProgramTurns({ now, use }: ServiceContext) {
+  const [conversations, encryption] = [use(createConversations), use(createEncryption)];
+  const secret = encryption.deriveSecret("programs' conversations");
+
+  function findId(accountId: string, messages: readonly PlainMessage[]): string {
+    const begin = messages.slice(0, messages.findIndex(({ role }) => role === "assistant") + 1);
+    const words = JSON.stringify([accountId, ...begin.map(wordsOf)]);
+    return createHmac("sha256", secret).update(words).digest("hex").slice(0, 32);
+  }
+
+  return function keepProgramTurn(turn: ProgramTurn): void {
+    const { accountId, program, vendor, model, answer } = turn;
+    // A call of a tool alone comes back with the next request.
+    if (!answer.trim()) return;
+    const at = isoDate(now());
+    const told = { role: "assistant", content: answer, timestamp: at, vendor, model } as const;
+    const sent = [...turn.messages.filter(({ content }) => content.trim()), told];
+    const id = turn.conversationId ?? findId(accountId, sent);
+
+    const row = conversations.find(accountId, id);
+    // Its owner alone can open it.
+    if (row?.encrypted) return;
+    const record = row ? JSON.parse(conversations.blobOf(accountId, row)) : undefined;
+    const stored: readonly PlainMessage[] = record?.messages ?? [];
+    const goesOn = stored.every((message, index) => sent[index] && wordsOf(message) === wordsOf(sent[index]));
+    // What is stored stays, whatever the program sends as the conversation's beginning.
+    const added = sent.slice(goesOn ? stored.length : sent.findLastIndex(({ role }) => role === "user"));
+    if (added.length === 0) return;
+    const title = cutText(sent.find(({ role }) => role === "user")?.content, TITLE_LENGTH);
+    const tool = row?.tool ?? cutText(program, 64);
+    conversations.save(accountId, {
+      id,
+      tool,
+      title: row ? row.title : title,
+      encrypted: false,
+      privacy: row?.privacy,
+      projectId: row?.project_id,
+      blob: JSON.stringify({
+        ...(record ?? { tek_version: "0.1", tool, title, created_at: at }),
+        messages: [...stored, ...added],
+      }),
+    });
+  };
+}
