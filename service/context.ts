@@ -19,6 +19,8 @@ export interface ServiceConfig {
   readonly telegramOrigin?: string;
   /** In place of the real one, which takes a second to start, for tests. */
   readonly sentenceModel?: Pick<SentenceModel, "embed" | "close">;
+  /** Takes most of the database's log off the disk without holding up the service, see `node/checkpoints.ts`. */
+  readonly writeBack?: () => Promise<void>;
   /** The operator's settings. Nothing in the service reads `process.env` itself. */
   readonly env: NodeJS.ProcessEnv;
 }

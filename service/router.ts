@@ -78,7 +78,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     if (caller.account && program) accessLog.addProgram(caller.account.id, program);
     const answer = () => serveProgram(program, () => handle(request));
     const result = await (endpoint.isHeavy ? limits.takeTime(caller.account?.id ?? "", answer) : answer());
-    if (endpoint.erases || c.req.method === "DELETE") erasure.eraseDeleted();
+    if (endpoint.erases || c.req.method === "DELETE") await erasure.eraseDeleted();
     return result instanceof Response ? result : c.json(result);
   }
 

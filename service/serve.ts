@@ -1,6 +1,7 @@
 /** The account service as a process of its own. */
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { createCheckpoints } from "#node/checkpoints.ts";
 import type { Database } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
 import { findDataFolder, findLocalPageFile } from "#node/serviceDataFolder.ts";
@@ -30,7 +31,7 @@ function giveUp(failure: unknown): void {
   else end();
 }
 
-function start(deployment: Deployment, db: Database): Cloud {
+function start(deployment: Deployment, db: Database, writeBack: () => Promise<void>): Cloud {
   return createCloud({
     db,
     webOrigin: deployment.webOrigin,
@@ -38,6 +39,7 @@ function start(deployment: Deployment, db: Database): Cloud {
     desktopOrigins: [`https://desktop.${settings.site}`, `https://web.${settings.site}`],
     vendorOrigins: originsFromEnvironment(process.env),
     env: process.env,
+    writeBack,
     log,
   });
 }
@@ -45,7 +47,8 @@ function start(deployment: Deployment, db: Database): Cloud {
 function run(): void {
   const deployment = readDeployment(process.env, settings.localServiceOrigin);
   const db = openServiceDatabase(findDataFolder());
-  const cloud = start(deployment, db);
+  const checkpoints = createCheckpoints(db);
+  const cloud = start(deployment, db, checkpoints.writeBack);
 
   const server = listen(cloud, deployment.port, { hostname: deployment.hostname });
   server.once("listening", () => {
@@ -73,6 +76,7 @@ function run(): void {
   async function end() {
     server.close();
     await cloud.close();
+    await checkpoints.close();
     db.close();
     process.exit(0);
   }

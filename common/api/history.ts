@@ -198,6 +198,12 @@ export const historyApi = {
   },
   "GET /v1/sync/conversation/:id/trace": { access: "account", reply: reply<ConversationTrace>() },
   "DELETE /v1/threads/:id": { access: "account", reply: emptyReply },
+  /** Those that are gone already count as deleted. */
+  "DELETE /v1/threads": {
+    access: "account",
+    body: z.object({ ids: z.array(id).min(1).max(500) }),
+    reply: emptyReply,
+  },
   "POST /v1/contexts/:id/hard-delete": {
     access: "account",
     erases: true,

@@ -1,18 +1,18 @@
 /** All of an account's data as one JSON document, indented by two spaces. Each store adds its own sections. */
 
 /**
- * A section that is a generator is written as a list, entry by entry. It must read its rows in pages: an open
- * SQLite iterator would block every write while the client downloads.
+ * Lists are written entry by entry. One without a bound is a generator that reads its rows in pages: an open SQLite
+ * iterator would block every write while the client downloads.
  */
 export type ExportSections = (accountId: string) => Record<string, unknown>;
 
-const isGenerator = (value: unknown): value is Generator =>
-  Object.prototype.toString.call(value) === "[object Generator]";
+const isList = (value: unknown): value is Iterable<unknown> =>
+  Array.isArray(value) || Object.prototype.toString.call(value) === "[object Generator]";
 
 const indent = (value: unknown, spaces: string) =>
   JSON.stringify(value ?? null, null, 2).replaceAll("\n", `\n${spaces}`);
 
-function* writeList(entries: Generator): Generator<string> {
+function* writeList(entries: Iterable<unknown>): Generator<string> {
   let separator = "";
   yield "[";
   for (const entry of entries) {
@@ -33,7 +33,7 @@ export function createAccountExport() {
       for (const sections of [() => head, ...sources])
         for (const [name, value] of Object.entries(sections(accountId))) {
           yield `${separator}\n  ${JSON.stringify(name)}: `;
-          if (isGenerator(value)) yield* writeList(value);
+          if (isList(value)) yield* writeList(value);
           else yield indent(value, "  ");
           separator = ",";
         }

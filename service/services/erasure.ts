@@ -12,7 +12,7 @@ const MERGE_JOB = { kind: "merge-search-indexes", key: "" };
 /** A merge rewrites whole indexes, so one serves all deletions of this time. */
 const MERGE_DELAY_MS = 5 * 60_000;
 
-export function createErasure({ db, now, use }: ServiceContext) {
+export function createErasure({ db, now, use, config }: ServiceContext) {
   const scheduler = use(createScheduler);
   const selectIndexes = db
     .prepare<[], string>("SELECT name FROM sqlite_master WHERE sql LIKE 'CREATE VIRTUAL TABLE % USING fts5%'")
@@ -21,13 +21,15 @@ export function createErasure({ db, now, use }: ServiceContext) {
   scheduler.handle(MERGE_JOB.kind, async () => {
     const yieldIfDue = createYielder();
     for (const index of selectIndexes.all()) await mergeSearchIndex(db, index, yieldIfDue);
+    await config.writeBack?.();
     emptyLog(db);
   });
 
   return {
-    eraseDeleted(): void {
+    async eraseDeleted(): Promise<void> {
       if (scheduler.findDueTime(MERGE_JOB.kind, MERGE_JOB.key) === undefined)
         scheduler.schedule({ ...MERGE_JOB, dueAt: now() + MERGE_DELAY_MS });
+      await config.writeBack?.();
       emptyLog(db);
     },
   };

@@ -1,7 +1,9 @@
 /** Ways in which an account could be lost, locked out or left open. */
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { createAccounts } from "../../services/accounts.ts";
 import { createMailbox } from "../../services/mailbox.ts";
 import { createRateLimits } from "../../services/rateLimits.ts";
+import { createScheduler } from "../../services/scheduler.ts";
 import {
   newProof,
   register,
@@ -102,6 +104,15 @@ test("when the administrator's account goes, the oldest remaining one takes over
   await ada.delete("/v1/auth/me", { confirm: "DELETE" });
   const users = await Promise.all(others.map(async (other) => (await other.get("/v1/auth/me")).body.user));
   expect(users).toMatchObject([{ isAdmin: true, is_operator: true }, { isAdmin: false }]);
+});
+
+test("deleting an account that a killed service had begun to delete goes on by itself", async () => {
+  const ben = await register(cloud, "ben@example.org");
+  await ben.post("/v1/projects", { title: "P" });
+  cloud.use(createScheduler).schedule({ kind: "remove-account", key: ben.id, dueAt: 0 });
+  await expect.poll(async () => (await ben.get("/v1/auth/me")).status).toBe(401);
+  await expect.poll(() => cloud.use(createAccounts).find("ben@example.org")).toBeUndefined();
+  expect(cloud.db.prepare("SELECT 1 FROM projects WHERE account_id = ?").get(ben.id)).toBeUndefined();
 });
 
 test.each([

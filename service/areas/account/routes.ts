@@ -2,11 +2,13 @@
 
 import { accountApi } from "#common/api/account.ts";
 import { isoDate } from "#node/commands.ts";
+import { createYielder } from "#node/yielder.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccessLog } from "../../services/accessLog.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
-import { createAccounts, userOf } from "../../services/accounts.ts";
+import { createAccountRemoval } from "../../services/accountRemoval.ts";
+import { userOf } from "../../services/accounts.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
 import { createSessions } from "../../services/auth/sessions.ts";
 import { createSignIn } from "../../services/auth/signIn.ts";
@@ -14,13 +16,14 @@ import { createBucketCopies } from "../../services/buckets/copies.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 
 export default defineRoutes(accountApi, ({ now, use }) => {
-  const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
+  const [sessions, signIn] = [use(createSessions), use(createSignIn)];
   const [bucketCopies, conversations, accountExport] = [
     use(createBucketCopies),
     use(createConversations),
     use(createAccountExport),
   ];
   const [vendorKeys, accessLog] = [use(createKeys), use(createAccessLog)];
+  const { removeAccount } = use(createAccountRemoval);
   const listDevices = (accountId: string) =>
     sessions.list(accountId).map(({ id, name, platform, last_seen_at }) => ({
       id,
@@ -36,9 +39,9 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     "DELETE /v1/auth/me": ({ account, body, c }) => {
       if (body.confirm !== "DELETE")
         throw refuse(400, "confirmation_required", "The account is only deleted after a confirmation.");
-      return bucketCopies.removeAll(account.id, (blobDeleteErrors) => {
+      return bucketCopies.removeAll(account.id, async (blobDeleteErrors) => {
         const conversationsDeleted = conversations.count(account.id);
-        accounts.remove(account.id);
+        await removeAccount(account.id);
         vendorKeys.forget(account.id);
         signIn.clearCookies(c);
         return { deleted: true as const, conversationsDeleted, blobDeleteErrors, remoteCleanupTasks: 0 };
@@ -51,8 +54,10 @@ export default defineRoutes(accountApi, ({ now, use }) => {
         exported_at: isoDate(now()),
         account: userOf(account),
       });
+      const yieldIfDue = createYielder();
       const body = new ReadableStream<Uint8Array>({
-        pull(controller) {
+        async pull(controller) {
+          await yieldIfDue();
           const { done, value } = pieces.next();
           if (done) controller.close();
           else controller.enqueue(Buffer.from(value));

@@ -30,6 +30,14 @@ test("of a deleted conversation only the ledger's figures stay: no trace, prompt
   expect(listTablesNaming("conversation_id", "gone")).toEqual(["calls"]);
 });
 
+test("one request deletes a selection, and doesn't mind what is gone already", async () => {
+  const user = await scene.newUser();
+  for (const id of ["a", "b", "kept"]) await uploadConversation(user, { id });
+  expect((await user.delete("/v1/threads", { ids: ["a", "b", "unknown"] })).status).toBe(200);
+  const { conversations } = (await user.get("/v1/sync/delta?since=0")).body;
+  expect(conversations.map(({ id }: { id: string }) => id)).toEqual(["kept"]);
+});
+
 test("a project takes its memory, sources and tasks along, and leaves its conversations", async () => {
   const user = await scene.newUser();
   const { id } = (await user.post("/v1/projects", { title: "P" })).body.project;

@@ -2,6 +2,7 @@
 
 import { type HistoryDelta, type HistoryListItem, historyApi } from "#common/api/history.ts";
 import { isoDate } from "#node/commands.ts";
+import { mapYielding } from "#node/yielder.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccessLog } from "../../services/accessLog.ts";
@@ -183,6 +184,13 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       requireDeletable(account.id);
       if (!conversations.remove(account.id, params.id)) throw notFound("That conversation no longer exists.");
       accessLog.add(account.id, "deletion");
+      return {};
+    },
+
+    "DELETE /v1/threads": async ({ account, body }) => {
+      requireDeletable(account.id);
+      accessLog.add(account.id, "deletion");
+      await mapYielding(body.ids, (id) => conversations.remove(account.id, id));
       return {};
     },
 

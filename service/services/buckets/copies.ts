@@ -178,7 +178,7 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
     },
 
     /** Deletes the account's objects in all buckets, and then runs `finish` with the number of those that remain. */
-    removeAll: <T>(accountId: string, finish: (remaining: number) => T): Promise<T> =>
+    removeAll: <T>(accountId: string, finish: (remaining: number) => T | Promise<T>): Promise<T> =>
       inTurn(accountId, async () => {
         const remaining = await forEachCopy(selectAll.all(accountId), async (copy) => {
           const bucket = buckets.findById(copy.bucket_id);

@@ -19,6 +19,7 @@ export const readConversations = (ids: string[]) =>
 export const searchByMeaning = (q: string) =>
   call("GET /v1/sync/semantic-search", { query: { q, limit: 30 } });
 export const deleteConversation = (id: string) => call("DELETE /v1/threads/:id", { params: { id } });
+export const deleteConversations = (ids: string[]) => call("DELETE /v1/threads", { body: { ids } });
 export const getSnapshots = async (id: string) =>
   (await call("GET /v1/sync/conversation/:id/snapshots", { params: { id } })).snapshots;
 export const getTrace = (id: string) => call("GET /v1/sync/conversation/:id/trace", { params: { id } });

@@ -83,15 +83,19 @@ describe("the list", () => {
     await waitFor(() => expect(listedTitles()).toEqual(["Oslo"]));
   });
 
-  it("keeps what could not be deleted listed and selected", async () => {
-    service.fail("DELETE /v1/threads/b");
+  it("keeps what could not be deleted listed and selected, and deletes it with the next try", async () => {
+    const mend = service.fail("DELETE /v1/threads");
     renderPage(<ChatListView />);
     await userEvent.click(await screen.findByLabelText("Select all visible conversations"));
     await press("Delete selected (3)");
     await userEvent.click(within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete" }));
-    await screen.findByText(/Delete result: 1 conversation could not be deleted/);
-    screen.getByRole("button", { name: "Delete selected (1)" });
-    expect(await storedTitles()).toEqual(["Oslo"]);
+    await screen.findByText(/Delete result: 3 conversations could not be deleted/);
+    expect(await storedTitles()).toHaveLength(3);
+    mend();
+    await press("Delete selected (3)");
+    await userEvent.click(within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete" }));
+    await screen.findByText("Nothing here yet.");
+    expect(await storedTitles()).toEqual([]);
   });
 
   it("asks whether memory shall forget what it learned from a deleted conversation", async () => {

@@ -1,12 +1,12 @@
-/** Deletes one conversation, or a selection of them one after another. A failed one stays listed and selected. */
+/** Deletes one conversation, or a selection of them in groups. A failed one stays listed and selected. */
 import { useState } from "react";
 import { errorText, useConfirmDialog } from "#ui/index.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { countLearnedOfDeleted } from "../../../lib/memory/learned.ts";
-import { deleteConversation } from "../api.ts";
+import { deleteConversation, deleteConversations } from "../api.ts";
 import { useSelection } from "../useSelection.ts";
 
-const DELETED_AT_ONCE = 10;
+const DELETED_AT_ONCE = 200;
 
 const conversations = (count: number) => `${count} ${count === 1 ? "conversation" : "conversations"}`;
 
@@ -68,7 +68,9 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
     for (let at = 0; at < ids.length; at += DELETED_AT_ONCE) {
       setDeletingMany(`Deleting ${(ids.length - at).toLocaleString()}…`);
       const group = ids.slice(at, at + DELETED_AT_ONCE);
-      await Promise.all(group.map((id) => deleteConversation(id).catch(() => failed.add(id))));
+      await deleteConversations(group).catch(() => {
+        for (const id of group) failed.add(id);
+      });
     }
     forget(ids.filter((id) => !failed.has(id)));
     selection.replace([...failed]);

@@ -1,0 +1,23 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createCheckpoints } from "./checkpoints.ts";
+import { openDatabase } from "./database.ts";
+
+test("what was written reaches the database's own file, also after the thread has ended", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-checkpoints-"));
+  const db = openDatabase(folder);
+  onTestFinished(() => {
+    db.close();
+    rmSync(folder, { recursive: true });
+  });
+  const { writeBack, close } = createCheckpoints(db);
+  db.exec("CREATE TABLE notes (text TEXT); INSERT INTO notes VALUES ('The gate sticks.')");
+  const file = () => readFileSync(join(folder, "runtime.sqlite"), "latin1");
+  expect(file()).not.toContain("The gate sticks.");
+  await Promise.all([writeBack(), writeBack()]);
+  expect(file()).toContain("The gate sticks.");
+  await close();
+  await writeBack();
+});

@@ -1,0 +1,73 @@
+/**
+ * Writes the write-ahead log into the database from a thread of its own. That waits for the disk, and so would everybody
+ * whose request came after the write.
+ */
+import { createRequire } from "node:module";
+import { Worker } from "node:worker_threads";
+import { type Database, emptyLog } from "./database.ts";
+import { sharePending } from "./queue.ts";
+
+/** A text, so that each program has it however it was bundled. Answers how many pages the log has. */
+const THREAD = `
+const { parentPort, workerData } = require("node:worker_threads");
+const db = new (require(workerData.library))(workerData.file, { timeout: 0 });
+parentPort.on("message", () => {
+  let pages = 0;
+  try {
+    pages = db.pragma("wal_checkpoint(PASSIVE)")[0].log;
+  } catch {}
+  parentPort.postMessage(pages);
+});
+`;
+
+const INTERVAL_MS = 1_000;
+/** In pages of 4 kB. Without an end the log would grow for as long as somebody writes. */
+const LONGEST_LOG = 4_000;
+/** Should the thread fail, SQLite writes the log back by itself when it is this long. */
+const LONGEST_WITHOUT_THREAD = 16_000;
+
+export function createCheckpoints(db: Database) {
+  db.pragma(`wal_autocheckpoint = ${LONGEST_WITHOUT_THREAD}`);
+  const countChanges = db.prepare<[], number>("SELECT total_changes()").pluck();
+  let written = countChanges.get();
+
+  const thread = new Worker(THREAD, {
+    eval: true,
+    workerData: { library: createRequire(import.meta.url).resolve("better-sqlite3"), file: db.name },
+    env: {},
+  });
+  thread.unref();
+  let answer: ((pages: number) => void) | undefined;
+  let hasEnded = false;
+  const end = () => {
+    hasEnded = true;
+    answer?.(0);
+  };
+  thread.on("message", (pages: number) => answer?.(pages));
+  thread.once("error", end).once("exit", end);
+
+  /** What is written meanwhile stays in the log. */
+  const writeBack = sharePending(async () => {
+    if (hasEnded) return;
+    written = countChanges.get();
+    const pages = await new Promise<number>((resolve) => {
+      answer = resolve;
+      thread.postMessage("write back");
+    });
+    if (pages > LONGEST_LOG) emptyLog(db);
+  });
+
+  const timer = setInterval(() => {
+    // A full disk fails this; the next round tries again.
+    if (written !== countChanges.get()) writeBack().catch(() => {});
+  }, INTERVAL_MS).unref();
+
+  return {
+    writeBack,
+    /** Before the database is closed. */
+    async close(): Promise<void> {
+      clearInterval(timer);
+      await thread.terminate();
+    },
+  };
+}
