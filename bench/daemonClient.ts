@@ -5,6 +5,7 @@ import { createConnection, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
+import { withoutTypes } from "#core/runtime/testing/testClient.ts";
 import { compare, type Row } from "./row.ts";
 
 const MEBIBYTE = 1024 * 1024;
@@ -30,12 +31,14 @@ export async function run(): Promise<Row[]> {
   });
   await new Promise<void>((resolve) => server.listen(endpoint, resolve));
 
-  const client = createDriftwellIpcClient({
-    endpoint,
-    tokenPath,
-    timeoutMs: 60_000,
-    maxResponseBytes: 9 * MEBIBYTE,
-  });
+  const client = withoutTypes(
+    createDriftwellIpcClient({
+      endpoint,
+      tokenPath,
+      timeoutMs: 60_000,
+      maxResponseBytes: 9 * MEBIBYTE,
+    }),
+  );
   const bare = async (type: string, args: object = {}) => {
     const token = (await readFile(tokenPath, "utf8")).trim();
     return new Promise((resolve) => {

@@ -302,7 +302,9 @@ test("strangers and bad peers are turned away, and the next call works", async (
   expect(await talk('{"type":"LIST_MODELS"}\n')).toBe(refused);
   expect(await talk("GET / HTTP/1.1\r\n\r\n")).toBe("");
   expect(await talk("x".repeat(100_000))).toBe("");
-  await expect(client.request("NO_SUCH_COMMAND")).rejects.toMatchObject({ code: "RUNTIME_VERSION_MISMATCH" });
+  await expect(client.request("NO_SUCH_COMMAND" as "LIST_MODELS")).rejects.toMatchObject({
+    code: "RUNTIME_VERSION_MISMATCH",
+  });
   expect((await createRuntimeStatusProvider(client)()).state).toBe("ready");
 });
 

@@ -3,18 +3,19 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
+import { withoutTypes } from "#core/runtime/testing/testClient.ts";
 import { refuseCommand } from "#node/commands.ts";
-import type { CommandGroup } from "./commandGroup.ts";
+import type { ServedGroup } from "./commandGroup.ts";
 import { createIpcServer } from "./ipcServer.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ipc-server-"));
 const endpoint = join(folder, "socket");
-const client = createDriftwellIpcClient({ endpoint, readToken: () => "token" });
+const client = withoutTypes(createDriftwellIpcClient({ endpoint, readToken: () => "token" }));
 const log = vi.fn();
 const closed = vi.fn();
 const results: unknown[] = [];
 
-const group: CommandGroup = {
+const group: ServedGroup = {
   commands: {
     FAIL: () => {
       throw new Error("/secret/path is missing");

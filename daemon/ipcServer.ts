@@ -5,7 +5,7 @@ import { createServer, type Socket } from "node:net";
 import type { Args, Reply, Subscriber } from "#node/commands.ts";
 import { diskFullError, isCodedError, isDiskFull } from "#node/errors.ts";
 import { createLineReader, parseLine } from "#node/jsonLines.ts";
-import type { CommandGroup } from "./commandGroup.ts";
+import type { ServedGroup } from "./commandGroup.ts";
 
 const VERSIONS = [1, 2];
 const NEWEST = 2;
@@ -21,7 +21,7 @@ const STRANGER_TIMEOUT_MS = 10_000;
 const UNREAD_CAP = 64 * MEBIBYTE;
 
 export interface IpcServerOptions {
-  readonly groups: readonly CommandGroup[];
+  readonly groups: readonly ServedGroup[];
   readonly token: string;
   readonly log: (message: string) => void;
 }

@@ -13,6 +13,7 @@ import {
 } from "#common/redaction/testing/samples.ts";
 import { createFileRecall } from "#core/files/fileRecall.ts";
 import { createUsageBook, priceCall } from "#core/privatemode/usageBook.ts";
+import type { IpcClient } from "#core/runtime/driftwellIpcClient.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts";
@@ -86,7 +87,7 @@ test("with local only, the service hears only what the user asks of the account,
   await expect(request("LIST_ROOMS", { spaceId: "of-the-account" })).rejects.toMatchObject({
     daemonCode: "LOCAL_ONLY",
   });
-  for (const command of ["GET_PRIVACY_STATE", "ACCOUNT_ACCESS", "GET_USAGE_DASHBOARD", "LIST_TEAMS"])
+  for (const command of ["GET_PRIVACY_STATE", "ACCOUNT_ACCESS", "GET_USAGE_DASHBOARD", "LIST_TEAMS"] as const)
     await request(command);
   const { routine } = await request("IMPORT_ROUTINE", {
     yaml: `meta: { tesk: "0.3.0", kind: routine, id: "@me/news", version: "0.1.0" }
@@ -173,7 +174,7 @@ test("no part of a key leaves where a file, a memory or a title is cut", async (
   expect(daemon.questions.at(-1)?.system.match(/sk-proj.*/g)).toBeNull();
 });
 
-test.each<[mode: string, hidden: readonly Sample[], left: readonly Sample[]]>([
+test.each<[mode: "balanced" | "strict", hidden: readonly Sample[], left: readonly Sample[]]>([
   ["balanced", [...CREDENTIALS, ...PERSONAL], STRICT_DETAILS],
   ["strict", [...CREDENTIALS, ...PERSONAL, ...STRICT_DETAILS], []],
 ])(
@@ -237,8 +238,8 @@ test("a private call is priced without the daemon, and counted once when it is b
   });
   const filePath = `${daemon.folder}/unbooked.json`;
   // The daemon takes the call, and its reply comes too late.
-  const away = {
-    request: (command: string, args?: Record<string, unknown>) =>
+  const away: Pick<IpcClient, "request"> = {
+    request: (command, args) =>
       daemon.client.request(command, args).then(() => Promise.reject(new Error("No reply in time."))),
   };
   await createUsageBook({ client: away, filePath }).book({ ...model, ...usage });

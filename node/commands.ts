@@ -1,20 +1,21 @@
 /** What commands and their replies are made of, wherever they are carried out. */
 import { CodedError } from "./errors.ts";
 
-export type Args = Readonly<Record<string, unknown>>;
+/** The arguments as they came. Who names those that it reads can be held to a table of commands. */
+export type Args<Name extends string = string> = Readonly<Record<Name, unknown>>;
 export type Reply = Record<string, unknown>;
 
 /** The receiving end of an open subscription. */
-export interface Listener {
+export interface Listener<Event = Reply> {
   /** Sends one event line. Events sent before the handler has answered go out right after the opening line. */
-  send(event: Reply): void;
+  send(event: Event): void;
   /** Runs once, when the peer has gone or the subscription was ended. */
   onClose(listener: () => void): void;
   end(): void;
 }
 
 /** The peer of an open subscription. */
-export interface Subscriber extends Listener {
+export interface Subscriber<Event = Reply> extends Listener<Event> {
   /** Takes further commands of one type that arrive on this connection. They get no reply. */
   onCommand(type: string, listener: (args: Args) => void): void;
 }
@@ -22,7 +23,11 @@ export interface Subscriber extends Listener {
 export const refuseCommand = (code: string, message: string): CodedError => new CodedError(code, message);
 
 /** A text argument that must be there, cut to what its column holds. */
-export function requiredText(args: Args, name: string, max: number): string {
+export function requiredText<Name extends string>(
+  args: Partial<Args<Name>>,
+  name: Name,
+  max: number,
+): string {
   const value = args[name];
   if (typeof value !== "string" || value === "")
     throw refuseCommand("INVALID_ARGUMENT", `The runtime needs "${name}".`);

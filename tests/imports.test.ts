@@ -57,6 +57,9 @@ const findArea = (path: string) => /^(src\/pages|service\/areas)\/[^/]+\//.exec(
 
 const isBridgeType = ({ from, to, typesOnly }: Import) =>
   typesOnly && from.startsWith("renderer/") && to.startsWith("core/bridge/");
+/** One table gives the application and the daemon the types of what passes between them. */
+const isCommandTable = ({ from, to, typesOnly }: Import) =>
+  typesOnly && from.startsWith("daemon/") && to === "core/runtime/daemonCommands.ts";
 const isDaemonClient = ({ from, to }: Import) =>
   from.startsWith("cli/") && to === "core/runtime/driftwellIpcClient.ts";
 const isPageAsTab = ({ to, isDynamic }: Import) => isDynamic && /^src\/pages\/[^/]+\/[A-Z]\w+\.tsx$/.test(to);
@@ -66,7 +69,7 @@ const RULES: Record<string, (edge: Import) => boolean> = {
   "a folder imports only the layers below it": (edge) => {
     const [from, to] = [findLayer(edge.from), findLayer(edge.to)];
     if (to === "" || to === from || LAYERS[from]?.includes(to)) return false;
-    return !isBridgeType(edge) && !isDaemonClient(edge);
+    return !isBridgeType(edge) && !isDaemonClient(edge) && !isCommandTable(edge);
   },
   "an import from another folder begins with that folder's name": ({ from, to, isRelative }) =>
     isRelative && findLayer(to) !== findLayer(from) && findLayer(to) !== "",

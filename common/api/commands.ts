@@ -3,10 +3,17 @@ import { z } from "zod";
 import { type Contract, reply } from "./contract.ts";
 import { requiredText } from "./schemas.ts";
 
+/** A change of the shared settings. */
+export interface SettingsEvent {
+  readonly type: string;
+  readonly surface: string;
+  readonly at: string;
+}
+
 export const commandsApi = {
   "GET /v1/commands/state": {
     access: "account",
-    reply: reply<{ state: object; events: readonly object[] }>(),
+    reply: reply<{ state: object; events: readonly SettingsEvent[] }>(),
   },
   "POST /v1/commands/execute": {
     access: "account",
@@ -19,7 +26,7 @@ export const commandsApi = {
       idempotencyKey: z.string().default(""),
       expectedRevision: z.number().optional(),
     }),
-    reply: reply<{ status: string; changed: boolean; replayed: boolean; state: object }>(),
+    reply: reply<{ status: "completed" | "conflict"; changed: boolean; replayed: boolean; state: object }>(),
   },
   "POST /v1/commands/resolve": {
     access: "account",

@@ -20,6 +20,8 @@ export interface SchemaNode<T = unknown, Optional extends boolean = boolean> {
   readonly shape?: Shape;
   readonly itemSchema?: SchemaNode;
   readonly values?: readonly unknown[];
+  /** Of a text or list. */
+  readonly maxLength?: number | undefined;
   check(value: unknown, path: string, errors: ValidationIssue[]): void;
   /** Holds the type only; no node has this field. */
   readonly accepts?: T;
@@ -53,7 +55,7 @@ function node<T, O extends boolean>(
   kind: NodeKind,
   optional: boolean | undefined,
   check: SchemaNode["check"],
-  attributes: Partial<Pick<SchemaNode, "shape" | "itemSchema" | "values">> = {},
+  attributes: Partial<Pick<SchemaNode, "shape" | "itemSchema" | "values" | "maxLength">> = {},
 ): SchemaNode<T, O> {
   return Object.freeze({ kind, optional: (optional === true) as O, check, ...attributes });
 }
@@ -70,16 +72,21 @@ const wrongType = (expected: string, value: unknown, path: string): ValidationIs
 
 export function string<const O extends LengthOptions>(options?: O): SchemaNode<string, IsOptional<O>> {
   const { optional, minLength, maxLength } = options ?? {};
-  return node("string", optional, (value, path, errors) => {
-    if (typeof value !== "string") {
-      errors.push(wrongType("string", value, path));
-      return;
-    }
-    if (minLength !== undefined && value.length < minLength)
-      errors.push({ path, message: `expected string with length >= ${minLength}` });
-    if (maxLength !== undefined && value.length > maxLength)
-      errors.push({ path, message: `expected string with length <= ${maxLength}` });
-  });
+  return node(
+    "string",
+    optional,
+    (value, path, errors) => {
+      if (typeof value !== "string") {
+        errors.push(wrongType("string", value, path));
+        return;
+      }
+      if (minLength !== undefined && value.length < minLength)
+        errors.push({ path, message: `expected string with length >= ${minLength}` });
+      if (maxLength !== undefined && value.length > maxLength)
+        errors.push({ path, message: `expected string with length <= ${maxLength}` });
+    },
+    { maxLength },
+  );
 }
 
 /** Shorthand for the commonest node: a text of `min` to `max` UTF-16 code units. */
@@ -144,7 +151,7 @@ export function array<N extends SchemaNode, const O extends LengthOptions>(
         for (let index = 0; index < value.length; index++)
           validateNode(itemSchema, value[index], `${path}[${index}]`, errors);
     },
-    { itemSchema },
+    { itemSchema, maxLength },
   );
 }
 

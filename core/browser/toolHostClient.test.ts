@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { DaemonReply, IpcClient } from "../runtime/driftwellIpcClient.ts";
+import type { DaemonReply } from "../runtime/driftwellIpcClient.ts";
+import { type UntypedClient, withTypes } from "../runtime/testing/testClient.ts";
 import { createToolHostClient } from "./toolHostClient.ts";
 import type { BrowserToolCall, BrowserToolResult } from "./types.ts";
 
@@ -11,7 +12,12 @@ function setUp({ running = true } = {}) {
   const connections: { closed: boolean; sent: unknown[]; call(line: DaemonReply): void; lose(): void }[] = [];
   const calls: (BrowserToolCall & { answer(result: BrowserToolResult): void })[] = [];
   const state = { running, accept: Promise.resolve(), early: [] as DaemonReply[] };
-  const subscribe: IpcClient["subscribe"] = async (_command, _args, onEvent = () => {}, { onClose } = {}) => {
+  const subscribe: UntypedClient["subscribe"] = async (
+    _command,
+    _args,
+    onEvent = () => {},
+    { onClose } = {},
+  ) => {
     if (!state.running) throw new Error("No daemon.");
     const connection = {
       closed: false,
@@ -30,7 +36,7 @@ function setUp({ running = true } = {}) {
     };
   };
   const client = createToolHostClient({
-    client: { subscribe },
+    client: withTypes({ subscribe }),
     host: {
       execute: (call) => new Promise((answer) => calls.push({ ...call, answer })),
       runStopped: () => {},

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { createTestClient } from "../runtime/testing/testClient.ts";
 import { createFakeShell } from "../shell/testing/fakeShell.ts";
 import { createOutgoing } from "./outgoing.ts";
 import { createPrivacySettingsStore } from "./privacySettings.ts";
@@ -64,7 +65,7 @@ test("the settings hold at a start without the daemon, and the daemon's word hol
   const readWith = (client: Parameters<typeof createPrivacySettingsStore>[0]["client"]) =>
     createPrivacySettingsStore({ client, getFilePath }).read();
   expect(await readWith(noDaemon)).toMatchObject({ localPrivateMode: true, redactionMode: "strict" });
-  expect(await readWith({ request: async () => ({}) })).toMatchObject({ localPrivateMode: false });
+  expect(await readWith(createTestClient().client)).toMatchObject({ localPrivateMode: false });
 });
 
 test("damage weakens no setting: the strictest hold, and the earlier ones are kept until the user has chosen", async () => {

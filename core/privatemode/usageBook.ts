@@ -8,6 +8,7 @@ import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
 import { sharePending } from "#node/queue.ts";
 import type { Traffic } from "#node/vendors/spent.ts";
 import type { Result } from "../bridge/contract.ts";
+import type { ArgsOf } from "../runtime/daemonCommands.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 
 export interface VendorCall extends Traffic {
@@ -37,7 +38,7 @@ export function createUsageBook({
   filePath: string;
 }) {
   const stored = readJsonFileSync(filePath);
-  const waiting: Record<string, unknown>[] = Array.isArray(stored) ? stored : [];
+  const waiting: ArgsOf<"BOOK_MODEL_CALL">[] = Array.isArray(stored) ? stored : [];
   const save = () => writeOwnerFileSync(filePath, JSON.stringify(waiting));
 
   /** Hands the waiting calls to the daemon. What it does not take is tried again the next time. */

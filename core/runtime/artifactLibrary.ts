@@ -1,14 +1,13 @@
 /** The library of reusable texts and its marketplace. What goes in and what comes back is held to the same rules. */
-
-import { asRecord, capList, dateText, looseNumber, oneOf, trimText } from "#common/normalise.ts";
-import { ARTIFACT_KINDS, ARTIFACT_WEB_USES } from "#common/vocabulary.ts";
+import { capList, dateText, looseNumber, oneOf, trimText } from "#common/normalise.ts";
+import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
 import { invalidRequest } from "#node/errors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+import { readTrimmedReply, type Specials } from "./readReply.ts";
 
 type Summary = Result<"artifacts.get">["artifact"];
-type MarketplaceItem = Result<"artifacts.browseMarketplace">["items"][number];
 type Identity = Payload<"artifacts.get">;
 
 const SLUG = /^[a-z0-9]+(?:[-:][a-z0-9]+)*$/;
@@ -22,9 +21,11 @@ function matching(value: unknown, max: number, pattern: RegExp, message: string)
   return text;
 }
 
-const identityOf = ({ slug, version }: { slug?: unknown; version?: unknown }) => ({
-  slug: matching(slug, 120, SLUG, "Artifact slug is invalid."),
-  version: matching(version, 32, VERSION, "Artifact version is invalid."),
+const slugOf = (value: unknown) => matching(value, 120, SLUG, "Artifact slug is invalid.");
+const versionOf = (value: unknown) => matching(value, 32, VERSION, "Artifact version is invalid.");
+const identityOf = ({ slug, version }: Identity): Identity => ({
+  slug: slugOf(slug),
+  version: versionOf(version),
 });
 
 function kindOf(value: unknown): Summary["kind"] {
@@ -32,13 +33,12 @@ function kindOf(value: unknown): Summary["kind"] {
   if (!kind) throw invalidRequest("Artifact kind is invalid.");
   return kind;
 }
-
 const filterOf = (value: unknown) => (value === "all" ? value : kindOf(value));
 
-function requiredText(value: unknown, max: number): string {
-  const text = trimText(value, max);
-  if (text === "") throw invalidRequest("Required artifact text is missing.");
-  return text;
+function nameOf(value: unknown): string {
+  const name = trimText(value, 160);
+  if (name === "") throw invalidRequest("Required artifact text is missing.");
+  return name;
 }
 
 /** A document is passed on as it was written: what is cut or trimmed would be lost with the next save. */
@@ -54,128 +54,100 @@ const tagsOf = (value: unknown): string[] => {
 };
 
 const pageOf = (value: unknown) => Math.trunc(looseNumber(value, 1, 1_000));
-
 const statusOf = (value: unknown) => (value === "draft" ? "draft" : "published");
 
-const fieldsOf = (artifact: Record<string, unknown>) => ({
-  ...identityOf(artifact),
-  kind: kindOf(artifact.kind),
-  name: requiredText(artifact.name, 160),
-  description: trimText(artifact.description, 1_000),
-  tags: tagsOf(artifact.tags),
-});
+const FIELDS = { slug: slugOf, version: versionOf, kind: kindOf, name: nameOf, tags: tagsOf };
+const SUMMARY: Specials<Summary> = { ...FIELDS, source: "user", status: "published", updatedAt: dateText };
 
-function summaryOf(value: unknown): Summary {
-  const artifact = asRecord(value);
-  const updatedAt = dateText(artifact.updatedAt);
-  return {
-    ...fieldsOf(artifact),
-    source: trimText(artifact.source, 40) || "user",
-    status: statusOf(artifact.status),
-    owned: artifact.owned === true,
-    builtin: artifact.builtin === true,
-    ...(artifact.synced === true && { synced: true }),
-    ...(updatedAt && { updatedAt }),
-  };
-}
-
-function itemOf(value: unknown): MarketplaceItem {
-  const item = asRecord(value);
-  return {
-    ...fieldsOf(item),
-    source: trimText(item.source, 40) || "community",
-    verified: item.verified === true,
-    installable: item.installable === true,
-    rating: looseNumber(item.rating, 0, 5),
-    installs: Math.trunc(looseNumber(item.installs, 0, 1_000_000_000)),
-  };
-}
-
-/** In a list, one bad entry must not hide the others. */
-const orNothing =
-  <T>(read: (value: unknown) => T) =>
-  (value: unknown): T | undefined => {
-    try {
-      return read(value);
-    } catch {
-      return undefined;
-    }
-  };
-
-function needSummary(value: unknown): Summary {
-  const artifact = orNothing(summaryOf)(value);
-  if (!artifact) throw new Error("Artifact response was invalid.");
-  return artifact;
-}
-
-function mutationOf(payload: Payload<"artifacts.create">) {
+function mutationOf(payload: Payload<"artifacts.create">): Payload<"artifacts.create"> {
   const content = contentOf(payload.content);
   if (content.trim() === "") throw invalidRequest("Required artifact text is missing.");
   const { revision } = payload;
-  return { ...fieldsOf(payload), content, status: statusOf(payload.status), ...(revision && { revision }) };
+  return {
+    ...identityOf(payload),
+    kind: kindOf(payload.kind),
+    name: nameOf(payload.name),
+    description: trimText(payload.description, 1_000),
+    tags: tagsOf(payload.tags),
+    content,
+    status: statusOf(payload.status),
+    ...(revision && { revision }),
+  };
+}
+
+function needArtifact<T>(read: () => T): T {
+  try {
+    return read();
+  } catch {
+    throw new Error("Artifact response was invalid.");
+  }
 }
 
 export function createArtifactLibraryProvider(
   client: IpcClient = createDriftwellIpcClient({ timeoutMs: 15_000 }),
 ): Provider<"artifacts"> {
-  const request = async (command: string, identity: Identity) =>
-    client.request(command, identityOf(identity));
-
   return {
     async list({ kind, query, limit }) {
-      const { artifacts, total, ...reply } = await client.request("LIST_ARTIFACTS", {
+      const reply = await client.request("LIST_ARTIFACTS", {
         kind: filterOf(kind),
         query: trimText(query, 200),
         limit: Math.trunc(looseNumber(limit, 1, 200, 100)),
       });
-      const account = oneOf(reply.account, ["current", "copy"] as const, undefined);
-      return {
-        ...(account && { account }),
-        artifacts: capList(artifacts, 200, orNothing(summaryOf)),
-        total: Math.trunc(looseNumber(total, 0, 1_000_000)),
-      };
+      return readTrimmedReply("artifacts.list", reply, {
+        artifacts: SUMMARY,
+        total: (total) => Math.trunc(looseNumber(total, 0, 1_000_000)),
+      });
     },
+
     async get(identity) {
-      const { artifact, content, ...reply } = await request("GET_ARTIFACT", identity);
-      const instructions = trimText(reply.instructions, CONTENT_MAX);
-      const webUse = oneOf(reply.webUse, ARTIFACT_WEB_USES, undefined);
-      const revision = trimText(reply.revision, 100);
-      return {
-        artifact: needSummary(artifact),
-        content: contentOf(content),
-        ...(instructions && { instructions }),
-        ...(webUse && { webUse }),
-        ...(revision && { revision }),
-      };
+      const reply = await client.request("GET_ARTIFACT", identityOf(identity));
+      const content = contentOf(reply.content);
+      return needArtifact(() =>
+        readTrimmedReply("artifacts.get", reply, { artifact: SUMMARY, content: () => content }),
+      );
     },
+
     async create(payload) {
-      const { artifact, synced } = await client.request("CREATE_ARTIFACT", mutationOf(payload));
-      // It was stored, so an answer that cannot be read is no failure; the window then reads the list.
-      return { artifact: (orNothing(summaryOf)(artifact) ?? null) as Summary, synced: synced === true };
+      const reply = await client.request("CREATE_ARTIFACT", mutationOf(payload));
+      try {
+        return readTrimmedReply("artifacts.create", reply, { artifact: SUMMARY });
+      } catch {
+        // It was stored, so an answer that cannot be read is no failure; the window then reads the list.
+        return { artifact: null as unknown as Summary, synced: reply.synced === true };
+      }
     },
+
     async update(payload) {
-      const { artifact, synced } = await client.request("UPDATE_ARTIFACT", mutationOf(payload));
-      return { artifact: needSummary(artifact), synced: synced === true };
+      const reply = await client.request("UPDATE_ARTIFACT", mutationOf(payload));
+      return needArtifact(() => readTrimmedReply("artifacts.update", reply, { artifact: SUMMARY }));
     },
-    async remove(identity) {
-      const { deleted, synced } = await request("DELETE_ARTIFACT", identity);
-      return { deleted: deleted === true, synced: synced === true };
-    },
-    async revoke(identity) {
-      const { revoked, synced } = await request("REVOKE_ARTIFACT", identity);
-      return { revoked: revoked === true, synced: synced === true };
-    },
+
+    remove: async (identity) =>
+      readTrimmedReply("artifacts.remove", await client.request("DELETE_ARTIFACT", identityOf(identity))),
+
+    revoke: async (identity) =>
+      readTrimmedReply("artifacts.revoke", await client.request("REVOKE_ARTIFACT", identityOf(identity))),
+
     async browseMarketplace({ kind, query, page }) {
       const reply = await client.request("LIST_MARKETPLACE", {
         kind: filterOf(kind),
         query: trimText(query, 200),
         page: pageOf(page),
       });
-      return { items: capList(reply.items, 100, orNothing(itemOf)), page: pageOf(reply.page) };
+      return readTrimmedReply("artifacts.browseMarketplace", reply, {
+        items: {
+          ...FIELDS,
+          source: "community",
+          rating: (rating) => looseNumber(rating, 0, 5),
+          installs: (installs) => Math.trunc(looseNumber(installs, 0, 1_000_000_000)),
+        },
+        page: pageOf,
+      });
     },
+
     async install(identity) {
-      const reply = await request("INSTALL_MARKETPLACE_ARTIFACT", identity);
-      return { installed: reply.installed === true, ...identityOf(reply), kind: kindOf(reply.kind) };
+      const reply = await client.request("INSTALL_MARKETPLACE_ARTIFACT", identityOf(identity));
+      return readTrimmedReply("artifacts.install", reply, { slug: slugOf, version: versionOf, kind: kindOf });
     },
   };
 }

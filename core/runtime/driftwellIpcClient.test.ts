@@ -9,6 +9,7 @@ import {
   createUpdateStatusProvider,
   type IpcClientOptions,
 } from "./driftwellIpcClient.ts";
+import { withoutTypes, withTypes } from "./testing/testClient.ts";
 
 const WELCOME = { ok: true, authenticated: true, protocolVersion: 2 };
 
@@ -51,12 +52,14 @@ async function peer(script: (socket: Socket, line: string, count: number) => voi
   };
 }
 const client = (options: IpcClientOptions = {}) =>
-  createDriftwellIpcClient({
-    endpoint: join(folder, "socket"),
-    tokenPath: join(folder, "token"),
-    timeoutMs: 500,
-    ...options,
-  });
+  withoutTypes(
+    createDriftwellIpcClient({
+      endpoint: join(folder, "socket"),
+      tokenPath: join(folder, "token"),
+      timeoutMs: 500,
+      ...options,
+    }),
+  );
 const line = (value: unknown) => `${JSON.stringify(value)}\n`;
 /** Welcomes, then answers the command. */
 const answering = (reply: string) => (socket: Socket, _: string, count: number) =>
@@ -244,7 +247,7 @@ test.each([
   ['{"error":"No."}', { state: "unavailable", reason: "check-failed" }],
 ])("the daemon's word on updates after %s", async (reply, status) => {
   await peer(answering(`${reply}\n`));
-  expect(await createUpdateStatusProvider(client())()).toEqual(status);
+  expect(await createUpdateStatusProvider(withTypes(client()))()).toEqual(status);
 });
 
 test.each([
@@ -261,5 +264,5 @@ test.each([
   ],
 ])("the status after %s", async (reply, status) => {
   await peer(answering(reply && `${reply}\n`));
-  expect(await createRuntimeStatusProvider(client({ timeoutMs: 100 }))()).toMatchObject(status);
+  expect(await createRuntimeStatusProvider(withTypes(client({ timeoutMs: 100 })))()).toMatchObject(status);
 });

@@ -11,6 +11,17 @@ import { DEFAULT_TOKEN_FILE, resolveEndpoint } from "#node/daemonAddress.ts";
 import { CodedError, isCodedError, messageOf } from "#node/errors.ts";
 import { createLineReader, parseLine } from "#node/jsonLines.ts";
 import type { Result } from "../bridge/contract.ts";
+import type {
+  ArgsOf,
+  DaemonCommand,
+  DaemonSubscriptionName,
+  EventOf,
+  OpeningOf,
+  ReplyOf,
+  Sent,
+  SubscriptionArgs,
+  Unread,
+} from "./daemonCommands.ts";
 
 export const SUPPORTED_PROTOCOL_VERSIONS = [1, 2] as const;
 
@@ -18,21 +29,24 @@ export type DaemonArgs = Record<string, unknown>;
 export type DaemonReply = Record<string, unknown>;
 
 export interface DaemonSubscription {
-  /** The fields of the line with which the daemon opened the subscription. */
-  readonly [field: string]: unknown;
   close(): void;
   /** Writes a further command on the same connection; false when it can no longer be written. */
   send(command: string, args?: DaemonArgs): boolean;
 }
 
 export interface IpcClient {
-  request(command: string, args?: DaemonArgs, timeoutMs?: number): Promise<DaemonReply>;
-  subscribe(
-    command: string,
-    args?: DaemonArgs,
-    onEvent?: (event: DaemonReply) => void,
+  request<C extends DaemonCommand>(
+    command: C,
+    args?: Sent<ArgsOf<C>>,
+    timeoutMs?: number,
+  ): Promise<Unread<ReplyOf<C>>>;
+  /** Answers with the fields of the line that opened the subscription. */
+  subscribe<S extends DaemonSubscriptionName>(
+    name: S,
+    args?: Sent<SubscriptionArgs<S>>,
+    onEvent?: (event: Unread<EventOf<S>>) => void,
     options?: { readonly onClose?: () => void },
-  ): Promise<DaemonSubscription>;
+  ): Promise<DaemonSubscription & Unread<OpeningOf<S>>>;
   negotiatedProtocolVersion(): number | undefined;
 }
 
@@ -181,64 +195,76 @@ export function createDriftwellIpcClient({
     };
   }
 
+  async function request(
+    command: string,
+    args: DaemonArgs = {},
+    callTimeoutMs = timeoutMs,
+  ): Promise<DaemonReply> {
+    const token = await currentToken();
+    return new Promise((resolve, reject) => {
+      const settle = (act: () => void) => {
+        clearTimeout(timer);
+        connection.close();
+        act();
+      };
+      const connection = converse(token, command, args, {
+        onLine(reply) {
+          const failure = commandError(reply);
+          settle(() => (failure ? reject(failure) : resolve(reply)));
+        },
+        onFailure: (failure) => settle(() => reject(failure)),
+      });
+      const timer = setTimeout(
+        () => settle(() => reject(timedOut("Driftwell runtime did not respond in time."))),
+        callTimeoutMs,
+      );
+    });
+  }
+
+  async function subscribe(
+    command: string,
+    args: DaemonArgs = {},
+    onEvent: (event: DaemonReply) => void = () => {},
+    { onClose = () => {} }: { readonly onClose?: () => void } = {},
+  ): Promise<DaemonReply & DaemonSubscription> {
+    const token = await currentToken();
+    return new Promise((resolve, reject) => {
+      let ready = false;
+      const refuse = (failure: CodedError) => {
+        clearTimeout(timer);
+        connection.close();
+        reject(failure);
+      };
+      const guarded = (listener: () => void) => {
+        try {
+          listener();
+        } catch {
+          // A subscriber's own fault never harms the connection.
+        }
+      };
+      const connection = converse(token, command, args, {
+        onLine(line) {
+          if (ready) return guarded(() => onEvent(line));
+          const failure = commandError(line);
+          if (failure) return refuse(failure);
+          if (line.ok !== true) return;
+          ready = true;
+          clearTimeout(timer);
+          resolve({ ...line, close: connection.close, send: connection.send });
+        },
+        onFailure: (failure) => (ready ? guarded(onClose) : refuse(failure)),
+      });
+      const timer = setTimeout(
+        () => refuse(timedOut("Driftwell runtime did not open the subscription in time.")),
+        timeoutMs,
+      );
+    });
+  }
+
+  // The types of the commands are for who writes and reads them; here all go the same way.
   return {
-    async request(command, args = {}, callTimeoutMs = timeoutMs) {
-      const token = await currentToken();
-      return new Promise((resolve, reject) => {
-        const settle = (act: () => void) => {
-          clearTimeout(timer);
-          connection.close();
-          act();
-        };
-        const connection = converse(token, command, args, {
-          onLine(reply) {
-            const failure = commandError(reply);
-            settle(() => (failure ? reject(failure) : resolve(reply)));
-          },
-          onFailure: (failure) => settle(() => reject(failure)),
-        });
-        const timer = setTimeout(
-          () => settle(() => reject(timedOut("Driftwell runtime did not respond in time."))),
-          callTimeoutMs,
-        );
-      });
-    },
-
-    async subscribe(command, args = {}, onEvent = () => {}, { onClose = () => {} } = {}) {
-      const token = await currentToken();
-      return new Promise((resolve, reject) => {
-        let ready = false;
-        const refuse = (failure: CodedError) => {
-          clearTimeout(timer);
-          connection.close();
-          reject(failure);
-        };
-        const guarded = (listener: () => void) => {
-          try {
-            listener();
-          } catch {
-            // A subscriber's own fault never harms the connection.
-          }
-        };
-        const connection = converse(token, command, args, {
-          onLine(line) {
-            if (ready) return guarded(() => onEvent(line));
-            const failure = commandError(line);
-            if (failure) return refuse(failure);
-            if (line.ok !== true) return;
-            ready = true;
-            clearTimeout(timer);
-            resolve({ ...line, close: connection.close, send: connection.send });
-          },
-          onFailure: (failure) => (ready ? guarded(onClose) : refuse(failure)),
-        });
-        const timer = setTimeout(
-          () => refuse(timedOut("Driftwell runtime did not open the subscription in time.")),
-          timeoutMs,
-        );
-      });
-    },
-
+    request: request as IpcClient["request"],
+    subscribe: subscribe as unknown as IpcClient["subscribe"],
     negotiatedProtocolVersion: () => lastProtocolVersion,
   };
 }

@@ -2,7 +2,8 @@
  * At most one live subscription for each id. Who subscribes again or leaves while one still opens is heard:
  * the late connection is closed, and its events count for nothing.
  */
-import type { DaemonReply, DaemonSubscription, IpcClient } from "./driftwellIpcClient.ts";
+import type { DaemonSubscriptionName, EventOf, Sent, SubscriptionArgs, Unread } from "./daemonCommands.ts";
+import type { DaemonSubscription, IpcClient } from "./driftwellIpcClient.ts";
 
 export interface LiveSubscriptions {
   open(id: string): Promise<void>;
@@ -10,17 +11,16 @@ export interface LiveSubscriptions {
 }
 
 /** Hears a subscription without arguments whenever the daemon is there. The returned function ends it. */
-export function followDaemon(
+export function followDaemon<S extends DaemonSubscriptionName>(
   client: IpcClient,
-  command: string,
-  onEvent: (event: DaemonReply) => void,
+  command: S,
+  onEvent: (event: Unread<EventOf<S>>) => void,
   { retryMs = 2_000, onInterrupted = () => {} }: { retryMs?: number; onInterrupted?: () => void } = {},
 ): () => void {
   let isStopped = false;
   const live = createLiveSubscriptions({
     client,
     command,
-    argsOf: () => ({}),
     onEvent,
     onInterrupted,
     reopenAfterMs: retryMs,
@@ -35,11 +35,11 @@ export function followDaemon(
   };
 }
 
-export function createLiveSubscriptions(options: {
+export function createLiveSubscriptions<S extends DaemonSubscriptionName>(options: {
   client: IpcClient;
-  command: string;
-  argsOf: (id: string) => Record<string, unknown>;
-  onEvent: (event: DaemonReply) => void;
+  command: S;
+  argsOf?: (id: string) => Sent<SubscriptionArgs<S>>;
+  onEvent: (event: Unread<EventOf<S>>) => void;
   /** The daemon has ended one that was in use. */
   onLost?: (id: string) => void;
   /** Instead of telling of a lost one, opens it again, as often as it takes. */
@@ -66,7 +66,7 @@ export function createLiveSubscriptions(options: {
       async function connect(): Promise<void> {
         const subscription = await client.subscribe(
           command,
-          argsOf(id),
+          argsOf?.(id),
           (event) => {
             if (isCurrent()) onEvent(event);
           },

@@ -183,7 +183,7 @@ export function createTeskBrelProvider(
             throw new CodedError(CONFIRMATION_REQUIRED, failure.message);
           throw failure;
         });
-      const chain = reply.toolChain ?? reply.tool_chain;
+      const chain = reply.toolChain ?? asRecord(reply).tool_chain;
       return {
         actionName: name,
         vendor: trimText(reply.vendor || sentTo, 64),

@@ -30,7 +30,7 @@ export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, c
       async RESOLVE_COMMAND(args, { signal }) {
         const prompt = requiredText(args, "prompt", 4_000);
         const understood = parseSettingsRequest(prompt);
-        const local = { location: "local", provider: "" };
+        const local = { location: "local", provider: "" } as const;
         if (understood && "question" in understood)
           return { result: { status: "clarification", question: understood.question, processing: local } };
         if (understood)
@@ -46,7 +46,7 @@ export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, c
           status: "rejected",
           message: "No supported command was found.",
           processing: local,
-        };
+        } as const;
         if (args.withoutModel === true) return { result: rejected };
         const wanted = choices.models().find(({ modelId }) => modelId === args.model);
         const answer = await assistant.ask({

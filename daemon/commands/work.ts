@@ -34,7 +34,7 @@ export const work: CreateCommandGroup = ({ repositories, agents }) => {
   function status() {
     const activeRuns = repositories.enabled() ? agents.activeRuns() : 0;
     const state = !repositories.enabled() ? "offline" : activeRuns > 0 ? "busy" : "online";
-    return { state, activeRuns, message: "" };
+    return { state, activeRuns, message: "" } as const;
   }
 
   return {

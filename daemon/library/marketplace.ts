@@ -1,18 +1,28 @@
 /** The two sources of the window's marketplace: the account's service, and the built-in catalogue's plain texts. */
+import type { MarketplaceItem } from "#common/api/marketplace.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { isOffered } from "#common/catalogue/kinds.ts";
 import { PLAIN_TEXTS } from "#common/catalogue/plainTexts.ts";
-import { asRecord, capList, oneOf } from "#common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "#common/normalise.ts";
 import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
 import type { Services } from "../services.ts";
-import { type Filter, type Identity, keyOf, matcherOf } from "./entries.ts";
+import { type Description, type Filter, type Identity, keyOf, matcherOf } from "./entries.ts";
 import type { OwnArtifacts } from "./ownArtifacts.ts";
 
+interface Offer extends Description {
+  readonly source: string;
+  readonly verified: boolean;
+  readonly installable: boolean;
+  /** From 0 to 5; 0 when nobody has rated it. */
+  readonly rating: number;
+  readonly installs: number;
+}
+
 export interface Marketplace {
-  list(filter: Filter, page: number): Promise<object[]>;
+  list(filter: Filter, page: number): Promise<Offer[]>;
   /** Answers the item's kind. */
-  install(item: Identity): Promise<unknown>;
+  install(item: Identity): Promise<Offer["kind"]>;
 }
 
 const PAGE_SIZE = 100;
@@ -41,6 +51,7 @@ export function createOwnMarketplace(
           source: BUILT_IN_SOURCE,
           verified: true,
           installable: true,
+          rating: 0,
           installs: installs[item.slug] ?? 0,
         }));
     },
@@ -55,16 +66,24 @@ export function createOwnMarketplace(
   };
 }
 
-function itemOf(value: unknown) {
-  const { slug, version, kind, name, description, tags, ...item } = asRecord(value);
-  return {
-    ...{ slug, version, kind, name, description, tags },
-    source: item.author_id,
-    verified: item.is_verified,
-    installable: true,
-    rating: item.rating_avg,
-    installs: item.install_count,
-  };
+function offerOf(value: unknown): Offer | undefined {
+  const item: { readonly [Field in keyof MarketplaceItem]?: unknown } = asRecord(value);
+  const kind = oneOf(item.kind, ARTIFACT_KINDS, undefined);
+  return (
+    kind && {
+      slug: cutText(item.slug, 120),
+      version: cutText(item.version, 32),
+      kind,
+      name: cutText(item.name, 160),
+      description: cutText(item.description, 1_000),
+      tags: textList(item.tags, 20, 64),
+      source: cutText(item.author_id, 40),
+      verified: item.is_verified === true,
+      installable: true,
+      rating: clampNumber(item.rating_avg, 0, 5),
+      installs: clampNumber(item.install_count),
+    }
+  );
 }
 
 export function createAccountMarketplace({ accountService }: Pick<Services, "accountService">): Marketplace {
@@ -75,14 +94,17 @@ export function createAccountMarketplace({ accountService }: Pick<Services, "acc
       if (kinds.length === 0) return [];
       const search = { source: "all", kind: kinds.join(), q: query, page, limit: PAGE_SIZE };
       const reply = await accountService.ask("GET /v1/marketplace/items", { query: search, ...inTime() });
-      return capList(reply.items, PAGE_SIZE, itemOf);
+      return capList(reply.items, PAGE_SIZE, offerOf);
     },
     async install({ slug, version }) {
       const params = { slug, version };
-      const { kind } = await accountService.ask("GET /v1/marketplace/items/:slug/:version", {
+      const item = await accountService.ask("GET /v1/marketplace/items/:slug/:version", {
         params,
         ...inTime(),
       });
+      const kind = oneOf(item.kind, ARTIFACT_KINDS, undefined);
+      if (!kind)
+        throw refuseCommand("NOT_INSTALLABLE", "This version of the application can't install that.");
       await accountService.ask("POST /v1/marketplace/install/:slug/:version", { params, ...inTime() });
       return kind;
     },

@@ -4,7 +4,7 @@ import { hostname } from "node:os";
 import { isDeepStrictEqual } from "node:util";
 import type { Routine, RoutineSource } from "#common/api/work/routines.ts";
 import { createInOrder } from "#common/inOrder.ts";
-import { asRecord, capList, clampNumber, cutText } from "#common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { Ask } from "../services/accountApi.ts";
 import type { Services } from "../services.ts";
@@ -38,7 +38,7 @@ function readRoutine(value: unknown, ownRunnerId: string) {
     budgetCentsPerRun: clampNumber(routine.budget_cents_per_run, 0, 1_000_000),
     nextRunAt: cutText(routine.next_run_at, 64),
     lastRunAt: cutText(routine.last_run_at, 64),
-    lastStatus: cutText(routine.last_status, 16),
+    lastStatus: oneOf(routine.last_status, ["success", "error"], undefined),
     runner: routine.runner ? computer : "service",
     runnerName: cutText(runner.name, 80),
   } as const;

@@ -4,11 +4,12 @@
  */
 
 import { randomUUID } from "node:crypto";
+import type { ArgsOf, DaemonCommand, ReplyOf, Sent } from "#core/runtime/daemonCommands.ts";
 import { type Args, type Listener, type Reply, refuseCommand, takeWithinBytes } from "#node/commands.ts";
 import type { Database } from "#node/database.ts";
 import { createPeople } from "#node/people/index.ts";
 import { MAX_TEAMS } from "#node/people/teams.ts";
-import { LISTED } from "#node/people/types.ts";
+import { type Caller, type Commands, LISTED } from "#node/people/types.ts";
 import type { AccountService } from "./accountService.ts";
 import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";
@@ -18,6 +19,17 @@ const LISTS: Record<string, [field: string, max: number]> = {
   LIST_TEAMS: ["teams", MAX_TEAMS],
   LIST_SPACES: ["spaces", LISTED],
   LIST_WHITEBOARDS: ["whiteboards", LISTED],
+};
+
+type Served = ReturnType<typeof createPeople>["commands"];
+type Command = keyof Served;
+
+/** The commands that the window sends, with the application's own arguments and replies. Others pass between daemon and service. */
+type FromWindow = {
+  readonly [C in DaemonCommand & Command]: (
+    args: Args<keyof ArgsOf<C> & string>,
+    caller: Caller,
+  ) => Sent<ReplyOf<C>>;
 };
 
 /** The one person of this computer. */
@@ -48,6 +60,7 @@ export function createPeopleRouter(options: {
       );
     },
   });
+  const commands: Commands = here.commands satisfies FromWindow;
 
   async function liesHere({ id, spaceId, roomId, boardId }: Args): Promise<boolean> {
     const named = id ?? spaceId ?? roomId ?? boardId;
@@ -56,22 +69,31 @@ export function createPeopleRouter(options: {
     return here.holds(String(named)) || !(await session.status()).authenticated;
   }
 
+  async function askAnywhere(command: Command, args: Args, signal: AbortSignal): Promise<Reply> {
+    const askHere = () => commands[command]?.(args, caller) ?? {};
+    if (await liesHere(args)) return askHere();
+    const reply = await accountService.askPeople(command, args, signal);
+    const list = LISTS[command];
+    if (!list) return reply;
+    const [field, max] = list;
+    // The account's give way: this computer's stand nowhere else.
+    const own = [askHere()[field]].flat();
+    return {
+      [field]: takeWithinBytes([...[reply[field] ?? []].flat().slice(0, max - own.length), ...own]),
+    };
+  }
+
   return {
-    commands: Object.keys(here.commands),
+    commands: Object.keys(commands) as Command[],
     subscriptions: Object.keys(here.subscriptions),
 
-    async ask(command: string, args: Args, signal: AbortSignal): Promise<Reply> {
-      const askHere = () => here.commands[command]?.(args, caller) ?? {};
-      if (await liesHere(args)) return askHere();
-      const reply = await accountService.askPeople(command, args, signal);
-      const list = LISTS[command];
-      if (!list) return reply;
-      const [field, max] = list;
-      // The account's give way: this computer's stand nowhere else.
-      const own = [askHere()[field]].flat();
-      return {
-        [field]: takeWithinBytes([...[reply[field] ?? []].flat().slice(0, max - own.length), ...own]),
-      };
+    /** The service answers with the same functions as this computer. */
+    async ask<C extends Command>(
+      command: C,
+      args: Args,
+      signal: AbortSignal,
+    ): Promise<ReturnType<Served[C]>> {
+      return (await askAnywhere(command, args, signal)) as ReturnType<Served[C]>;
     },
 
     async follow(subscription: string, args: Args, listener: Listener): Promise<undefined> {

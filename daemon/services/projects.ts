@@ -42,7 +42,8 @@ export function createProjects(options: Options) {
     const { cachedAt } = account.copy();
     const isAllShared =
       cachedAt !== undefined && !stale && !options.privacy.isLocalOnly() && own.list().length === 0;
-    return { source: isAllShared ? "cloud" : "cache", stale, ...(cachedAt && { cachedAt }) };
+    const source: "cloud" | "cache" = isAllShared ? "cloud" : "cache";
+    return { source, stale, ...(cachedAt && { cachedAt }) };
   }
 
   return {

@@ -132,7 +132,11 @@ export function createUsage(options: {
     },
 
     async readMonth() {
-      const scope = !(await isSignedIn()) ? "computer" : (await refresh()) ? "account" : "account-last-known";
+      const scope: "computer" | "account" | "account-last-known" = !(await isSignedIn())
+        ? "computer"
+        : (await refresh())
+          ? "account"
+          : "account-last-known";
       const [copy, since] = [readCopy(), startOfMonth(now())];
       const ofAccount = copy && copy.month_start >= since ? copy : undefined;
       return {

@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { KeyVendorId } from "#common/vendors.ts";
 import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
 import { createInMemoryKeystore } from "#node/keystore.ts";
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -48,7 +49,7 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
     answerWith(next: Answer) {
       respond = next;
     },
-    connect: (vendor = "openai") =>
+    connect: (vendor: KeyVendorId = "openai") =>
       client.request("SET_VENDOR_CONNECTION", { vendor, credential: TEST_KEY }, 15_000),
     /** By default to an account whose service is out of reach. */
     async signIn(origin = NOWHERE, tokens: object = { accessToken: "access", refreshToken: null }) {

@@ -2,6 +2,7 @@
  * The vendor, model and strategy that all surfaces of the product share, and the sentences that change them.
  * A sentence only ever proposes a change; a confirmed command carries it out.
  */
+import type { SettingsEvent } from "#common/api/commands.ts";
 import { isRecord } from "#common/normalise.ts";
 import { VENDOR_IDS } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
@@ -90,13 +91,20 @@ export interface SettingsCommand {
   readonly expectedRevision?: number | undefined;
 }
 
+export interface SettingsResult {
+  readonly status: "completed" | "conflict";
+  readonly changed: boolean;
+  readonly replayed: boolean;
+  readonly state: SharedState;
+}
+
 export function createSharedSettings(store: SettingsStore, now: () => number) {
   const state = () => store.get<SharedState>("shared-settings", { strategy: "auto", revision: 0 });
   return {
     state,
-    events: () => store.get<unknown[]>("shared-settings-events", []).filter(isRecord),
+    events: () => store.get<SettingsEvent[]>("shared-settings-events", []).filter(isRecord),
 
-    execute({ change, surface, idempotencyKey: key, expectedRevision }: SettingsCommand) {
+    execute({ change, surface, idempotencyKey: key, expectedRevision }: SettingsCommand): SettingsResult {
       const current = state();
       const done = store.get<string[]>("shared-settings-keys", []);
       if (key && done.includes(key))

@@ -13,7 +13,7 @@ import { createMembers } from "./members.ts";
 import { createRooms } from "./rooms.ts";
 import { createSpaces } from "./spaces.ts";
 import { createTeams } from "./teams.ts";
-import type { Commands, Subscriptions } from "./types.ts";
+import type { Subscriptions } from "./types.ts";
 import { createWhiteboards } from "./whiteboards.ts";
 
 export function createPeople(options: { db: Database; now: () => number; sendInvitation: SendInvitation }) {
@@ -30,7 +30,7 @@ export function createPeople(options: { db: Database; now: () => number; sendInv
      UNION ALL SELECT 1 FROM whiteboards WHERE id = $id`,
   );
 
-  const commands: Commands = {
+  const commands = {
     ...teams.commands,
     ...spaces.commands,
     ...rooms.commands,

@@ -62,7 +62,10 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
   const selectRooms = db.prepare<[string], RoomRow>(`${ROOMS} WHERE space_id = ? ORDER BY rowid`);
   const updateMode = db.prepare("UPDATE rooms SET mode = ? WHERE id = ?");
   const updateSummary = db.prepare("UPDATE rooms SET summary = ?, summarised_at = ? WHERE id = ?");
-  const ofSpace = db.prepare(
+  const ofSpace = db.prepare<
+    [string, number],
+    Pick<RoomRow, "id" | "name" | "mode"> & { state: string; createdAt: string }
+  >(
     "SELECT id, name, mode, state, created_at AS createdAt FROM rooms WHERE space_id = ? ORDER BY rowid LIMIT ?",
   );
   const spaceOf = db.prepare<[string], string>("SELECT space_id FROM rooms WHERE id = ?").pluck();
@@ -93,7 +96,7 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
     members.admit(accountId, room?.spaceId ?? "", right, "room");
     return room as RoomRow;
   }
-  const roomIn = (args: Args, { accountId }: Caller, right: Right): string =>
+  const roomIn = (args: Args<"roomId">, { accountId }: Caller, right: Right): string =>
     admit(accountId, requiredText(args, "roomId", 64), right).id;
 
   /** The newest ones that a reply can hold, in the order in which they were written. */
@@ -110,8 +113,11 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
   }
 
   const changing =
-    (activity: string, change: (roomId: string, args: Args, authorId: string) => Record<string, unknown>) =>
-    (args: Args, caller: Caller) => {
+    <Name extends string, Result>(
+      activity: string,
+      change: (roomId: string, args: Args<Name>, authorId: string) => Result,
+    ) =>
+    (args: Args<Name | "roomId">, caller: Caller): Result => {
       const roomId = roomIn(args, caller, "write");
       return commit(roomId, activity, () => change(roomId, args, caller.accountId));
     };
@@ -126,27 +132,27 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
     return entryOf(oneEntry.get(id) as EntryRow);
   }
 
-  const commands: Commands = {
-    LIST_ROOMS(args, { accountId }) {
+  const commands = {
+    LIST_ROOMS(args: Args<"spaceId">, { accountId }) {
       const { id } = members.admit(accountId, requiredText(args, "spaceId", 64), "read");
       return { rooms: ofSpace.all(id, LISTED) };
     },
     /** With `toChange` it is refused to who may only read, before a model is paid for its work on them. */
-    LIST_ROOM_ENTRIES(args, caller) {
+    LIST_ROOM_ENTRIES(args: Args<"roomId" | "limit" | "toChange">, caller) {
       const roomId = roomIn(args, caller, args.toChange === true ? "write" : "read");
       return { entries: entriesOf(roomId, Math.floor(clampNumber(args.limit ?? 50, 1, LISTED))) };
     },
-    POST_ROOM_ENTRY: changing("new message", (roomId, args, authorId) => {
+    POST_ROOM_ENTRY: changing("new message", (roomId, args: Args<"content" | "kind">, authorId) => {
       const content = requiredText(args, "content", CONTENT_MAX);
       return { entry: write(roomId, { authorId, kind: kindOf(args.kind), content }) };
     }),
-    POST_ROOM_ENTRIES: changing("new notes", (roomId, args, authorId) => {
+    POST_ROOM_ENTRIES: changing("new notes", (roomId, args: Args<"contents" | "kind">, authorId) => {
       const contents = textList(args.contents, LISTED, CONTENT_MAX);
       return {
         entries: contents.map((content) => write(roomId, { authorId, kind: kindOf(args.kind), content })),
       };
     }),
-    UPDATE_CANVAS_POSITIONS: changing("notes moved", (roomId, args) => {
+    UPDATE_CANVAS_POSITIONS: changing("notes moved", (roomId, args: Args<"positions">) => {
       const placed = capList(args.positions, 500, (position) => {
         const { entryId, x, y } = asRecord(position);
         const isSound = typeof entryId === "string" && isCoordinate(x) && isCoordinate(y);
@@ -155,7 +161,7 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
       return { roomId, updated: placed.reduce((sum, count) => sum + count, 0) };
     }),
     /** Lays the notes out in one column for each group, under a new note that names the groups. */
-    GROUP_ROOM_ENTRIES: changing("notes grouped", (roomId, args, authorId) => {
+    GROUP_ROOM_ENTRIES: changing("notes grouped", (roomId, args: Args<"groups">, authorId) => {
       const notes = latest.all(roomId, LISTED);
       const groups = capList(args.groups, LISTED, (group) => {
         const { title, entryIds } = asRecord(group);
@@ -173,7 +179,7 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
       for (const { id, x, y } of places.notes) place.run(x, y, id, roomId);
       return { entry: write(roomId, { authorId, kind: "message", content }, places.title) };
     }),
-  };
+  } satisfies Commands;
 
   const subscriptions: Subscriptions = {
     SUBSCRIBE_ROOM_ENTRIES(args, caller, listener) {

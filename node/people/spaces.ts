@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { cutText, oneOf } from "#common/normalise.ts";
 import { SPACE_TYPES, SPACE_VISIBILITIES } from "#common/vocabulary.ts";
-import { isoDate, requiredText } from "../commands.ts";
+import { type Args, isoDate, requiredText } from "../commands.ts";
 import type { Database } from "../database.ts";
 import { type Members, personOf, type Space } from "./members.ts";
 import { type Commands, LISTED } from "./types.ts";
@@ -51,13 +51,13 @@ export function createSpaces(options: {
   }
   const change = (space: Space, changes: Partial<SpaceFields>) => void update.run({ ...space, ...changes });
 
-  const commands: Commands = {
+  const commands = {
     LIST_SPACES: (_, { accountId }) => ({ spaces: members.spacesOf(accountId).slice(0, LISTED).map(shown) }),
-    GET_SPACE(args, { accountId }) {
+    GET_SPACE(args: Args<"id">, { accountId }) {
       const space = members.admit(accountId, requiredText(args, "id", 64), "read");
       return { space: { ...shown(space), members: members.of(space.id).map(personOf) } };
     },
-    CREATE_SPACE(args, { accountId }) {
+    CREATE_SPACE(args: Args<"name" | "spaceType" | "description" | "visibility">, { accountId }) {
       const space = add(accountId, {
         name: requiredText(args, "name", 200),
         type: oneOf(args.spaceType, SPACE_TYPES, "team"),
@@ -66,7 +66,7 @@ export function createSpaces(options: {
       });
       return { space: shown(space) };
     },
-    UPDATE_SPACE(args, { accountId }) {
+    UPDATE_SPACE(args: Args<"id" | "name" | "description" | "visibility">, { accountId }) {
       const space = members.admit(accountId, requiredText(args, "id", 64), "manage");
       change(space, {
         ...(args.name !== undefined && { name: requiredText(args, "name", 200) }),
@@ -75,7 +75,7 @@ export function createSpaces(options: {
       });
       return { id: space.id, updated: true };
     },
-  };
+  } satisfies Commands;
 
   return { commands, add, change };
 }

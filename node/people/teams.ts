@@ -10,6 +10,9 @@ import type { Caller, Commands } from "./types.ts";
 export const MAX_TEAMS = 50;
 const NAME_MAX = 160;
 
+type Team = Space & { readonly teamType: NonNullable<Space["teamType"]> };
+const isTeam = (space: Space): space is Team => space.teamType !== null;
+
 const TEAM_ROLE_WITH = { manage: "admin", write: "member", read: "viewer" } as const;
 const inTeam = <T extends { role: Role }>(holder: T) => ({
   ...holder,
@@ -24,24 +27,24 @@ function typesOf(value: unknown): Pick<Space, "teamType" | "type"> {
 export function createTeams(options: { members: Members; spaces: Spaces; invitations: SpaceInvitations }) {
   const { members, spaces, invitations } = options;
 
-  const list = (accountId: string) => members.spacesOf(accountId).filter(({ teamType }) => teamType);
+  const list = (accountId: string) => members.spacesOf(accountId).filter(isTeam);
 
-  function admit(accountId: string, teamId: string, right: Right): Space {
+  function admit(accountId: string, teamId: string, right: Right): Team {
     const space = members.admit(accountId, teamId, right, "team");
-    if (!space.teamType) throw refuseCommand("NOT_FOUND", "That team no longer exists.");
+    if (!isTeam(space)) throw refuseCommand("NOT_FOUND", "That team no longer exists.");
     return space;
   }
 
-  function add(accountId: string, name: string, teamType?: unknown): Space {
+  function add(accountId: string, name: string, teamType?: unknown): Team {
     if (list(accountId).length >= MAX_TEAMS)
       throw refuseCommand("TOO_MANY_TEAMS", `There can be at most ${MAX_TEAMS} teams.`);
-    return spaces.add(accountId, { name, visibility: "invite", ...typesOf(teamType) });
+    return spaces.add(accountId, { name, visibility: "invite", ...typesOf(teamType) }) as Team;
   }
 
-  const teamIn = (args: Args, { accountId }: Caller, right: Right) =>
+  const teamIn = (args: Args<"id">, { accountId }: Caller, right: Right) =>
     admit(accountId, requiredText(args, "id", 128), right);
 
-  function shown({ id, name, teamType, role, ownerId, createdAt }: Space) {
+  function shown({ id, name, teamType, role, ownerId, createdAt }: Team) {
     const pending = RIGHT_OF_ROLE[role] === "manage" ? invitations.pendingIn(id) : [];
     return inTeam({
       id,
@@ -57,17 +60,17 @@ export function createTeams(options: { members: Members; spaces: Spaces; invitat
     });
   }
 
-  const commands: Commands = {
+  const commands = {
     LIST_TEAMS: (_, caller) => ({
       teams: takeWithinBytes(list(caller.accountId).slice(0, MAX_TEAMS).map(shown)),
     }),
-    GET_TEAM: (args, caller) => ({ team: shown(teamIn(args, caller, "read")) }),
-    CREATE_TEAM(args, caller) {
+    GET_TEAM: (args: Args<"id">, caller) => ({ team: shown(teamIn(args, caller, "read")) }),
+    CREATE_TEAM(args: Args<"name" | "teamType">, caller) {
       const space = add(caller.accountId, requiredText(args, "name", NAME_MAX), args.teamType);
       const { createdAt: _, ...team } = shown(space);
       return { team };
     },
-    UPDATE_TEAM(args, caller) {
+    UPDATE_TEAM(args: Args<"id" | "name" | "teamType">, caller) {
       const team = teamIn(args, caller, "manage");
       spaces.change(team, {
         ...(args.name !== undefined && { name: requiredText(args, "name", NAME_MAX) }),
@@ -75,19 +78,19 @@ export function createTeams(options: { members: Members; spaces: Spaces; invitat
       });
       return { id: team.id, updated: true };
     },
-    INVITE_TEAM_MEMBER(args, caller) {
+    INVITE_TEAM_MEMBER(args: Args<"id" | "email" | "role">, caller) {
       const { id } = teamIn(args, caller, "manage");
       const [email, role] = [requiredText(args, "email", 320), oneOf(args.role, TEAM_ROLES, "member")];
       return { ok: true, invite_id: invitations.invite(caller.accountId, id, email, role).id };
     },
-    REVOKE_TEAM_INVITE: (args, caller) => ({
+    REVOKE_TEAM_INVITE: (args: Args<"id" | "inviteId">, caller) => ({
       ok: invitations.revoke(teamIn(args, caller, "manage").id, requiredText(args, "inviteId", 160)),
     }),
-    REMOVE_TEAM_MEMBER(args, caller) {
+    REMOVE_TEAM_MEMBER(args: Args<"id" | "memberId">, caller) {
       const memberId = requiredText(args, "memberId", 160);
       return { ok: members.remove(caller.accountId, teamIn(args, caller, "read").id, memberId) };
     },
-  };
+  } satisfies Commands;
 
   return { commands, list, admit, add };
 }

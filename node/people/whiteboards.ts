@@ -30,7 +30,7 @@ function pointer(args: Args, name: "x" | "y"): number {
 export function createWhiteboards(options: { db: Database; members: Members; boards: Boards }) {
   const { db, members } = options;
   const { find, admit, list, add, change } = options.boards.ofFormat("document");
-  const alone = db.prepare(
+  const alone = db.prepare<[string], ReturnType<typeof personOf>>(
     "SELECT id, email, coalesce(name, '') AS displayName, 'admin' AS role FROM accounts WHERE id = ?",
   );
   const read = db
@@ -41,8 +41,12 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
   const participants = createFollowers((accountId, id) => find(accountId, id) !== undefined);
   const loose = new Map<string, number>();
 
-  const requireBoard = (args: Args, name: "id" | "boardId", { accountId }: Caller, right: Right) =>
-    admit(accountId, requiredText(args, name, 64), right);
+  const requireBoard = <Name extends "id" | "boardId">(
+    args: Args<Name>,
+    name: Name,
+    { accountId }: Caller,
+    right: Right,
+  ) => admit(accountId, requiredText(args, name, 64), right);
 
   /** The document's content in as few updates as possible, stored in their place. */
   function compactAndLoad(boardId: string): Uint8Array[] {
@@ -64,25 +68,25 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
     if (bytes > LOOSE_MAX_BYTES) compactAndLoad(boardId);
   }
 
-  const commands: Commands = {
+  const commands = {
     LIST_WHITEBOARDS: (_, { accountId }) => ({
       whiteboards: list(accountId).slice(0, LISTED).map(shown),
     }),
-    GET_WHITEBOARD(args, caller) {
+    GET_WHITEBOARD(args: Args<"id">, caller) {
       const board = requireBoard(args, "id", caller, "read");
       const people = board.spaceId ? members.of(board.spaceId).map(personOf) : alone.all(caller.accountId);
       return { whiteboard: { ...shown(board), participants: people } };
     },
-    CREATE_WHITEBOARD(args, { accountId }) {
+    CREATE_WHITEBOARD(args: Args<"title" | "spaceId">, { accountId }) {
       const title = requiredText(args, "title", 255);
       const home =
         args.spaceId === undefined
           ? { accountId }
           : { spaceId: members.admit(accountId, requiredText(args, "spaceId", 64), "write").id };
       const id = add(home, title);
-      return { whiteboard: { id, title, status: "active", pauseAi: false } };
+      return { whiteboard: { id, title, status: "active" as const, pauseAi: false } };
     },
-    UPDATE_WHITEBOARD(args, caller) {
+    UPDATE_WHITEBOARD(args: Args<"id" | "title" | "pauseAi" | "status">, caller) {
       const board = requireBoard(args, "id", caller, "write");
       change(board, {
         ...(args.title !== undefined && { title: requiredText(args, "title", 255) }),
@@ -91,13 +95,13 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
       });
       return { id: board.id, updated: true };
     },
-    ARCHIVE_WHITEBOARD(args, caller) {
+    ARCHIVE_WHITEBOARD(args: Args<"id">, caller) {
       const board = requireBoard(args, "id", caller, "write");
       change(board, { status: "archived" });
       return { id: board.id, archived: true };
     },
 
-    SEND_WHITEBOARD_UPDATE(args, caller) {
+    SEND_WHITEBOARD_UPDATE(args: Args<"boardId" | "updateBase64">, caller) {
       const { id: boardId } = requireBoard(args, "boardId", caller, "write");
       const bytes = Buffer.from(requiredText(args, "updateBase64", UPDATE_MAX), "base64");
       // Kept, a damaged one would keep everybody from opening the board.
@@ -111,7 +115,7 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
       );
       return { boardId, sent: true };
     },
-    SEND_WHITEBOARD_PRESENCE(args, caller) {
+    SEND_WHITEBOARD_PRESENCE(args: Args<"boardId" | "x" | "y">, caller) {
       const { id: boardId } = requireBoard(args, "boardId", caller, "read");
       const at = { x: pointer(args, "x"), y: pointer(args, "y"), left: false };
       participants.tellOthers(
@@ -121,7 +125,7 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
       );
       return { boardId, sent: true };
     },
-  };
+  } satisfies Commands;
 
   const subscriptions: Subscriptions = {
     SUBSCRIBE_WHITEBOARD(args, caller, listener) {

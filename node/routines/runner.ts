@@ -4,7 +4,7 @@ import { isoDate, refuseCommand } from "../commands.ts";
 import { isCodedError, messageOf } from "../errors.ts";
 import { nextRun, type RoutineDocument } from "./document.ts";
 import { executeRoutine, type RoutineHost } from "./execute.ts";
-import type { Routine, RoutineRun, RoutineStore } from "./store.ts";
+import type { Routine, RoutineRun, RoutineStore, ToolChainStep } from "./store.ts";
 
 export interface Answer {
   readonly content: string;
@@ -17,7 +17,7 @@ export const LONGEST_SLEEP_MS = 15 * 60_000;
 /** Not rounded: most runs cost less than a cent, and a paid one must not read as free. */
 const centsOf = ({ calls }: Answer) => 100 * calls.reduce((total, { costUsd }) => total + costUsd, 0);
 
-const chainOf = ({ calls }: Answer) =>
+const chainOf = ({ calls }: Answer): ToolChainStep[] =>
   calls.map(({ vendor, modelId }, at) => ({
     stepId: `step-${at + 1}`,
     role: "executor",

@@ -22,7 +22,18 @@ export interface RoutineRun {
   readonly costCents: number;
   readonly output: string;
   readonly errorMessage: string;
-  readonly toolChain: readonly object[];
+  readonly toolChain: readonly ToolChainStep[];
+}
+
+/** One call of a model in a run. */
+export interface ToolChainStep {
+  readonly stepId: string;
+  readonly role: "executor";
+  readonly vendor: string;
+  readonly model: string;
+  readonly actionName: string;
+  readonly status: "completed";
+  readonly summary: string;
 }
 
 export const KEPT_RUNS = 100;

@@ -198,7 +198,7 @@ test("unsaved and captured chats and those under Private memory stay out; one th
   const captured = {
     client: "corvane-desktop",
     vendor_session_id: "s",
-    payload_kind: "prompt",
+    payload_kind: "prompt" as const,
     payload: "Captured",
   };
   await daemon.client.request("CAPTURE", captured);
@@ -361,7 +361,7 @@ test("Private mode recalls the account's Smart chats, redacted, and no captured 
   const captured = {
     client: "editor",
     vendor_session_id: "s",
-    payload_kind: "prompt",
+    payload_kind: "prompt" as const,
     payload: "Captured geese",
   };
   await daemon.client.request("CAPTURE", captured);

@@ -7,13 +7,16 @@ import { startSignedIn } from "./testing/computers.ts";
 
 test("no word of the account's library, routines, teams or projects stays in the daemon's files", async () => {
   const { daemon, browser, signOut } = await startSignedIn();
-  const ask = (command: string, args = {}) => daemon.client.request(command, args);
+  const ask = daemon.client.request;
   await daemon.connect();
   await ask("CREATE_ARTIFACT", {
     slug: "a",
     version: "1.0.0",
     kind: "prompt",
     name: "A",
+    description: "",
+    tags: [],
+    status: "published",
     content: "Heronword",
   });
   await ask("IMPORT_ROUTINE", {

@@ -14,11 +14,11 @@ const historyFilter = {
   after: optional(object({ id: text(1, 256), timestamp: number() })),
 };
 const historyListAnswer = object({
-  conversations: array(historySummary),
+  conversations: array(historySummary, { maxLength: 100 }),
   /** Of all pages. */
   total: number(),
   /** Whose conversations there are, whatever the filters. */
-  tools: optional(array(text(1, 64))),
+  tools: optional(array(text(1, 64), { maxLength: 200 })),
   /** The private conversations are missing, because their vault can't be opened at this moment. */
   locked: optional(boolean()),
 });

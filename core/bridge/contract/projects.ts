@@ -9,7 +9,7 @@ export const projects = {
       summary: "The account's projects, or their offline copy.",
       params: null,
       result: object({
-        projects: array(project),
+        projects: array(project, { maxLength: 100 }),
         source: literal("cloud", "cache"),
         stale: boolean(),
         cachedAt: optional(text(0, 64)),
@@ -56,7 +56,7 @@ export const projects = {
       params: object({ id: text(1, 64), candidateLimit: optional(number()) }),
       result: object({
         project,
-        items: array(projectPreviewItem),
+        items: array(projectPreviewItem, { maxLength: 200 }),
         tokenEstimate: number(),
         source: literal("cloud", "cache"),
         stale: boolean(),

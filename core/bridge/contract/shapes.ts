@@ -72,7 +72,12 @@ export const historySummary = object(conversation);
 
 export const historyDetail = object({
   ...conversation,
-  messages: array(object({ role: text(1, 30), content: text(0, 100_000), timestamp: optional(text(0, 50)) })),
+  messages: array(
+    object({ role: text(1, 30), content: text(0, 100_000), timestamp: optional(text(0, 50)) }),
+    {
+      maxLength: 500,
+    },
+  ),
   truncated: boolean(),
 });
 
@@ -80,8 +85,8 @@ export const project = object({
   id: text(1, 64),
   title: text(1, 200),
   systemPrompt: text(0, 32_000),
-  memoryScopeIds: array(text(1, 256)),
-  preferredVendors: array(text(1, 64)),
+  memoryScopeIds: array(text(1, 256), { maxLength: 100 }),
+  preferredVendors: array(text(1, 64), { maxLength: 20 }),
   referenceFileCount: number(),
   connectorCount: number(),
   active: boolean(),

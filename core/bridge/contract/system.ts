@@ -100,7 +100,9 @@ export const system = {
         }),
         budget: object({ mode: text(1, 40), blocked: boolean() }),
         /** Estimated spend with the user's own keys. */
-        vendorSpend: array(object({ vendor: text(0, 64), estimatedUsd: number(), calls: number() })),
+        vendorSpend: array(object({ vendor: text(0, 64), estimatedUsd: number(), calls: number() }), {
+          maxLength: 100,
+        }),
       }),
     },
   },

@@ -3,16 +3,20 @@
  * protection is confirmed in a native dialog here, so that no window can do it alone.
  */
 import { basename } from "node:path";
-import { asRecord, capList, cutText, dateText, oneOf } from "#common/normalise.ts";
+import { cutText, dateText, oneOf } from "#common/normalise.ts";
 import { REDACTION_MODES } from "#common/vocabulary.ts";
 import { CodedError } from "#node/errors.ts";
 import type { PrivacySettings } from "#node/privacySettings.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "../driftwellIpcClient.ts";
+import type { ArgsOf, ReplyOf, Unread } from "../daemonCommands.ts";
+import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+import { readReply } from "../readReply.ts";
 import { clearGuiUsageLedger } from "../usage/clickCounts.ts";
 
 const ACCOUNT_TIMEOUT_MS = 120_000;
+type State = Result<"privacy.getState">;
+
 const CLOUD_MODES = ["smart", "private"] as const;
 
 /** A whole number of at least 0, from a number or a text of digits. */
@@ -21,30 +25,13 @@ function countOf(value: unknown): number {
   return Number.isFinite(number) ? Math.max(Math.round(number), 0) : 0;
 }
 
-function stateOf(reply: Record<string, unknown>): Result<"privacy.getState"> {
-  const cloudAvailable = reply.cloudAvailable === true;
-  const counts = asRecord(reply.counts);
-  const lastModeChangeAt = dateText(reply.lastModeChangeAt);
-  return {
-    localPrivateMode: reply.localPrivateMode === true,
-    cloudAvailable,
-    cloudState: oneOf(
-      reply.cloudState,
-      ["ready", "signed-out", "unavailable"],
-      cloudAvailable ? "ready" : "unavailable",
-    ),
-    cloudMode: oneOf(reply.cloudMode, CLOUD_MODES, "smart"),
-    redactionMode: oneOf(reply.redactionMode, REDACTION_MODES, "balanced"),
-    ...(reply.hidesOnlySecrets === true && { hidesOnlySecrets: true }),
-    ...(reply.waitsForAccount === true && { waitsForAccount: true }),
-    counts: {
-      smart: countOf(counts.smart),
-      private: countOf(counts.private),
-      incognito: countOf(counts.incognito),
-    },
-    ...(lastModeChangeAt && { lastModeChangeAt }),
-  };
+function labelOf(value: unknown): string {
+  const label = cutText(value, 80);
+  if (label === "") throw new Error("A finding without a label is none.");
+  return label;
 }
+
+const COUNTS = { smart: countOf, private: countOf, incognito: countOf };
 
 export function createPrivacyDataControlsProvider({
   chooseExport,
@@ -70,23 +57,34 @@ export function createPrivacyDataControlsProvider({
   if (!confirmDanger)
     throw new CodedError("PRIVACY_CONFIRMATION_MISSING", "Desktop privacy confirmation is unavailable.");
 
-  async function takeState(reply: Record<string, unknown>) {
+  async function takeState(reply: Unread<ReplyOf<"GET_PRIVACY_STATE">>): Promise<State> {
     onSettings(reply);
-    const counts = { ...asRecord(reply.counts), ...(await countUnknownToDaemon?.()) };
-    const dataSetAside = cutText(reply.dataSetAside, 4_096);
-    const earlier = dataSetAside ? earlierSettings() : undefined;
-    return {
-      ...stateOf({ ...reply, counts }),
-      ...(dataSetAside && { dataSetAside }),
-      ...(earlier && { earlier }),
-    };
+    const counts = { ...reply.counts, ...(await countUnknownToDaemon?.()) };
+    const state = readReply(
+      "privacy.getState",
+      { ...reply, counts },
+      {
+        cloudState: (given, { cloudAvailable }) =>
+          oneOf(
+            given,
+            ["ready", "signed-out", "unavailable"],
+            cloudAvailable === true ? "ready" : "unavailable",
+          ),
+        cloudMode: "smart",
+        redactionMode: "balanced",
+        counts: COUNTS,
+        lastModeChangeAt: dateText,
+      },
+    );
+    const earlier = state.dataSetAside ? earlierSettings() : undefined;
+    return { ...state, ...(earlier && { earlier }) };
   }
 
   return {
     getState: async () => takeState(await client.request("GET_PRIVACY_STATE")),
 
     async update({ localPrivateMode, cloudMode, redactionMode }) {
-      const changes: DaemonArgs = {};
+      const changes: ArgsOf<"SET_PRIVACY_SETTINGS"> = {};
       if (typeof localPrivateMode === "boolean") changes.localPrivateMode = localPrivateMode;
       if (cloudMode !== undefined) {
         if (!CLOUD_MODES.includes(cloudMode))
@@ -112,45 +110,39 @@ export function createPrivacyDataControlsProvider({
       const sample = cutText(text, 10_000);
       if (sample === "") throw new CodedError("PREVIEW_TEXT_REQUIRED", "Enter text to preview.");
       const reply = await client.request("PREVIEW_REDACTION", { text: sample });
-      return {
-        redactedText: cutText(reply.redactedText, 20_000),
-        mode: oneOf(reply.mode, REDACTION_MODES, "balanced"),
-        patternsFired: countOf(reply.patternsFired),
-        latencyMs: countOf(reply.latencyMs),
-        findings: capList(reply.findings, 200, (finding) => {
-          const { label, token } = asRecord(finding);
-          return cutText(label, 80) ? { label: cutText(label, 80), token: cutText(token, 160) } : undefined;
-        }),
-      };
+      return readReply("privacy.preview", reply, {
+        mode: "balanced",
+        patternsFired: countOf,
+        latencyMs: countOf,
+        findings: { label: labelOf },
+      });
     },
 
     async exportAccount() {
       const outputPath = await chooseExport();
       if (!outputPath) return { canceled: true, exported: false, bytes: 0 };
       const reply = await client.request("EXPORT_ACCOUNT_DATA", { outputPath }, ACCOUNT_TIMEOUT_MS);
-      return {
-        canceled: false,
-        exported: reply.exported === true,
-        filename: basename(outputPath).slice(0, 180),
-        bytes: countOf(reply.bytes),
-      };
+      return readReply(
+        "privacy.exportAccount",
+        { ...reply, canceled: false, filename: basename(outputPath) },
+        { bytes: countOf },
+      );
     },
 
     async deleteAccount() {
       if (!(await confirmDanger("delete-account")))
         throw new CodedError("USER_CANCELED", "Account deletion was canceled.");
       const reply = await client.request("DELETE_ACCOUNT", { confirm: "DELETE" }, ACCOUNT_TIMEOUT_MS);
-      const deleted = reply.deleted === true;
+      const result = readReply("privacy.deleteAccount", reply, {
+        conversationsDeleted: countOf,
+        blobDeleteErrors: countOf,
+        remoteCleanupTasks: (tasks, { blobDeleteErrors }) => countOf(tasks ?? blobDeleteErrors),
+        localConversationsRetracted: countOf,
+        localCleanupErrors: countOf,
+      });
       // While the account stays, so do the figures about its use.
-      if (deleted) clearGuiUsageLedger(telemetryLedgerPath ? { ledgerPath: telemetryLedgerPath } : {});
-      return {
-        deleted,
-        conversationsDeleted: countOf(reply.conversationsDeleted),
-        blobDeleteErrors: countOf(reply.blobDeleteErrors),
-        remoteCleanupTasks: countOf(reply.remoteCleanupTasks ?? reply.blobDeleteErrors),
-        localConversationsRetracted: countOf(reply.localConversationsRetracted),
-        localCleanupErrors: countOf(reply.localCleanupErrors),
-      };
+      if (result.deleted) clearGuiUsageLedger(telemetryLedgerPath ? { ledgerPath: telemetryLedgerPath } : {});
+      return result;
     },
   };
 }

@@ -1,9 +1,12 @@
 /** The daemon's local history of conversations, in bounded summaries or one bounded conversation. */
 
-import { asRecord, capList, clampNumber, cutText, textList } from "#common/normalise.ts";
+import { asRecord } from "#common/normalise.ts";
+import { historyDetail, historySummary } from "../../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { createDriftwellIpcClient, type DaemonReply, type IpcClient } from "../driftwellIpcClient.ts";
+import type { ReplyOf, Unread } from "../daemonCommands.ts";
+import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+import { readReply, readShape } from "../readReply.ts";
 import { matches, type PrivateConversation } from "./privateConversations.ts";
 import type { SharedHistory } from "./sharedHistory.ts";
 
@@ -14,34 +17,23 @@ const MAX_CONTENT = 100_000;
 const PAGE = 100;
 const UPLOAD_TIMEOUT_MS = 120_000;
 
-function summaryOf(value: unknown): Page["conversations"][number] {
-  const row = asRecord(value);
-  return {
-    id: cutText(row.id, 256),
-    tool: cutText(row.tool, 64) || "unknown",
-    title: cutText(row.title, 200) || "Untitled conversation",
-    timestamp: Number.isFinite(row.timestamp) ? (row.timestamp as number) : Date.now(),
-    source: cutText(row.source, 32) || "local",
-    scope: cutText(row.scope, 32) || "private",
-    tier: cutText(row.tier, 32) || "draft",
-    excerpt: cutText(row.excerpt, 280),
-    messageCount: clampNumber(row.messageCount),
-    ...(row.projectId ? { projectId: cutText(row.projectId, 64) } : {}),
-  };
-}
+const SUMMARY = {
+  tool: "unknown",
+  title: "Untitled conversation",
+  timestamp: (given: unknown) => (Number.isFinite(given) ? (given as number) : Date.now()),
+  source: "local",
+  scope: "private",
+  tier: "draft",
+};
 
 const isCut = (messages: readonly unknown[]) =>
   messages.length > MAX_MESSAGES ||
   messages.some((message) => String(asRecord(message).content).length > MAX_CONTENT);
 
-function pageOf({ conversations, stats, tools }: DaemonReply): Page {
-  const summaries = capList(conversations, PAGE, summaryOf);
-  const { total } = asRecord(stats);
-  return {
-    conversations: summaries,
-    total: Number.isFinite(total) ? (total as number) : summaries.length,
-    ...(Array.isArray(tools) && { tools: textList(tools, 200, 64) }),
-  };
+function pageOf({ conversations, stats, tools }: Unread<ReplyOf<"LIST_CONVERSATIONS">>): Page {
+  const page = readReply("history.list", { conversations, tools }, { conversations: SUMMARY });
+  const total = stats?.total;
+  return { ...page, total: Number.isFinite(total) ? (total as number) : page.conversations.length };
 }
 
 type Place = Pick<Page["conversations"][number], "id" | "timestamp">;
@@ -70,7 +62,7 @@ export function createConversationHistoryProvider(
     if (!stored) return { conversations: conversations.slice(0, limit), total, ...known, locked: true };
     const own = stored
       .filter((one) => fits(one) && (!tool || one.tool === tool) && (!source || one.source === source))
-      .map(summaryOf)
+      .map((one) => readShape(historySummary, one, SUMMARY))
       .filter(({ timestamp }) => timestamp >= from);
     const all = [...conversations, ...own.filter((one) => !after || isBehind(one, after))].sort((a, b) =>
       isBehind(a, b) ? 1 : -1,
@@ -86,23 +78,14 @@ export function createConversationHistoryProvider(
       ),
     async get(payload) {
       const own = (await readPrivate())?.find(({ id }) => id === payload.id);
-      const conversation = own
-        ? asRecord(own)
-        : asRecord((await client.request("GET_CONVERSATION", payload)).conversation);
-      const { messages } = conversation;
+      const conversation = own ?? (await client.request("GET_CONVERSATION", payload)).conversation;
       return {
-        conversation: {
-          ...summaryOf(conversation),
-          messages: capList(messages, MAX_MESSAGES, (entry) => {
-            const { role, content, timestamp } = asRecord(entry);
-            return {
-              role: cutText(role, 30) || "unknown",
-              content: cutText(content, MAX_CONTENT),
-              ...(timestamp ? { timestamp: cutText(timestamp, 50) } : {}),
-            };
-          }),
-          truncated: conversation.truncated === true || (Array.isArray(messages) && isCut(messages)),
-        },
+        conversation: readShape(historyDetail, conversation, {
+          ...SUMMARY,
+          messages: { role: "unknown" },
+          truncated: (truncated, { messages }) =>
+            truncated === true || (Array.isArray(messages) && isCut(messages)),
+        }),
       };
     },
     async upload() {

@@ -95,7 +95,7 @@ export function createDataPortabilityProvider({
       else await run(cliPath, args, TOOL_TIMEOUT_MS);
       return {
         canceled: false,
-        exported: countOf(asRecord(stats).total) + own.length,
+        exported: countOf(stats?.total) + own.length,
         format,
         filename: basename(path).slice(0, FILE_NAME_MAX),
       };

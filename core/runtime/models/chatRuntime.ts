@@ -7,13 +7,14 @@ import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { CodedError } from "#node/errors.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { fitAnswer } from "#node/vendors/stopReasons.ts";
-import { MAX_SOURCES } from "../../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { FileContext } from "../../files/fileRecall.ts";
+import type { ReplyOf, Unread } from "../daemonCommands.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "../driftwellIpcClient.ts";
 import type { SharedHistory } from "../history/sharedHistory.ts";
 import { createTurnRecord, explainUnsaved } from "../history/turnRecord.ts";
+import { readReply } from "../readReply.ts";
 import { createLiveAnswers, type LiveAnswer } from "./liveAnswers.ts";
 
 const CHAT_TIMEOUT_MS = 120_000;
@@ -27,6 +28,10 @@ type Turn = Result<"chat.send">;
 /** The first of the values that is there. A wrong one ends the search all the same. */
 const firstOf = (...values: unknown[]): unknown =>
   values.find((value) => value !== undefined && value !== null);
+function needText(value: unknown): string {
+  if (typeof value !== "string" || value === "") throw new Error("A text is missing.");
+  return value.slice(0, 80);
+}
 const listOf = (...values: unknown[]): unknown => values.find(Array.isArray);
 
 function requestOf(params: Payload<"chat.send">) {
@@ -38,7 +43,7 @@ function requestOf(params: Payload<"chat.send">) {
     messages: capList(Array.isArray(params.messages) ? params.messages.slice(-100) : [], 100, (entry) => {
       const { role, content } = asRecord(entry);
       const text = cutText(content, TEXT_MAX);
-      return text === "" ? undefined : { role: oneOf(role, ["assistant"], "user"), content: text };
+      return text === "" ? undefined : { role: oneOf(role, ["assistant"], "user" as const), content: text };
     }),
     mode: oneOf(params.mode, CHAT_MODES, "auto"),
     contextEnabled: params.contextEnabled !== false,
@@ -49,84 +54,75 @@ function requestOf(params: Payload<"chat.send">) {
   };
 }
 
-function verificationOf(value: Record<string, unknown>): NonNullable<Turn["verification"]> {
-  const evidence = value.evidence_summary;
-  return {
-    level: oneOf(value.verify_level, VERIFY_LEVELS, "basic"),
-    verdict: oneOf(value.verdict, ["high", "medium", "low", "unknown"], "unknown"),
-    score: clampNumber(value.score, 0, 100),
-    autoUpgraded: value.auto_upgraded === true,
-    flags: capList(value.flags, 20, (flag) => {
-      const { code, severity, details } = asRecord(flag);
-      const shown = {
-        code: cutText(code, 80),
-        severity: cutText(severity, 24),
-        details: cutText(details, 240),
-      };
-      return shown.code ? shown : undefined;
-    }),
-    ...(isRecord(evidence) && {
-      evidence: {
-        agreementPct: clampNumber(evidence.agreement_pct),
-        citationsValidated: clampNumber(evidence.citations_validated),
-        webCorroborated: clampNumber(evidence.web_corroborated),
-        numericalVerified: clampNumber(evidence.numerical_verified),
-      },
-    }),
-  };
-}
-
+/** The fields of an answer, also under the names that older daemons gave them. */
 function resultOf(
-  reply: Record<string, unknown>,
+  reply: Unread<ReplyOf<"ORCHESTRATE_CHAT">["result"]>,
   request: ReturnType<typeof requestOf>,
   files: readonly string[],
 ): Turn {
-  const usage = asRecord(reply.usage);
-  const meta = asRecord(reply.context_meta);
-  const retrieval = asRecord(reply.retrieval);
+  const older = asRecord(reply);
+  const { usage, context_meta: meta, verification } = reply;
+  const [olderUsage, retrieval] = [asRecord(usage), asRecord(older.retrieval)];
   const model = cutText(reply.model, 256) || request.model?.modelId || "Driftwell managed";
   const prefix = model.includes(":") ? model.slice(0, model.indexOf(":")) : "";
-  return {
-    content: fitAnswer(cutText(firstOf(reply.content, reply.answer), CHAT_REPLY_CAP)),
-    model,
-    vendor: cutText(reply.vendor, 128) || request.model?.vendor || prefix.slice(0, 128) || "auto",
-    mode: cutText(reply.mode, 40) || request.mode,
-    usage: {
-      inputTokens: clampNumber(firstOf(usage.input_tokens, usage.tokensIn)),
-      outputTokens: clampNumber(firstOf(usage.output_tokens, usage.tokensOut)),
-      costUsd: clampNumber(firstOf(usage.cost_usd, usage.costUsd, asRecord(reply.summary).total_cost_usd)),
-      ...(usage.cost_unknown === true && { costUnknown: true }),
-      latencyMs: clampNumber(firstOf(usage.latency_ms, usage.latencyMs, reply.latency_ms)),
+  const evidence = verification?.evidence_summary;
+  return readReply(
+    "chat.send",
+    {
+      content: firstOf(reply.content, older.answer),
+      model,
+      vendor: reply.vendor,
+      mode: reply.mode,
+      usage: {
+        inputTokens: firstOf(usage?.input_tokens, olderUsage.tokensIn),
+        outputTokens: firstOf(usage?.output_tokens, olderUsage.tokensOut),
+        costUsd: firstOf(usage?.cost_usd, olderUsage.costUsd, asRecord(older.summary).total_cost_usd),
+        costUnknown: usage?.cost_unknown,
+        latencyMs: firstOf(usage?.latency_ms, olderUsage.latencyMs, older.latency_ms),
+      },
+      destinations: reply.destinations,
+      context: {
+        enabled: request.contextEnabled && meta?.enabled !== false,
+        count: files.length + clampNumber(firstOf(meta?.chunk_count, retrieval.retrieved_count)),
+        tokens: firstOf(meta?.tokens_used, retrieval.total_tokens),
+        sources: [...files.map((path) => ({ id: path, title: basename(path) })), meta?.sources ?? []].flat(),
+      },
+      trace: listOf(reply.trace_stages, older.stages),
+      verification: isRecord(verification)
+        ? {
+            level: verification.verify_level,
+            verdict: verification.verdict,
+            score: verification.score,
+            autoUpgraded: verification.auto_upgraded,
+            flags: verification.flags,
+            evidence: isRecord(evidence)
+              ? {
+                  agreementPct: evidence.agreement_pct,
+                  citationsValidated: evidence.citations_validated,
+                  webCorroborated: evidence.web_corroborated,
+                  numericalVerified: evidence.numerical_verified,
+                }
+              : undefined,
+          }
+        : undefined,
     },
-    ...(Array.isArray(reply.destinations) && {
-      destinations: capList(reply.destinations, 50, (entry) => {
-        const { vendor, modelId } = asRecord(entry);
-        return { vendor: cutText(vendor, 64), model: cutText(modelId, 256) };
-      }),
-    }),
-    context: {
-      enabled: request.contextEnabled && meta.enabled !== false,
-      count: files.length + clampNumber(firstOf(meta.chunk_count, retrieval.retrieved_count)),
-      tokens: clampNumber(firstOf(meta.tokens_used, retrieval.total_tokens)),
-      sources: capList(
-        [...files.map((path) => ({ id: path, title: basename(path) })), meta.sources ?? []].flat(),
-        MAX_SOURCES,
-        (source) => {
-          const { id, title } = asRecord(source);
-          return { id: cutText(id, 256), title: cutText(title, 240) };
-        },
-      ),
+    {
+      content: (content) => fitAnswer(cutText(content, CHAT_REPLY_CAP)),
+      vendor: request.model?.vendor || prefix.slice(0, 128) || "auto",
+      mode: request.mode,
+      destinations: { model: (_, { modelId }) => cutText(modelId, 256) },
+      trace: {
+        label: (label, { name, stage }) => cutText(firstOf(label, name, stage), 120),
+        detail: (detail, { message }) => cutText(firstOf(detail, message), 500),
+      },
+      verification: {
+        level: "basic",
+        verdict: "unknown",
+        score: (score) => clampNumber(score, 0, 100),
+        flags: { code: needText },
+      },
     },
-    trace: capList(listOf(reply.trace_stages, reply.stages), 50, (entry) => {
-      const stage = asRecord(entry);
-      return {
-        label: cutText(firstOf(stage.label, stage.name, stage.stage), 120),
-        detail: cutText(firstOf(stage.detail, stage.message), 500),
-        status: cutText(stage.status, 40),
-      };
-    }),
-    ...(isRecord(reply.verification) && { verification: verificationOf(reply.verification) }),
-  };
+  );
 }
 
 /** For these refusals the window offers a way out, so their codes reach it. */
@@ -199,7 +195,7 @@ export function createChatRuntimeProvider(
       .catch(rethrowWithCode)
       .finally(() => followed?.close());
     live.signal?.throwIfAborted();
-    const turn = resultOf(asRecord(reply.result), request, files?.paths ?? []);
+    const turn = resultOf(reply.result ?? {}, request, files?.paths ?? []);
     if (turn.content === "") throw new Error("The model returned an empty response.");
     if (!request.saveHistory) {
       onUnsaved(request.sessionId);

@@ -1,17 +1,18 @@
 /** Turns a sentence into a proposed command, an answer or a question back. Carries nothing out. */
 
-import { asRecord, cutText, isRecord, oneOf } from "#common/normalise.ts";
+import { asRecord, cutText, oneOf } from "#common/normalise.ts";
 import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
+import type { ReplyOf, Unread } from "../daemonCommands.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+import { readReply } from "../readReply.ts";
 
 type Resolution = Result<"commands.resolve">;
 type Processing = NonNullable<Resolution["processing"]>;
 
 const MESSAGE_MAX = 20_000;
 const PROCESSING_LINE_MAX = 300;
-const STATUSES = ["confirmation_required", "clarification", "text", "unavailable", "rejected"] as const;
 
 function processingOf(value: unknown): Processing | undefined {
   const { location, provider, model, cost_usd: cost } = asRecord(value);
@@ -34,35 +35,26 @@ function processingLine({ location, provider, model, cost_usd: cost }: Processin
 }
 
 export function normalizeNaturalCommandResult(value: unknown): Resolution {
-  const result = asRecord(value);
-  const request = asRecord(result.request);
-  const status = oneOf(result.status, STATUSES, "rejected");
-  const commandId = cutText(request.commandId, 64);
-  const args = isRecord(request.args) ? request.args : undefined;
-  const processing = processingOf(result.processing);
+  const given: Unread<ReplyOf<"RESOLVE_COMMAND">["result"]> = asRecord(value);
+  const { request, question, answer, message } = given;
+  const result = readReply(
+    "commands.resolve",
+    { ...given, commandId: request?.commandId, args: request?.args },
+    {
+      status: "rejected",
+      confidence: (sure) => (typeof sure === "number" && Number.isFinite(sure) ? sure : undefined),
+      processing: processingOf,
+    },
+  );
+  const { commandId = "", processing } = result;
   const text =
-    status === "confirmation_required"
-      ? `Command preview: ${commandId} ${JSON.stringify(args ?? {})}\nConfirmation is required. This preview was not executed.`
+    result.status === "confirmation_required"
+      ? `Command preview: ${commandId} ${JSON.stringify(request?.args ?? {})}\nConfirmation is required. This preview was not executed.`
       : fitAnswer(
-          cutText(
-            result.question ?? result.answer ?? result.message ?? "No supported command was found.",
-            MESSAGE_MAX,
-          ),
+          cutText(question ?? answer ?? message ?? "No supported command was found.", MESSAGE_MAX),
           MESSAGE_MAX - PROCESSING_LINE_MAX,
         );
-  const field = (name: string, max: number) => {
-    const given = cutText(args?.[name], max);
-    return given && { [name]: given };
-  };
-  return {
-    status,
-    message: processing ? `${text}\n${processingLine(processing)}` : text,
-    ...(commandId && { commandId }),
-    ...(args && { args: { ...field("vendor", 64), ...field("model", 128), ...field("strategy", 64) } }),
-    ...(typeof result.confidence === "number" &&
-      Number.isFinite(result.confidence) && { confidence: result.confidence }),
-    ...(processing && { processing }),
-  };
+  return { ...result, message: processing ? `${text}\n${processingLine(processing)}` : text };
 }
 
 export function createNaturalCommandProvider(

@@ -1,28 +1,19 @@
 /** The vendor, model and strategy that every surface shares; a revision number guards each change. */
 
-import { asRecord, cutText } from "#common/normalise.ts";
 import { CodedError } from "#node/errors.ts";
-import type { Result } from "../../bridge/contract.ts";
+import { SHARED_COMMAND_STATE } from "../../bridge/contract/shapes.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { ProviderChoice } from "../../privatemode/choices.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+import { readReply, readShape } from "../readReply.ts";
 
-export function normalizeState(value: unknown): Result<"commands.execute">["state"] {
-  const state = asRecord(value);
-  const { revision } = state;
-  const vendor = cutText(state.vendor, 64);
-  const model = cutText(state.model, 128);
-  const updatedBy = cutText(state.updatedBy, 32);
-  return {
-    ...(vendor && { vendor }),
-    ...(model && { model }),
-    strategy: cutText(state.strategy, 64) || "auto",
-    revision: Number.isInteger(revision) && (revision as number) >= 0 ? (revision as number) : 0,
-    ...(updatedBy && { updatedBy }),
-  };
-}
+export const normalizeState = (value: unknown) =>
+  readShape(SHARED_COMMAND_STATE, value, {
+    strategy: "auto",
+    revision: (given) => (Number.isInteger(given) && Number(given) >= 0 ? Number(given) : 0),
+  });
 
-const shownText = (value: unknown, max: number) => String(value ?? "").slice(0, max);
+const shown = (max: number) => (value: unknown) => String(value ?? "").slice(0, max);
 
 export function createSharedCommandsProvider(
   client: IpcClient = createDriftwellIpcClient({ timeoutMs: 15_000 }),
@@ -32,38 +23,28 @@ export function createSharedCommandsProvider(
   return {
     async state() {
       const { state, events } = await client.request("GET_COMMAND_STATE");
-      return {
-        state: normalizeState(state),
-        events: (Array.isArray(events) ? events.slice(-20) : []).map((entry) => {
-          const { type, surface, at } = asRecord(entry);
-          return {
-            type: shownText(type, 64),
-            surface: shownText(surface, 16),
-            ...(typeof at === "string" && { at: at.slice(0, 40) }),
-          };
-        }),
-      };
+      const latest = Array.isArray(events) ? events.slice(-20) : [];
+      return readReply(
+        "commands.state",
+        { state, events: latest },
+        { state: normalizeState, events: { type: shown(64), surface: shown(16) } },
+      );
     },
     async execute({ args, confirmed, expectedRevision, idempotencyKey }) {
-      const reply = await client.request("EXECUTE_SHARED_COMMAND", {
+      const { result } = await client.request("EXECUTE_SHARED_COMMAND", {
         args,
         confirmed,
         expectedRevision,
         idempotencyKey: idempotencyKey || undefined,
       });
-      const result = asRecord(reply.result);
-      const status = result.status ?? "completed";
+      const status = result?.status ?? "completed";
       if (status !== "conflict" && status !== "completed")
         throw new CodedError("COMMAND_NOT_COMPLETED", "The shared settings were not changed.");
-      const state = normalizeState(result.state);
-      if (status === "completed" && result.replayed !== true && (args.vendor || args.model) && state.vendor)
-        onChosen({ vendor: state.vendor, ...(state.model && { model: state.model }) });
-      return {
-        status,
-        changed: result.changed === true,
-        replayed: result.replayed === true,
-        state,
-      };
+      const done = readReply("commands.execute", { ...result, status }, { state: normalizeState });
+      const { vendor, model } = done.state;
+      if (status === "completed" && !done.replayed && (args.vendor || args.model) && vendor)
+        onChosen({ vendor, ...(model && { model }) });
+      return done;
     },
   };
 }

@@ -9,6 +9,7 @@ import { CodedError } from "#node/errors.ts";
 import type { Payload } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "../driftwellIpcClient.ts";
+import { readReply } from "../readReply.ts";
 
 export const MAX_CREDENTIAL_BYTES = 4_096;
 /** The daemon asks the vendor whether it takes the key before it answers. */
@@ -42,19 +43,12 @@ export function createVendorConnectionsProvider(
         isRecord(entry) ? ([entry.vendor, entry] as const) : undefined,
       );
       const byVendor = new Map(known);
-      return {
-        connections: KEY_VENDOR_IDS.map((vendor) => {
-          const entry = byVendor.get(vendor);
-          const label = cutText(entry?.label, 200);
-          const updatedAt = cutText(entry?.updatedAt, 64);
-          return {
-            vendor,
-            configured: entry !== undefined,
-            ...(label && { label }),
-            ...(updatedAt && { updatedAt }),
-          };
-        }),
-      };
+      const connections = KEY_VENDOR_IDS.map((vendor) => ({
+        ...byVendor.get(vendor),
+        vendor,
+        configured: byVendor.has(vendor),
+      }));
+      return readReply("connections.list", { connections });
     },
 
     async set(input) {
@@ -63,7 +57,7 @@ export function createVendorConnectionsProvider(
       const bytes = typeof credential === "string" ? Buffer.byteLength(credential) : 0;
       if (bytes === 0 || bytes > MAX_CREDENTIAL_BYTES)
         throw new CodedError("CONNECTION_CREDENTIAL_INVALID", "Enter a valid provider credential.");
-      const { stored, validated } = await client
+      const reply = await client
         .request(
           "SET_VENDOR_CONNECTION",
           {
@@ -79,13 +73,13 @@ export function createVendorConnectionsProvider(
             throw new CodedError("CONNECTION_KEY_REFUSED", failure.message);
           throw failure;
         });
-      return { stored: stored === true, validated: validated === true, vendor };
+      return readReply("connections.set", { ...reply, vendor });
     },
 
     async remove({ vendor }) {
       checkVendor(vendor);
-      const { removed } = await client.request("REMOVE_VENDOR_CONNECTION", { vendor });
-      return { removed: removed === true, vendor };
+      const reply = await client.request("REMOVE_VENDOR_CONNECTION", { vendor });
+      return readReply("connections.remove", { ...reply, vendor });
     },
   };
 }

@@ -13,11 +13,21 @@ function build(replies = {}) {
   return { ...daemon, events, provider: createCollaborationProvider({ client: daemon.client, emit }) };
 }
 
-test("teams: what is sent is bounded, what comes back is not touched", async () => {
-  const reply = { teams: [{ odd: true }] };
-  const { client, sent } = createTestClient({ LIST_TEAMS: reply });
+test("teams: what is sent is bounded, and what comes back is what the window knows", async () => {
+  const team = {
+    id: "team-0001",
+    name: " Geese ",
+    teamType: "org",
+    role: "admin",
+    ownerId: "ada",
+    members: [{ id: "ada", email: "a@b", displayName: "Ada", role: "admin" }],
+    invites: [],
+  };
+  const { client, sent } = createTestClient({
+    LIST_TEAMS: { teams: [team, { ...team, role: "emperor", colour: "red" }] },
+  });
   const teams = createTeamsProvider({ client });
-  expect(await teams.list()).toBe(reply);
+  expect(await teams.list()).toEqual({ teams: [team, { ...team, role: "viewer" }] });
   await teams.invite({ id: "team-0001", email: " a@b ", role: "owner" as never });
   await teams.create({ name: "x", teamType: "gang" as never });
   await teams.update({ id: "team-0001" });
@@ -58,6 +68,12 @@ test("identifiers and limits", async () => {
   await expect(
     provider.updateCanvasPositions({ roomId: ID, positions: [{ entryId: ID, x: 2_000_000, y: 0 }] }),
   ).rejects.toThrow("Canvas coordinate is invalid.");
+});
+
+test("a note stays where it lies, also left of and above the middle", async () => {
+  const entry = { id: ID, authorId: "ada", kind: "message", content: " x ", canvas: { x: -40.5, y: -3 } };
+  const { provider } = build({ LIST_ROOM_ENTRIES: { entries: [entry] } });
+  expect(await provider.listRoomEntries({ roomId: ID })).toEqual({ entries: [entry] });
 });
 
 test.each(["a-b", "YWJj===", "", "A".repeat(1_400_001)])("refuses the update %.20s", async (updateBase64) => {

@@ -1,6 +1,6 @@
 /**
- * Spaces, their rooms, and whiteboards. The daemon's replies go on as they come; what it says about a followed
- * room or whiteboard reaches every window as an event.
+ * Spaces, their rooms, and whiteboards. What the daemon says about a followed room or whiteboard reaches every window
+ * as an event.
  */
 
 import { looseNumber, oneOf, trimText } from "#common/normalise.ts";
@@ -11,16 +11,12 @@ import {
   WHITEBOARD_STATUSES,
 } from "#common/vocabulary.ts";
 import { invalidRequest } from "#node/errors.ts";
-import type { Channel, EventPayload, Result } from "../../bridge/contract.ts";
+import { EVENTS } from "../../bridge/contract/events.ts";
 import type { EmitEvent } from "../../bridge/eventBus.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import {
-  createDriftwellIpcClient,
-  type DaemonArgs,
-  type DaemonReply,
-  type IpcClient,
-} from "../driftwellIpcClient.ts";
+import { createDriftwellIpcClient, type DaemonReply, type IpcClient } from "../driftwellIpcClient.ts";
 import { createLiveSubscriptions } from "../liveSubscriptions.ts";
+import { readReply, readShape } from "../readReply.ts";
 
 const ID = /^(?:[a-f0-9]{8}-[a-f0-9-]{27,}|[a-f0-9]{32})$/i;
 const BASE64 = /^[A-Za-z0-9+/]+={0,2}$/;
@@ -62,6 +58,14 @@ const visibilityOf = (value: unknown) => oneOf(value, SPACE_VISIBILITIES, "priva
 const statusOf = (value: unknown) => oneOf(value, WHITEBOARD_STATUSES, "active");
 const kindOf = (value: unknown) => oneOf(value, ROOM_ENTRY_KINDS, "message");
 
+const coordinateOf = (value: unknown) => (typeof value === "number" && Number.isFinite(value) ? value : 0);
+
+const UPDATED_ENTRIES = EVENTS["collaboration.roomEntriesUpdated"].payload;
+
+const SPACE = { type: "team", visibility: "private" } as const;
+const WHITEBOARD = { status: "active" } as const;
+const ENTRY = { canvas: { x: coordinateOf, y: coordinateOf } };
+
 export function createCollaborationProvider({
   client = createDriftwellIpcClient(),
   emit,
@@ -69,9 +73,6 @@ export function createCollaborationProvider({
   client?: IpcClient;
   emit: EmitEvent;
 }): Provider<"collaboration"> {
-  const request = async <C extends Channel>(command: string, args?: DaemonArgs, timeoutMs?: number) =>
-    (await client.request(command, args, timeoutMs)) as Result<C>;
-
   const messageIn = ({ message }: DaemonReply) => trimText(message, 300);
 
   const rooms = createLiveSubscriptions({
@@ -82,10 +83,10 @@ export function createCollaborationProvider({
     onEvent(line) {
       const { event, roomId, entries } = line;
       if (event === "ROOM_ENTRIES_UPDATE")
-        emit("collaboration.roomEntriesUpdated", {
-          roomId,
-          entries,
-        } as EventPayload<"collaboration.roomEntriesUpdated">);
+        emit(
+          "collaboration.roomEntriesUpdated",
+          readShape(UPDATED_ENTRIES, { roomId, entries }, { entries: ENTRY }),
+        );
       if (event === "ROOM_ENTRIES_ERROR")
         emit("collaboration.roomEntriesError", { roomId: roomId as string, message: messageIn(line) });
     },
@@ -129,66 +130,107 @@ export function createCollaborationProvider({
   });
 
   return {
-    listSpaces: () => request<"collaboration.listSpaces">("LIST_SPACES"),
-    getSpace: async ({ id }) => request<"collaboration.getSpace">("GET_SPACE", { id: idOf(id) }),
-    createSpace: ({ name, type, description, visibility }) =>
-      request<"collaboration.createSpace">("CREATE_SPACE", {
-        name: trimText(name, 200),
-        spaceType: typeOf(type),
-        description: trimText(description, 2_000),
-        visibility: visibilityOf(visibility),
+    listSpaces: async () =>
+      readReply("collaboration.listSpaces", await client.request("LIST_SPACES"), { spaces: SPACE }),
+    getSpace: async ({ id }) =>
+      readReply("collaboration.getSpace", await client.request("GET_SPACE", { id: idOf(id) }), {
+        space: SPACE,
       }),
+    createSpace: async ({ name, type, description, visibility }) =>
+      readReply(
+        "collaboration.createSpace",
+        await client.request("CREATE_SPACE", {
+          name: trimText(name, 200),
+          spaceType: typeOf(type),
+          description: trimText(description, 2_000),
+          visibility: visibilityOf(visibility),
+        }),
+        { space: SPACE },
+      ),
     updateSpace: async ({ id, name, description, visibility }) =>
-      request<"collaboration.updateSpace">("UPDATE_SPACE", {
-        id: idOf(id),
-        ...(name !== undefined && { name: trimText(name, 200) }),
-        ...(description !== undefined && { description: trimText(description, 2_000) }),
-        ...(visibility !== undefined && { visibility: visibilityOf(visibility) }),
-      }),
+      readReply(
+        "collaboration.updateSpace",
+        await client.request("UPDATE_SPACE", {
+          id: idOf(id),
+          ...(name !== undefined && { name: trimText(name, 200) }),
+          ...(description !== undefined && { description: trimText(description, 2_000) }),
+          ...(visibility !== undefined && { visibility: visibilityOf(visibility) }),
+        }),
+      ),
 
-    listWhiteboards: () => request<"collaboration.listWhiteboards">("LIST_WHITEBOARDS"),
+    listWhiteboards: async () =>
+      readReply("collaboration.listWhiteboards", await client.request("LIST_WHITEBOARDS"), {
+        whiteboards: WHITEBOARD,
+      }),
     getWhiteboard: async ({ id }) =>
-      request<"collaboration.getWhiteboard">("GET_WHITEBOARD", { id: idOf(id) }),
+      readReply("collaboration.getWhiteboard", await client.request("GET_WHITEBOARD", { id: idOf(id) }), {
+        whiteboard: WHITEBOARD,
+      }),
     createWhiteboard: async ({ title, spaceId }) =>
-      request<"collaboration.createWhiteboard">("CREATE_WHITEBOARD", {
-        title: trimText(title, 255),
-        ...(spaceId && { spaceId: idOf(spaceId) }),
-      }),
+      readReply(
+        "collaboration.createWhiteboard",
+        await client.request("CREATE_WHITEBOARD", {
+          title: trimText(title, 255),
+          ...(spaceId && { spaceId: idOf(spaceId) }),
+        }),
+        { whiteboard: WHITEBOARD },
+      ),
     updateWhiteboard: async ({ id, title, pauseAi, status }) =>
-      request<"collaboration.updateWhiteboard">("UPDATE_WHITEBOARD", {
-        id: idOf(id),
-        ...(title !== undefined && { title: trimText(title, 255) }),
-        ...(pauseAi !== undefined && { pauseAi: pauseAi === true }),
-        ...(status !== undefined && { status: statusOf(status) }),
-      }),
+      readReply(
+        "collaboration.updateWhiteboard",
+        await client.request("UPDATE_WHITEBOARD", {
+          id: idOf(id),
+          ...(title !== undefined && { title: trimText(title, 255) }),
+          ...(pauseAi !== undefined && { pauseAi: pauseAi === true }),
+          ...(status !== undefined && { status: statusOf(status) }),
+        }),
+      ),
     archiveWhiteboard: async ({ id }) =>
-      request<"collaboration.archiveWhiteboard">("ARCHIVE_WHITEBOARD", { id: idOf(id) }),
+      readReply(
+        "collaboration.archiveWhiteboard",
+        await client.request("ARCHIVE_WHITEBOARD", { id: idOf(id) }),
+      ),
 
     listRooms: async ({ spaceId }) =>
-      request<"collaboration.listRooms">("LIST_ROOMS", { spaceId: idOf(spaceId) }),
+      readReply("collaboration.listRooms", await client.request("LIST_ROOMS", { spaceId: idOf(spaceId) })),
     listRoomEntries: async ({ roomId, limit }) =>
-      request<"collaboration.listRoomEntries">("LIST_ROOM_ENTRIES", {
-        roomId: idOf(roomId),
-        limit: looseNumber(limit || 50, 1, 100, 50),
-      }),
+      readReply(
+        "collaboration.listRoomEntries",
+        await client.request("LIST_ROOM_ENTRIES", {
+          roomId: idOf(roomId),
+          limit: looseNumber(limit || 50, 1, 100, 50),
+        }),
+        { entries: ENTRY },
+      ),
     postRoomEntry: async ({ roomId, content, kind }) =>
-      request<"collaboration.postRoomEntry">("POST_ROOM_ENTRY", {
-        roomId: idOf(roomId),
-        content: trimText(content, 20_000),
-        kind: kindOf(kind),
-      }),
+      readReply(
+        "collaboration.postRoomEntry",
+        await client.request("POST_ROOM_ENTRY", {
+          roomId: idOf(roomId),
+          content: trimText(content, 20_000),
+          kind: kindOf(kind),
+        }),
+        { entry: ENTRY },
+      ),
     updateCanvasPositions: async ({ roomId, positions = [] }) =>
-      request<"collaboration.updateCanvasPositions">("UPDATE_CANVAS_POSITIONS", {
-        roomId: idOf(roomId),
-        positions: positions
-          .slice(0, POSITIONS_MAX)
-          .map(({ entryId, x, y }) => ({ entryId: idOf(entryId), x: onCanvas(x), y: onCanvas(y) })),
-      }),
+      readReply(
+        "collaboration.updateCanvasPositions",
+        await client.request("UPDATE_CANVAS_POSITIONS", {
+          roomId: idOf(roomId),
+          positions: positions
+            .slice(0, POSITIONS_MAX)
+            .map(({ entryId, x, y }) => ({ entryId: idOf(entryId), x: onCanvas(x), y: onCanvas(y) })),
+        }),
+      ),
     synthesizeRoom: async ({ roomId, operation }) =>
-      request<"collaboration.synthesizeRoom">(
-        "SYNTHESIZE_ROOM",
-        { roomId: idOf(roomId), operation: operation === "decisions" ? operation : "cluster" },
-        SYNTHESIS_TIMEOUT_MS,
+      readReply(
+        "collaboration.synthesizeRoom",
+        await client.request(
+          "SYNTHESIZE_ROOM",
+          { roomId: idOf(roomId), operation: operation === "decisions" ? operation : "cluster" },
+          SYNTHESIS_TIMEOUT_MS,
+        ),
+        { operation: "cluster", entry: ENTRY, entries: ENTRY },
       ),
 
     async subscribeRoomEntries({ roomId: given }) {
@@ -212,14 +254,20 @@ export function createCollaborationProvider({
       return { boardId, unsubscribed: true };
     },
     sendWhiteboardUpdate: async ({ boardId, updateBase64 }) =>
-      request<"collaboration.sendWhiteboardUpdate">("SEND_WHITEBOARD_UPDATE", {
-        boardId: idOf(boardId),
-        updateBase64: updateOf(updateBase64),
-      }),
+      readReply(
+        "collaboration.sendWhiteboardUpdate",
+        await client.request("SEND_WHITEBOARD_UPDATE", {
+          boardId: idOf(boardId),
+          updateBase64: updateOf(updateBase64),
+        }),
+      ),
     async sendWhiteboardPresence({ boardId: given, x: toX, y: toY }) {
       const [boardId, x, y] = [idOf(given), ofPointer(toX), ofPointer(toY)];
       noteOwnPointer(boardId, x, y);
-      return request<"collaboration.sendWhiteboardPresence">("SEND_WHITEBOARD_PRESENCE", { boardId, x, y });
+      return readReply(
+        "collaboration.sendWhiteboardPresence",
+        await client.request("SEND_WHITEBOARD_PRESENCE", { boardId, x, y }),
+      );
     },
   };
 }

@@ -1,10 +1,11 @@
-/** Teams, their members and invitations. The daemon's replies go on as they come. */
+/** Teams, their members and invitations. */
 
 import { oneOf, trimText } from "#common/normalise.ts";
 import { TEAM_ROLES, TEAM_TYPES } from "#common/vocabulary.ts";
-import type { Channel, Result } from "../../bridge/contract.ts";
+import type { Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "../driftwellIpcClient.ts";
+import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+import { readReply, type Specials } from "../readReply.ts";
 
 const TEAM_ID = /^[a-zA-Z0-9-]{8,128}$/;
 const OPAQUE_ID = /^[a-zA-Z0-9_-]{4,160}$/;
@@ -21,6 +22,14 @@ function opaqueId(value: unknown): string {
   return id;
 }
 
+/** A role that this version doesn't know gives no right. */
+const TEAM: Specials<Result<"teams.get">["team"]> = {
+  teamType: "team",
+  role: "viewer",
+  members: { role: "viewer" },
+  invites: { role: "viewer" },
+};
+
 const typeOf = (value: unknown) => oneOf(value, TEAM_TYPES, "team");
 
 export function createTeamsProvider({
@@ -28,29 +37,37 @@ export function createTeamsProvider({
 }: {
   client?: IpcClient;
 } = {}): Provider<"teams"> {
-  const request = async <C extends Channel>(command: string, args?: DaemonArgs) =>
-    (await client.request(command, args)) as Result<C>;
-
   return {
-    list: () => request<"teams.list">("LIST_TEAMS"),
-    get: async ({ id }) => request<"teams.get">("GET_TEAM", { id: teamId(id) }),
-    create: ({ name, teamType }) =>
-      request<"teams.create">("CREATE_TEAM", { name: trimText(name, 160), teamType: typeOf(teamType) }),
-    update: async ({ id, name, teamType }) =>
-      request<"teams.update">("UPDATE_TEAM", {
+    list: async () => readReply("teams.list", await client.request("LIST_TEAMS"), { teams: TEAM }),
+    get: async ({ id }) =>
+      readReply("teams.get", await client.request("GET_TEAM", { id: teamId(id) }), { team: TEAM }),
+    async create({ name, teamType }) {
+      const wanted = { name: trimText(name, 160), teamType: typeOf(teamType) };
+      return readReply("teams.create", await client.request("CREATE_TEAM", wanted), { team: TEAM });
+    },
+    async update({ id, name, teamType }) {
+      const changes = {
         id: teamId(id),
         ...(name !== undefined && { name: trimText(name, 160) }),
         ...(teamType !== undefined && { teamType: typeOf(teamType) }),
-      }),
-    invite: async ({ id, email, role }) =>
-      request<"teams.invite">("INVITE_TEAM_MEMBER", {
+      };
+      return readReply("teams.update", await client.request("UPDATE_TEAM", changes));
+    },
+    async invite({ id, email, role }) {
+      const invitation = {
         id: teamId(id),
         email: trimText(email, 320),
-        role: oneOf(role, TEAM_ROLES, "member"),
-      }),
-    revokeInvite: async ({ id, inviteId }) =>
-      request<"teams.revokeInvite">("REVOKE_TEAM_INVITE", { id: teamId(id), inviteId: opaqueId(inviteId) }),
-    removeMember: async ({ id, memberId }) =>
-      request<"teams.removeMember">("REMOVE_TEAM_MEMBER", { id: teamId(id), memberId: opaqueId(memberId) }),
+        role: oneOf(role, TEAM_ROLES, "member" as const),
+      };
+      return readReply("teams.invite", await client.request("INVITE_TEAM_MEMBER", invitation));
+    },
+    async revokeInvite({ id, inviteId }) {
+      const invitation = { id: teamId(id), inviteId: opaqueId(inviteId) };
+      return readReply("teams.revokeInvite", await client.request("REVOKE_TEAM_INVITE", invitation));
+    },
+    async removeMember({ id, memberId }) {
+      const member = { id: teamId(id), memberId: opaqueId(memberId) };
+      return readReply("teams.removeMember", await client.request("REMOVE_TEAM_MEMBER", member));
+    },
   };
 }

@@ -1,6 +1,20 @@
 /** For tests: a daemon client whose replies are written down beforehand and that notes what it was asked. */
 import type { DaemonArgs, DaemonReply, DaemonSubscription, IpcClient } from "../driftwellIpcClient.ts";
 
+/** The client as it is beneath the types of the commands: it sends and receives whatever a test says. */
+export interface UntypedClient {
+  request(command: string, args?: DaemonArgs, timeoutMs?: number): Promise<DaemonReply>;
+  subscribe(
+    command: string,
+    args?: DaemonArgs,
+    onEvent?: (event: DaemonReply) => void,
+    options?: { readonly onClose?: () => void },
+  ): Promise<DaemonReply & DaemonSubscription>;
+  negotiatedProtocolVersion(): number | undefined;
+}
+export const withoutTypes = (client: IpcClient) => client as unknown as UntypedClient;
+export const withTypes = (client: Partial<UntypedClient>) => client as unknown as IpcClient;
+
 type Reply = DaemonReply | Error | ((args: DaemonArgs) => DaemonReply);
 
 /** A subscription as the daemon's side holds it. */
@@ -17,7 +31,7 @@ export interface TestSubscription {
 export function createTestClient(replies: Record<string, Reply | Reply[]> = {}) {
   const sent: [command: string, args: DaemonArgs, timeoutMs?: number][] = [];
   const subscriptions: TestSubscription[] = [];
-  const client: IpcClient = {
+  const client: UntypedClient = {
     async request(command, args = {}, timeoutMs) {
       // What goes over the wire has no fields without a value.
       const written = JSON.parse(JSON.stringify(args)) as DaemonArgs;
@@ -49,9 +63,9 @@ export function createTestClient(replies: Record<string, Reply | Reply[]> = {}) 
           own.closed = true;
         },
         send: () => !own.closed,
-      } satisfies DaemonSubscription;
+      };
     },
     negotiatedProtocolVersion: () => 2,
   };
-  return { client, sent, subscriptions, commands: () => sent.map(([command]) => command) };
+  return { client: withTypes(client), sent, subscriptions, commands: () => sent.map(([command]) => command) };
 }

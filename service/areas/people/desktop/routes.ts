@@ -1,5 +1,6 @@
 import { reply } from "#common/api/contract.ts";
 import { jsonObject } from "#common/api/schemas.ts";
+import type { Commands } from "#node/people/types.ts";
 import type { CreateRoutes, Route, RouteRequest } from "../../../routes.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
@@ -24,7 +25,7 @@ const routes: CreateRoutes = (context) => {
   });
 
   return [
-    ...Object.entries(commands).map(([name, run]) =>
+    ...Object.entries<Commands[string]>(commands).map(([name, run]) =>
       routeFor(name, (request) => run(request.body, callerOf(request))),
     ),
     ...Object.entries(subscriptions).map(([name, subscribe]) =>

@@ -1,0 +1,420 @@
+/**
+ * Every command and subscription that this application sends to the daemon, with what goes along and what comes back. Both sides take
+ * their types from here, so a renamed field fails to compile wherever it is written or read. There are only types
+ * in this file: the daemon imports nothing else of `core`.
+ */
+import type { VendorId } from "#common/vendors.ts";
+import type { PrivacySettings } from "#node/privacySettings.ts";
+import type { TraceLedger } from "#node/traceRequests.ts";
+import type { Channel, EventPayload, Payload, Result } from "../bridge/contract.ts";
+
+interface Command<Args, Reply> {
+  args: Args;
+  reply: Reply;
+}
+type Nothing = Record<never, never>;
+/** A command that does what a method of the bridge says takes the method's payload and gives its result. */
+type As<C extends Channel> = Command<Payload<C> extends undefined ? Nothing : Payload<C>, Result<C>>;
+
+interface Passage {
+  id: string;
+  title: string;
+  text: string;
+}
+
+type ChatResult = Result<"chat.send">;
+type Conversations = Command<
+  Payload<"history.list">,
+  Pick<Result<"history.list">, "conversations" | "tools"> & { stats: { total: number } }
+>;
+/** Private and incognito chats never reach the daemon, so it can't count them. */
+type PrivacyState = Omit<Result<"privacy.getState">, "earlier" | "counts"> & { counts: { smart: number } };
+type RunnerStatus = Pick<Result<"work.getRunnerStatus">, "state" | "activeRuns" | "message">;
+
+interface AccountCommands {
+  AUTH_STATUS: Command<
+    Nothing,
+    {
+      authenticated: boolean;
+      flowActive: boolean;
+      persistence: "secure-store" | "ephemeral";
+      user?: { name?: string; email?: string };
+    }
+  >;
+  ACCOUNT_ACCESS: Command<Nothing, { accessToken?: string }>;
+  START_AUTH_FLOW: Command<{ origin: string }, { port: number; nonce: string }>;
+  CANCEL_AUTH_FLOW: As<"account.cancelSignIn">;
+  LOGOUT: As<"account.signOut">;
+}
+
+interface ActionCommands {
+  LIST_BREL_ACTIONS: Command<Payload<"tesk.listActions">, { actions: unknown[] }>;
+  EXECUTE_BREL_ACTION: Command<
+    { actionName: string; vendor?: string; input: unknown; confirmed?: boolean },
+    { vendor: string; status: "completed" | "failed"; output: unknown; toolChain?: unknown[] }
+  >;
+}
+
+interface AgentCommands {
+  AGENT_DEVICE_STATUS: As<"agents.deviceStatus">;
+  AGENT_DEVICE_APPROVALS: As<"agents.deviceApprovals">;
+  AGENT_DEVICE_DECIDE: As<"agents.deviceDecide">;
+  AGENT_DEVICE_RUNS: As<"agents.deviceRuns">;
+}
+
+interface ArtifactCommands {
+  LIST_ARTIFACTS: As<"artifacts.list">;
+  GET_ARTIFACT: As<"artifacts.get">;
+  CREATE_ARTIFACT: As<"artifacts.create">;
+  UPDATE_ARTIFACT: As<"artifacts.update">;
+  DELETE_ARTIFACT: As<"artifacts.remove">;
+  REVOKE_ARTIFACT: As<"artifacts.revoke">;
+  LIST_MARKETPLACE: As<"artifacts.browseMarketplace">;
+  INSTALL_MARKETPLACE_ARTIFACT: As<"artifacts.install">;
+}
+
+interface ChatCommands {
+  ORCHESTRATE_CHAT: Command<
+    {
+      turn_id?: string;
+      prompt: string;
+      messages?: Payload<"chat.send">["messages"];
+      mode?: Payload<"chat.send">["mode"];
+      allow_context?: boolean;
+      save_history?: boolean;
+      session_id?: string;
+      verify_level?: Payload<"chat.send">["verifyLevel"];
+      confirm_over_limit?: boolean;
+      context_text?: string;
+      model?: Payload<"chat.send">["model"];
+    },
+    {
+      /** The daemon keeps the turn for the account, so the application records it nowhere. */
+      kept_for_account: boolean;
+      result: {
+        content: string;
+        model: string;
+        vendor: string;
+        mode: string;
+        usage: {
+          input_tokens: number;
+          output_tokens: number;
+          cost_usd: number;
+          cost_unknown: boolean;
+          latency_ms: number;
+        };
+        destinations: { vendor: string; modelId: string }[];
+        context_meta: {
+          enabled: boolean;
+          chunk_count: number;
+          tokens_used: number;
+          sources: ChatResult["context"]["sources"];
+        };
+        trace_stages: ChatResult["trace"];
+        verification?: {
+          verify_level: string;
+          verdict: string;
+          score: number;
+          auto_upgraded?: boolean;
+          flags: NonNullable<ChatResult["verification"]>["flags"];
+          evidence_summary: {
+            agreement_pct?: number;
+            citations_validated: number;
+            web_corroborated?: number;
+            numerical_verified?: number;
+          };
+        };
+      };
+    }
+  >;
+  CAPTURE: Command<
+    {
+      raw_vendor?: string;
+      vendor_session_id: string;
+      client: string;
+      client_version?: string;
+      mode?: "smart";
+      model?: string;
+      payload_kind: "prompt" | "response";
+      payload: string;
+      /** Of a turn that another device recorded. */
+      captured_at?: string;
+    },
+    { captured: boolean }
+  >;
+}
+
+interface CodeCommands {
+  CODE_INDEX: Command<{ file_path: string; source: string }, { symbols: number }>;
+  CODE_UNINDEX: Command<{ file_path: string }, { removed: boolean }>;
+  GET_CODE_STATS: Command<Nothing, { symbols: number; lastIndexedAt?: string }>;
+}
+
+interface ConnectionCommands {
+  LIST_VENDOR_CONNECTIONS: Command<
+    Nothing,
+    { vendors: { vendor: string; label?: string; updatedAt?: string }[] }
+  >;
+  SET_VENDOR_CONNECTION: Command<
+    Payload<"connections.set">,
+    Pick<Result<"connections.set">, "stored" | "validated">
+  >;
+  REMOVE_VENDOR_CONNECTION: Command<
+    Payload<"connections.remove">,
+    Pick<Result<"connections.remove">, "removed">
+  >;
+  LIST_CAPTURES: Command<
+    Nothing,
+    { tools: { toolId: string; enabled: boolean; lastEventAt: string; eventsPerMin: number }[] }
+  >;
+}
+
+interface HistoryCommands {
+  LIST_CONVERSATIONS: Conversations;
+  SEARCH_CONVERSATIONS: Command<Payload<"history.search">, Conversations["reply"]>;
+  GET_CONVERSATION: As<"history.get">;
+  RECALL_ACCOUNT_CHATS: Command<{ question: string }, { excerpts: Passage[] }>;
+  RETRACT_CONVERSATION: As<"history.retract">;
+  RETRACT_ALL_CONVERSATIONS: As<"history.retractAll">;
+  UPLOAD_CONVERSATIONS: As<"history.upload">;
+  RESCAN_CONVERSATIONS: Command<Nothing, { indexed: number }>;
+}
+
+interface ModelCommands {
+  LIST_MODELS: As<"models.list">;
+  SELECT_MODEL: As<"models.select">;
+  SET_MODEL_FAVORITE: As<"models.setFavorite">;
+  SET_MODEL_FALLBACKS: As<"models.setFallbacks">;
+}
+
+interface PeopleCommands {
+  LIST_TEAMS: As<"teams.list">;
+  GET_TEAM: As<"teams.get">;
+  CREATE_TEAM: As<"teams.create">;
+  UPDATE_TEAM: As<"teams.update">;
+  INVITE_TEAM_MEMBER: As<"teams.invite">;
+  REVOKE_TEAM_INVITE: As<"teams.revokeInvite">;
+  REMOVE_TEAM_MEMBER: As<"teams.removeMember">;
+  LIST_SPACES: As<"collaboration.listSpaces">;
+  GET_SPACE: As<"collaboration.getSpace">;
+  /** A command's own name is its `type`. */
+  CREATE_SPACE: Command<
+    Omit<Payload<"collaboration.createSpace">, "type"> & {
+      spaceType: Payload<"collaboration.createSpace">["type"];
+    },
+    Result<"collaboration.createSpace">
+  >;
+  UPDATE_SPACE: As<"collaboration.updateSpace">;
+  LIST_WHITEBOARDS: As<"collaboration.listWhiteboards">;
+  GET_WHITEBOARD: As<"collaboration.getWhiteboard">;
+  CREATE_WHITEBOARD: As<"collaboration.createWhiteboard">;
+  UPDATE_WHITEBOARD: As<"collaboration.updateWhiteboard">;
+  ARCHIVE_WHITEBOARD: As<"collaboration.archiveWhiteboard">;
+  LIST_ROOMS: As<"collaboration.listRooms">;
+  /** With `toChange` it is refused to who may only read. */
+  LIST_ROOM_ENTRIES: Command<
+    Payload<"collaboration.listRoomEntries"> & { toChange?: boolean },
+    Result<"collaboration.listRoomEntries">
+  >;
+  POST_ROOM_ENTRY: As<"collaboration.postRoomEntry">;
+  UPDATE_CANVAS_POSITIONS: As<"collaboration.updateCanvasPositions">;
+  SYNTHESIZE_ROOM: As<"collaboration.synthesizeRoom">;
+  SEND_WHITEBOARD_UPDATE: As<"collaboration.sendWhiteboardUpdate">;
+  SEND_WHITEBOARD_PRESENCE: As<"collaboration.sendWhiteboardPresence">;
+}
+
+interface PrivacyCommands {
+  GET_PRIVACY_STATE: Command<Nothing, PrivacyState>;
+  GET_PRIVACY_SETTINGS: Command<Nothing, PrivacySettings & Pick<PrivacyState, "dataSetAside">>;
+  SET_CAPTURE_MODE: Command<Payload<"capture.setMode">, { mode: unknown }>;
+  SET_PRIVACY_SETTINGS: Command<Payload<"privacy.update"> & { confirmRedactionOff?: boolean }, PrivacyState>;
+  PREVIEW_REDACTION: As<"privacy.preview">;
+  EXPORT_ACCOUNT_DATA: Command<
+    { outputPath: string },
+    Pick<Result<"privacy.exportAccount">, "exported" | "bytes">
+  >;
+  /** The service tells the counts that it knows. */
+  DELETE_ACCOUNT: Command<{ confirm: "DELETE" }, Partial<Result<"privacy.deleteAccount">>>;
+}
+
+interface ProjectCommands {
+  LIST_PROJECTS: As<"projects.list">;
+  CREATE_PROJECT: As<"projects.create">;
+  UPDATE_PROJECT: As<"projects.update">;
+  ACTIVATE_PROJECT: As<"projects.activate">;
+  DEACTIVATE_PROJECT: As<"projects.deactivate">;
+  DELETE_PROJECT: As<"projects.remove">;
+  PREVIEW_PROJECT_CONTEXT: As<"projects.preview">;
+  GET_PROJECT_CONTEXT: Command<{ id: string }, { brief: string; pinned: Passage[] }>;
+}
+
+interface RoutineCommands {
+  LIST_ROUTINES: As<"routines.list">;
+  GET_ROUTINE: As<"routines.get">;
+  SET_ROUTINE_ENABLED: As<"routines.setEnabled">;
+  RUN_ROUTINE_NOW: As<"routines.runNow">;
+  GET_ROUTINE_HISTORY: As<"routines.history">;
+  IMPORT_ROUTINE: As<"routines.import">;
+  EXPORT_ROUTINE: As<"routines.export">;
+  DELETE_ROUTINE: As<"routines.delete">;
+}
+
+interface SharedSettingsCommands {
+  RESOLVE_COMMAND: Command<
+    Payload<"commands.resolve">,
+    {
+      result: Pick<Result<"commands.resolve">, "status" | "confidence" | "processing"> & {
+        /** One of the three, by the status. */
+        question?: string;
+        answer?: string;
+        message?: string;
+        request?: Required<Pick<Result<"commands.resolve">, "commandId" | "args">>;
+      };
+    }
+  >;
+  GET_COMMAND_STATE: As<"commands.state">;
+  EXECUTE_SHARED_COMMAND: Command<Payload<"commands.execute">, { result: Result<"commands.execute"> }>;
+}
+
+interface StatusCommands {
+  GET_DAEMON_STATUS: Command<
+    Nothing,
+    Pick<
+      Result<"system.getRuntimeStatus">,
+      "engineReachable" | "accountReachable" | "syncEnabled" | "pendingCount" | "lastSyncAt"
+    >
+  >;
+  CHECK_FOR_UPDATE: As<"system.checkForUpdate">;
+  GET_USAGE_DASHBOARD: As<"system.getUsageDashboard">;
+  BOOK_MODEL_CALL: Command<
+    {
+      vendor: VendorId;
+      modelId: string;
+      inputTokens?: number;
+      outputTokens?: number;
+      costUsd: number;
+      latencyMs?: number;
+      /** Milliseconds since 1970; now, when it is missing. */
+      at?: number;
+    },
+    { booked: boolean }
+  >;
+}
+
+interface WorkCommands {
+  WORK_RUNNER_STATUS: Command<Nothing, RunnerStatus>;
+  /** The folders that may be used, by the ids of their grants. */
+  WORK_RUNNER_CONFIGURE: Command<{ repos: Record<string, string>; enabled: boolean }, RunnerStatus>;
+  WORK_RUN_STOP: Command<Payload<"work.stopRun">, Pick<Result<"work.stopRun">, "stopped">>;
+}
+
+export interface DaemonCommands
+  extends AccountCommands,
+    ActionCommands,
+    AgentCommands,
+    ArtifactCommands,
+    ChatCommands,
+    CodeCommands,
+    ConnectionCommands,
+    HistoryCommands,
+    ModelCommands,
+    PeopleCommands,
+    PrivacyCommands,
+    ProjectCommands,
+    RoutineCommands,
+    SharedSettingsCommands,
+    StatusCommands,
+    WorkCommands {}
+
+interface Subscription<Args, Event, Opening = Nothing> {
+  args: Args;
+  /** Stands beside `ok` in the line that opens the subscription. */
+  opening: Opening;
+  event: Event;
+}
+
+type FollowedRoom = EventPayload<"collaboration.roomEntriesUpdated">;
+type WhiteboardPresence = EventPayload<"collaboration.whiteboardPresenceUpdated">;
+
+export interface DaemonSubscriptions {
+  /** Closing it stops the run. */
+  AGENT_DEVICE_RUN: Subscription<
+    Payload<"agents.deviceRun">,
+    EventPayload<"agents.deviceEvent">,
+    Result<"agents.deviceRun">
+  >;
+  /** The results go back on the same connection, as `AGENT_TOOL_HOST_RESULT`. */
+  AGENT_TOOL_HOST_REGISTER: Subscription<
+    { hostId: string; tools: string[] },
+    {
+      event: "agent.tool.call" | "agent.run.stopped";
+      runId: string;
+      callId?: string;
+      agentId?: string;
+      command?: unknown;
+      flagged?: boolean;
+      confirmAddress?: boolean;
+      deadlineMs?: number;
+    }
+  >;
+  /** Closing it stops the answer. */
+  FOLLOW_ANSWER: Subscription<{ turn_id: string }, { event: "ANSWER_TEXT"; text: string }>;
+  FOLLOW_PRIVACY_SETTINGS: Subscription<
+    Nothing,
+    { event: "PRIVACY_SETTINGS" } & PrivacyCommands["GET_PRIVACY_SETTINGS"]["reply"]
+  >;
+  HISTORY_CHANGES: Subscription<Nothing, { event: "HISTORY_CHANGED" }>;
+  OUTGOING_REQUESTS: Subscription<
+    Nothing,
+    { event: "REQUEST_SENT"; request: Parameters<TraceLedger["record"]>[0] }
+  >;
+  STATUS_CHANGES: Subscription<Nothing, { event: "STATUS_CHANGED" }>;
+  SUBSCRIBE_ROOM_ENTRIES: Subscription<
+    { roomId: string },
+    {
+      event: "ROOM_ENTRIES_UPDATE" | "ROOM_ENTRIES_ERROR";
+      roomId: string;
+      entries?: FollowedRoom["entries"];
+      message?: string;
+    }
+  >;
+  SUBSCRIBE_WHITEBOARD: Subscription<
+    { boardId: string },
+    {
+      event: "WHITEBOARD_UPDATE" | "WHITEBOARD_PRESENCE" | "WHITEBOARD_ERROR";
+      boardId: string;
+      updateBase64?: string;
+      message?: string;
+    } & Partial<Omit<WhiteboardPresence, "boardId">>
+  >;
+  WORK_RUNNER_EVENTS: Subscription<
+    Nothing,
+    {
+      event: "WORK_RUNNER_CHANGED" | "WORK_RUNNER_EVENT";
+      type?: string;
+      eventId?: string;
+      /** Rises with each event of a run. */
+      sequence?: number;
+      workRef?: { projectId: string; workItemId: string; runId: string };
+    }
+  >;
+}
+
+export type DaemonCommand = keyof DaemonCommands;
+export type ArgsOf<C extends DaemonCommand> = DaemonCommands[C]["args"];
+export type ReplyOf<C extends DaemonCommand> = DaemonCommands[C]["reply"];
+
+export type DaemonSubscriptionName = keyof DaemonSubscriptions;
+export type SubscriptionArgs<S extends DaemonSubscriptionName> = DaemonSubscriptions[S]["args"];
+export type OpeningOf<S extends DaemonSubscriptionName> = DaemonSubscriptions[S]["opening"];
+export type EventOf<S extends DaemonSubscriptionName> = DaemonSubscriptions[S]["event"];
+
+/** What has come over the socket: the names of its fields are known, and no value has been checked yet. */
+export type Unread<T> = T extends readonly unknown[]
+  ? unknown
+  : T extends object
+    ? { readonly [Field in keyof T]?: Unread<Exclude<T[Field], null | undefined>> }
+    : unknown;
+
+/** What is sent may be held as unchangeable by its sender. */
+export type Sent<T> = T extends object ? { readonly [Field in keyof T]: Sent<T[Field]> } : T;
