@@ -75,6 +75,7 @@ export function createCloud(options: ServiceOptions) {
       "X-DW-Mode-Warnings",
       "X-Finops-Hash",
       "X-Audit-Hash",
+      "X-Audit-Total",
       "X-Audit-Chain-Root",
       "Content-Disposition",
     ],

@@ -1,7 +1,13 @@
 /** Mounts routes: checks `access`, parses query and body, and turns a handler's result into the reply. */
 
 import { type Context, Hono, type MiddlewareHandler } from "hono";
-import { type Access, type Endpoint, maxBodyBytesOf, splitRouteKey } from "#common/api/contract.ts";
+import {
+  type Access,
+  type Endpoint,
+  maxBodyBytesOf,
+  type RouteKey,
+  splitRouteKey,
+} from "#common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
 import { NO_APPLICATION_KEY } from "./dialectErrors.ts";
 import { forbidden, refuse } from "./errors.ts";
@@ -64,7 +70,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     return { account, session };
   }
 
-  async function serve(c: Context, { endpoint, handle }: Route): Promise<Response> {
+  async function serve(c: Context, { key, endpoint, handle }: Route): Promise<Response> {
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
     const request = {
       ...caller,
@@ -76,8 +82,13 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     };
     const program = caller.session && programs.nameOf(caller.session);
     if (caller.account && program) accessLog.addProgram(caller.account.id, program);
+    const noteAccess = () =>
+      caller.account && accessLog.addRequest(caller.account.id, key as RouteKey, endpoint);
+    // A look is written down before it happens, so that an export of the log ends with itself; a change once it has.
+    if (c.req.method === "GET") noteAccess();
     const answer = () => serveProgram(program, () => handle(request));
     const result = await (endpoint.isHeavy ? limits.takeTime(caller.account?.id ?? "", answer) : answer());
+    if (c.req.method !== "GET") noteAccess();
     if (endpoint.erases || c.req.method === "DELETE") await erasure.eraseDeleted();
     return result instanceof Response ? result : c.json(result);
   }

@@ -120,8 +120,13 @@ export type Envelope = EnvelopeFields & { id: string };
 export type BudgetEnvelope = Envelope & { current_usage_usd: number };
 
 export const envelopesApi = {
-  "GET /v1/budget": { access: "admin", reply: reply<BudgetEnvelope[]>() },
+  "GET /v1/budget": { access: "admin", audit: "budget_envelopes.read", reply: reply<BudgetEnvelope[]>() },
   /** Replaces the envelope of the same scope, id and period. A user may also be named by e-mail address. */
-  "PUT /v1/budget": { access: "admin", body: envelopeFields, reply: emptyReply },
-  "DELETE /v1/budget/:id": { access: "admin", reply: emptyReply },
+  "PUT /v1/budget": {
+    access: "admin",
+    audit: "budget_envelope.set",
+    body: envelopeFields,
+    reply: emptyReply,
+  },
+  "DELETE /v1/budget/:id": { access: "admin", audit: "budget_envelope.delete", reply: emptyReply },
 } satisfies Contract;

@@ -33,6 +33,11 @@ export interface Endpoint {
   /** A request without a body counts as `{}`. */
   readonly body?: z.ZodType;
   readonly reply: ReplyType<unknown>;
+  /**
+   * The name under which an administrator's or operator's request stands in the audit log; else its method and path
+   * do. Only one that changes nothing and shows nobody's data may say `false`.
+   */
+  readonly audit?: string | false;
   /** Further spellings of the endpoint, with the same parameters. */
   readonly alias?: readonly RouteKey[];
   /** For a body that may be larger than `maxBodyBytesOf` has it, or must be smaller. */

@@ -1,17 +1,26 @@
-/** Who got at an account's data and when: sign-ins, exports, deletions, and programs with an API key. */
+/**
+ * Who got at whose data and when. An account's own list holds its sign-ins, exports, deletions, and programs with an API
+ * key. What reaches beyond one account stands in the audit log: every change that an administrator or operator makes,
+ * and every look at other people's data.
+ */
+import { type Endpoint, type RouteKey, splitRouteKey } from "#common/api/contract.ts";
 import type { AccessEvent } from "#common/api/usage/activity.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createAccounts } from "./accounts.ts";
+import { createAudit } from "./audit.ts";
 
 const KEPT = 1_000;
 /** A program that calls all the time stands in the log once in this time. */
 const SAME_PROGRAM_MS = 60 * 60_000;
+/** A page asks more than once, and a long file comes in pieces: together they are one look. */
+const SAME_LOOK_MS = 60_000;
 
 export function createAccessLog({ db, now, use }: ServiceContext) {
   use(createAccounts);
+  const audit = use(createAudit);
   migrate(db, "access-log", [
     `CREATE TABLE access_log (
       key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, at INTEGER NOT NULL,
@@ -35,9 +44,20 @@ export function createAccessLog({ db, now, use }: ServiceContext) {
     )
     .pluck();
 
+  /** For the audit log. `action` says what was looked at, or taken along as a file. */
+  function addLook(accountId: string, action: string): void {
+    const last = audit.findLastTime(accountId, "data_access", action) ?? Number.NEGATIVE_INFINITY;
+    if (now() - last >= SAME_LOOK_MS) audit.append({ accountId, kind: "data_access", action });
+  }
+
+  /** For the audit log: what only an administrator or operator may change. */
+  const addChange = (accountId: string, action: string) =>
+    audit.append({ accountId, kind: "admin_change", action });
+
   function add(accountId: string, action: AccessEvent["action"], program?: string): void {
     insert.run(accountId, now(), action, program ?? null);
     trim.run({ id: accountId });
+    if (action === "export") addLook(accountId, "account.export");
   }
   /** The newest first. */
   const list = (accountId: string): AccessEvent[] =>
@@ -50,6 +70,15 @@ export function createAccessLog({ db, now, use }: ServiceContext) {
 
   return {
     add,
+    addLook,
+    addChange,
+    /** Called by the router for each request that was served, so that no endpoint can be forgotten. */
+    addRequest(accountId: string, key: RouteKey, { access, audit: name }: Endpoint): void {
+      if ((access !== "admin" && access !== "operator") || name === false) return;
+      const [method] = splitRouteKey(key);
+      if (method === "GET") addLook(accountId, name ?? key);
+      else addChange(accountId, name ?? key);
+    },
     addProgram(accountId: string, program: string): void {
       if (now() - (selectLastUse.get(accountId, program) ?? 0) >= SAME_PROGRAM_MS)
         add(accountId, "program", program);

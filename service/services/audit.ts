@@ -4,8 +4,10 @@
  */
 
 import { createHash, randomUUID } from "node:crypto";
+import { setImmediate as pause } from "node:timers/promises";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
+import { toJsonLines } from "../files.ts";
 import { createAccountExport } from "./accountExport.ts";
 
 /** Stands as `prev_hash` in the first entry. */
@@ -13,7 +15,7 @@ const GENESIS_HASH = "0".repeat(64);
 
 export interface NewAuditEvent {
   readonly accountId: string;
-  readonly kind: "model_call" | "tool_call" | "admin_change" | "flagged_event";
+  readonly kind: "model_call" | "tool_call" | "admin_change" | "data_access" | "flagged_event";
   readonly status?: "ok" | "error" | "policy-blocked" | "truncated";
   /** The tool that ran, the setting that changed, or the severity of a flag. Never a value. */
   readonly action?: string;
@@ -70,13 +72,35 @@ const FILTERS = {
   after: "occurred_at >= $after",
   before: "occurred_at <= $before",
   notInPrivacyMode: "privacy_mode IS NOT $notInPrivacyMode",
+  /** For what lies beyond a page, whatever was added meanwhile. */
+  beforeId: "id < $beforeId",
 };
 
 /** Times are written as `toISOString` writes them. */
-export type AuditQuery = { readonly [Name in keyof typeof FILTERS]?: string | undefined } & {
+export type AuditQuery = {
+  readonly [Name in keyof typeof FILTERS]?: (Name extends "beforeId" ? number : string) | undefined;
+} & {
   readonly limit?: number;
   readonly offset?: number;
 };
+
+const conditionOf = (query: AuditQuery): string =>
+  [
+    "TRUE",
+    ...Object.entries(FILTERS).flatMap(([name, sql]) => (query[name as keyof AuditQuery] ? sql : [])),
+  ].join(" AND ");
+
+/** The check of the chain holds the service's thread no longer than these take. */
+const CHECKED_AT_ONCE = 1_000;
+
+export interface ChainCheck {
+  readonly isIntact: boolean;
+  readonly count: number;
+  /** The hash of the chain's last entry. */
+  readonly root: string;
+  /** Of the file that an export with the given filters would be. */
+  readonly exportHash: string;
+}
 
 /** SHA-256 of the entry's JSON without `hash`, so that a reader of the exported file can repeat it. */
 const hashEntry = (entry: HashedEntry) =>
@@ -99,14 +123,19 @@ export function createAudit({ db, now, use }: ServiceContext) {
       event_id INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, program TEXT NOT NULL
     ) STRICT;
     CREATE INDEX audit_programs_by_account ON audit_programs (account_id)`,
+    "CREATE INDEX audit_events_by_time ON audit_events (kind, occurred_at)",
   ]);
   const insert = db.prepare(
     `INSERT INTO audit_events (${HASHED_FIELDS}, hash) VALUES (${HASHED_FIELDS.map((field) => `$${field}`)}, $hash)`,
   );
+  const selectLastTime = db
+    .prepare<[string, string, string], string>(
+      "SELECT occurred_at FROM audit_events WHERE actor = ? AND kind = ? AND action = ? ORDER BY id DESC LIMIT 1",
+    )
+    .pluck();
   const selectLast = db.prepare<[], { id: number; hash: string }>(
     "SELECT id, hash FROM audit_events ORDER BY id DESC LIMIT 1",
   );
-  const selectAll = db.prepare<[], AuditEntry>("SELECT * FROM audit_events ORDER BY id");
   const selectActor = db
     .prepare<[string], string>("SELECT actor FROM audit_actors WHERE account_id = ?")
     .pluck();
@@ -167,6 +196,12 @@ export function createAudit({ db, now, use }: ServiceContext) {
       if (event.program) insertProgram.run(entry.id, event.accountId, event.program);
     },
 
+    /** When the account last caused an entry of this kind and action. */
+    findLastTime(accountId: string, kind: NewAuditEvent["kind"], action: string): number | undefined {
+      const time = selectLastTime.get(selectActor.get(accountId) ?? "", kind, action);
+      return time === undefined ? undefined : Date.parse(time);
+    },
+
     /**
      * For a row of the ledger, which names a deleted account by its pseudonym already. An account that has no entry yet
      * gets its pseudonym now.
@@ -180,27 +215,38 @@ export function createAudit({ db, now, use }: ServiceContext) {
       new Map(selectPrograms.all(accountId).map(({ event_id, program }) => [event_id, program])),
 
     /** The newest first. */
-    list(query: AuditQuery): AuditEntry[] {
-      const conditions = Object.entries(FILTERS).flatMap(([name, sql]) =>
-        query[name as keyof AuditQuery] ? sql : [],
-      );
-      return db
+    list: (query: AuditQuery): AuditEntry[] =>
+      db
         .prepare<[object], AuditEntry>(
-          `SELECT * FROM audit_events WHERE ${["TRUE", ...conditions].join(" AND ")}
-           ORDER BY id DESC LIMIT $limit OFFSET $offset`,
+          `SELECT * FROM audit_events WHERE ${conditionOf(query)} ORDER BY id DESC LIMIT $limit OFFSET $offset`,
         )
-        .all({ limit: -1, offset: 0, ...query });
-    },
+        .all({ limit: -1, offset: 0, ...query }),
+    count: (query: AuditQuery): number =>
+      db
+        .prepare<[object], number>(`SELECT count(*) FROM audit_events WHERE ${conditionOf(query)}`)
+        .pluck()
+        .get(query) ?? 0,
 
-    /** Walks the whole chain. `root` is the hash of its last entry. */
-    verify(): { isIntact: boolean; count: number; root: string } {
-      const result = { isIntact: true, count: 0, root: GENESIS_HASH };
-      for (const entry of selectAll.iterate()) {
-        result.isIntact &&= entry.prev_hash === result.root && entry.hash === hashEntry(entry);
-        result.count += 1;
-        result.root = entry.hash;
+    /** Walks the whole chain, and answers others between its pieces. */
+    async verify(exported: AuditQuery): Promise<ChainCheck> {
+      const selectPiece = db.prepare<[object], AuditEntry & { isExported: 0 | 1 }>(
+        `SELECT *, ${conditionOf(exported)} AS isExported FROM audit_events
+         WHERE id > $lastId ORDER BY id LIMIT ${CHECKED_AT_ONCE}`,
+      );
+      const exportHash = createHash("sha256");
+      let [isIntact, count, root] = [true, 0, GENESIS_HASH];
+      for (let lastId = 0, isFull = true; isFull; await pause()) {
+        const piece = selectPiece.all({ ...exported, lastId });
+        for (const { isExported, ...entry } of piece) {
+          isIntact &&= entry.prev_hash === root && entry.hash === hashEntry(entry);
+          root = entry.hash;
+          if (isExported) exportHash.update(toJsonLines([entry]));
+        }
+        count += piece.length;
+        lastId = piece.at(-1)?.id ?? lastId;
+        isFull = piece.length === CHECKED_AT_ONCE;
       }
-      return result;
+      return { isIntact, count, root, exportHash: exportHash.digest("hex") };
     },
   };
 }

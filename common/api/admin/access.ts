@@ -8,9 +8,21 @@ export interface AccessRequest {
 }
 
 export const accessApi = {
-  "GET /v1/admin/access-requests": { access: "operator", reply: reply<{ requests: AccessRequest[] }>() },
+  "GET /v1/admin/access-requests": {
+    access: "operator",
+    audit: "access_requests.read",
+    reply: reply<{ requests: AccessRequest[] }>(),
+  },
   /** Sends the invitation. */
-  "POST /v1/admin/access-requests/:email/approve": { access: "operator", reply: emptyReply },
+  "POST /v1/admin/access-requests/:email/approve": {
+    access: "operator",
+    audit: "access_request.approve",
+    reply: emptyReply,
+  },
   /** Tells the person nothing. */
-  "DELETE /v1/admin/access-requests/:email": { access: "operator", reply: emptyReply },
+  "DELETE /v1/admin/access-requests/:email": {
+    access: "operator",
+    audit: "access_request.decline",
+    reply: emptyReply,
+  },
 } satisfies Contract;

@@ -17,8 +17,16 @@ export interface AuditEvent {
   privacy_mode: string | null;
 }
 
+export interface AuditPage {
+  events: AuditEvent[];
+  /** How many calls the filters name. */
+  total: number;
+  /** All calls of the last 1, 7 and 30 days, whatever the filters. */
+  recent: { day: number; week: number; month: number };
+}
+
 export interface AuditChainReport {
-  /** `sha256` is the hash of the export with the same filters. */
+  /** `sha256` is the hash of the whole export with the same filters. */
   manifest: { chain_root_sha256: string; sha256: string };
   summary: { total_events: number; nis2_dora_resilience: { chain_integrity_verified: boolean } };
 }
@@ -31,20 +39,33 @@ export const auditApi = {
   /** Calls to models, the newest first. */
   "GET /audit/events": {
     access: "admin",
+    audit: "audit_log.read",
     query: filters.extend({
       call_type: word,
       status: word,
       limit: pageLimit(51, 200),
       offset: z.coerce.number<number>().int().min(0).default(0),
     }),
-    reply: reply<{ events: AuditEvent[] }>(),
+    reply: reply<AuditPage>(),
   },
-  /** The newest entries of every kind as JSON lines, the oldest of them first. */
+  /**
+   * The newest entries of every kind as JSON lines, the oldest of them first. The header `X-Audit-Total` says how many
+   * there are; ask for those beyond the limit with `before_id`, the id in the first line.
+   */
   "GET /audit/export": {
     access: "admin",
-    query: filters.extend({ limit: pageLimit(AUDIT_EXPORT_LIMIT, AUDIT_EXPORT_LIMIT) }),
+    audit: "audit_log.export",
+    query: filters.extend({
+      limit: pageLimit(AUDIT_EXPORT_LIMIT, AUDIT_EXPORT_LIMIT),
+      before_id: z.coerce.number<number>().int().min(1).optional(),
+    }),
     reply: rawReply,
   },
   /** Checks the whole chain, whatever the filters. */
-  "GET /audit/eu-compliance-report": { access: "admin", query: filters, reply: reply<AuditChainReport>() },
+  "GET /audit/eu-compliance-report": {
+    access: "admin",
+    audit: false,
+    query: filters,
+    reply: reply<AuditChainReport>(),
+  },
 } satisfies Contract;

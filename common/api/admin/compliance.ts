@@ -21,6 +21,15 @@ const exportChoice = z.object({
 export type ComplianceExportChoice = z.output<typeof exportChoice>;
 
 export const complianceApi = {
-  "GET /v1/admin/analytics/policy-compliance": { access: "admin", reply: reply<PolicyComplianceSnapshot>() },
-  "GET /admin/analytics/compliance-export": { access: "admin", query: exportChoice, reply: rawReply },
+  "GET /v1/admin/analytics/policy-compliance": {
+    access: "admin",
+    audit: false,
+    reply: reply<PolicyComplianceSnapshot>(),
+  },
+  "GET /admin/analytics/compliance-export": {
+    access: "admin",
+    audit: "compliance.export",
+    query: exportChoice,
+    reply: rawReply,
+  },
 } satisfies Contract;

@@ -36,10 +36,11 @@ export interface DlpPreview {
 
 export const dlpApi = {
   /** No profile acts before one is saved. */
-  "GET /v1/dlp": { access: "admin", reply: reply<{ profile: DlpProfile; saved: boolean }>() },
-  "PUT /v1/dlp": { access: "admin", body: profile, reply: emptyReply },
+  "GET /v1/dlp": { access: "admin", audit: false, reply: reply<{ profile: DlpProfile; saved: boolean }>() },
+  "PUT /v1/dlp": { access: "admin", audit: "dlp_profile.save", body: profile, reply: emptyReply },
   "POST /v1/dlp/preview": {
     access: "admin",
+    audit: false,
     body: z.object({ text: z.string().max(100_000) }),
     reply: reply<DlpPreview>(),
   },

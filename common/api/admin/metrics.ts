@@ -49,10 +49,15 @@ export const metricsApi = {
   /** `window` is days; 0 for all time. */
   "GET /v1/admin/metrics": {
     access: "admin",
+    audit: false,
     query: z.object({ window: z.coerce.number<number>().int().min(0).max(365).default(7) }),
     reply: reply<KpiSnapshot>(),
   },
-  "GET /v1/admin/metrics/alpha-metrics": { access: "admin", reply: reply<AlphaCohortReport>() },
+  "GET /v1/admin/metrics/alpha-metrics": { access: "admin", audit: false, reply: reply<AlphaCohortReport>() },
   /** The accounts that asked a model in the last four weeks. */
-  "GET /v1/admin/analytics/beta-cohort": { access: "admin", reply: reply<{ rows: BetaCohortRow[] }>() },
+  "GET /v1/admin/analytics/beta-cohort": {
+    access: "admin",
+    audit: "beta_cohort.read",
+    reply: reply<{ rows: BetaCohortRow[] }>(),
+  },
 } satisfies Contract;

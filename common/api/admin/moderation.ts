@@ -14,10 +14,19 @@ export interface ModerationQueueItem {
 }
 
 export const moderationApi = {
-  "GET /v1/templates/admin/queue": { access: "admin", reply: reply<ModerationQueueItem[]>() },
-  "POST /v1/templates/admin/:slug/approve": { access: "admin", reply: emptyReply },
+  "GET /v1/templates/admin/queue": {
+    access: "admin",
+    audit: "submissions.read",
+    reply: reply<ModerationQueueItem[]>(),
+  },
+  "POST /v1/templates/admin/:slug/approve": {
+    access: "admin",
+    audit: "submission.approve",
+    reply: emptyReply,
+  },
   "POST /v1/templates/admin/:slug/reject": {
     access: "admin",
+    audit: "submission.reject",
     body: z.object({ reason: z.string().max(2_000).optional() }),
     reply: emptyReply,
   },

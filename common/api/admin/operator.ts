@@ -17,7 +17,7 @@ export interface OperatorReports {
 }
 
 const report = <Name extends keyof OperatorReports>() =>
-  ({ access: "operator", reply: reply<OperatorReports[Name]>() }) as const;
+  ({ access: "operator", audit: false, reply: reply<OperatorReports[Name]>() }) as const;
 
 export const operatorApi = {
   "GET /v1/admin/reports/mrr": report<"mrr">(),

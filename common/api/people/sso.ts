@@ -29,11 +29,13 @@ export interface SsoRefusal {
 export const ssoApi = {
   "GET /sso/orgs/:org": {
     access: "admin",
+    audit: false,
     reply: reply<{ sso_configs: SsoConfig[]; last_refusal: SsoRefusal | null }>(),
   },
   /** Without a certificate the stored one stays. */
   "POST /sso/orgs/:org/sso-config": {
     access: "admin",
+    audit: "single_sign_on.save",
     sessionOnly: true,
     body: ssoConfig.extend({ saml_idp_cert: requiredText(20_000).optional() }),
     reply: emptyReply,

@@ -152,5 +152,9 @@ export const teamsApi = {
   "DELETE /v1/teams/:id/memory/:memoryId": { access: "account", reply: emptyReply },
 
   /** This month's calls in the team's projects and rooms, and those on its keys. */
-  "GET /v1/admin/analytics/team-spend": { access: "admin", reply: reply<TeamSpendReport>() },
+  "GET /v1/admin/analytics/team-spend": {
+    access: "admin",
+    audit: "team_spend.read",
+    reply: reply<TeamSpendReport>(),
+  },
 } satisfies Contract;

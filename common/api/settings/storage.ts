@@ -99,13 +99,14 @@ export const storageApi = {
   "GET /v1/byok/migrate": { access: "account", reply: reply<{ migration: ByokMigration | null }>() },
   "POST /v1/byok/migrate": { access: "account", body: z.object({}), reply: reply<{ total_count: number }>() },
 
-  "GET /v1/storage/": { access: "admin", reply: reply<{ config: StorageConfig | null }>() },
-  "PUT /v1/storage/": { access: "admin", body: sharedBucket, reply: emptyReply },
+  "GET /v1/storage/": { access: "admin", audit: false, reply: reply<{ config: StorageConfig | null }>() },
+  "PUT /v1/storage/": { access: "admin", audit: "storage.connect", body: sharedBucket, reply: emptyReply },
   /** Without fields it tests the stored bucket. */
   "POST /v1/storage/test": {
     access: "admin",
+    audit: false,
     body: orNothing(sharedBucket),
     reply: reply<StorageTestResult>(),
   },
-  "DELETE /v1/storage/": { access: "admin", reply: emptyReply },
+  "DELETE /v1/storage/": { access: "admin", audit: "storage.disconnect", reply: emptyReply },
 } satisfies Contract;

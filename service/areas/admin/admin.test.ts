@@ -68,7 +68,9 @@ describe("data-loss prevention", () => {
       .trim()
       .split("\n")
       .map((line) => JSON.parse(line).event);
-    expect(new Set(events)).toEqual(new Set(["admin_change", "secret_redaction", "personal_data_redaction"]));
+    expect(new Set(events)).toEqual(
+      new Set(["admin_change", "data_access", "secret_redaction", "personal_data_redaction"]),
+    );
     for (const personal of [user.id, user.email, "kim@"]) expect(text).not.toContain(personal);
   });
 
@@ -160,6 +162,51 @@ test("the indicators count turns in which another call took over from a failed o
   const { text, body } = await admin.get("/v1/admin/analytics/beta-cohort");
   expect(body.rows.length).toBeGreaterThan(0);
   expect(text).not.toContain(admin.id.slice(0, 8));
+});
+
+describe("the audit log", () => {
+  const listEntries = async (kind: string): Promise<string[]> =>
+    (await admin.get("/audit/export")).text
+      .trim()
+      .split("\n")
+      .map((line) => JSON.parse(line))
+      .filter((entry) => entry.kind === kind)
+      .map(({ action }) => action);
+  /** What the request adds. */
+  async function watch(kind: string, send: () => Promise<unknown>) {
+    const before = await listEntries(kind);
+    scene.cloud.clock.now += 61_000;
+    await send();
+    return (await listEntries(kind)).slice(before.length);
+  }
+
+  test("has every change that needs an administrator, once it is made", async () => {
+    const bucket = { provider: "s3", endpoint: "https://s3.example.org", bucket: "b" };
+    const keys = { access_key_id: "a", secret_key: "s" };
+    const changes = await watch("admin_change", async () => {
+      await admin.put("/v1/storage/", { ...bucket, ...keys });
+      await admin.delete("/v1/storage/");
+      await admin.put("/v1/dlp", { tiers: ["regex"] });
+      await admin.post("/v1/dlp/preview", { text: "Changes nothing." });
+      await admin.put("/v1/budget", { scope: "user", scope_id: "nobody" });
+      await (await scene.newUser()).put("/v1/dlp", { tiers: ["regex"] });
+    });
+    expect(changes).toEqual(["storage.connect", "storage.disconnect", "dlp_profile.save"]);
+  });
+
+  test.each([
+    ["/v1/admin/analytics/beta-cohort", "beta_cohort.read"],
+    ["/v1/admin/analytics/team-spend", "team_spend.read"],
+    ["/v1/budget", "budget_envelopes.read"],
+    ["/audit/events", "audit_log.read"],
+    ["/admin/analytics/compliance-export?format=csv&days=30&regulation=GDPR-ART30", "compliance.export"],
+    ["/v1/auth/export", "account.export"],
+  ])("has a look at %s, as one entry for all requests of the moment", async (path, action) => {
+    const looks = await watch("data_access", async () => {
+      for (let n = 0; n < 3; n += 1) await admin.get(path);
+    });
+    expect(looks).toEqual([action, "audit_log.export"]);
+  });
 });
 
 /** The check that the README gives to auditors. */

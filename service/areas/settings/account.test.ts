@@ -171,8 +171,11 @@ test("deleting an account leaves no trace of it in any column of any table", asy
       .all()
       .filter((table) => {
         const cells = cloud.db.prepare(`SELECT * FROM "${table}"`).raw().all().join();
-        // The audit chain outlives an account under a pseudonym, and names models, as some fixtures do with the secret.
-        const traces = table === "audit_events" ? [ada.id, ada.email] : [ada.id, ada.email, secret];
+        // The audit chain and the books outlive an account under a pseudonym, and name models, as some fixtures do with
+        // the secret.
+        const traces = ["audit_events", "calls"].includes(table)
+          ? [ada.id, ada.email, "owners-session"]
+          : [ada.id, ada.email, secret];
         return traces.some((trace) => cells.includes(trace));
       });
   expect(tablesWithTraces()).toEqual(

@@ -1,11 +1,10 @@
 /** The audit log of all accounts: its events, its export with a hash, and the check of its chain. */
 import { useState } from "react";
-import { DAY_MS } from "#common/periods.ts";
-import { AUDIT_EXPORT_LIMIT } from "#common/usage.ts";
 import { AlertLine, Button, downloadText, LoadMore, Notice, useAction } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { HashLine, ReportPage, ReportState } from "../../components/report/index.ts";
-import { type ChainResult, fetchAuditExport, verifyAuditChain } from "./api.ts";
+import { AdminLinks } from "./AdminLinks.tsx";
+import { type AuditExport, type ChainResult, fetchAuditExport, verifyAuditChain } from "./api.ts";
 import { AuditFilterBar, NO_AUDIT_FILTERS, toAuditFilters } from "./audit/AuditFilterBar.tsx";
 import { AuditTable } from "./audit/AuditTable.tsx";
 import { useAuditEvents } from "./audit/useAuditEvents.ts";
@@ -20,22 +19,19 @@ function ChainBanner({ chain: { valid, checked, chainRoot = "verified" } }: { ch
   );
 }
 
+const HEADLINES = { day: "Events today", week: "Last 7 days", month: "Last 30 days" };
+
 export default function AuditLog() {
   const [form, setForm] = useState(NO_AUDIT_FILTERS);
   const [chain, setChain] = useState<ChainResult>();
-  const [exportHash, setExportHash] = useState("");
+  const [exported, setExported] = useState<Pick<AuditExport, "hash" | "count">>();
+  const [progress, setProgress] = useState("");
   const filters = toAuditFilters(form);
   const { list, more, loadMore } = useAuditEvents(filters);
   const [verification, download] = [useAction(), useAction()];
   const { call_type: _callType, status: _status, ...exportFilters } = filters;
-  const events = list.data?.events ?? [];
+  const { events = [], recent } = list.data ?? {};
   const error = verification.error || download.error || more.error;
-
-  /** Counts the loaded events; a "+" says that further ones may lie beyond them. */
-  function countWithin(days: number): string {
-    const { length } = events.filter((event) => Date.now() - Date.parse(event.occurred_at) <= days * DAY_MS);
-    return list.data?.hasMore && length === events.length ? `${length}+` : String(length);
-  }
 
   async function verify() {
     const result = await verifyAuditChain(exportFilters);
@@ -43,10 +39,13 @@ export default function AuditLog() {
   }
 
   async function exportLog() {
-    setExportHash("");
-    const { text, hash } = await fetchAuditExport(exportFilters);
+    setExported(undefined);
+    setProgress("");
+    const { text, ...file } = await fetchAuditExport(exportFilters, (done, total) =>
+      setProgress(` ${done.toLocaleString()} of ${total.toLocaleString()}`),
+    );
     downloadText(`audit-export-${Date.now()}.jsonl`, text);
-    setExportHash(hash);
+    setExported(file);
   }
 
   return (
@@ -54,12 +53,14 @@ export default function AuditLog() {
       <PageHeader
         status="active"
         title="Audit Log (EU AI Act Art. 12 · GDPR Art. 30 · NIS2/DORA)"
-        stats={[
-          { label: "Events today", value: countWithin(1) },
-          { label: "Last 7 days", value: countWithin(7) },
-          { label: "Loaded (last 30 days)", value: countWithin(30) },
-        ]}
+        stats={Object.entries(HEADLINES).map(([period, label]) => ({
+          label,
+          value: recent?.[period as keyof typeof HEADLINES].toLocaleString(),
+        }))}
       />
+      <nav className="row" aria-label="Administration">
+        <AdminLinks />
+      </nav>
       <AuditFilterBar form={form} onChange={setForm} />
       <div className="row">
         <Button
@@ -69,18 +70,30 @@ export default function AuditLog() {
           Verify SHA-256 Chain
         </Button>
         <Button
-          busy={download.busy && "Exporting..."}
+          busy={download.busy && `Exporting...${progress}`}
           onClick={() => download.run(exportLog, "Export failed")}
         >
           Export JSONL
         </Button>
       </div>
       {chain && <ChainBanner chain={chain} />}
-      <HashLine label="Export SHA-256:" value={exportHash} />
+      {exported && (
+        <div>
+          <HashLine label="Export SHA-256:" value={exported.hash} />
+          <p className="note">
+            The file holds all {exported.count.toLocaleString()} entries of this vendor and time.
+          </p>
+        </div>
+      )}
       {error && <AlertLine>{error}</AlertLine>}
       <ReportState of={list} failure={list.error?.message || "Failed to load audit log"}>
-        {({ hasMore }) => (
+        {({ hasMore, total }) => (
           <>
+            {events.length > 0 && (
+              <p className="note">
+                {events.length.toLocaleString()} of {total.toLocaleString()} calls to models, the newest first
+              </p>
+            )}
             <AuditTable events={events} />
             <LoadMore hasMore={hasMore} loading={more.busy} busyLabel="Loading..." onLoadMore={loadMore} />
           </>
@@ -88,7 +101,8 @@ export default function AuditLog() {
       </ReportState>
       <p className="note">
         "SCC/DPA" marks a vendor outside the EU. Contracts with vendors are the operator's to check. An export
-        holds the newest {AUDIT_EXPORT_LIMIT.toLocaleString()} entries; set "Before" for older ones.
+        holds entries of every kind, also what administrators changed and looked at. Call type and status do
+        not narrow it.
       </p>
     </ReportPage>
   );

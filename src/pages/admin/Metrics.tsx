@@ -1,10 +1,10 @@
 /** Nine indicators over all accounts, with the alerts of those that have crossed a threshold. */
 import { useState } from "react";
-import { Link } from "react-router";
 import type { Kpi, KpiSnapshot } from "#common/api/admin/metrics.ts";
 import { Notice, Skeleton, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { PillSelector, ReportPage, ReportState } from "../../components/report/index.ts";
 import { formatDollars, formatPercent } from "../../lib/format.ts";
+import { AdminLinks } from "./AdminLinks.tsx";
 import { loadKpis } from "./api.ts";
 
 const KPI_DEFINITIONS: readonly { key: Kpi; label: string; format(value: number): string }[] = [
@@ -24,12 +24,6 @@ const METRICS_WINDOWS = [
   { key: 30, label: "30 days" },
   { key: 0, label: "All time" },
 ];
-
-const RELATED_PAGES = [
-  ["Team Analytics", "/app/admin/team-analytics"],
-  ["Policy Compliance", "/app/admin/policy-compliance"],
-  ["Compliance Export", "/app/admin/compliance-export"],
-] as const;
 
 const TONES = { critical: "danger", warning: "warning" } as const;
 
@@ -66,11 +60,7 @@ export default function Metrics() {
     <ReportPage
       title="KPI Dashboard"
       lead="Internal metrics. Admin only."
-      actions={RELATED_PAGES.map(([label, to]) => (
-        <Link key={to} className="button button--s" to={to}>
-          {label}
-        </Link>
-      ))}
+      actions={<AdminLinks of={["team-analytics", "policy-compliance", "compliance-export"]} />}
     >
       <div className="report-toolbar">
         <PillSelector label="Window" options={METRICS_WINDOWS} value={days} onChange={setDays} />

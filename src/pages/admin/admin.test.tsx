@@ -1,7 +1,8 @@
 /** The administrators' pages against the real service. */
+import { createHash } from "node:crypto";
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { bookCall } from "#service/areas/usage/testing/calls.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
@@ -25,19 +26,47 @@ test("the audit log finds an old error, pages without doubles, and says when its
   for (let n = 0; n < 60; n += 1) bookCall(cloud, account.id, { status: n === 0 ? "error" : "ok" });
   renderPage(<AuditLog />);
   await expectRows(50);
-  expect(screen.getAllByText("50+")).toHaveLength(3);
+  expect(screen.getAllByText("60")).toHaveLength(3);
+  screen.getByText("50 of 60 calls to models, the newest first");
   bookCall(cloud, account.id);
   await userEvent.click(screen.getByText("Load more"));
   await expectRows(60);
   await userEvent.selectOptions(screen.getByLabelText("Status"), "error");
   await expectRows(1);
 
+  screen.getByText("1 of 1 calls to models, the newest first");
+  expect(screen.getAllByText("61")).toHaveLength(3);
+
   await press("Verify SHA-256 Chain");
-  await screen.findByText(/Hash Chain Verified \(61 entries\)/);
+  await screen.findByText(/Hash Chain Verified \(62 entries\)/);
   cloud.db.exec("UPDATE audit_events SET status = 'ok' WHERE id = 1");
   await press("Verify SHA-256 Chain");
-  await screen.findByText(/The audit log's hash chain is broken. \(61 entries\)/);
+  await screen.findByText(/The audit log's hash chain is broken. \(62 entries\)/);
   expect(toAuditFilters({ ...NO_AUDIT_FILTERS, after: "20255-01-01T10:00" }).after).toBeUndefined();
+});
+
+test("an export of more entries than one answer holds is one file with all of them, and its hash", async () => {
+  const { cloud, account } = service;
+  bookCall(cloud, account.id);
+  cloud.db.exec(`WITH RECURSIVE copies (value) AS (SELECT 1 UNION ALL SELECT value + 1 FROM copies LIMIT 20500)
+    INSERT INTO audit_events SELECT value + 10, occurred_at, actor, kind, action, vendor, model_id, call_type, value, tokens_out, status,
+      privacy_mode, prev_hash, hash FROM copies, (SELECT * FROM audit_events LIMIT 1)`);
+  const saved: Blob[] = [];
+  vi.spyOn(URL, "createObjectURL").mockImplementation((file) => {
+    saved.push(file as Blob);
+    return "blob:saved";
+  });
+  renderPage(<AuditLog />);
+  await press("Export JSONL");
+  // One call and its copies, and what the log holds of this visit itself.
+  const hash = (await screen.findByText("Export SHA-256:")).querySelector("code")?.textContent;
+  const text = await (saved[0] as Blob).text();
+  const lines = text.trim().split("\n");
+  screen.getByText(`The file holds all ${lines.length.toLocaleString()} entries of this vendor and time.`);
+  const ids = lines.map((line) => JSON.parse(line).id);
+  expect(ids.length).toBeGreaterThan(20_500);
+  expect(ids).toEqual([...new Set(ids)].sort((a, b) => a - b));
+  expect(hash).toBe(createHash("sha256").update(text).digest("hex"));
 });
 
 test("the DLP profile cannot be saved before it has loaded; once saved it redacts", async () => {

@@ -1,7 +1,13 @@
 /** The requests of the administrators' and operators' pages. */
 
 import type { accessApi } from "#common/api/admin/access.ts";
-import type { AuditChainReport, AuditEvent, AuditFilters, auditApi } from "#common/api/admin/audit.ts";
+import type {
+  AuditChainReport,
+  AuditEvent,
+  AuditFilters,
+  AuditPage,
+  auditApi,
+} from "#common/api/admin/audit.ts";
 import type { ComplianceExportChoice, complianceApi } from "#common/api/admin/compliance.ts";
 import type { DlpProfile, dlpApi } from "#common/api/admin/dlp.ts";
 import type { metricsApi } from "#common/api/admin/metrics.ts";
@@ -11,6 +17,7 @@ import type { BudgetEnvelope, EnvelopeFields, envelopesApi } from "#common/api/b
 import { AUDIT_EXPORT_LIMIT } from "#common/usage.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { directJson, directRequest } from "../../lib/api/directRequest.ts";
+import { sha256 } from "../../lib/crypto/recovery.ts";
 
 const call = clientFor<
   typeof accessApi &
@@ -32,20 +39,55 @@ const failsAs = (text: string) => ({ describeFailure: ({ status }: Response) => 
 
 export async function loadAuditPage(filters: AuditListFilters, offset: number) {
   const query = { ...filters, limit: AUDIT_PAGE_SIZE + 1, offset: offset || undefined };
-  const { events } = await directJson<{ events: AuditEvent[] }>(
+  const { events, ...counts } = await directJson<AuditPage>(
     call.path("GET /audit/events", { query }),
     failsAs("Request failed"),
   );
   const kept = events.slice(0, AUDIT_PAGE_SIZE);
-  return { events: kept, hasMore: events.length > kept.length, nextOffset: offset + kept.length };
+  return {
+    ...counts,
+    events: kept,
+    hasMore: events.length > kept.length,
+    nextOffset: offset + kept.length,
+  };
 }
 
-export async function fetchAuditExport(filters: AuditFilters) {
+async function fetchExportPart(filters: AuditFilters, before_id?: number) {
   const response = await directRequest(
-    call.path("GET /audit/export", { query: { ...filters, limit: AUDIT_EXPORT_LIMIT } }),
+    call.path("GET /audit/export", { query: { ...filters, limit: AUDIT_EXPORT_LIMIT, before_id } }),
     failsAs("Export failed"),
   );
-  return { text: await response.text(), hash: response.headers.get("x-audit-hash") ?? "" };
+  const text = await response.text();
+  const firstLine = text.slice(0, text.indexOf("\n"));
+  return {
+    text,
+    hash: response.headers.get("x-audit-hash") ?? "",
+    /** This part's entries and all older ones. */
+    total: Number(response.headers.get("x-audit-total")),
+    firstId: firstLine && (JSON.parse(firstLine) as AuditEvent).id,
+  };
+}
+
+export interface AuditExport {
+  text: string;
+  hash: string;
+  count: number;
+}
+
+/** The whole export, which the service sends in parts, the newest first. */
+export async function fetchAuditExport(
+  filters: AuditFilters,
+  onProgress: (done: number, total: number) => void,
+): Promise<AuditExport> {
+  let part = await fetchExportPart(filters);
+  const [{ hash, total: count }, texts] = [part, [part.text]];
+  while (part.total > AUDIT_EXPORT_LIMIT && part.firstId) {
+    onProgress(count - part.total + AUDIT_EXPORT_LIMIT, count);
+    part = await fetchExportPart(filters, part.firstId);
+    texts.unshift(part.text);
+  }
+  const text = texts.join("");
+  return { text, count, hash: texts.length > 1 ? await sha256(text) : hash };
 }
 
 export interface ChainResult {

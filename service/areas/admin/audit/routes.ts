@@ -1,6 +1,7 @@
 /** The audit log for administrators: its calls to models, its export, and the check of its chain. */
 import { type AuditFilters, auditApi } from "#common/api/admin/audit.ts";
-import { AUDIT_EXPORT_LIMIT } from "#common/usage.ts";
+import { DAY_MS } from "#common/periods.ts";
+import { isoDate } from "#node/commands.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { fileReply, JSON_LINES, toJsonLines } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -14,26 +15,35 @@ const readFilters = ({ vendor, after, before }: AuditFilters) => ({
   before: toUtc(before),
 });
 
-export default defineRoutes(auditApi, ({ use }) => {
+export default defineRoutes(auditApi, ({ now, use }) => {
   const audit = use(createAudit);
-  const exportLines = (filters: AuditFilters, limit: number) =>
-    toJsonLines(audit.list({ ...readFilters(filters), limit }).reverse());
+  const countCallsOf = (days: number) =>
+    audit.count({ kind: "model_call", after: isoDate(now() - days * DAY_MS) });
 
   return {
-    "GET /audit/events": ({ query }) => ({
-      events: audit.list({ ...query, ...readFilters(query), kind: "model_call" }),
-    }),
-
-    "GET /audit/export": ({ query }) => {
-      const lines = exportLines(query, query.limit);
-      return fileReply("audit-export.jsonl", JSON_LINES, lines, { "X-Audit-Hash": sha256Hex(lines) });
+    "GET /audit/events": ({ query }) => {
+      const { limit, offset, ...filters } = { ...query, ...readFilters(query), kind: "model_call" };
+      return {
+        events: audit.list({ ...filters, limit, offset }),
+        total: audit.count(filters),
+        recent: { day: countCallsOf(1), week: countCallsOf(7), month: countCallsOf(30) },
+      };
     },
 
-    "GET /audit/eu-compliance-report": ({ query, c }) => {
-      const { isIntact, count, root } = audit.verify();
+    "GET /audit/export": ({ query: { before_id: beforeId, limit, ...query } }) => {
+      const filters = { ...readFilters(query), beforeId };
+      const lines = toJsonLines(audit.list({ ...filters, limit }).reverse());
+      return fileReply("audit-export.jsonl", JSON_LINES, lines, {
+        "X-Audit-Hash": sha256Hex(lines),
+        "X-Audit-Total": String(audit.count(filters)),
+      });
+    },
+
+    "GET /audit/eu-compliance-report": async ({ query, c }) => {
+      const { isIntact, count, root, exportHash } = await audit.verify(readFilters(query));
       c.header("X-Audit-Chain-Root", root);
       return {
-        manifest: { chain_root_sha256: root, sha256: sha256Hex(exportLines(query, AUDIT_EXPORT_LIMIT)) },
+        manifest: { chain_root_sha256: root, sha256: exportHash },
         summary: { total_events: count, nis2_dora_resilience: { chain_integrity_verified: isIntact } },
       };
     },

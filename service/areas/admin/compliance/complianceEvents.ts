@@ -27,13 +27,20 @@ const SOURCES = {
   failed_model_call: { kind: "model_call", status: "error" },
   tool_call: { kind: "tool_call" },
   admin_change: { kind: "admin_change" },
+  data_access: { kind: "data_access" },
 } satisfies Record<string, PrivacyEventType | AuditQuery>;
 type EventKind = keyof typeof SOURCES;
 
 const KINDS: Record<Regulation, readonly EventKind[]> = {
   "GDPR-ART30-EU-AI-ACT-ART12-NIS2-DORA": Object.keys(SOURCES) as EventKind[],
   "EU-AI-ACT-ART12": ["policy_block", "injection_quarantine", "failed_model_call", "tool_call"],
-  "GDPR-ART30": ["personal_data_redaction", "secret_redaction", "policy_block", "admin_change"],
+  "GDPR-ART30": [
+    "personal_data_redaction",
+    "secret_redaction",
+    "policy_block",
+    "admin_change",
+    "data_access",
+  ],
   "NIS2-DORA": ["secret_redaction", "injection_quarantine", "failed_model_call", "admin_change"],
   ISO27001: [
     "secret_redaction",

@@ -3,19 +3,17 @@ import { dlpApi } from "#common/api/admin/dlp.ts";
 import { sumByKey } from "#common/figures.ts";
 import { replaceSpans } from "#common/redaction/pseudonyms.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createAudit } from "../../../services/audit.ts";
 import { createDlp, DEFAULT_DLP_PROFILE } from "../../../services/dlp.ts";
 
 export default defineRoutes(dlpApi, ({ use }) => {
-  const [dlp, audit] = [use(createDlp), use(createAudit)];
+  const dlp = use(createDlp);
   return {
     "GET /v1/dlp": () => {
       const profile = dlp.find();
       return { profile: profile ?? DEFAULT_DLP_PROFILE, saved: profile !== undefined };
     },
-    "PUT /v1/dlp": ({ account, body }) => {
+    "PUT /v1/dlp": ({ body }) => {
       dlp.save(body);
-      audit.append({ accountId: account.id, kind: "admin_change", action: "dlp_profile.save" });
       return {};
     },
     "POST /v1/dlp/preview": ({ body: { text } }) => {

@@ -4,6 +4,7 @@ import type { MarketplaceComment, RatingSummary, TemplateReview } from "#common/
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound } from "../../../errors.ts";
+import { createAccessLog } from "../../../services/accessLog.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createItems } from "./items.ts";
@@ -38,7 +39,7 @@ type CommentRow = Pick<MarketplaceComment, "id" | "comment_text" | "created_at">
 };
 
 export function createFeedback({ db, now, use }: ServiceContext) {
-  const [items, accounts] = [use(createItems), use(createAccounts)];
+  const [items, accounts, accessLog] = [use(createItems), use(createAccounts), use(createAccessLog)];
   migrate(db, "market-feedback", STEPS);
   const deleteRating = db.prepare("DELETE FROM market_ratings WHERE item_key = ? AND account_id = ?");
   const insertRating = db.prepare("INSERT INTO market_ratings VALUES (?, ?, ?, ?, ?)");
@@ -122,6 +123,7 @@ export function createFeedback({ db, now, use }: ServiceContext) {
       if (authorId !== account.id && !account.is_admin)
         throw forbidden("Only its author or an administrator can hide a comment.");
       deleteComment.run(id);
+      if (authorId !== account.id) accessLog.addChange(account.id, "comment.remove");
     },
   };
 }

@@ -9,6 +9,7 @@ import { RIGHT_OF_ROLE } from "#node/people/members.ts";
 import { forbidden } from "../../../errors.ts";
 import { CSV, fileReply, toCsv } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createAccessLog } from "../../../services/accessLog.ts";
 import { createBudgetAlerts } from "../../../services/budgets/budgetAlerts.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
@@ -41,7 +42,7 @@ const toSavedTokens = (row: Record<(typeof SAVINGS)[number], number>): SavedToke
 
 export default defineRoutes(costsApi, ({ now, use }) => {
   const [reports, spend, { members }] = [use(createCallReports), use(createSpend), use(createAccountPeople)];
-  const [budgets, alerts] = [use(createBudgets), use(createBudgetAlerts)];
+  const [budgets, alerts, accessLog] = [use(createBudgets), use(createBudgetAlerts), use(createAccessLog)];
   const startOf = (range: string) => readPeriodStart(range, now());
 
   /** The account's own calls, or those of the workspace that the request names, if the account is one of its members. */
@@ -50,7 +51,9 @@ export default defineRoutes(costsApi, ({ now, use }) => {
     if (!teamId) return { owner: { accountId }, viewer: { accountId, seesMembers: true } };
     const { id, role } = members.admit(accountId, teamId, "read", "workspace");
     if (role === "guest") throw forbidden("What a workspace spends is for its members.");
-    return { owner: { teamId: id }, viewer: { accountId, seesMembers: RIGHT_OF_ROLE[role] === "manage" } };
+    const seesMembers = RIGHT_OF_ROLE[role] === "manage";
+    if (seesMembers) accessLog.addLook(accountId, "workspace_costs.read");
+    return { owner: { teamId: id }, viewer: { accountId, seesMembers } };
   }
 
   const savingsOf = (accountId: string) => ({ accountId, since: startOf("30d"), only: "saving" }) as const;
