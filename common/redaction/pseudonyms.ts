@@ -23,8 +23,8 @@ const GROUPS: Record<PseudonymMode, readonly (readonly Detector[])[]> = {
   off: [],
 };
 
-/** What a redaction mode looks for, in the order of precedence. */
-export const detectorsOf = (mode: RedactionMode) => GROUPS[mode];
+/** What a mode looks for, in the order of precedence. */
+export const detectorsOf = (mode: PseudonymMode) => GROUPS[mode];
 
 export interface Pseudonym {
   readonly label: string;

@@ -1,6 +1,6 @@
 /** What a playbook document says: a prompt with its trigger, a goal with written steps, or steps that name other artifacts. */
 import { type PlaybookStep, playbookSteps } from "#common/api/rules.ts";
-import { oneOf } from "#common/normalise.ts";
+import { asRecord, oneOf, textList } from "#common/normalise.ts";
 import type { Report } from "./report.ts";
 
 export interface PlaybookDefinition {
@@ -12,6 +12,8 @@ export interface PlaybookDefinition {
   readonly instruction: string;
   readonly steps: readonly PlaybookStep[];
   readonly writtenSteps: readonly string[];
+  /** The names of the actions that its written steps may use. */
+  readonly actions: readonly string[];
 }
 
 export const PLAYBOOK_KEYS = ["trigger", "prompt", "goal", "body", "steps"];
@@ -28,7 +30,13 @@ function readTrigger(value: unknown, report: Report): PlaybookDefinition["trigge
 }
 
 function describeWrittenStep(entry: unknown, report: Report): string {
-  const step = report.mapping(entry, "steps", ["name", "role", "prompt"]);
+  const step = report.mapping(entry, "steps", [
+    "name",
+    "role",
+    "prompt",
+    "allowed_actions",
+    "on_side_effect",
+  ]);
   const role = report.text(step.role, "role");
   const [name, prompt] = [report.text(step.name, "name"), report.text(step.prompt, "prompt").trim()];
   if (name === "" && prompt === "") return "";
@@ -37,9 +45,8 @@ function describeWrittenStep(entry: unknown, report: Report): string {
 
 export function readPlaybook(document: Record<string, unknown>, report: Report): PlaybookDefinition {
   const goal = report.text(document.goal, "goal");
-  const written = report
-    .list(report.mapping(document.body, "body", ["steps"]).steps, "steps")
-    .flatMap((entry) => describeWrittenStep(entry, report) || []);
+  const entries = report.list(report.mapping(document.body, "body", ["steps"]).steps, "steps");
+  const written = entries.flatMap((entry) => describeWrittenStep(entry, report) || []);
   const { data: steps = [], success } = playbookSteps.safeParse(document.steps ?? []);
   if (!success)
     report.error('"steps" must be a list of at most 50 entries, each with "kind", "ref_id" and "order".');
@@ -54,5 +61,6 @@ export function readPlaybook(document: Record<string, unknown>, report: Report):
       .join("\n"),
     steps: steps.toSorted((a, b) => a.order - b.order),
     writtenSteps: written,
+    actions: entries.flatMap((entry) => textList(asRecord(entry).allowed_actions, 20, 80)),
   };
 }

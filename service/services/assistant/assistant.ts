@@ -13,6 +13,7 @@ import { createLedger, type TurnLedger } from "./ledger.ts";
 import { buildReply } from "./reply.ts";
 import { createReservation } from "./reservation.ts";
 import { createTurnResolver } from "./resolveTurn.ts";
+import { createBoundActions } from "./rules/boundActions.ts";
 import { classify } from "./steps/classify.ts";
 import { createGenerate, type RoutedTurn } from "./steps/generate.ts";
 import { createPolicyPost } from "./steps/policyPost.ts";
@@ -46,6 +47,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     use(createLedger),
     use(createReservation),
   ];
+  const applyBoundActions = use(createBoundActions);
   const [policyPre, retrieve, route] = [use(createPolicyPre), use(createRetrieve), use(createRoute)];
   const [generate, policyPost, save] = [use(createGenerate), use(createPolicyPost), use(createSave)];
 
@@ -56,7 +58,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     onStage?: (stage: TraceStage) => void,
   ): Promise<RoutedTurn<R>> {
     await keys.findLocalModels();
-    const turn = resolveTurn(request);
+    const turn = applyBoundActions(resolveTurn(request));
     const trace = createTrace(now, turn.signal);
     if (onStage) trace.watch(onStage);
     const { classification } = await trace.step("classify", () => classify(turn));

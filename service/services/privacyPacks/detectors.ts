@@ -1,9 +1,8 @@
 /** The patterns of privacy packs as detectors of the pseudonymiser. Strangers wrote them: see `userPatterns.ts`. */
 import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
 import type { Detector } from "#common/redaction/detectors.ts";
-import { detectorsOf } from "#common/redaction/pseudonyms.ts";
+import { detectorsOf, type PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import { detect } from "#common/redaction/redaction.ts";
-import type { RedactionMode } from "#common/vocabulary.ts";
 import { refuse } from "../../errors.ts";
 import { compilePattern, createTimeLimit } from "../userPatterns.ts";
 import { VALIDATORS } from "./validators.ts";
@@ -35,7 +34,7 @@ export const findPackOf = (detectorId: string): string | undefined => /^pack:[^:
  */
 export function createPackDetectors(
   packs: readonly PseudonymizerPackManifest[],
-  mode: RedactionMode,
+  mode: PseudonymMode,
 ): Detector[] {
   const patterns = packs.flatMap(({ slug, patterns }) => patterns.map((pattern) => ({ ...pattern, slug })));
   const withinLimit = createTimeLimit(TIME_LIMIT_MS, () =>

@@ -23,8 +23,8 @@ export function createPrivacyPacks({ use }: ServiceContext) {
     uninstall(accountId: string, slug: string): void {
       if (!records.remove(accountId, KIND, slug)) throw notFound("This pack is not installed.");
     },
-    /** For one turn. Packs apply in strict mode only. */
+    /** For one turn. Who installs a pack counts on it, so only a message that is sent as written goes without. */
     listDetectors: (accountId: string, mode: PseudonymMode): Detector[] =>
-      mode === "strict" ? createPackDetectors(list(accountId), mode) : [],
+      mode === "off" ? [] : createPackDetectors(list(accountId), mode),
   };
 }

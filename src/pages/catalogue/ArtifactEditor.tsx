@@ -308,7 +308,7 @@ export default function ArtifactEditor() {
         ))}
       </div>
       {status && <Notice kind={status.kind}>{status.text}</Notice>}
-      {record && !ONLY_STORED.includes(draft.kind) && draft.kind !== "persona" && draft.kind !== "pack" && (
+      {record && !ONLY_STORED.includes(draft.kind) && draft.kind !== "persona" && (
         <SwitchRow
           title="Enabled"
           note="Switched off, it stays in your library and changes no answer."

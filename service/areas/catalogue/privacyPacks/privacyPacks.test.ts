@@ -26,6 +26,15 @@ test("a match is hidden whole where a built-in rule takes its middle, and comes 
   );
 });
 
+test("a pack applies in every mode, also with redaction off", async () => {
+  const user = await publish("always");
+  for (const pseudonymizer_mode of ["balanced", "off"]) {
+    await user.post("/v1/account/preferences", { pseudonymizer_mode });
+    await user.ask({ prompt: "Record MRN-1-OSLO" });
+    expect(scene.lastQuestion().raw).toMatch(/^(?!.*OSLO).*Record \[RECORD_1\]/s);
+  }
+});
+
 test("a pack cannot uncover a credential by matching a part of it", async () => {
   const user = await publish("greedy", { regex: "key AKIA" });
   await user.ask({ prompt: "My key AKIAIOSFODNN7EXAMPLE" });

@@ -257,6 +257,57 @@ it("names the capability that a slip was meant for, and asks no model", async ()
   expect(scene.vendors.questions).toHaveLength(count);
 });
 
+it("a capability can be an own strategy, which gets the request behind its name", async () => {
+  const graph = STRATEGY_PRESETS[2]?.graph ?? BLANK_STRATEGY;
+  const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, ...graph, name: "Deep look" }));
+  for (const text of ["The draft.", "The critique.", "The revision."]) scene.vendors.answerNext(text);
+  const prompt = "/capability deep-look Why are there tides?";
+  const reply = await user.ask({ prompt, stream: true, endpoints: keysFor("openai", "anthropic") });
+  expect(reply.text).toContain("The revision.");
+  expect(scene.vendors.questions).toHaveLength(3);
+  expect(scene.vendors.questions[0]?.raw).toMatch(/^(?!.*capability).*Why are there tides/s);
+});
+
+it("an enabled pack's bound actions let a chat search the web and read memory, until it is switched off", async () => {
+  const user = await userWith();
+  await user.post("/v1/tesk/memory/assert", {
+    content: "My parrot is called Pim.",
+    scope_type: "individual",
+    scope_id: user.id,
+  });
+  const ask = async () => {
+    await user.ask({ prompt: "What is my parrot called?", prompt_options: { apply_memory: false } });
+    return scene.lastQuestion().raw;
+  };
+  expect(await ask()).not.toMatch(/Pim|web_search/);
+  const body = { title: "Look up", actions: ["search_web", "read_context_memory"], artifact_refs: [] };
+  const { id } = (await user.post("/v1/artifacts", { kind: "pack", slug: "look-up", body })).body.artifact;
+  expect(await ask()).toMatch(/^(?=.*Pim)(?=.*web_search)/s);
+  const { revision } = (await user.get(`/v1/artifacts/${id}`)).body.artifact;
+  await user.patch(`/v1/artifacts/${id}`, { enabled: false, revision });
+  expect(await ask()).not.toMatch(/Pim|web_search/);
+});
+
+it("caps a day's spending, and logs every answer for an audit", async () => {
+  const rule = (id: string, type: string, params: object, on_match?: object[]) =>
+    JSON.stringify({
+      meta: { tesk: "0.3.0", kind: "policy", id: `@me/${id}`, version: "1.0.0" },
+      rules: [{ type, params, on_match }],
+    });
+  const user = await userWith(
+    rule("audit", "response_audit", {}, [{ action: "log", severity: "medium" }]),
+    rule("cap", "budget_cap", { threshold_usd: 1 }),
+  );
+  const countAudits = () =>
+    scene.cloud.db.prepare("SELECT count(*) FROM audit_events WHERE action = 'medium'").pluck().get();
+  expect([(await user.ask()).status, countAudits()]).toEqual([200, 1]);
+  scene.cloud.db.prepare("UPDATE calls SET cost_usd = 1 WHERE account_id = ?").run(user.id);
+  expect(await user.ask()).toMatchObject({
+    status: 403,
+    body: { message: 'Your rule "Cap" blocks this.' },
+  });
+});
+
 it("an installed redaction pattern hides what it finds, and one that could hide nothing is refused", async () => {
   const user = await userWith();
   await user.post("/v1/templates/redaction-us-ssn/install");

@@ -2,6 +2,7 @@
 
 import type { Context } from "hono";
 import { chatApi, type TurnBody } from "#common/api/chat.ts";
+import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
@@ -20,7 +21,7 @@ import { createBoardQuestions } from "./boardQuestions.ts";
 import { createConfirmations } from "./confirmations.ts";
 import { createEstimates } from "./estimates.ts";
 import { createStrategies } from "./strategies.ts";
-import { streamTurn } from "./stream.ts";
+import { streamTurn, streamWhole } from "./stream.ts";
 import {
   type Caller,
   listUnsupported,
@@ -50,6 +51,10 @@ export default defineRoutes(chatApi, ({ use, log }) => {
   const [apiKeys, preferences] = [use(createApiKeys), use(createPreferences)];
   const [resolveTurn, instructions] = [use(createTurnResolver), use(createInstructions)];
   const askOnBoard = use(createBoardQuestions);
+
+  function logFault(failure: unknown): void {
+    if (!(failure instanceof Refusal)) log(`A turn failed: ${(failure as Error)?.stack}`);
+  }
 
   /** A turn at the place of an answered one repeats it. Without the earlier messages its place is not known. */
   function markRetry(
@@ -97,9 +102,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
         (stream) => {
           stream.onClose(() => stop.abort());
           streamTurn(stream, routed, (listener) => assistant.run(routed, listener))
-            .catch((failure) => {
-              if (!(failure instanceof Refusal)) log(`A turn failed: ${failure?.stack}`);
-            })
+            .catch(logFault)
             .finally(closeTrace);
         },
         { headers, heartbeat: {} },
@@ -112,6 +115,9 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     }
   }
 
+  const answerWhole = (running: Promise<OrchestrateResult>) =>
+    events.openStream((stream) => void streamWhole(stream, running).catch(logFault), { heartbeat: {} });
+
   return {
     "POST /v1/orchestrate": ({ account, session, body: given, signal, c }) => {
       const body = apiKeys.isSimple(session) ? withoutAdvancedParameters(given) : given;
@@ -122,8 +128,12 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const caller = { accountId: account.id, privacyMode, signal, program };
       if (body.whiteboard_id !== undefined)
         return askOnBoard(body.whiteboard_id, readTurnRequest(body, caller));
-      const own = body.strategy_id && strategies.runOwn(body.strategy_id, readTurnRequest(body, caller));
-      if (own) return own;
+      const isChat = body.answer === undefined && readTurnRequest(body, caller).purpose === "chat";
+      const commanded = isChat ? strategies.findCommanded(account.id, body.prompt) : undefined;
+      const strategyId = body.strategy_id ?? commanded?.strategyId;
+      const prompt = commanded?.request || body.prompt;
+      const own = strategyId && strategies.runOwn(strategyId, readTurnRequest({ ...body, prompt }, caller));
+      if (own) return body.stream ? answerWhole(own) : own;
       if (body.mode === "strategy" || body.strategy_id !== undefined)
         return strategies.run(body.strategy_id, { ...caller, prompt: body.prompt });
       if (body.answer !== undefined) return strategies.verify(readTurnRequest(body, caller), body.answer);

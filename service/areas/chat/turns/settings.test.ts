@@ -295,7 +295,12 @@ const ROWS: Record<string, Row> = {
     sent: ["See [RECORD_1]"],
     kept: ["oslo", "BERGEN"],
   },
-  "a privacy pack in balanced mode": { set: installPack("balanced"), sent: ["mrn-42-oslo"] },
+  "a privacy pack with redaction off": { set: installPack("off"), sent: ["See [RECORD_1]"], kept: ["oslo"] },
+  "a privacy pack against a message sent as written": {
+    set: installPack("balanced"),
+    turn: { quick_toggles: { "redact-secrets": "off" } },
+    sent: ["mrn-42-oslo"],
+  },
   "a privacy pack, uninstalled": { set: installPack("strict", true), sent: ["mrn-42-oslo"] },
   "the active persona": { set: activatePirate, sent: ["Pirate", "Speak of parrots."] },
   "a persona that is not active": { set: async (user) => void (await addPirate(user)), kept: ["parrots"] },

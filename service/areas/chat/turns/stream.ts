@@ -1,4 +1,5 @@
 /** A running turn as a stream of events: its stages, its text, and one last event that says how it ended. */
+import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { Refusal } from "../../../errors.ts";
 import type { RoutedTurn } from "../../../services/assistant/steps/generate.ts";
 import type { TurnListener, TurnResult } from "../../../services/assistant/types.ts";
@@ -10,6 +11,22 @@ const KNOWN_CODES = ["provider_timeout", "provider_rate_limited", "provider_unav
 function errorOf(failure: unknown): string {
   if (!(failure instanceof Refusal)) return "stream_failed";
   return KNOWN_CODES.includes(failure.code) ? failure.code : failure.message;
+}
+
+/** An answer that comes whole, with signs of life until then. Resolves when the stream has ended. */
+export function streamWhole(stream: EventStream, running: Promise<OrchestrateResult>): Promise<void> {
+  return running
+    .then(
+      ({ answer = "", content: _, ...details }) => {
+        stream.send({ text: answer });
+        stream.send({ done: true, ...details });
+      },
+      (failure) => {
+        stream.send({ error: errorOf(failure) });
+        throw failure;
+      },
+    )
+    .finally(stream.end);
 }
 
 /** What `run` throws at once is thrown on, before anything is sent. Resolves when the stream has ended. */

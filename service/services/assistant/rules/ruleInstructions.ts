@@ -11,13 +11,8 @@ import { readGuideline } from "../../artifacts/guideline.ts";
 import { readPlaybook } from "../../artifacts/playbook.ts";
 import { createReport } from "../../artifacts/report.ts";
 import type { Instruction, Turn } from "../types.ts";
+import { isNamed, listCommanded, readFirstCommand, SEARCHED_LENGTH } from "./capabilityCommand.ts";
 import { createMatchingLimit, findWords } from "./matchers.ts";
-
-const CAPABILITY_COMMAND = /(?<!\S)\/capability +(\S+)/g;
-/** Elsewhere in a text, the words may be about the command. */
-const FIRST_COMMAND = /^\s*\/capability +(\S+)/;
-/** Triggers are looked for at the start of a long prompt only. */
-const SEARCHED_LENGTH = 20_000;
 
 function isTriggered(
   { body }: Artifact,
@@ -48,36 +43,54 @@ function refuseUnknown(asked: string, known: readonly Artifact[]): never {
   throw refuse(400, "unknown_capability", `You have no capability "${asked}".${hint}`);
 }
 
-export function createRuleInstructions({ use }: ServiceContext) {
-  const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
+/** The playbooks that a turn's prompt starts. */
+export function createStartedPlaybooks({ use }: ServiceContext) {
+  const artifacts = use(createArtifacts);
 
-  function listPlaybooks({ accountId, layers, purpose, prompt }: Turn): Artifact[] {
-    const start = prompt.slice(0, SEARCHED_LENGTH);
-    const usesTriggers = layers.includes("guidelines");
-    const named =
-      usesTriggers || purpose === "chat"
-        ? [...start.matchAll(CAPABILITY_COMMAND)].map(([, name = ""]) => slugify(name))
-        : [];
-    if (!usesTriggers && named.length === 0) return [];
-    const isNamed = ({ slug, name }: Artifact) =>
-      [slug, slugify(name)].some((word) => word !== "" && named.includes(word));
+  function listKnown(accountId: string): Artifact[] {
     const own = artifacts.list(accountId, "playbook");
     // The account's own playbook stands in for the built-in one of its name, also when it is switched off.
     const builtIn = BUILT_IN_ARTIFACTS.filter(
       ({ kind, slug }) => kind === "playbook" && !own.some((playbook) => playbook.slug === slug),
     );
-    const known = [...own, ...builtIn];
-    const [, asked = ""] = usesTriggers || purpose === "chat" ? (FIRST_COMMAND.exec(start) ?? []) : [];
-    if (asked !== "" && !known.some(isNamed)) refuseUnknown(asked, known);
-    const withinLimit = createMatchingLimit();
-    return known.filter(
-      (playbook) =>
-        playbook.enabled &&
-        (isNamed(playbook) || (usesTriggers && isTriggered(playbook, start, withinLimit))),
-    );
+    return [...own, ...builtIn];
+  }
+
+  return {
+    listKnown,
+
+    list({ accountId, layers, purpose, prompt }: Turn): { playbook: Artifact; isByName: boolean }[] {
+      const start = prompt.slice(0, SEARCHED_LENGTH);
+      const usesTriggers = layers.includes("guidelines");
+      const named = usesTriggers || purpose === "chat" ? listCommanded(start) : [];
+      if (!usesTriggers && named.length === 0) return [];
+      const withinLimit = createMatchingLimit();
+      return listKnown(accountId).flatMap((playbook) => {
+        const isByName = isNamed(playbook, named);
+        const isStarted = isByName || (usesTriggers && isTriggered(playbook, start, withinLimit));
+        return playbook.enabled && isStarted ? { playbook, isByName } : [];
+      });
+    },
+  };
+}
+
+export function createRuleInstructions({ use }: ServiceContext) {
+  const [artifacts, texts, started] = [
+    use(createArtifacts),
+    use(createArtifactTexts),
+    use(createStartedPlaybooks),
+  ];
+
+  function requireKnown({ accountId, layers, purpose, prompt }: Turn): void {
+    const asked =
+      layers.includes("guidelines") || purpose === "chat" ? readFirstCommand(prompt)?.asked : undefined;
+    if (asked === undefined) return;
+    const known = [...started.listKnown(accountId), ...artifacts.list(accountId, "strategy")];
+    if (!known.some((one) => isNamed(one, [slugify(asked)]))) refuseUnknown(asked, known);
   }
 
   return function listRuleInstructions(turn: Turn): Instruction[] {
+    requireKnown(turn);
     const guidelines = turn.layers.includes("guidelines")
       ? artifacts.listEnabled(turn.accountId, "guideline")
       : [];
@@ -86,7 +99,7 @@ export function createRuleInstructions({ use }: ServiceContext) {
         const { instruction, rewrites } = readGuideline(body, createReport());
         return { artifactName: name, text: instruction, rewrites };
       }),
-      ...listPlaybooks(turn).map((playbook) => ({
+      ...started.list(turn).map(({ playbook }) => ({
         artifactName: playbook.name,
         text: texts.describe(turn.accountId, playbook),
       })),

@@ -46,7 +46,10 @@ export function BrelActionPicker({
           onType={setFilter}
         />
       </div>
-      <p className="note">This service stores bound actions but does not run them.</p>
+      <p className="note">
+        While this pack is enabled, <code>search_web</code> lets every chat answer search the web, and{" "}
+        <code>read_context_memory</code> gives it your memory. The other two are for agents on your computer.
+      </p>
       {shown.map((action) => (
         <button
           key={action.name}

@@ -166,7 +166,9 @@ export function PseudonymizerPackDrawer({
             : "This pack has not been verified. Review all patterns before installing."}
         </Notice>
         <DrawerSection title={`Patterns (${patterns.data?.length ?? "…"})`}>
-          <p className="note">They apply while your redaction is set to Strict.</p>
+          <p className="note">
+            Once installed, they apply to every message but one that you send as written.
+          </p>
           {patterns.loading && <LoadingState inline />}
           <QueryError error={patterns.error} onRetry={patterns.reload} />
           {patterns.data && <PatternTable patterns={patterns.data} />}

@@ -61,7 +61,7 @@ export function MetadataStep({
       </div>
       <div className="market-pair">
         <TextField label="Version" face="code" placeholder="1.0.0" {...bind("version")} />
-        <Field label="Recommended mode" hint="Advice only: a pack applies in Strict mode.">
+        <Field label="Recommended mode" hint="Advice only: a pack applies in every mode.">
           <Select
             value={value.recommended_mode}
             options={MODES}

@@ -97,9 +97,7 @@ export function PrivacyChoices({ stored }: { stored: AccountPreferences }) {
         <p className="note">
           Balanced mode recognizes: email addresses, phone numbers, US Social Security Numbers, credit card
           numbers, IBAN, bank account numbers, routing numbers, brokerage accounts, US EINs, US passports, and
-          US driver's licenses.
-          {choices.pseudonymizer_mode === "strict" &&
-            " Strict mode also applies any pseudonymizer packs you have installed."}
+          US driver's licenses. At every level, also Off, the privacy packs that you have installed apply.
         </p>
         <p className="note">
           Corvane Desktop follows what you choose here and above while it is signed in. With Off it still

@@ -26,8 +26,7 @@ export const LIBRARY_TABS: readonly LibraryTab[] = [
     value: "capability",
     label: "Capabilities",
     kinds: ["playbook"],
-    description:
-      "Invocable prompt + tool bundles you activate on demand — like /capability code-review. This service runs their prompts, not their tools.",
+    description: "Invocable prompt + tool bundles you activate on demand — like /capability code-review.",
     helpText: 'Capabilities are invocable bundles you activate explicitly (formerly "Playbooks").',
     banner: "Capabilities are invocable bundles you activate on demand — like /capability code-review.",
   },
@@ -36,7 +35,7 @@ export const LIBRARY_TABS: readonly LibraryTab[] = [
     label: "Workflows",
     kinds: ["strategy"],
     description:
-      "Multi-step execution graphs — Generate × N + Critique + Rank, route by classifier, fanout/fanin. No page starts one: an API request names it as its strategy_id.",
+      "Multi-step execution graphs — Generate × N + Critique + Rank, route by classifier, fanout/fanin. Begin a message with /capability and its name to start one.",
     helpText: 'Composable multi-step AI workflows (formerly "Strategies").',
     banner: "Composable multi-step AI workflows — compose generate, critique, rank, and route steps.",
   },

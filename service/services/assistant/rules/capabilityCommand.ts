@@ -1,0 +1,24 @@
+/** "/capability <name>", which starts a playbook or one of the account's own strategies. */
+import type { Artifact } from "#common/api/artifacts.ts";
+import { slugify } from "#common/dwp/artifactForm.ts";
+
+const COMMAND = /(?<!\S)\/capability +(\S+)/g;
+/** Elsewhere in a text, the words may be about the command. */
+const FIRST_COMMAND = /^\s*\/capability +(\S+)\s*/;
+/** Commands and triggers are looked for at the start of a long prompt only. */
+export const SEARCHED_LENGTH = 20_000;
+
+/** Every name that a text asks for. */
+export const listCommanded = (text: string): string[] =>
+  [...text.matchAll(COMMAND)].map(([, name = ""]) => slugify(name));
+
+/** The command that a prompt begins with, and the request behind it. */
+export function readFirstCommand(prompt: string): { asked: string; request: string } | undefined {
+  const [command, asked] = FIRST_COMMAND.exec(prompt.slice(0, SEARCHED_LENGTH)) ?? [];
+  return asked === undefined || command === undefined
+    ? undefined
+    : { asked, request: prompt.slice(command.length) };
+}
+
+export const isNamed = ({ slug, name }: Pick<Artifact, "slug" | "name">, names: readonly string[]): boolean =>
+  [slug, slugify(name)].some((word) => word !== "" && names.includes(word));
