@@ -134,6 +134,25 @@ export async function typeIntoDialog(title: string, text: string, lastKey = "Ret
   await xdotool("key", lastKey);
 }
 
+/** Sends a dialog of the system away, as often as it comes, until the call that waits for it has its answer. */
+export async function refuseDialogUntil<T>(title: string, call: Promise<T>): Promise<T> {
+  let isAnswered = false;
+  const end = () => {
+    isAnswered = true;
+  };
+  call.then(end, end);
+  while (!isAnswered) {
+    // The search fails while there is no such dialog.
+    const isOpen = await xdotool("search", "--onlyvisible", "--name", title, "windowactivate").then(
+      () => true,
+      () => false,
+    );
+    if (isOpen) await xdotool("key", "Escape");
+    await sleep(200);
+  }
+  return call;
+}
+
 /** For a computer whose vendors are all played by one local server, under their own addresses. */
 export function vendorsAt(origin: string): NodeJS.ProcessEnv {
   const script = `const own = globalThis.fetch;

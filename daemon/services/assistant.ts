@@ -7,6 +7,7 @@ import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { VendorId } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
+import { allowUnlockQuestion } from "#node/keystore.ts";
 import { type AnsweredCall, modelOf } from "#node/models/askModels.ts";
 import { conductTurn, modeFor, type TurnAnswer } from "#node/models/chatModes.ts";
 import { estimateCost } from "#node/models/estimate.ts";
@@ -91,6 +92,8 @@ export function createAssistant(options: {
 
   /** The connected models that the settings and the question allow to be asked. */
   async function reachable(localOnly: boolean) {
+    // A question that somebody asks is a reason to ask for the keyring's password again; a list of models is none.
+    allowUnlockQuestion();
     const usable = await connections.usable();
     const here = usable.filter(({ vendor, endpoint }) =>
       isLoopback(origins[vendor] ?? endpoint ?? VENDORS[vendor].origin),

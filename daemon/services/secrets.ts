@@ -2,7 +2,7 @@
 
 import { refuseCommand } from "#node/commands.ts";
 import type { Keystore } from "#node/keystore.ts";
-import { allowUnlockQuestion, createOsCredentialKeystore } from "#node/keystore.ts";
+import { createOsCredentialKeystore } from "#node/keystore.ts";
 
 export function createSystemKeystore(): Keystore {
   const store = createOsCredentialKeystore("driftwell-runtime");
@@ -17,11 +17,7 @@ export function createSystemKeystore(): Keystore {
     }
   };
   return {
-    getSecret(account) {
-      // The daemon reads a credential for a call that would fail without it.
-      allowUnlockQuestion();
-      return guarded(store.getSecret(account));
-    },
+    getSecret: (account) => guarded(store.getSecret(account)),
     setSecret: (account, value) => guarded(store.setSecret(account, value)),
     deleteSecret: (account) => guarded(store.deleteSecret(account)),
   };

@@ -6,7 +6,14 @@ import { expect, type Page, test } from "@playwright/test";
 import { generateMnemonic, identityFromMnemonic } from "#core/identity/crypto.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { acceptAgreement, fillRegistration, freePort, startCloudService } from "../cloudService.ts";
-import { createRoom, processesOf, typeIntoDialog, vendorsAt, waitForDialog } from "../computers.ts";
+import {
+  createRoom,
+  processesOf,
+  refuseDialogUntil,
+  typeIntoDialog,
+  vendorsAt,
+  waitForDialog,
+} from "../computers.ts";
 import { button } from "../locators.ts";
 
 const trace = (page: Page) => page.getByRole("complementary", { name: "Trace" });
@@ -102,9 +109,11 @@ test("a credential store that locks meanwhile is neither an empty history nor a 
   await ask(page, "Where do the grey geese go?");
 
   await lockKeyring();
+  // The daemon and the window each ask once, in any order.
   const retracted = page.evaluate("corvaneDesktop.history.retractAll({})");
-  await refuseToUnlock();
-  expect(await retracted).toMatchObject({ error: { code: "KEYCHAIN_UNAVAILABLE" } });
+  expect(await refuseDialogUntil(UNLOCK_DIALOG, retracted)).toMatchObject({
+    error: { code: "KEYCHAIN_UNAVAILABLE" },
+  });
   // Nobody answers a further question: these would wait for ever.
   expect(await page.evaluate("corvaneDesktop.sync.getStatus()")).toMatchObject({
     data: { state: "offline", locked: true },
