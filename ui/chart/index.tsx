@@ -13,9 +13,10 @@ const DonutPlot = lazy(async () => ({ default: (await import("./plots.tsx")).Don
 const formatNumber: FormatValue = (value) => value.toLocaleString();
 
 function Drawing({ height, children }: { height: number; children: ReactNode }) {
+  const placeholder = <span className="skeleton chart__placeholder" style={{ blockSize: height }} />;
   return (
-    <div className="chart" style={{ blockSize: height }} aria-hidden="true">
-      <Suspense fallback={<span className="skeleton chart__placeholder" />}>{children}</Suspense>
+    <div className="chart" aria-hidden="true">
+      <Suspense fallback={placeholder}>{children}</Suspense>
     </div>
   );
 }
@@ -35,7 +36,7 @@ function Legend({ paints, line = false }: { paints: readonly Paint[]; line?: boo
 interface FiguresProps {
   label: string;
   columns: readonly Pick<PlotSeries, "index" | "label" | "formatValue">[];
-  points: readonly Point[];
+  points: readonly Pick<Point, "heading" | "values">[];
 }
 
 function FiguresTable({ label, columns, points }: FiguresProps) {
@@ -56,7 +57,7 @@ function FiguresTable({ label, columns, points }: FiguresProps) {
           {points.map((point, position) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: labels may repeat, and the rows hold no state
             <tr key={position}>
-              <th scope="row">{point.label}</th>
+              <th scope="row">{point.heading}</th>
               {columns.map((column) => (
                 <td key={column.index}>{column.formatValue(point.values[column.index] ?? 0)}</td>
               ))}
@@ -81,24 +82,30 @@ export function Chart<Row extends object>({
   ...shape
 }: ChartProps<Row>) {
   const plotted = series.map(
-    ({ label, color, axis = "left", format }, index): PlotSeries => ({
+    ({ label, color, look, axis = "left", format }, index): PlotSeries => ({
       label,
       index,
+      look,
       axis,
-      color: resolveColor(color, index),
+      color: resolveColor(color, look ?? index),
       formatValue: format ?? formatValue,
       formatTick: format ?? formatTick,
     }),
   );
-  const points = rows.map((row, index) => ({
-    label: x(row, index),
-    values: series.map(({ key }) => Number(row[key as keyof Row]) || 0),
-    color: barColor && resolveColor(barColor(row)),
-  }));
+  const points = rows.map((row, position): Point => {
+    const label = x(row, position);
+    return {
+      label,
+      heading: shape.openEnd && position === rows.length - 1 ? `${label}, so far` : label,
+      position,
+      values: series.map(({ key }) => Number(row[key as keyof Row]) || 0),
+      color: barColor && resolveColor(barColor(row)),
+    };
+  });
   return (
     <div className="chart-frame">
       <Drawing height={height}>
-        <CartesianPlot {...shape} points={points} series={plotted} />
+        <CartesianPlot {...shape} height={height} points={points} series={plotted} />
       </Drawing>
       {(plotted.length > 1 || shape.stacked) && (
         <Legend paints={plotted} line={shape.type === "line" || (shape.type === "area" && !shape.stacked)} />
@@ -119,18 +126,18 @@ export function DonutChart({
   const painted = slices.map((slice, index) => ({
     ...slice,
     index,
-    color: resolveColor(slice.color, index),
+    color: resolveColor(slice.color, slice.look ?? index),
   }));
   return (
     <div className="chart-frame chart-frame--donut">
       <Drawing height={height}>
-        <DonutPlot slices={painted} valueLabel={valueLabel} formatValue={formatValue} />
+        <DonutPlot height={height} slices={painted} valueLabel={valueLabel} formatValue={formatValue} />
       </Drawing>
       <Legend paints={painted} />
       <FiguresTable
         label={label}
         columns={[{ index: 0, label: valueLabel, formatValue }]}
-        points={slices.map((slice) => ({ label: slice.label, values: [slice.value] }))}
+        points={slices.map((slice) => ({ heading: slice.label, values: [slice.value] }))}
       />
     </div>
   );

@@ -10,7 +10,7 @@ const TONES = new Map([
   ["accent", "var(--ribbon)"],
 ]);
 
-/** One entry for each series colour. A hatching is a path in a tile of 6 by 6. */
+/** One entry for each series colour. From the eighth on the colours come again, with another hatching. A hatching is a path in a tile of 6 by 6. */
 const TEXTURES = [
   { dashes: "none", hatching: "" },
   { dashes: "6 3", hatching: "M-1 1 1-1M0 6 6 0M5 7 7 5" },
@@ -21,19 +21,22 @@ const TEXTURES = [
   { dashes: "6 2 2 2 2 2", hatching: "M0 3h6M3 0v6" },
 ];
 
-export const dashesOf = ({ index }: Paint) => TEXTURES[index % TEXTURES.length]?.dashes ?? "none";
+const textureOf = ({ index, look = index }: Pick<Paint, "index" | "look">) =>
+  TEXTURES[(look + Math.floor(look / TEXTURES.length)) % TEXTURES.length];
 
-export function resolveColor(color: ChartColor | undefined, index = 0): string {
+export const dashesOf = (paint: Paint) => textureOf(paint)?.dashes ?? "none";
+
+export function resolveColor(color: ChartColor | undefined, look = 0): string {
   if (color) return TONES.get(color) ?? color;
   // A little ink makes the light colours stand out on a light page.
-  return `color-mix(in oklab, var(--series-${(index % TEXTURES.length) + 1}) 82%, var(--ink))`;
+  return `color-mix(in oklab, var(--series-${(look % TEXTURES.length) + 1}) 82%, var(--ink))`;
 }
 
 export function FillPattern({ id, paint }: { id: string; paint: Paint }) {
   return (
     <pattern id={id} width={6} height={6} patternUnits="userSpaceOnUse">
       <rect width={6} height={6} fill={paint.color} />
-      <path d={TEXTURES[paint.index % TEXTURES.length]?.hatching} stroke="var(--page)" strokeOpacity={0.7} />
+      <path d={textureOf(paint)?.hatching} stroke="var(--page)" strokeOpacity={0.7} />
     </pattern>
   );
 }

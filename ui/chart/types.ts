@@ -10,6 +10,8 @@ export interface Series {
   label: string;
   /** By default the kit's series colours, in turn. */
   color?: ChartColor | undefined;
+  /** In place of its position: what keeps one colour and hatching on all charts names them by a number of its own. */
+  look?: number;
   /** "right" gives the series a value axis of its own. */
   axis?: "left" | "right";
   /** In place of the chart's `formatValue` and `formatTick`. */
@@ -34,6 +36,10 @@ export interface ChartProps<Row> extends CommonProps {
   stacked?: boolean;
   /** Bars lie on their side, with the categories on the left. */
   horizontal?: boolean;
+  /** The categories are names and no times, so each is shown: where they have no room, the bars lie on their side. */
+  named?: boolean;
+  /** The last row's day, week or month is not over. It is called "so far", and drawn fainter. */
+  openEnd?: boolean;
   /** No axes, grid or tooltip heading. */
   sparkline?: boolean;
   /** For the value axis; by default `formatValue`. */
@@ -48,6 +54,8 @@ export interface Slice {
   label: string;
   value: number;
   color?: ChartColor | undefined;
+  /** As in `Series`. */
+  look?: number;
 }
 
 export interface DonutChartProps extends CommonProps {
@@ -60,8 +68,10 @@ export interface DonutChartProps extends CommonProps {
 export interface Paint {
   label: string;
   color: string;
-  /** Its position, which picks the hatching and the dashes for those who can't tell the colours apart. */
+  /** Its position. */
   index: number;
+  /** Picks the hatching and the dashes, for those who can't tell the colours apart. The position, when left out. */
+  look?: number | undefined;
 }
 
 export interface PlotSeries extends Paint {
@@ -72,6 +82,9 @@ export interface PlotSeries extends Paint {
 
 export interface Point {
   label: string;
+  /** The label where there is room for more: in the tooltip and the table. */
+  heading: string;
+  position: number;
   /** One for each series. */
   values: number[];
   color?: string | undefined;

@@ -6,7 +6,7 @@ export default function Usage() {
   return (
     <TabbedToolsPage
       title="Usage"
-      intro="What your chats cost, the budgets that limit them, what compression saved, and a record of activity."
+      intro="What your chats cost, the budgets that limit them, what caching saved, and a record of activity."
       tabs={USAGE_TABS}
       testId="usage-page"
     />

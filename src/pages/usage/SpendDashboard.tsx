@@ -6,7 +6,7 @@ import { PageHeader } from "../../components/PageHeader.tsx";
 import { PillSelector, ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { Term } from "../../components/Term.tsx";
 import { loadWorkspaces, type SpendChoice } from "./api.ts";
-import { BREAKDOWN_DIMENSIONS, BreakdownTable } from "./costs/BreakdownTable.tsx";
+import { BREAKDOWN_DIMENSIONS, BreakdownTable, dimensionLabel } from "./costs/BreakdownTable.tsx";
 import { ExportMenu } from "./costs/ExportMenu.tsx";
 import { SpendChart } from "./costs/SpendChart.tsx";
 import { ForecastCard, QuotaBar, readTokensUsed, SpendTiles } from "./costs/SpendFigures.tsx";
@@ -88,7 +88,7 @@ export default function SpendDashboard() {
               actions={
                 <>
                   <Chip checked={stacked} onClick={() => setStacked(!stacked)}>
-                    Stack by vendor
+                    Stack by {dimensionLabel(choice.dimension).toLowerCase()}
                   </Chip>
                   <PillSelector label="Metric" options={SPEND_METRICS} {...bind("metric")} />
                   <PillSelector label="Granularity" options={SPEND_GRANULARITIES} {...bind("granularity")} />

@@ -1,4 +1,5 @@
 /** How the usage pages write money in charts, and long ids. */
+import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { formatDollars } from "../../lib/format.ts";
 
 /** Spread into a `Chart`: four decimals in the tooltip, short amounts on the axis. */
@@ -6,6 +7,12 @@ export const DOLLAR_CHART = {
   formatValue: (value: number) => formatDollars(value),
   formatTick: (value: number) => `$${value.toFixed(6).replace(/0{1,4}$/, "")}`,
 };
+
+/** Gives a vendor the same colour and hatching in every chart. */
+export function lookOfVendor(vendor: string): number {
+  const place = VENDOR_IDS.indexOf(vendor as VendorId);
+  return place < 0 ? VENDOR_IDS.length : place;
+}
 
 /** What the chosen models cost less than one large model would have. The usage statistics explain it. */
 export const ROUTING_SAVINGS = "Routing savings";

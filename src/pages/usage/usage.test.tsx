@@ -58,6 +58,20 @@ test("costs sort, come from memory for a minute, and never show the last account
   await screen.findByText("No data for this period");
 });
 
+test("the stack is named after the breakdown and as high as the cost, however many values there are", async () => {
+  for (let n = 1; n <= 9; n += 1) book({ modelId: `model-${n}`, costUsd: n });
+  renderPage(<SpendDashboard />);
+  await press("Model");
+  await press("Stack by model");
+  const table = await screen.findByRole("table", { name: "Cost over time" });
+  await within(table).findByRole("columnheader", { name: "Other" });
+  const today = within(table).getByRole("row", { name: /so far/ });
+  const layers = within(today).getAllByRole("cell");
+  expect(layers.map((cell) => cell.textContent)).toEqual(
+    [9, 8, 7, 6, 5, 4, 1 + 2 + 3].map((cost) => `$${cost}.0000`),
+  );
+});
+
 test("a budget rule is made, switched off and deleted; a refused one keeps its form", async () => {
   renderPage(<BudgetSettings />);
   await press("Add rule");
@@ -125,7 +139,7 @@ test("a deleted conversation leads to what it cost", async () => {
   const linkOf = async (name: RegExp) => (await screen.findByRole("link", { name })).getAttribute("href");
   expect(await linkOf(/kept/)).toBe("/app/conversation/kept");
   expect(await linkOf(/Deleted conversation/)).toBe("/app/session/gone");
-  expect(await linkOf(/Conversation that was not saved/)).toBe("/app/session/never-saved");
+  expect(await linkOf(/Not saved/)).toBe("/app/session/never-saved");
 });
 
 test("a tile's link opens the panel that explains its figure", async () => {

@@ -2,13 +2,16 @@
 import type { ContributorDashboard } from "#common/api/usage/community.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { defaultModelOf } from "#node/vendors/call.ts";
-import { costOf } from "#node/vendors/catalogue.ts";
+import { cacheSavingOf, costOf } from "#node/vendors/catalogue.ts";
 import { createAudit } from "../../../services/audit.ts";
 import { createRecords } from "../../../services/records.ts";
 import type { AddSamples, SampleScene } from "../../../testing/areaFixtures.ts";
 import { bookCall, MONTHLY_RULE } from "./calls.ts";
 
-const VENDORS: readonly VendorId[] = ["anthropic", "openai", "anthropic", "mistral", "google"];
+const VENDORS: readonly VendorId[] = [
+  ...(["anthropic", "openai", "anthropic", "mistral", "google", "openai", "anthropic"] as const),
+  ...(["xai", "openai", "groq", "deepseek", "google", "perplexity"] as const),
+];
 const TASK_CLASSES = ["code.generate", "summarize.long_document", "factual.quick"];
 const CALLS = 900;
 
@@ -38,6 +41,12 @@ function addCall({ cloud, ada, ben, teamId, projectId }: SampleScene, n: number)
     latencyMs: 600 + outputTokens * 4,
     status: n % 41 === 40 ? "error" : "ok",
     ...(n % 13 === 1 && { redactions: { "Email address": 2, "Contextual secret": 1 } }),
+    ...(n % 5 === 2 && {
+      fromCache: {
+        tokens: Math.round(inputTokens / 2),
+        costUsd: cacheSavingOf(model, Math.round(inputTokens / 2)),
+      },
+    }),
     ...(n % 8 === 4 && {
       saved: { kind: "history_compression", tokens: 6_000, costUsd: costOf(model, 6_000, 0) },
     }),

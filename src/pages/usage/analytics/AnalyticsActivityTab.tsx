@@ -44,6 +44,7 @@ function ToolActivity({
             <Chart
               label="Conversations per tool"
               type="bar"
+              named
               rows={tools}
               x={(row) => row.tool}
               series={[{ key: "count", label: "Conversations" }]}

@@ -7,7 +7,7 @@ import { StatGrid, StatTile } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
 import { formatDollars, formatUtcDay } from "../../../lib/format.ts";
 import { loadFinopsSummary } from "../api.ts";
-import { DOLLAR_CHART, shortenId } from "../formats.ts";
+import { DOLLAR_CHART, lookOfVendor, shortenId } from "../formats.ts";
 import { DayPanel, NoData } from "./panelParts.tsx";
 
 const FORECAST_WARNING_USD = 5;
@@ -20,7 +20,9 @@ function Spending({ summary }: { summary: FinopsSpendSummary }) {
       (row) => row.vendor,
       (row) => row.cost_usd,
     ),
-  ].map(([vendor, sum]) => ({ vendor, value: roundTo(sum, 4) }));
+  ]
+    .map(([vendor, sum]) => ({ vendor, value: roundTo(sum, 4) }))
+    .sort((a, b) => b.value - a.value);
   return (
     <>
       <StatGrid>
@@ -41,6 +43,7 @@ function Spending({ summary }: { summary: FinopsSpendSummary }) {
             rows={days}
             x={({ day }) => formatUtcDay(day)}
             series={[{ key: "cost_usd", label: "Cost", color: "cost" }]}
+            openEnd
             {...DOLLAR_CHART}
           />
         </ReportSection>
@@ -52,7 +55,11 @@ function Spending({ summary }: { summary: FinopsSpendSummary }) {
               label="By vendor"
               valueLabel="Cost"
               height={160}
-              slices={vendors.map(({ vendor, value }) => ({ label: vendorLabel(vendor), value }))}
+              slices={vendors.map(({ vendor, value }) => ({
+                label: vendorLabel(vendor),
+                value,
+                look: lookOfVendor(vendor),
+              }))}
               formatValue={(value) => formatDollars(value, 6)}
             />
           </ReportSection>

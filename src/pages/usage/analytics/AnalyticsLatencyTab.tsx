@@ -36,6 +36,7 @@ function Latency({ stats }: { stats: LatencyStats }) {
         <Chart
           label={BY_VENDOR}
           type="bar"
+          named
           height={200}
           rows={stats.by_vendor}
           x={(row) => vendorLabel(row.vendor)}

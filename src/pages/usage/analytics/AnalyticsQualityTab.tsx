@@ -51,6 +51,7 @@ function Quality({ signals }: { signals: QualitySignals }) {
           <Chart
             label="Rate by vendor"
             type="bar"
+            named
             height={200}
             domain={[0, 100]}
             rows={signals.by_vendor}

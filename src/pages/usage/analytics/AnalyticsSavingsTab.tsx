@@ -51,6 +51,7 @@ export function AnalyticsSavingsTab() {
                   { key: "actual_cost_usd", label: "Actual", color: "cost" },
                   { key: "baseline_cost_usd", label: "Without Corvane" },
                 ]}
+                openEnd
                 {...DOLLAR_CHART}
               />
             </ReportSection>

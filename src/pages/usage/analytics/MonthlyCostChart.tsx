@@ -19,6 +19,7 @@ export function MonthlyCostChart({ title, months, ...shape }: MonthlyCostChartPr
         rows={months}
         x={(month) => month.month_key}
         series={[{ key: "cost_usd", label: "Cost", color: "cost" }]}
+        openEnd
         {...shape}
         {...DOLLAR_CHART}
       />

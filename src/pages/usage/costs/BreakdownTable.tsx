@@ -16,6 +16,9 @@ export const BREAKDOWN_DIMENSIONS: readonly { key: Dimension; label: string; ter
   { key: "workspace_member", label: "Member" },
 ];
 
+export const dimensionLabel = (dimension: Dimension): string =>
+  BREAKDOWN_DIMENSIONS.find(({ key }) => key === dimension)?.label ?? dimension;
+
 const FIGURES: readonly {
   key: keyof SpendFigures;
   header: string;

@@ -3,6 +3,7 @@ import { useId } from "react";
 import { formatDollars } from "../../../lib/format.ts";
 
 const [LEFT, WIDTH, BASELINE, HEIGHT] = [20, 560, 130, 110];
+const STROKE = { fill: "none", stroke: "currentColor", strokeWidth: 2, strokeLinejoin: "round" } as const;
 const MIN_SCALE_USD = 0.001;
 
 export function CostTrendChart({ points }: { points: readonly { day: string; cost: number }[] }) {
@@ -10,11 +11,13 @@ export function CostTrendChart({ points }: { points: readonly { day: string; cos
   if (points.length === 0) return <p className="note">No data for this range.</p>;
   const scale = Math.max(MIN_SCALE_USD, ...points.map(({ cost }) => cost));
   const dots = points.map(({ day, cost }, index) => ({
-    text: `${day}: ${formatDollars(cost)}`,
+    text: `${day}${index === points.length - 1 ? ", so far" : ""}: ${formatDollars(cost)}`,
     x: (LEFT + index * (WIDTH / Math.max(1, points.length - 1))).toFixed(1),
     y: (BASELINE - (cost / scale) * HEIGHT).toFixed(1),
   }));
-  const line = dots.map(({ x, y }, index) => `${index === 0 ? "M" : "L"}${x},${y}`).join(" ");
+  const draw = (part: typeof dots) =>
+    part.map(({ x, y }, index) => `${index === 0 ? "M" : "L"}${x},${y}`).join(" ");
+  const line = draw(dots);
   return (
     <div className="dashboard-trend">
       <svg viewBox="0 0 600 150" role="img" aria-label="Daily cost trend">
@@ -27,7 +30,9 @@ export function CostTrendChart({ points }: { points: readonly { day: string; cos
           d={`${line} L${dots.at(-1)?.x},${BASELINE} L${LEFT},${BASELINE} Z`}
           fill={`url(#${gradientId})`}
         />
-        <path d={line} fill="none" stroke="currentColor" strokeWidth={2} strokeLinejoin="round" />
+        <path d={draw(dots.slice(0, -1))} {...STROKE} />
+        {/* Today is not over, so the way to it says nothing yet. */}
+        <path d={draw(dots.slice(-2))} {...STROKE} strokeDasharray="2 5" />
         {dots.map(({ text, x, y }) => (
           <circle key={text} cx={x} cy={y} r={2} fill="currentColor">
             <title>{text}</title>
@@ -36,7 +41,7 @@ export function CostTrendChart({ points }: { points: readonly { day: string; cos
       </svg>
       <p className="report-toolbar note" aria-hidden="true">
         <span>{points[0]?.day}</span>
-        <span>{points.at(-1)?.day}</span>
+        <span>{points.at(-1)?.day}, so far</span>
       </p>
       <ul className="unseen" aria-label="Daily cost">
         {dots.map(({ text }) => (

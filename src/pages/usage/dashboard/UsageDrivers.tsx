@@ -8,10 +8,11 @@ import { ReportColumns, ReportSection } from "../../../components/report/index.t
 import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { formatDollars } from "../../../lib/format.ts";
 
-const GONE: Partial<Record<AnalyticsSummary["top_expensive"][number]["state"], string>> = {
-  removed: "Deleted conversation",
-  unsaved: "Conversation that was not saved",
-};
+function nameOf({ state, title, task_class }: AnalyticsSummary["top_expensive"][number]): string {
+  if (state === "removed") return "Deleted conversation";
+  if (state === "unsaved") return ["Not saved", task_class].filter(Boolean).join(": ");
+  return title || task_class || "Untitled";
+}
 
 const NO_DATA = <p className="note">No data.</p>;
 
@@ -35,18 +36,16 @@ export function UsageDrivers({ summary, vendor }: { summary: AnalyticsSummary; v
             NO_DATA
           ) : (
             <ul className="report-list report-list--tight">
-              {conversations.map(({ id, model, title, state, task_class, cost }) => (
-                <li key={id}>
+              {conversations.map((conversation) => (
+                <li key={conversation.id}>
                   {/* What is gone or was never saved still has its costs, call by call. */}
                   <Link
                     className="report-line"
-                    to={`/app/${state === "saved" ? "conversation" : "session"}/${encodeURIComponent(id)}`}
+                    to={`/app/${conversation.state === "saved" ? "conversation" : "session"}/${encodeURIComponent(conversation.id)}`}
                   >
-                    <VendorBadge model={model} size="sm" showModel={false} />
-                    <span className="report-line__grow">
-                      {GONE[state] ?? (title || task_class || "Untitled")}
-                    </span>
-                    <span className="cost">{formatDollars(cost)}</span>
+                    <VendorBadge model={conversation.model} size="sm" showModel={false} />
+                    <span className="report-line__grow">{nameOf(conversation)}</span>
+                    <span className="cost">{formatDollars(conversation.cost)}</span>
                   </Link>
                 </li>
               ))}

@@ -4,11 +4,18 @@ import { useId } from "react";
 import { sumBy } from "#common/figures.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { FillPattern, resolveColor, Swatch } from "#ui/chart/paint.tsx";
+import type { Paint } from "#ui/chart/types.ts";
 import { Button, cx } from "#ui/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
+import { lookOfVendor } from "../formats.ts";
 
 const RING = { cx: 60, cy: 60, r: 48, fill: "none", strokeWidth: 14 };
 const CIRCUMFERENCE = 2 * Math.PI * RING.r;
+
+function paintOf(vendor: string, index: number): Paint {
+  const look = lookOfVendor(vendor);
+  return { label: vendorLabel(vendor), color: resolveColor(undefined, look), index, look };
+}
 
 export interface VendorDonutProps {
   vendors: readonly { vendor: string; cost: number }[];
@@ -23,7 +30,7 @@ export function VendorDonut({ vendors, active, onChange }: VendorDonutProps) {
   const slices = vendors.map(({ vendor, cost }, index) => ({
     vendor,
     cost,
-    paint: { label: vendorLabel(vendor), color: resolveColor(undefined, index), index },
+    paint: paintOf(vendor, index),
     length: (cost / total) * CIRCUMFERENCE,
     offset: (sumBy(vendors.slice(0, index), (earlier) => earlier.cost) / total) * CIRCUMFERENCE,
     className: cx(active !== undefined && vendor !== active && "dashboard-donut__other"),

@@ -56,6 +56,7 @@ function CostFigures({ summary: { totals, by_vendor } }: { summary: AnalyticsSum
         <Chart
           label="Cost by vendor"
           type="bar"
+          named
           height={260}
           rows={by_vendor}
           x={(row) => vendorLabel(row.vendor)}

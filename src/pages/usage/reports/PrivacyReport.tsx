@@ -27,6 +27,7 @@ function PrivacyFigures({ stats }: { stats: PrivacyStats }) {
         <Chart
           label="Protection events"
           type="bar"
+          named
           height={260}
           rows={rows}
           x={(row) => row.label}

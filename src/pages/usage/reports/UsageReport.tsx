@@ -17,7 +17,12 @@ const METRIC_COLUMNS: Column<{ label: string; value: string }>[] = [
 
 function UsageCharts({ daily }: Pick<AnalyticsSummary, "daily">) {
   if (daily.length === 0) return <PaneEmptyState text="No activity in this period" />;
-  const days = { rows: daily, x: ({ date }: (typeof daily)[number]) => formatUtcDay(date), height: 240 };
+  const days = {
+    rows: daily,
+    x: ({ date }: (typeof daily)[number]) => formatUtcDay(date),
+    height: 240,
+    openEnd: true,
+  };
   return (
     <ReportColumns>
       <ReportSection title="Traffic and cost">
