@@ -5,6 +5,7 @@
  */
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
+import { createAccounts } from "./accounts.ts";
 import { createEncryption } from "./encryption.ts";
 import { createOutgoingMail } from "./outgoingMail.ts";
 
@@ -22,6 +23,7 @@ const KEPT = 100;
 
 export function createMailbox({ db, now, log, use, config: { webOrigin } }: ServiceContext) {
   const [encryption, outgoing] = [use(createEncryption), use(createOutgoingMail)];
+  const accounts = use(createAccounts);
   migrate(db, "mailbox", [
     `CREATE TABLE IF NOT EXISTS mails (key INTEGER PRIMARY KEY, recipient TEXT NOT NULL, mail TEXT NOT NULL) STRICT;
   CREATE TRIGGER IF NOT EXISTS mails_of_account AFTER DELETE ON accounts BEGIN
@@ -40,6 +42,12 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
 
   return {
     sendsReally: outgoing.isOn,
+
+    /** Whether an account gets mails whose words are its own choice: anybody can register a stranger's address. */
+    mayWriteTo(accountId: string): boolean {
+      const account = accounts.get(accountId);
+      return !outgoing.isOn || account.email_verified_at !== null || accounts.isOperator(account);
+    },
 
     /** A mail that an account caused and that names it goes with that account. */
     send(mail: Mail, senderId: string | null = null): void {

@@ -4,6 +4,8 @@ import type { AddressInfo } from "node:net";
 import { SMTPServer } from "smtp-server";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { startWorkScene } from "../areas/work/testing/workScene.ts";
 import { register, startTestCloud } from "../testing/testCloud.ts";
 import { createMailbox } from "./mailbox.ts";
 import { createScheduler } from "./scheduler.ts";
@@ -76,4 +78,41 @@ test("a mail is sent in the background, again after a failure that the operator 
   ).toBe(0);
   await ada.post("/v1/auth/login", { email: ada.email, authKeyHex: ada.authKeyHex });
   expect(await notices()).toContain("A mail to ben@example.org was given up");
+});
+
+test("a routine's result goes by mail to its owner, once the address is known to be theirs", async () => {
+  const { state, url } = await startMailServer();
+  const { cloud, vendors, runDueAt } = await startWorkScene({
+    env: {
+      CORVANE_VENDOR_KEY_OPENAI: TEST_KEY,
+      CORVANE_SMTP_URL: url,
+      CORVANE_MAIL_FROM: "corvane@example.org",
+    },
+  });
+  const ben = await register(cloud, "ben@example.org");
+  const routine = `meta: {kind: routine, id: "@me/brief", name: Brief}
+schedule: {cron: "0 9 * * *", timezone: UTC}
+prompt: Brief me
+delivery: [{type: email}]`;
+  await runDueAt("2031-05-05T10:00Z");
+  await ben.post("/v1/auth/login", { email: ben.email, authKeyHex: ben.authKeyHex });
+  const { id } = (await ben.post("/v1/routines/import", { yaml: routine })).body.routine;
+  await ben.patch(`/v1/routines/${id}/enable`);
+
+  vendors.answerNext("Feed the geese.");
+  await runDueAt("2031-05-06T09:00Z");
+  await ben.post("/v1/auth/login", { email: ben.email, authKeyHex: ben.authKeyHex });
+  expect((await ben.get("/v1/notifications")).text).toContain("your email address is not confirmed yet");
+  cloud.db.prepare("UPDATE accounts SET email_verified_at = 1 WHERE id = ?").run(ben.id);
+  vendors.answerNext("Feed the ducks.");
+  await runDueAt("2031-05-07T09:00Z");
+  await cloud.use(createScheduler).runDue();
+  const results = () => state.received.filter(({ text }) => text.includes("Feed the"));
+  await vi.waitFor(() => expect(results()).toHaveLength(1));
+  expect(results()).toMatchObject([
+    {
+      to: ["ben@example.org"],
+      text: expect.stringMatching(/Subject: Brief[\s\S]*Feed the ducks\.[\s\S]*\/app\/routines\?routine=/),
+    },
+  ]);
 });

@@ -84,7 +84,7 @@ export function createNotificationDelivery(
       });
     }
     if (notice.isMailed) return;
-    if (channels.includes("email"))
+    if (channels.includes("email") && (tier === "safety" || mailbox.mayWriteTo(accountId)))
       mailbox.send(
         { to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) },
         senderId,

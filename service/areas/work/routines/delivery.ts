@@ -14,6 +14,7 @@ const JOB_KIND = "routine-delivery";
 const CHANNELS = ["email", "notification", "webhook"];
 const QUIET_HOURS = /^([01]?\d|2[0-3]):([0-5]\d) ?- ?([01]?\d|2[0-3]):([0-5]\d)$/;
 const NOTICE_LENGTH = 2_000;
+const UNCONFIRMED = "This was not sent by mail, because your email address is not confirmed yet.";
 
 export function requireDeliverable({ deliveries, quietHours, webhookUrl = "" }: RoutineDocument): void {
   const other = deliveries.find((type) => !CHANNELS.includes(type));
@@ -46,11 +47,13 @@ export function createRoutineDelivery({ now, use }: ServiceContext) {
     const isSuccess = run.status === "success";
     const title = isSuccess ? routine.name : `${routine.name} failed`;
     const path = `/app/routines?routine=${routine.id}&run=${runId}`;
-    const isMailed = isSuccess && routine.deliveries.includes("email");
+    const wantsMail = isSuccess && routine.deliveries.includes("email");
+    const isMailed = wantsMail && mailbox.mayWriteTo(accountId);
+    const text = run.text.slice(0, NOTICE_LENGTH);
     notifications.notify(accountId, {
       kind: "run_result",
       title,
-      body: run.text.slice(0, NOTICE_LENGTH),
+      body: wantsMail && !isMailed ? `${text}\n\n${UNCONFIRMED}` : text,
       path,
       isMailed,
     });
