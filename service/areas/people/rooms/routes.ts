@@ -8,11 +8,12 @@ import { isoDate } from "#node/commands.ts";
 import type { Right } from "#node/people/members.ts";
 import type { Entry, Note, RoomRow } from "#node/people/rooms.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { type Account, createAccounts, userOf } from "../../../services/accounts.ts";
+import type { Account } from "../../../services/accounts.ts";
 import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createDirectory } from "../social/directory.ts";
 import { createRoomAssistant } from "./roomAssistant.ts";
 
 interface RoomRequest {
@@ -30,7 +31,7 @@ const describeRoom = ({ id, name, mode }: RoomRow): Room => ({
 export default defineRoutes(roomsApi, ({ now, use }) => {
   const { rooms, members } = use(createAccountPeople);
   const [events, sessions, assistIn] = [use(createEvents), use(createSessions), use(createRoomAssistant)];
-  const accounts = use(createAccounts);
+  const directory = use(createDirectory);
 
   /** Looks up each author once. */
   function describeEntries(entries: readonly Entry[]): RoomEntry[] {
@@ -38,9 +39,9 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
     function nameOf(id: string): string {
       const known = names.get(id);
       if (known) return known;
-      const { display_name, handle } = userOf(accounts.get(id));
-      names.set(id, display_name || handle);
-      return display_name || handle;
+      const name = directory.callName(id);
+      names.set(id, name);
+      return name;
     }
     return entries.map(({ id, authorId, kind, content, createdAt, canvas }) => ({
       id,

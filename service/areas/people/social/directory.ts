@@ -21,6 +21,10 @@ export function createDirectory({ db, use }: ServiceContext) {
   db.function("lower_any", { deterministic: true }, (text) => String(text ?? "").toLowerCase());
   const USERS = `SELECT id, ${HANDLE} AS handle, ${NAME} AS display_name FROM accounts`;
   const selectOne = db.prepare<[string], SocialUser>(`${USERS} WHERE id = ?`);
+  const hasHandle = db.prepare("SELECT 1 FROM social_handles WHERE account_id = ?");
+  const selectNamesake = db.prepare<[object], number>(
+    `SELECT 1 FROM accounts WHERE id != $id AND lower_any(trim(coalesce(nullif(name, ''), ${HANDLE}))) = $name LIMIT 1`,
+  );
   const selectMatches = db.prepare<[object], SocialUser>(
     `${USERS} WHERE id != $searcherId AND (instr(lower_any(handle), $text) OR instr(lower_any(display_name), $text))
      ORDER BY handle LIMIT 20`,
@@ -40,16 +44,25 @@ export function createDirectory({ db, use }: ServiceContext) {
   giveHandles();
   use(createAccountExport).add((accountId) => ({ handle: selectOne.get(accountId)?.handle }));
 
+  function require(id: string): SocialUser {
+    if (!hasHandle.get(id)) giveHandles();
+    const user = selectOne.get(id);
+    if (!user) throw notFound("This person has no account here.");
+    return user;
+  }
+
   return {
+    require,
+    /** What to call someone where a name stands alone: one that somebody else bears too has the handle beside it. */
+    callName(id: string): string {
+      const { handle, display_name } = require(id);
+      const name = display_name.trim();
+      if (!name) return handle;
+      return selectNamesake.get({ id, name: name.toLowerCase() }) ? `${name} (@${handle})` : name;
+    },
     search(searcherId: string, text: string): SocialUser[] {
       giveHandles();
       return selectMatches.all({ searcherId, text: text.replace(/^@(?=.)/, "").toLowerCase() });
-    },
-    require(id: string): SocialUser {
-      giveHandles();
-      const user = selectOne.get(id);
-      if (!user) throw notFound("This person has no account here.");
-      return user;
     },
   };
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createAccountPeople } from "../../../services/people.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { setUpChatScene } from "../../chat/testing/chatScene.ts";
 
@@ -19,6 +20,36 @@ test("people whose addresses begin alike have handles of their own, and are foun
     );
   expect(await search("olga")).toEqual(["olga", "olga2"]);
   expect([await search("ольга"), await search("öz")]).toEqual([["olga2"], ["olga2"]]);
+});
+
+test("nobody passes for another in a space, a room or on a whiteboard", async () => {
+  const { cloud } = scene;
+  const nina = await register(cloud, "nina@one.example");
+  const other = await register(cloud, "nina@two.example");
+  const { team } = (await nina.post("/v1/teams", { name: "Farm" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, other.id, "member");
+  const [room] = (await nina.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  const path = `/v1/rooms/room/${room.id}/entries`;
+  for (const person of [nina, other]) await person.post(path, { content: "Geese" });
+  const board = (await nina.post("/v1/whiteboards", { title: "Geese" })).body.id;
+  const { token } = (await nina.post(`/v1/whiteboards/${board}/invite`, {})).body;
+  await other.post("/v1/whiteboards/join", { token });
+
+  const listNames = async () => {
+    const { members } = (await nina.get(`/v1/rooms/spaces/${team.id}/members`)).body;
+    const { entries } = (await nina.get(path)).body;
+    const { participants } = (await nina.get(`/v1/whiteboards/${board}/participants`)).body;
+    return [
+      members.map(({ handle }: { handle: string }) => handle),
+      entries.map(({ author }: { author: { name: string } }) => author.name),
+      participants.map(({ display_name }: { display_name: string }) => display_name),
+    ].map((names) => names.sort());
+  };
+  const handles = ["nina", "nina2"];
+  expect(await listNames()).toEqual([handles, handles, handles]);
+  await other.post("/v1/account/preferences", { display_name: " Nina" });
+  const names = ["nina", "Nina (@nina2)"].sort();
+  expect(await listNames()).toEqual([handles, names, names]);
 });
 
 test("only the receiver accepts, a group's events stay among its members, and paging loses none", async () => {

@@ -5,13 +5,13 @@ import { oneOf } from "#common/normalise.ts";
 import { ROLES, type Space } from "#node/people/members.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createAccounts, userOf } from "../../../services/accounts.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createDirectory } from "../social/directory.ts";
 
 export default defineRoutes(spacesApi, ({ use }) => {
   const { members, spaces, rooms, invitations } = use(createAccountPeople);
-  const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];
+  const [directory, tokens] = [use(createDirectory), use(createOneTimeTokens)];
 
   const summarise = ({ id, name, type, role }: Space) => ({
     id,
@@ -36,7 +36,7 @@ export default defineRoutes(spacesApi, ({ use }) => {
 
     "GET /v1/rooms/spaces/:id/members": ({ account, params }) => ({
       members: members.of(members.admit(account.id, params.id, "read").id).map(({ id, role }) => {
-        const { display_name, handle } = userOf(accounts.get(id));
+        const { display_name, handle } = directory.require(id);
         return { user_id: id, display_name, handle, role };
       }),
     }),
@@ -57,7 +57,7 @@ export default defineRoutes(spacesApi, ({ use }) => {
     "GET /v1/invites/:token": ({ params }) => {
       const { spaceId, role, inviterId, expiresAt } = requireInvitation(params.token);
       const space = members.admit(inviterId, spaceId, "read");
-      const { name, handle } = userOf(accounts.get(inviterId));
+      const { display_name: name, handle } = directory.require(inviterId);
       return {
         space_name: space.name,
         space_type: space.type,

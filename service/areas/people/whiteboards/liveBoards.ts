@@ -9,10 +9,10 @@ import type { BlockChange, WhiteboardBlock, WhiteboardSocketMessage } from "#com
 import { isCodedError } from "#node/errors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { readJson } from "../../../requests.ts";
-import { createAccounts, userOf } from "../../../services/accounts.ts";
 import { createSessions, type Session } from "../../../services/auth/sessions.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createSockets } from "../../../services/sockets.ts";
+import { createDirectory } from "../social/directory.ts";
 import { createBlocks, type OpenBlocks } from "./blocks.ts";
 
 const SAVE_DELAY_MS = 1_000;
@@ -84,7 +84,7 @@ function readFrame(text: string) {
 }
 
 export function createLiveBoards({ log, use, onClose }: ServiceContext) {
-  const [accounts, sessions, blocks] = [use(createAccounts), use(createSessions), use(createBlocks)];
+  const [directory, sessions, blocks] = [use(createDirectory), use(createSessions), use(createBlocks)];
   const { blockBoards, boardParticipants } = use(createAccountPeople);
   const liveBoards = new Map<string, LiveBoard>();
   const listConnections = () => [...liveBoards.values()].flatMap(({ connections }) => [...connections]);
@@ -220,7 +220,7 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
   }
 
   function join(boardId: string, session: Session, socket: WebSocket): void {
-    const { id: userId, display_name, handle } = userOf(accounts.get(session.account_id));
+    const userId = session.account_id;
     if (listConnections().filter((one) => one.userId === userId).length >= MAX_CONNECTIONS_OF_ACCOUNT) {
       socket.close(TRY_AGAIN_LATER);
       return;
@@ -236,7 +236,7 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
       socket,
       session,
       userId,
-      name: display_name || handle,
+      name: directory.callName(userId),
       snapshotAt: 0,
     };
     liveBoards.set(boardId, board);

@@ -9,8 +9,9 @@ import { BOARD_RIGHTS, type Board, type BoardRight } from "#node/people/boards.t
 import { forbidden, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
-import { createAccounts, userOf } from "../../../services/accounts.ts";
+import { createAccounts } from "../../../services/accounts.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { createDirectory } from "../social/directory.ts";
 import { createBoardInvitations } from "./invitations.ts";
 import { createLiveBoards } from "./liveBoards.ts";
 
@@ -27,6 +28,7 @@ const PERMISSIONS: Record<BoardRight, readonly string[]> = {
 
 export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
   const { blockBoards: boards, boardParticipants: participants } = use(createAccountPeople);
+  const directory = use(createDirectory);
   const [accounts, live, invitations] = [
     use(createAccounts),
     use(createLiveBoards),
@@ -45,13 +47,13 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
   }
 
   function describe(participant: Participant, showsEmail: boolean): WhiteboardParticipant {
-    const { id, display_name, handle, email } = userOf(accounts.get(participant.accountId));
+    const { id, handle } = directory.require(participant.accountId);
     const silentMs = now() - Date.parse(participant.lastActiveAt);
     return {
       user_id: id,
-      display_name: display_name || handle,
+      display_name: directory.callName(id),
       handle,
-      ...(showsEmail && { email }),
+      ...(showsEmail && { email: accounts.get(id).email }),
       email_visible: showsEmail,
       role: participant.role,
       presence: silentMs < ACTIVE_MS ? "active" : silentMs < IDLE_MS ? "idle" : "away",
