@@ -117,7 +117,8 @@ const envelopeFields = z.object({
 export type EnvelopeFields = z.output<typeof envelopeFields>;
 /** An administrator's cap on a user, a team or a project. */
 export type Envelope = EnvelopeFields & { id: string };
-export type BudgetEnvelope = Envelope & { current_usage_usd: number };
+/** `name` is the user's address, the team's name or the project's title. */
+export type BudgetEnvelope = Envelope & { name: string; current_usage_usd: number };
 
 export const envelopesApi = {
   "GET /v1/budget": { access: "admin", audit: "budget_envelopes.read", reply: reply<BudgetEnvelope[]>() },

@@ -49,6 +49,8 @@ export interface StageNote {
 
 export interface RecentTrace {
   session_id: string;
+  /** The conversation's title, where the service can read it. */
+  name: string | null;
   created_at: string;
   vendor: string;
   model: string;

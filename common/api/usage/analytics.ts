@@ -62,7 +62,7 @@ export interface FinopsSpendSummary {
   daily_breakdown: { day: string; vendor: string; cost_usd: number }[];
   /** Every day of the period, also those without calls; empty without any call. */
   days: { day: string; cost_usd: number }[];
-  top_conversations: { session_id: string; calls: number; cost_usd: number }[];
+  top_conversations: { session_id: string; name: string | null; calls: number; cost_usd: number }[];
   monthly_total_usd: number;
   forecast_usd: number;
   daily_avg_usd: number;

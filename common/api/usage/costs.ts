@@ -48,7 +48,8 @@ export interface SavedTokens {
 }
 /** The tokens of the kind "vendor_cache" were sent, and cost less. */
 export type TokenSavingsRow = SavedTokens & { vendor: string; reuse_kind: ReuseKind };
-export type ContextSavingsRow = SavedTokens & { context_id: string };
+/** Without a name where the context is gone or has none that the service can read. */
+export type ContextSavingsRow = SavedTokens & { context_id: string; name: string | null };
 
 const grouping = z.enum(["project_id", "task_id", "conversation_id"]);
 export type ContextGrouping = z.output<typeof grouping>;

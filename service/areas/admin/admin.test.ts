@@ -135,7 +135,7 @@ test("an envelope needs somebody to bind, replaces its like, and goes with its u
   await admin.put("/v1/budget", { ...envelope, cap_usd: 0.25 });
   bookCall(scene.cloud, user.id);
   expect((await admin.get("/v1/budget")).body).toMatchObject([
-    { scope_id: user.id, cap_usd: 0.25, current_usage_usd: 0.25 },
+    { scope_id: user.id, name: user.email, cap_usd: 0.25, current_usage_usd: 0.25 },
   ]);
   expect((await user.ask()).body.error).toBe("budget_exceeded");
   scene.cloud.use(createAccounts).remove(user.id);

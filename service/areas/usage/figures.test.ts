@@ -14,6 +14,7 @@ import {
   type TestCloud,
   WEB,
 } from "../../testing/testCloud.ts";
+import { uploadConversation } from "../history/testing/conversations.ts";
 import { bookCall } from "./testing/calls.ts";
 
 const NOW = Date.parse("2026-03-20T12:00:00Z");
@@ -127,7 +128,7 @@ test("every page and every file gives the same cost, calls and tokens", async ()
   });
   expect(await get("/v1/analytics/latency?days=7")).toMatchObject({ p50_ms: 800, p95_ms: 3_520 });
   expect(await get("/v1/finops/token-savings/by-context?group_by=conversation_id")).toEqual([
-    { context_id: "c1", total_tokens_saved: 500, total_cost_saved: 0.002, event_count: 1 },
+    { context_id: "c1", name: null, total_tokens_saved: 500, total_cost_saved: 0.002, event_count: 1 },
   ]);
   // Seven days' cost, carried on for the 11.5 days that March has left.
   expect(finops.forecast_usd).toBeCloseTo(COST + (COST / 7) * 11.5);
@@ -243,4 +244,33 @@ test("the usage report is mailed on the user's own request, not on another site'
     to: ada.email,
     text: expect.stringContaining("Cost: $1.7500"),
   });
+});
+
+test("projects, tasks and conversations stand under their names, and what is gone under its id", async () => {
+  const cleo = await register(cloud, "cleo@example.org");
+  const { project } = (await cleo.post("/v1/projects", { title: "Aviary" })).body;
+  const { item } = (
+    await cleo.post(`/v1/work-management/projects/${project.id}/items`, { title: "Count the herons" })
+  ).body;
+  await uploadConversation(cleo, { id: "herons", title: "Which heron is this?" });
+  const saved = { kind: "history_compression", tokens: 500, costUsd: 0.002 } as const;
+  const place = { projectId: project.id, workItemId: item.id, conversationId: "herons" };
+  bookCall(cloud, cleo.id, { ...place, saved });
+  bookCall(cloud, cleo.id, { conversationId: "gone", costUsd: 0.01 });
+
+  const contexts = async (grouping: string) =>
+    (await get(`/v1/finops/token-savings/by-context?group_by=${grouping}`, cleo)).map(
+      ({ name }: { name: string }) => name,
+    );
+  expect(await contexts("project_id")).toEqual(["Aviary"]);
+  expect(await contexts("task_id")).toEqual(["Count the herons"]);
+  expect(await contexts("conversation_id")).toEqual(["Which heron is this?"]);
+  expect((await get("/v1/analytics/finops?days=30", cleo)).top_conversations).toMatchObject([
+    { session_id: "herons", name: "Which heron is this?" },
+    { session_id: "gone", name: null },
+  ]);
+  expect(await get("/v1/analytics/traces?limit=2", cleo)).toMatchObject([
+    { session_id: "gone", name: null },
+    { session_id: "herons", name: "Which heron is this?" },
+  ]);
 });

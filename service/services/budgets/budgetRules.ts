@@ -50,7 +50,12 @@ export function createEnvelopes({ db, use }: ServiceContext) {
     ) STRICT`,
   ]);
   const SELECT = "SELECT id, scope, scope_id, period, cap_usd, on_breach FROM budget_envelopes";
-  const selectAll = db.prepare<[], Envelope>(`${SELECT} ORDER BY rowid`);
+  const selectAll = db.prepare<[], Envelope & { name: string }>(
+    `SELECT envelope.id, scope, scope_id, period, cap_usd, on_breach, coalesce(email, spaces.name, title) AS name
+     FROM budget_envelopes AS envelope LEFT JOIN accounts ON accounts.id = envelope.account_id
+     LEFT JOIN spaces ON spaces.id = envelope.team_id LEFT JOIN projects ON projects.id = project_id
+     ORDER BY envelope.rowid`,
+  );
   const selectOf = db.prepare<unknown[], Envelope>(`${SELECT} WHERE scope_id IN (?, ?, ?)`);
   // What a team spends is for its members, not for its guests.
   const selectShared = db.prepare<[object], Envelope & { title: string }>(

@@ -9,6 +9,7 @@ import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "#common/redaction/passwords
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { createAccountRemoval } from "../accountRemoval.ts";
 import { createAudit } from "../audit.ts";
 
 /** US dollars per token of the model that savings are measured against. */
@@ -136,12 +137,15 @@ ALTER TABLE calls ADD COLUMN cache_saved_usd REAL NOT NULL DEFAULT 0;
 ALTER TABLE calls ADD COLUMN repeated_tokens INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE calls ADD COLUMN repeated_cost_usd REAL NOT NULL DEFAULT 0`;
 
-/** What stays is what a team's or the service's figures are made of. What a desktop reported of itself is in neither. */
+/** What stays is what a team's or the service's figures are made of. */
+const WITHOUT_PERSON = `conversation_id = NULL, turn_index = NULL, work_item_id = NULL, persona_id = NULL, program = NULL, redactions = NULL`;
+
+/** What a desktop reported of itself is in no other's figures, so it goes. */
 const RELEASE_FROM_DELETED_ACCOUNT = `CREATE TRIGGER calls_outlast_accounts BEFORE DELETE ON accounts BEGIN
   DELETE FROM calls WHERE account_id = old.id AND purpose = '${DESKTOP_PURPOSE}';
   INSERT OR IGNORE INTO audit_actors VALUES (old.id, lower(hex(randomblob(16))));
   UPDATE calls SET account_id = (SELECT actor FROM audit_actors WHERE account_id = old.id),
-    conversation_id = NULL, turn_index = NULL, work_item_id = NULL, persona_id = NULL, program = NULL, redactions = NULL
+    ${WITHOUT_PERSON}
   WHERE account_id = old.id;
 END`;
 
@@ -152,7 +156,7 @@ const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =
   );
 
 export function createCalls({ db, now, use }: ServiceContext) {
-  use(createAudit);
+  const audit = use(createAudit);
 
   /** `account_id` loses its reference: after a deletion it holds the account's pseudonym of the audit log. */
   function letRowsOutlastAccounts(): void {
@@ -231,6 +235,20 @@ export function createCalls({ db, now, use }: ServiceContext) {
     }
   }
   use(createAccountExport).add((accountId) => ({ calls: listAll(accountId) }));
+
+  const removeReported = db.prepare(
+    `DELETE FROM calls WHERE key IN (SELECT key FROM calls WHERE account_id = ? AND purpose = '${DESKTOP_PURPOSE}' LIMIT ?)`,
+  );
+  const release = db.prepare(
+    `UPDATE calls SET account_id = ?, ${WITHOUT_PERSON}
+     WHERE key IN (SELECT key FROM calls WHERE account_id = ? LIMIT ?)`,
+  );
+  // What is left when the account itself goes is released by the trigger on its table.
+  use(createAccountRemoval).addRelease(
+    (accountId, rows) =>
+      removeReported.run(accountId, rows).changes ||
+      release.run(audit.actorOf(accountId), accountId, rows).changes,
+  );
 
   /** What is left of a call whose account was deleted while it ran. */
   const withoutPerson = ({

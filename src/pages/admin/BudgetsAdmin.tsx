@@ -12,7 +12,7 @@ import { BREACH_ACTION_LABELS, EMPTY_ENVELOPE, EnvelopeForm } from "./envelopes/
 const NEAR_LIMIT_PERCENT = 90;
 
 function EnvelopeCard({ envelope, onDelete }: { envelope: BudgetEnvelope; onDelete(): void }) {
-  const { scope, scope_id, period, on_breach, current_usage_usd: used, cap_usd: cap } = envelope;
+  const { scope, name, period, on_breach, current_usage_usd: used, cap_usd: cap } = envelope;
   const percent = Math.min(100, Math.round((used / cap) * 100));
   const isNearLimit = percent >= NEAR_LIMIT_PERCENT;
   return (
@@ -21,7 +21,7 @@ function EnvelopeCard({ envelope, onDelete }: { envelope: BudgetEnvelope; onDele
         <strong>{capitalize(scope)}</strong>
         <span>{period}</span>
         <Badge>{BREACH_ACTION_LABELS[on_breach]}</Badge>
-        <span className="note report-line__grow">{scope_id}</span>
+        <span className="note report-line__grow">{name}</span>
         <IconButton label="Delete envelope" icon={Trash2} onClick={onDelete} />
       </p>
       <Meter

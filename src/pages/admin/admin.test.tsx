@@ -103,6 +103,7 @@ test("an envelope's form outlasts Cancel, and the envelope shows when it is near
   await press("Add Envelope");
   await userEvent.type(screen.getByLabelText("Cap (USD)"), "10{Enter}");
   await screen.findByText("Near limit");
+  screen.getByText(service.account.email);
   await press("Delete envelope");
   await screen.findByText("No budget envelopes configured.");
 });

@@ -1,7 +1,7 @@
 /** The savings of the last 30 days for each project, task or conversation. */
 import { useState } from "react";
 import type { ContextGrouping, ContextSavingsRow } from "#common/api/usage/costs.ts";
-import { PaneEmptyState, useLoad } from "#ui/index.ts";
+import { cx, PaneEmptyState, useLoad } from "#ui/index.ts";
 import { PillSelector, ReportPage, ReportState } from "../../components/report/index.ts";
 import { formatDollars } from "../../lib/format.ts";
 import { loadSavingsByContext } from "./api.ts";
@@ -19,10 +19,12 @@ function ContextList({ rows }: { rows: readonly ContextSavingsRow[] }) {
   const scale = Math.max(1, ...rows.map((row) => row.total_tokens_saved));
   return (
     <ul className="report-list">
-      {rows.map(({ context_id, total_tokens_saved, total_cost_saved, event_count }) => (
+      {rows.map(({ context_id, name, total_tokens_saved, total_cost_saved, event_count }) => (
         <li key={context_id}>
           <p className="report-line">
-            <span className="report-mono report-line__grow">{shortenId(context_id)}</span>
+            <span className={cx("report-line__grow", !name && "report-mono")}>
+              {name ?? shortenId(context_id)}
+            </span>
             <span className="number">
               {formatDollars(total_cost_saved, 6)} saved · {event_count} events
             </span>

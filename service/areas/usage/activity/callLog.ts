@@ -113,6 +113,7 @@ export function createCallLog({ db, use }: ServiceContext) {
     listTraces: (accountId: string, limit: number): RecentTrace[] =>
       selectNewest.all({ accountId, since: 0, limit }).map((call) => ({
         session_id: call.conversation_id ?? call.turn_id ?? call.id,
+        name: (call.conversation_id && conversations.find(accountId, call.conversation_id)?.title) || null,
         created_at: isoDate(call.at),
         vendor: call.vendor,
         model: call.model,

@@ -15,6 +15,7 @@ import { pluralize } from "#common/text.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
+import { createContextNames } from "../../../services/ledger/contextNames.ts";
 import { createLearning } from "../../../services/ledger/learning.ts";
 import { createSafetyEvents } from "../../../services/ledger/safetyEvents.ts";
 import { forecastMonth } from "../forecast.ts";
@@ -33,7 +34,7 @@ const SAFE_SUMMARIES: Record<PrivacyEventType, (count: number, vendor: string) =
 
 export function createPanels({ now, use }: ServiceContext) {
   const [reports, safetyEvents] = [use(createCallReports), use(createSafetyEvents)];
-  const learning = use(createLearning);
+  const [learning, contextNames] = [use(createLearning), use(createContextNames)];
   const scopeOf = (accountId: string, days: number) => ({ accountId, since: readPeriodStart(days, now()) });
 
   return {
@@ -78,9 +79,11 @@ export function createPanels({ now, use }: ServiceContext) {
             top: "cost_usd",
             limit: 5,
           })
-          .map(({ conversation_id, ...figures }) =>
-            roundAmounts({ session_id: String(conversation_id), ...figures }),
-          ),
+          .map(({ conversation_id, ...figures }) => {
+            const session_id = String(conversation_id);
+            const name = contextNames.find(accountId, "conversation_id", session_id);
+            return { session_id, name, ...roundAmounts(figures) };
+          }),
         monthly_total_usd: monthUsd,
         forecast_usd: forecast.projected_cost_usd,
         daily_avg_usd: dailyUsd,

@@ -13,6 +13,7 @@ import { createAccessLog } from "../../../services/accessLog.ts";
 import { createBudgetAlerts } from "../../../services/budgets/budgetAlerts.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
+import { createContextNames } from "../../../services/ledger/contextNames.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { forecastMonth } from "../forecast.ts";
 import { createSpend, SPEND_FIGURES, type Viewer } from "./spend.ts";
@@ -43,6 +44,7 @@ const toSavedTokens = (row: Record<(typeof SAVINGS)[number], number>): SavedToke
 export default defineRoutes(costsApi, ({ now, use }) => {
   const [reports, spend, { members }] = [use(createCallReports), use(createSpend), use(createAccountPeople)];
   const [budgets, alerts, accessLog] = [use(createBudgets), use(createBudgetAlerts), use(createAccessLog)];
+  const contextNames = use(createContextNames);
   const startOf = (range: string) => readPeriodStart(range, now());
 
   /** The account's own calls, or those of the workspace that the request names, if the account is one of its members. */
@@ -122,7 +124,11 @@ export default defineRoutes(costsApi, ({ now, use }) => {
       const key = CONTEXT_KEYS[query.group_by];
       return reports
         .group(savingsOf(account.id), [key], SAVINGS, { top: "tokens_saved", limit: 100 })
-        .flatMap((row) => (row[key] === null ? [] : { context_id: row[key], ...toSavedTokens(row) }));
+        .flatMap(({ [key]: id, ...row }) =>
+          id === null
+            ? []
+            : { context_id: id, name: contextNames.find(account.id, key, id), ...toSavedTokens(row) },
+        );
     },
 
     "GET /v1/finops/export.csv": ({ account, query: { type, range } }) =>

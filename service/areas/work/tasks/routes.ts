@@ -9,6 +9,7 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
+import { createContextNames } from "../../../services/ledger/contextNames.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createSavedAgents } from "../agents/savedAgents.ts";
 import { createProjectRecords } from "../projectRecords.ts";
@@ -32,6 +33,10 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     openList<SavedGroup>("milestones and cycles", 200),
   ];
 
+  use(createContextNames).add("work_item_id", (accountId, id) => {
+    const item = items.find(id);
+    return item && projects.find(accountId, item.project_id) ? item.title : null;
+  });
   use(createAccountExport).add((accountId) => ({
     work: projects.list(accountId).map(({ id }) => ({
       project_id: id,

@@ -3,7 +3,7 @@ import type { FinopsSpendSummary } from "#common/api/usage/analytics.ts";
 import { roundTo, sumByKey } from "#common/figures.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Chart, DonutChart } from "#ui/chart/index.tsx";
-import { StatGrid, StatTile } from "#ui/index.ts";
+import { cx, StatGrid, StatTile } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
 import { formatDollars, formatUtcDay } from "../../../lib/format.ts";
 import { loadFinopsSummary } from "../api.ts";
@@ -67,10 +67,12 @@ function Spending({ summary }: { summary: FinopsSpendSummary }) {
         {conversations.length > 0 && (
           <ReportSection title="Top conversations by cost">
             <ul className="report-list report-list--tight">
-              {conversations.map(({ session_id, calls, cost_usd }) => (
+              {conversations.map(({ session_id, name, calls, cost_usd }) => (
                 <li key={session_id}>
                   <p className="report-line">
-                    <span className="report-mono report-line__grow">{shortenId(session_id)}</span>
+                    <span className={cx("report-line__grow", !name && "report-mono")}>
+                      {name ?? shortenId(session_id)}
+                    </span>
                     <span className="note">{calls} calls</span>
                     <span className="cost">{formatDollars(cost_usd)}</span>
                   </p>

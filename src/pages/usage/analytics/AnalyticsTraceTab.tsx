@@ -4,7 +4,7 @@ import { ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
 import type { RecentTrace } from "#common/api/usage/activity.ts";
 import { vendorLabel } from "#common/vendors.ts";
-import { SvgIcon, useLoad } from "#ui/index.ts";
+import { cx, SvgIcon, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDateTime, formatDollars } from "../../../lib/format.ts";
 import { loadRecentTraces } from "../api.ts";
@@ -50,7 +50,9 @@ function TraceList({ traces }: { traces: readonly RecentTrace[] }) {
               aria-expanded={trace === opened}
               onClick={() => setOpened(trace === opened ? undefined : trace)}
             >
-              <span className="report-mono">{shortenId(trace.session_id)}</span>
+              <span className={cx(!trace.name && "report-mono")}>
+                {trace.name ?? shortenId(trace.session_id)}
+              </span>
               <time className="note">{formatDateTime(trace.created_at)}</time>
               <span className="report-line__grow">{`${vendorLabel(trace.vendor)} / ${trace.model}`}</span>
               <span className="cost">{formatDollars(trace.cost_usd, 6)}</span>
