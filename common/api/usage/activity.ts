@@ -26,6 +26,17 @@ export interface ActivityRow {
   summary: { model_calls: number; escalations: number; total_cost_usd: number; total_ms: number };
 }
 
+/** A page of the activity log. */
+export interface ActivityPage {
+  rows: ActivityRow[];
+  /** Asks for the page after this one. */
+  next?: string | undefined;
+  /** What the filters find in the whole period, on its first page. */
+  found?: { calls: number; cost_usd: number };
+  /** What the period's calls can be filtered by, whatever the filters are. On the first page, too. */
+  choices?: { vendors: string[]; contexts: { id: string; label: string }[] };
+}
+
 /** An access to the account's data. */
 export interface AccessEvent {
   at: string;
@@ -87,15 +98,38 @@ export type TraceEvent = LoggedEvent & { action: string; excerpt?: string };
 const byVendor = (limit: number) =>
   z.object({ limit: pageLimit(limit, limit), vendor: z.string().max(64).optional() });
 
+/** Several values in one parameter, parted by commas. */
+const anyOf = z
+  .string()
+  .max(2_000)
+  .transform((text) => text.split(","));
+
+const activityFilters = {
+  vendors: anyOf.optional(),
+  task_classes: anyOf.optional(),
+  /** Included. */
+  cost_from: z.coerce.number<number>().optional(),
+  /** Not included. */
+  cost_below: z.coerce.number<number>().optional(),
+  /** "personal", "desktop" or a project's id. */
+  context: z.string().max(64).optional(),
+  redacted: z.literal("true").optional(),
+};
+
 export const activityApi = {
-  /** With `limit` the newest calls; without it the conversations of each tool. */
+  /** With `limit` the newest calls, page by page; without it the conversations of each tool. */
   "GET /v1/analytics/activity": {
     access: "account",
     query: z.object({
       limit: z.coerce.number<number>().int().min(1).max(200).optional(),
       since: instant.optional(),
+      after: z
+        .string()
+        .regex(/^\d+-\d+$/)
+        .optional(),
+      ...activityFilters,
     }),
-    reply: reply<{ rows: ActivityRow[] } | ToolActivitySummary>(),
+    reply: reply<ActivityPage | ToolActivitySummary>(),
   },
   "GET /v1/analytics/traces": {
     access: "account",

@@ -2,18 +2,17 @@
 import { Download } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { sumBy } from "#common/figures.ts";
-import { Button, PaneEmptyState, Segments, SvgIcon, useLoad } from "#ui/index.ts";
+import type { ActivityPage } from "#common/api/usage/activity.ts";
+import { AlertLine, Button, LoadMore, PaneEmptyState, Segments, SvgIcon } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { TimeRangePicker } from "../../components/TimeRangePicker.tsx";
 import { formatDollars } from "../../lib/format.ts";
-import { resolveTimeRange } from "../../lib/timeRanges.ts";
 import { AccessLog } from "./activity/AccessLog.tsx";
 import { ActivityTable } from "./activity/ActivityTable.tsx";
-import { exportActivityJson, filterActivityRows, NO_FILTERS } from "./activity/activityFilters.ts";
+import { NO_FILTERS } from "./activity/activityFilters.ts";
 import { FilterBar } from "./activity/FilterBar.tsx";
-import { ACTIVITY_LIMIT, loadActivity } from "./api.ts";
+import { useActivity } from "./activity/useActivity.ts";
 
 const NO_CALLS = (
   <>
@@ -30,12 +29,10 @@ export default function Activity() {
   const [range, setRange] = useState("30d");
   const [filters, setFilters] = useState(NO_FILTERS);
   const [openId, setOpenId] = useState<string>();
-  const activity = useLoad(() => loadActivity(resolveTimeRange(range).since ?? undefined), { key: range });
-  const loaded = activity.data ?? [];
-  const rows = filterActivityRows(loaded, filters);
+  const { list, more, loadMore, download, exportJson } = useActivity(range, filters);
 
-  function renderList() {
-    if (loaded.length === 0) return <PaneEmptyState text={NO_CALLS} />;
+  function renderList({ rows, next, found, choices }: ActivityPage) {
+    if (choices?.vendors.length === 0) return <PaneEmptyState text={NO_CALLS} />;
     if (rows.length === 0)
       return (
         <PaneEmptyState
@@ -48,14 +45,15 @@ export default function Activity() {
       <div className="report-section">
         <p className="report-toolbar">
           <span>
-            {rows.length} {rows.length === 1 ? "call" : "calls"}
+            {found?.calls.toLocaleString()} {found?.calls === 1 ? "call" : "calls"}
           </span>
           <span>
-            Total: <span className="cost">{formatDollars(sumBy(rows, (row) => row.cost))}</span>
-            {loaded.length >= ACTIVITY_LIMIT && <span className="note"> (newest {ACTIVITY_LIMIT})</span>}
+            Total: <span className="cost">{formatDollars(found?.cost_usd)}</span>
           </span>
         </p>
         <ActivityTable rows={rows} openId={openId} onOpen={setOpenId} />
+        {more.error && <AlertLine>{more.error}</AlertLine>}
+        <LoadMore hasMore={next !== undefined} loading={more.busy} onLoadMore={loadMore} />
       </div>
     );
   }
@@ -85,16 +83,13 @@ export default function Activity() {
       {shownLog}
       <div className="report-toolbar">
         <TimeRangePicker value={range} onChange={setRange} />
-        <Button variant="quiet" small onClick={() => exportActivityJson(rows)}>
+        <Button variant="quiet" small busy={download.busy && "Exporting…"} onClick={exportJson}>
           <SvgIcon of={Download} small /> Export as JSON
         </Button>
       </div>
-      <FilterBar
-        filters={filters}
-        contexts={[...new Set(loaded.map((row) => row.context))]}
-        onChange={setFilters}
-      />
-      <ReportState of={activity} loading="Loading activity…">
+      <FilterBar filters={filters} choices={list.data?.choices} onChange={setFilters} />
+      {download.error && <AlertLine>{download.error}</AlertLine>}
+      <ReportState of={list} loading="Loading activity…">
         {renderList}
       </ReportState>
     </ReportPage>

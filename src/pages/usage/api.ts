@@ -1,10 +1,11 @@
 /** The requests of the usage pages. */
 import type { metricsApi } from "#common/api/admin/metrics.ts";
 import type { BudgetRuleFields, budgetRulesApi } from "#common/api/budgets.ts";
+import type { InputOf } from "#common/api/contract.ts";
 import type { vendorMemoryApi } from "#common/api/memory.ts";
 import type { notificationsApi } from "#common/api/notifications.ts";
 import type {
-  ActivityRow,
+  ActivityPage,
   activityApi,
   ToolActivitySummary,
   ToolAuditEvent,
@@ -77,13 +78,9 @@ export const loadVendorMemoryStatus = () => call("GET /v1/vendor-memory/status")
 
 // Single calls
 
-export const ACTIVITY_LIMIT = 200;
-export const loadActivity = async (since: string | undefined) =>
-  (
-    (await call("GET /v1/analytics/activity", { query: { since, limit: ACTIVITY_LIMIT } })) as {
-      rows: ActivityRow[];
-    }
-  ).rows;
+type ActivityQuery = Omit<InputOf<(typeof activityApi)["GET /v1/analytics/activity"], "query">, "limit">;
+export const loadActivityPage = (query: ActivityQuery) =>
+  call("GET /v1/analytics/activity", { query: { ...query, limit: 200 } }) as Promise<ActivityPage>;
 export const loadAccessLog = async () => (await call("GET /v1/account/access-log")).events;
 export const loadToolActivity = () => call("GET /v1/analytics/activity") as Promise<ToolActivitySummary>;
 export const loadRecentTraces = () => call("GET /v1/analytics/traces", { query: { limit: 10 } });

@@ -1,7 +1,8 @@
 /** The usage pages against the real service. */
 import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
 import { bookCall } from "#service/areas/usage/testing/calls.ts";
 import { createConversations } from "#service/services/conversations/conversations.ts";
 import type { NewCall } from "#service/services/ledger/calls.ts";
@@ -115,6 +116,29 @@ test("the activity log filters, and the cheap calls include the free ones", asyn
   await screen.findByText("No matches for current filters.");
   await press("Clear filters");
   await screen.findByText("3 calls");
+});
+
+test("the activity log finds and saves what lies beyond its first page", async () => {
+  book({ vendor: "mistral", costUsd: 5, at: service.cloud.clock.now - DAY_MS });
+  for (let n = 0; n < 230; n += 1) book({ costUsd: 0.01 });
+  renderPage(<Activity />);
+  await screen.findByText("231 calls");
+  screen.getByText("$7.3000");
+  expect(firstCells("Calls")).toHaveLength(200);
+  await press("Load more");
+  await waitFor(() => expect(firstCells("Calls")).toHaveLength(231));
+  expect(screen.queryByRole("button", { name: "Load more" })).toBeNull();
+
+  const saved = vi.spyOn(URL, "createObjectURL");
+  await press("Export as JSON");
+  await waitFor(() => expect(saved).toHaveBeenCalled());
+  const [[file]] = saved.mock.calls as unknown as [[Blob]];
+  expect(JSON.parse(await file.text()).rows).toHaveLength(231);
+
+  await press(/^Vendor:/);
+  await press("Mistral", "menuitemcheckbox");
+  await screen.findByText("1 call");
+  screen.getByText("$5.0000", { selector: ".report-toolbar .cost" });
 });
 
 test("the dashboard filters by vendor", async () => {

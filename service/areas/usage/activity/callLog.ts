@@ -1,12 +1,13 @@
 /** An account's single calls to models, in the forms of the activity log, the traces and a session's costs. */
 import type {
+  ActivityPage,
   ActivityRow,
   RecentTrace,
   SessionCosts,
   StageNote,
   TraceEvent,
 } from "#common/api/usage/activity.ts";
-import { roundUsd, sumBy, sumByKey } from "#common/figures.ts";
+import { roundAmounts, roundUsd, sumBy, sumByKey } from "#common/figures.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
@@ -16,6 +17,7 @@ import { createTurnNotes } from "../../../services/ledger/turnNotes.ts";
 import { createProjects } from "../../../services/projects.ts";
 
 interface Call {
+  key: number;
   id: string;
   at: number;
   project_id: string | null;
@@ -37,6 +39,33 @@ interface Call {
   personal_redactions: number;
 }
 
+export interface ActivityQuery {
+  readonly since: number;
+  readonly limit: number;
+  /** The `next` of the page before. */
+  readonly after?: string | undefined;
+  readonly vendors?: readonly string[] | undefined;
+  readonly task_classes?: readonly string[] | undefined;
+  readonly cost_from?: number | undefined;
+  readonly cost_below?: number | undefined;
+  readonly context?: string | undefined;
+  readonly redacted?: "true" | undefined;
+}
+
+/** A project that still stands, by its id; else where the call was made. */
+const CONTEXT = `CASE WHEN project_id IN (SELECT value FROM json_each($projects)) THEN project_id
+  WHEN purpose = '${DESKTOP_PURPOSE}' THEN 'desktop' ELSE 'personal' END`;
+
+/** The conditions of the log's filters. Their values are bound. */
+const FILTERS: Partial<Record<keyof ActivityQuery, string>> = {
+  vendors: "vendor IN (SELECT value FROM json_each($vendors))",
+  task_classes: "task_class IN (SELECT value FROM json_each($task_classes))",
+  cost_from: "cost_usd >= $cost_from",
+  cost_below: "cost_usd < $cost_below",
+  context: `${CONTEXT} = $context`,
+  redacted: "secret_redactions + personal_redactions > 0",
+};
+
 const pinOf = ({ vendor, model }: Call) => `${vendor}:${model}`;
 
 const describeStage = ({ label, skipped, detail, duration_ms }: StageNote) =>
@@ -53,15 +82,19 @@ export function createCallLog({ db, use }: ServiceContext) {
     use(createProjects),
     use(createConversations),
   ];
-  const LISTED = "SELECT * FROM calls WHERE account_id = $accountId AND privacy_mode != 'incognito'";
+  const LISTED = "account_id = $accountId AND privacy_mode != 'incognito'";
   const SENT = `${LISTED} AND status != 'policy-blocked'`;
   const NEWEST = "ORDER BY at DESC, key DESC LIMIT $limit";
-  const selectNewest = db.prepare<[object], Call>(`${SENT} AND at >= $since ${NEWEST}`);
+  const selectNewest = db.prepare<[object], Call>(`SELECT * FROM calls WHERE ${SENT} ${NEWEST}`);
   const selectWithBlocked = db.prepare<[object], Call>(
-    `${LISTED} AND vendor = coalesce($vendor, vendor) ${NEWEST}`,
+    `SELECT * FROM calls WHERE ${LISTED} AND vendor = coalesce($vendor, vendor) ${NEWEST}`,
   );
-  const selectOfTurn = db.prepare<[object], Call>(`${SENT} AND turn_id = $id ORDER BY key`);
-  const selectOfSession = db.prepare<[object], Call>(`${SENT} AND conversation_id = $id ORDER BY at, key`);
+  const selectOfTurn = db.prepare<[object], Call>(
+    `SELECT * FROM calls WHERE ${SENT} AND turn_id = $id ORDER BY key`,
+  );
+  const selectOfSession = db.prepare<[object], Call>(
+    `SELECT * FROM calls WHERE ${SENT} AND conversation_id = $id ORDER BY at, key`,
+  );
 
   function toActivityRow(
     accountId: string,
@@ -101,17 +134,60 @@ export function createCallLog({ db, use }: ServiceContext) {
   }
 
   return {
-    listActivity(accountId: string, since: number, limit: number): ActivityRow[] {
+    /** The newest first. */
+    listActivity(accountId: string, query: ActivityQuery): ActivityPage {
       const titles = new Map<string | null, string>(
         projects.list(accountId).map(({ id, title }) => [id, title]),
       );
-      return selectNewest
-        .all({ accountId, since, limit })
-        .map((call) => toActivityRow(accountId, call, titles));
+      const [at, key] = (query.after ?? "").split("-").map(Number);
+      const values = {
+        ...query,
+        ...{ accountId, at, key },
+        vendors: JSON.stringify(query.vendors),
+        task_classes: JSON.stringify(query.task_classes),
+        projects: JSON.stringify([...titles.keys()]),
+      };
+      const inPeriod = `${SENT} AND at >= $since`;
+      const conditions = Object.entries(FILTERS).filter(
+        ([name]) => query[name as keyof ActivityQuery] !== undefined,
+      );
+      const filtered = [inPeriod, ...conditions.map(([, condition]) => condition)].join(" AND ");
+      const calls = db
+        .prepare<[object], Call>(
+          `SELECT * FROM calls WHERE ${filtered} ${query.after ? "AND (at, key) < ($at, $key)" : ""} ${NEWEST}`,
+        )
+        .all(values);
+      const last = calls.at(-1);
+      const page: ActivityPage = {
+        rows: calls.map((call) => toActivityRow(accountId, call, titles)),
+        next: last && calls.length === query.limit ? `${last.at}-${last.key}` : undefined,
+      };
+      if (query.after) return page;
+      const found = db
+        .prepare<[object], { calls: number; cost_usd: number }>(
+          `SELECT count(*) AS calls, total(cost_usd) AS cost_usd FROM calls WHERE ${filtered}`,
+        )
+        .get(values);
+      const choices = db
+        .prepare<[object], { vendor: string; context: string }>(
+          `SELECT DISTINCT vendor, ${CONTEXT} AS context FROM calls WHERE ${inPeriod} ORDER BY 1, 2`,
+        )
+        .all(values);
+      return {
+        ...page,
+        ...(found && { found: roundAmounts(found) }),
+        choices: {
+          vendors: [...new Set(choices.map(({ vendor }) => vendor))],
+          contexts: [...new Set(choices.map(({ context }) => context))].map((id) => ({
+            id,
+            label: titles.get(id) ?? id,
+          })),
+        },
+      };
     },
 
     listTraces: (accountId: string, limit: number): RecentTrace[] =>
-      selectNewest.all({ accountId, since: 0, limit }).map((call) => ({
+      selectNewest.all({ accountId, limit }).map((call) => ({
         session_id: call.conversation_id ?? call.turn_id ?? call.id,
         name: (call.conversation_id && conversations.find(accountId, call.conversation_id)?.title) || null,
         created_at: isoDate(call.at),

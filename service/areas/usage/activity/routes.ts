@@ -48,8 +48,9 @@ export default defineRoutes(activityApi, ({ now, use }) => {
   return {
     "GET /v1/account/access-log": ({ account }) => ({ events: use(createAccessLog).list(account.id) }),
 
-    "GET /v1/analytics/activity": ({ account, query: { limit, since } }) => {
-      if (limit) return { rows: callLog.listActivity(account.id, readPeriodStart(since, now()), limit) };
+    "GET /v1/analytics/activity": ({ account, query: { limit, since, ...query } }) => {
+      if (limit)
+        return callLog.listActivity(account.id, { ...query, limit, since: readPeriodStart(since, now()) });
       const tools = toolCounts.list(account.id);
       return {
         total_conversations: sumBy(tools, ([, count]) => count),

@@ -2,6 +2,7 @@
 import { ChevronDown, ChevronRight, Shield } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ActivityRow } from "#common/api/usage/activity.ts";
+import { pluralize } from "#common/text.ts";
 import { type Column, DataTable, DescriptionList, IconButton, SvgIcon } from "#ui/index.ts";
 import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { formatDollars, formatRelativeTime } from "../../../lib/format.ts";
@@ -90,9 +91,9 @@ export function ActivityTable({ rows, openId, onOpen }: ActivityTableProps) {
       cell: ({ id, redactionCount }) => (
         <span className="activity-end">
           {redactionCount > 0 && (
-            <span className="report-tone--warning" title={`${redactionCount} secret(s) redacted`}>
+            <span className="report-tone--warning" title={`${pluralize(redactionCount, "detail")} hidden`}>
               <SvgIcon of={Shield} small /> {redactionCount}
-              <span className="unseen"> secret(s) redacted</span>
+              <span className="unseen"> {redactionCount === 1 ? "detail" : "details"} hidden</span>
             </span>
           )}
           <IconButton

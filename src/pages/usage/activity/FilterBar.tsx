@@ -1,8 +1,9 @@
 /** The activity log's filters, each a small button with a list under it. */
 import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
+import type { ActivityPage } from "#common/api/usage/activity.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Button, Chip, Menu, MenuItem, Popover, SvgIcon } from "#ui/index.ts";
-import { VENDOR_STYLES } from "../../../components/VendorBadge.tsx";
 import {
   type ActivityFilters,
   COST_BUCKETS,
@@ -80,18 +81,16 @@ function FilterMultiSelect({ value, onChange, ...menu }: FilterProps<readonly st
 }
 
 const asOptions = (ids: readonly string[]) => ids.map((id) => ({ id, label: id }));
-const VENDORS = Object.entries(VENDOR_STYLES).flatMap(([id, { label }]) =>
-  id === "unknown" ? [] : { id, label },
-);
+const ANY_CONTEXT = { id: "all", label: "Any context" };
 
 export interface FilterBarProps {
   filters: ActivityFilters;
-  /** Those of the loaded rows. */
-  contexts: readonly string[];
+  /** What the period's calls have. */
+  choices: ActivityPage["choices"];
   onChange(filters: ActivityFilters): void;
 }
 
-export function FilterBar({ filters, contexts, onChange }: FilterBarProps) {
+export function FilterBar({ filters, choices, onChange }: FilterBarProps) {
   const bind = <Name extends keyof ActivityFilters>(name: Name) => ({
     value: filters[name],
     onChange: (value: ActivityFilters[Name]) => onChange({ ...filters, [name]: value }),
@@ -99,12 +98,19 @@ export function FilterBar({ filters, contexts, onChange }: FilterBarProps) {
   return (
     <div className="row">
       <span className="note">Filter</span>
-      <FilterMultiSelect label="Vendor" options={VENDORS} {...bind("vendors")} />
+      <FilterMultiSelect
+        label="Vendor"
+        options={[...new Set([...(choices?.vendors ?? []), ...filters.vendors])].map((id) => ({
+          id,
+          label: vendorLabel(id),
+        }))}
+        {...bind("vendors")}
+      />
       <FilterMultiSelect label="Task class" options={asOptions(TASK_CLASSES)} {...bind("taskClasses")} />
       <FilterSelect label="Cost" options={COST_BUCKETS} {...bind("cost")} />
       <FilterSelect
         label="Context"
-        options={[{ id: "all", label: "Any context" }, ...asOptions(contexts)]}
+        options={[ANY_CONTEXT, ...(choices?.contexts ?? [])]}
         {...bind("context")}
       />
       <Chip

@@ -1,7 +1,5 @@
-/** The filters of the activity log, and its export. */
-import type { ActivityRow } from "#common/api/usage/activity.ts";
-import { downloadText } from "#ui/index.ts";
-import { vendorOfModel } from "../../../components/VendorBadge.tsx";
+/** The filters of the activity log, as its page has them and as the service takes them. */
+import type { loadActivityPage } from "../api.ts";
 
 export const TASK_CLASSES = [
   "code.generate",
@@ -25,13 +23,13 @@ export const TASK_CLASSES = [
 ];
 
 /** `from` is included and `below` is not. "cheap" also holds the free calls. */
-export const COST_BUCKETS = [
-  { id: "all", label: "Any cost", from: -Infinity, below: Infinity },
-  { id: "free", label: "$0 (local)", from: 0, below: 0.0005 },
-  { id: "cheap", label: "< $0.01", from: 0, below: 0.01 },
+export const COST_BUCKETS: readonly { id: string; label: string; from?: number; below?: number }[] = [
+  { id: "all", label: "Any cost" },
+  { id: "free", label: "$0 (local)", below: 0.0005 },
+  { id: "cheap", label: "< $0.01", below: 0.01 },
   { id: "med", label: "$0.01–$0.10", from: 0.01, below: 0.1 },
-  { id: "high", label: "> $0.10", from: 0.1, below: Infinity },
-] as const;
+  { id: "high", label: "> $0.10", from: 0.1 },
+];
 
 export interface ActivityFilters {
   vendors: readonly string[];
@@ -49,37 +47,27 @@ export const NO_FILTERS: ActivityFilters = {
   redactedOnly: false,
 };
 
-export const hasActiveFilter = ({
+export type ActivityQuery = Parameters<typeof loadActivityPage>[0];
+
+const joinIfAny = (values: readonly string[]) => (values.length > 0 ? values.join(",") : undefined);
+
+export function toActivityQuery({
   vendors,
   taskClasses,
   cost,
   context,
   redactedOnly,
-}: ActivityFilters): boolean =>
-  vendors.length > 0 || taskClasses.length > 0 || cost !== "all" || context !== "all" || redactedOnly;
-
-export function filterActivityRows(rows: readonly ActivityRow[], filters: ActivityFilters): ActivityRow[] {
-  const { vendors, taskClasses, context, redactedOnly } = filters;
-  const { from, below } = COST_BUCKETS.find(({ id }) => id === filters.cost) ?? COST_BUCKETS[0];
-  return rows.filter(
-    (row) =>
-      (vendors.length === 0 || vendors.includes(vendorOfModel(row.model))) &&
-      (taskClasses.length === 0 || taskClasses.includes(row.task_class ?? "")) &&
-      (context === "all" || row.context === context) &&
-      (!redactedOnly || row.redactionCount > 0) &&
-      row.cost >= from &&
-      row.cost < below,
-  );
-}
-
-export function exportActivityJson(rows: readonly ActivityRow[]): void {
-  const now = new Date();
-  const file = {
-    tesk_activity: "0.1.0",
-    format: "Tesk-activity/1.0",
-    exported_at: now.toISOString(),
-    source: "corvane",
-    rows,
+}: ActivityFilters): ActivityQuery {
+  const bucket = COST_BUCKETS.find(({ id }) => id === cost);
+  return {
+    vendors: joinIfAny(vendors),
+    task_classes: joinIfAny(taskClasses),
+    cost_from: bucket?.from,
+    cost_below: bucket?.below,
+    context: context === "all" ? undefined : context,
+    redacted: redactedOnly ? "true" : undefined,
   };
-  downloadText(`corvane-activity-${now.getTime()}.json`, JSON.stringify(file, null, 2), "application/json");
 }
+
+export const hasActiveFilter = (filters: ActivityFilters): boolean =>
+  Object.values(toActivityQuery(filters)).some((value) => value !== undefined);
