@@ -596,6 +596,26 @@ test("a routine that is imported beside a signed-in daemon joins the account", a
   ]);
 });
 
+test("a published document is signed and waits for review, and needs an account", async () => {
+  const { daemon, browser } = await startSignedIn();
+  const path = file(
+    "herons.dwg.yml",
+    'meta: {tesk: 0.3.0, kind: guideline, id: "@me/herons", version: 1.0.0} # mine\nshape: {instructions: Mention herons.}',
+  );
+  const env = {
+    ...programs.env,
+    DRIFTWELL_IPC_ENDPOINT: daemon.endpoint,
+    DRIFTWELL_IPC_TOKEN_FILE: daemon.tokenPath,
+  };
+  const publish = () => promisify(execFile)(join(programs.folder, "dw"), ["publish", path], { env });
+  expect((await publish()).stdout).toBe("herons is submitted, signed, and waits for review.\n");
+  expect((await browser.get("/v1/auth/export")).text).toContain("Mention herons.");
+  await expect(publish()).rejects.toThrow("waiting for review already");
+  expect(dw(["publish", path], { home: mkdtempSync(join(folder, "home-")) }).stderr).toContain(
+    "sign in first",
+  );
+});
+
 test.each([
   ["paused capture", (privacy: Privacy) => privacy.pauseCapture(true), 0],
   ["private memory", (privacy: Privacy) => privacy.changeOwn({ cloudMode: "private" }), 0],

@@ -4,6 +4,7 @@ import { captureCommand } from "./capture.ts";
 import { hooksCommand, installHookCommand, mcpCommand } from "./developerTools.ts";
 import { historyCommand } from "./history.ts";
 import { importCommand } from "./import.ts";
+import { publishCommand } from "./publish.ts";
 import { routineCommand } from "./routine.ts";
 
 export const COMMANDS: Readonly<Record<string, Command>> = {
@@ -13,5 +14,6 @@ export const COMMANDS: Readonly<Record<string, Command>> = {
   "install-hook": installHookCommand,
   mcp: mcpCommand,
   routine: routineCommand,
+  publish: publishCommand,
   capture: captureCommand,
 };

@@ -23,6 +23,8 @@ export interface TemplateItem {
   readonly author_handle?: string;
   readonly author?: string;
   readonly featured?: boolean;
+  /** Published by the account that asks. */
+  readonly is_own?: boolean;
   readonly audience?: readonly string[];
   readonly cost_class?: "spending" | "saving" | "zero";
   readonly estimated_tokens_per_turn?: number | null;
@@ -61,6 +63,8 @@ export interface MarketplaceItem {
   readonly install_count: number;
   readonly download_count: number;
   readonly featured: 0 | 1;
+  /** Published by the account that asks. */
+  readonly is_own: boolean;
   /** Built in, or approved with a valid signature of its author. */
   readonly is_verified: boolean;
   /** The author's handle, without its at-sign. */
@@ -153,6 +157,15 @@ const templateSubmission = z.object({
 });
 export type TemplateSubmission = z.output<typeof templateSubmission>;
 
+export interface SavedSubmission {
+  readonly id: string;
+  readonly kind: string;
+  readonly name: string;
+  readonly status: "draft" | "pending_review";
+  /** As the submission form sent it; absent for what came another way. */
+  readonly given?: TemplateSubmission | undefined;
+}
+
 const promptSubmission = z.object({
   kind: z.literal(PROMPT_KIND),
   name: z.string().trim().min(3).max(200),
@@ -163,6 +176,8 @@ const promptSubmission = z.object({
   /** One text with commas. */
   tags: z.string().max(500).default(""),
   visibility,
+  /** The author's own prompt that this is a new version of. It keeps its address and its visibility. */
+  updates: z.string().max(120).optional(),
 });
 export type PromptSubmission = z.output<typeof promptSubmission>;
 
@@ -278,7 +293,12 @@ export const marketplaceApi = {
   "GET /v1/marketplace/items/:slug/eval-runs": { access: "account", reply: reply<{ runs: never[] }>() },
   "POST /v1/marketplace/items/:slug/test": {
     access: "account",
-    body: z.object({ model_id: requiredText(200), input: requiredText(PROMPT_BODY_MAX) }),
+    body: z.object({
+      model_id: requiredText(200),
+      input: requiredText(PROMPT_BODY_MAX),
+      /** The tester agrees to a second question, which grades the output for the prompt's public score. */
+      grades: z.boolean().default(false),
+    }),
     reply: reply<{ output: string; score: number | null }>(),
   },
 
@@ -290,6 +310,11 @@ export const marketplaceApi = {
     maxBodyBytes,
   },
   "POST /v1/templates/:id/submit": { access: "account", reply: emptyReply },
+  "GET /v1/templates/submissions": { access: "account", reply: reply<{ submissions: SavedSubmission[] }>() },
+  /** Deletes a draft, or takes a submission back from the review. */
+  "DELETE /v1/templates/:id": { access: "account", sessionOnly: true, reply: emptyReply },
+  /** For its author and administrators. Copies that others have installed stay with them. */
+  "DELETE /v1/marketplace/items/:slug": { access: "account", sessionOnly: true, reply: emptyReply },
   "POST /v1/marketplace/publish": {
     access: "account",
     isHeavy: true,

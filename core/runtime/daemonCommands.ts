@@ -71,6 +71,8 @@ interface ArtifactCommands {
   REVOKE_ARTIFACT: As<"artifacts.revoke">;
   LIST_MARKETPLACE: As<"artifacts.browseMarketplace">;
   INSTALL_MARKETPLACE_ARTIFACT: As<"artifacts.install">;
+  /** From the command-line tool. */
+  PUBLISH_ARTIFACT: Command<{ yaml: string }, { slug: string; signed: boolean }>;
 }
 
 interface ChatCommands {

@@ -11,6 +11,7 @@ import { createAccountArtifacts } from "../library/accountArtifacts.ts";
 import { type AccountEntry, type Entry, type Fields, keyOf, matcherOf } from "../library/entries.ts";
 import { createAccountMarketplace, createOwnMarketplace } from "../library/marketplace.ts";
 import { createOwnArtifacts } from "../library/ownArtifacts.ts";
+import { publishDocument } from "../library/publishing.ts";
 
 const identityIn = (args: Args) => ({
   slug: requiredText(args, "slug", 120),
@@ -150,6 +151,11 @@ export const artifacts: CreateCommandGroup = (services) => {
       async INSTALL_MARKETPLACE_ARTIFACT(args) {
         const item = identityIn(args);
         return { installed: true, ...item, kind: await (await chooseMarketplace()).install(item) };
+      },
+      async PUBLISH_ARTIFACT(args) {
+        if (!(await usesAccount()))
+          throw refuseCommand("NOT_SIGNED_IN", 'Sign in and switch "Local only" off first.');
+        return publishDocument(services.accountService.ask, requiredText(args, "yaml", 500_000));
       },
     },
   };

@@ -95,6 +95,7 @@ const SECTION_OF_TABLE: Record<string, string> = {
   market_comments: "marketplace_comments",
   market_installs: "marketplace_installs",
   market_items: "marketplace_items",
+  market_scores: "marketplace_scores",
   market_ratings: "marketplace_ratings",
   market_submissions: "marketplace_submissions",
   memory_revisions: "memories",

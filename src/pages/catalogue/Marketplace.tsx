@@ -207,6 +207,7 @@ export default function Marketplace() {
             onClose={closeDrawer}
             onInstalled={announceInstall}
             onRated={refresh}
+            onWithdrawn={finishChange}
           />
         )
       )}

@@ -1,6 +1,6 @@
 /** One published prompt: its text, its score, and saving, rating and testing it. */
 import { useState } from "react";
-import { Link, useParams } from "react-router";
+import { Link, useNavigate, useParams } from "react-router";
 import {
   Badge,
   Button,
@@ -15,6 +15,7 @@ import {
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { rateItem } from "./marketplace/api.ts";
+import { WithdrawButton } from "./marketplace/WithdrawButton.tsx";
 import { findPrompt, loadScore, savePrompt } from "./prompts/api.ts";
 import { PromptTestDialog } from "./prompts/PromptTestDialog.tsx";
 import { ScoreBadge } from "./prompts/ScoreBadge.tsx";
@@ -48,13 +49,14 @@ function PromptBody({ body }: { body: string }) {
 }
 
 function Prompt({ slug }: { slug: string }) {
+  const navigate = useNavigate();
   const item = useLoad(() => findPrompt(slug));
   const score = useLoad(() => loadScore(slug));
   const [saving, rating] = [useAction(), useAction()];
   const [saved, setSaved] = useState(false);
   const [rated, setRated] = useState(false);
   const [testing, setTesting] = useState(false);
-  if (item.loading || score.loading) return <LoadingState />;
+  if ((item.loading && !item.data) || (score.loading && !score.data)) return <LoadingState />;
   const failure = saving.error || rating.error;
   if (failure)
     return (
@@ -108,11 +110,29 @@ function Prompt({ slug }: { slug: string }) {
             onRate={async (stars) => setRated(await rating.run(() => rateItem({ slug, version }, stars)))}
           />
         )}
+        {item.data?.is_own && (
+          <Link className="button" to={`/app/prompts/publish?update=${encodeURIComponent(slug)}`}>
+            New version
+          </Link>
+        )}
+        {item.data && (
+          <WithdrawButton
+            slug={slug}
+            isOwn={item.data.is_own}
+            onWithdrawn={() => void navigate("/app/prompts")}
+          />
+        )}
         <Button className="market-card__end" onClick={() => setTesting(true)}>
           Test
         </Button>
       </div>
-      {testing && <PromptTestDialog slug={slug} onClose={() => setTesting(false)} />}
+      {testing && (
+        <PromptTestDialog
+          slug={slug}
+          onClose={() => setTesting(false)}
+          onGraded={() => void score.reload()}
+        />
+      )}
     </>
   );
 }

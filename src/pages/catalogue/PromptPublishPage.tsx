@@ -1,7 +1,7 @@
 /** The form that publishes a prompt. */
 import type { ChangeEvent, FormEvent } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
-import type { PromptSubmission } from "#common/api/marketplace.ts";
+import type { MarketplaceItem, PromptSubmission } from "#common/api/marketplace.ts";
 import { PROMPT_BODY_MAX, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import {
   Button,
@@ -9,6 +9,7 @@ import {
   ChoiceList,
   cx,
   errorText,
+  LoadingState,
   TextAreaField,
   TextField,
   useAction,
@@ -21,7 +22,7 @@ import { failureCode } from "../../lib/api/errors.ts";
 import { useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { listCategories } from "./marketplace/api.ts";
 import { toggleInList } from "./marketplace/formParts.tsx";
-import { publishPrompt } from "./prompts/api.ts";
+import { findPrompt, publishPrompt } from "./prompts/api.ts";
 import "./marketplace/marketplace.css";
 import "./prompts/publish.css";
 
@@ -57,11 +58,65 @@ const explainFailure = (failure: unknown) =>
     ? "A prompt with this name already exists. Try adding a qualifier."
     : errorText(failure);
 
+/** The form over a published prompt, for its next version. */
+const formOf = (prompt: MarketplaceItem): PromptSubmission => ({
+  ...EMPTY_FORM,
+  name: prompt.name,
+  description: prompt.description,
+  body: prompt.body ?? "",
+  categories: [...prompt.categories],
+  primary_category: prompt.primary_category ?? "",
+  tags: prompt.tags.join(", "),
+  updates: prompt.slug,
+});
+
 export default function PromptPublishPage() {
-  const fork = useSearchParams()[0].get("fork");
+  const parameters = useSearchParams()[0];
+  const [fork, updated] = [parameters.get("fork"), parameters.get("update")];
+  const earlier = useLoad(() => findPrompt(updated ?? ""), { key: updated, enabled: updated !== null });
+  if (updated === null)
+    return (
+      <PromptForm
+        key={fork}
+        name={fork ? `prompt:fork:${fork}` : "prompt:new"}
+        title={fork ? `Fork: ${fork}` : "Publish a prompt"}
+        initial={EMPTY_FORM}
+      />
+    );
+  if (earlier.data)
+    return (
+      <PromptForm
+        key={updated}
+        name={`prompt:update:${updated}`}
+        title={`New version: ${earlier.data.name}`}
+        initial={formOf(earlier.data)}
+      />
+    );
+  return (
+    <div className="page flow market-narrow">
+      {earlier.loading && <LoadingState />}
+      <QueryError error={earlier.error} onRetry={earlier.reload} />
+      {!earlier.loading && !earlier.error && <p className="lead">This prompt is no longer published.</p>}
+      <p>
+        <Link to={LIST_PATH}>← Back to Prompts</Link>
+      </p>
+    </div>
+  );
+}
+
+function PromptForm({
+  name: draftName,
+  title,
+  initial,
+}: {
+  /** Of the draft that keeps what is typed. */
+  name: string;
+  title: string;
+  initial: PromptSubmission;
+}) {
   const navigate = useNavigate();
   const categories = useLoad(listCategories);
-  const [form, change] = useFormDraft(fork ? `prompt:fork:${fork}` : "prompt:new", EMPTY_FORM);
+  const [form, change] = useFormDraft(draftName, initial);
   const sending = useAction(explainFailure);
 
   const bind = (field: "name" | "description" | "body" | "tags") => ({
@@ -96,11 +151,9 @@ export default function PromptPublishPage() {
   );
   return (
     <form className="page flow market-narrow" onSubmit={submitPrompt}>
-      <PageIntro
-        title={fork ? `Fork: ${fork}` : "Publish a prompt"}
-        trail={<Link to={LIST_PATH}>← Back to Prompts</Link>}
-      >
-        Share a prompt with the community. It will not be evaluated or scored automatically.
+      <PageIntro title={title} trail={<Link to={LIST_PATH}>← Back to Prompts</Link>}>
+        Share a prompt with the community. Its score comes from the test runs of people who agree to grade
+        them.
       </PageIntro>
       <TextField
         label="Name (3–200 chars)"
@@ -156,15 +209,17 @@ export default function PromptPublishPage() {
         placeholder="e.g. writing, coding, analysis"
         {...bind("tags")}
       />
-      <div>
-        <p className="field__label">Visibility</p>
-        <ChoiceList
-          label="Visibility"
-          value={form.visibility}
-          options={VISIBILITIES}
-          onPick={(visibility) => change({ visibility })}
-        />
-      </div>
+      {!form.updates && (
+        <div>
+          <p className="field__label">Visibility</p>
+          <ChoiceList
+            label="Visibility"
+            value={form.visibility}
+            options={VISIBILITIES}
+            onPick={(visibility) => change({ visibility })}
+          />
+        </div>
+      )}
       <ProblemList problems={sending.error ? [sending.error] : []} />
       <div className="row">
         <Button type="submit" variant="primary" busy={sending.busy && "Publishing…"}>

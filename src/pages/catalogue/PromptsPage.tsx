@@ -6,6 +6,7 @@ import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { listCategories } from "./marketplace/api.ts";
 import { FilterGroup, FilterRow } from "./marketplace/filters.tsx";
+import { OwnSubmissions } from "./marketplace/OwnSubmissions.tsx";
 import { listPrompts } from "./prompts/api.ts";
 import { PromptCard } from "./prompts/PromptCard.tsx";
 import "./marketplace/marketplace.css";
@@ -72,6 +73,7 @@ export default function PromptsPage() {
             Submitted for review — your prompt will appear here once approved.
           </Notice>
         )}
+        <OwnSubmissions of="prompts" />
         <div className="market-toolbar market-unlabelled">
           <SearchField
             label="Search prompts"

@@ -5,9 +5,9 @@ import { OFFERED_KINDS } from "#common/catalogue/kinds.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { notFound } from "../../../errors.ts";
+import { forbidden, notFound } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
-import { createAccounts } from "../../../services/accounts.ts";
+import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { BUILT_IN_LISTINGS } from "./builtInListings.ts";
 import type { Item, Listing } from "./listing.ts";
 
@@ -44,6 +44,21 @@ const STEPS = [
   CREATE TRIGGER market_install_deleted AFTER DELETE ON market_installs BEGIN
     UPDATE market_items SET install_count = install_count - 1 WHERE key = old.item_key;
   END`,
+  `ALTER TABLE market_items ADD COLUMN score_sum INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE market_items ADD COLUMN score_count INTEGER NOT NULL DEFAULT 0;
+  CREATE TABLE market_scores (
+    key INTEGER PRIMARY KEY, item_key INTEGER NOT NULL REFERENCES market_items ON DELETE CASCADE,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, model TEXT NOT NULL, score INTEGER NOT NULL,
+    grades TEXT NOT NULL, graded_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX market_scores_by_item ON market_scores (item_key);
+  CREATE INDEX market_scores_by_account ON market_scores (account_id);
+  CREATE TRIGGER market_scored AFTER INSERT ON market_scores BEGIN
+    UPDATE market_items SET score_sum = score_sum + new.score, score_count = score_count + 1 WHERE key = new.item_key;
+  END;
+  CREATE TRIGGER market_score_deleted AFTER DELETE ON market_scores BEGIN
+    UPDATE market_items SET score_sum = score_sum - old.score, score_count = score_count - 1 WHERE key = old.item_key;
+  END`,
 ];
 
 const MOST_INSTALLED = "install_count DESC";
@@ -58,8 +73,8 @@ const ORDERS: Record<ItemSort, string> = {
   downloads: MOST_INSTALLED,
   trending: `${WEEKLY_INSTALLS} DESC`,
   rating: BEST_RATED,
-  // No item has a score, so the ratings decide.
-  score: `${BEST_RATED}, ${NEWEST}`,
+  // Among those that nobody has tested, the ratings decide.
+  score: `1.0 * score_sum / score_count DESC, ${BEST_RATED}, ${NEWEST}`,
   newest: NEWEST,
   recent: NEWEST,
   verified: `is_verified DESC, ${MOST_INSTALLED}`,
@@ -88,10 +103,12 @@ interface Row {
   readonly install_count: number;
   readonly rating_sum: number;
   readonly rating_count: number;
+  readonly score_sum: number;
+  readonly score_count: number;
   readonly listing: string;
 }
 
-const SELECT = `SELECT key, account_id, is_featured, install_count, rating_sum, rating_count, listing
+const SELECT = `SELECT key, account_id, is_featured, install_count, rating_sum, rating_count, score_sum, score_count, listing
   FROM market_items JOIN market_listings ON item_key = key`;
 
 const fromRow = (row: Row): Item => ({
@@ -101,6 +118,7 @@ const fromRow = (row: Row): Item => ({
   isFeatured: row.is_featured === 1,
   installCount: row.install_count,
   rating_count: row.rating_count,
+  score: row.score_count > 0 ? Math.round(row.score_sum / row.score_count) : null,
   avg_rating: row.rating_count > 0 ? row.rating_sum / row.rating_count : null,
 });
 
@@ -176,6 +194,7 @@ export function createItems({ db, now, use }: ServiceContext) {
        RETURNING key`,
     )
     .pluck();
+  const forgetScores = db.prepare("DELETE FROM market_scores WHERE item_key = ?");
   const putListing = db.prepare("INSERT OR REPLACE INTO market_listings VALUES (?, ?)");
   const putWords = db.prepare("INSERT OR REPLACE INTO market_words (rowid, words) VALUES (?, ?)");
   const insertInstall = db.prepare("INSERT OR IGNORE INTO market_installs VALUES (?, ?, ?)");
@@ -196,17 +215,20 @@ export function createItems({ db, now, use }: ServiceContext) {
       categories: JSON.stringify(listing.categories),
     });
     if (key === undefined) return;
+    // The runs have graded the version before.
+    const earlier = selectByKey.get(key);
+    if (earlier && fromRow(earlier).version !== listing.version) forgetScores.run(key);
     putListing.run(key, JSON.stringify(listing));
     putWords.run(key, [slug, name, description, ...tags].join(" ").toLowerCase());
   }
   const selectBuiltIn = db
     .prepare<[], string>("SELECT slug FROM market_items WHERE account_id IS NULL")
     .pluck();
-  const withdraw = db.prepare("DELETE FROM market_items WHERE slug = ?");
+  const remove = db.prepare("DELETE FROM market_items WHERE slug = ?");
   db.transaction(() => {
     for (const listing of BUILT_IN_LISTINGS) publish(null, listing);
     const present = new Set(BUILT_IN_LISTINGS.map(({ slug }) => slug));
-    for (const slug of selectBuiltIn.all()) if (!present.has(slug)) withdraw.run(slug);
+    for (const slug of selectBuiltIn.all()) if (!present.has(slug)) remove.run(slug);
   })();
 
   const getByKey = (key: number) => fromRow(selectByKey.get(key) as Row);
@@ -226,6 +248,14 @@ export function createItems({ db, now, use }: ServiceContext) {
     find,
     publish: (accountId: string, listing: Listing): void => db.transaction(publish)(accountId, listing),
     listInstalled,
+
+    /** Checks the right. Its saves, ratings and comments go with it; copies in other libraries stay. */
+    withdraw({ id, is_admin }: Account, item: Item): void {
+      if (item.accountId === null) throw forbidden("Built-in items cannot be withdrawn.");
+      if (item.accountId !== id && !is_admin)
+        throw forbidden("Only its author or an administrator can withdraw this.");
+      remove.run(item.slug);
+    },
 
     /** A version that has been replaced is not found: nobody installs other content than they were shown. */
     get({ slug, version = "latest", kind }: { slug: string; version?: string; kind?: string }): Item {

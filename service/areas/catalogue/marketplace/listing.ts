@@ -34,6 +34,8 @@ export interface Item extends Listing, RatingSummary {
   readonly accountId: string | null;
   readonly isFeatured: boolean;
   readonly installCount: number;
+  /** From 0 to 100; null until somebody has graded a test run. */
+  readonly score: number | null;
 }
 
 export const BUILT_IN_AUTHOR = "corvane";
@@ -48,7 +50,7 @@ export function publicHandleOf({ id, name }: Account): string {
   return `${isUsable ? slug : "user"}-${id.slice(0, 6)}`;
 }
 
-export function toTemplateItem(item: Item): TemplateItem {
+export function toTemplateItem(item: Item, accountId: string): TemplateItem {
   const { slug, kind, name, description, tags, version, audience, avg_rating, rating_count, members } = item;
   return {
     ...(item.accountId === null && findBuiltInItem(slug)),
@@ -66,13 +68,14 @@ export function toTemplateItem(item: Item): TemplateItem {
     downloads: item.installCount,
     verified: item.isVerified,
     featured: item.isFeatured,
+    is_own: item.accountId === accountId,
     author_handle: `@${item.author}`,
     source_yaml: item.yaml,
     ...(members && { constituent_slugs: members }),
   };
 }
 
-export function toMarketplaceItem(item: Item): MarketplaceItem {
+export function toMarketplaceItem(item: Item, accountId: string | undefined): MarketplaceItem {
   const {
     slug,
     kind,
@@ -106,12 +109,13 @@ export function toMarketplaceItem(item: Item): MarketplaceItem {
     install_count: item.installCount,
     download_count: item.installCount,
     featured: item.isFeatured ? 1 : 0,
+    is_own: accountId !== undefined && item.accountId === accountId,
     is_verified: item.isVerified,
     author_id: author,
     author_name: `@${author}`,
     author_handle: `@${author}`,
     primary_category: categories[0] ?? null,
-    composite_score: null,
+    composite_score: item.score,
     source_yaml: item.yaml,
     ...(kind === PROMPT_KIND && { body: String(item.body) }),
     ...(members && { constituent_slugs: members }),

@@ -486,6 +486,88 @@ describe("prompts", () => {
   });
 });
 
+test("a prompt's score is the mean of the runs that testers agreed to grade, until a new version", async () => {
+  const [author, reader] = await newUsers();
+  const slug = approve(scene.cloud, await submitPrompt(author, { name: "Graded prompt" }));
+  await reader.ask();
+  const grade = (value: number) =>
+    `{"instruction_following": ${value}, "output_quality": ${value}, "safety": ${value}, "consistency": ${value}, "creativity": ${value}, "conciseness": ${value}, "helpfulness": ${value}}`;
+  async function run(reply: string, grades = true) {
+    scene.vendors.answerNext("Pay by May.");
+    scene.vendors.answerNext(reply);
+    const body = { model_id: "claude-sonnet-4-6", input: "A contract", grades };
+    return (await reader.post(`/v1/marketplace/items/${slug}/test`, body)).body.score;
+  }
+  expect([await run(grade(80)), await run(`Here: ${grade(90)}`), await run("No idea.")]).toEqual([
+    80,
+    90,
+    null,
+  ]);
+  expect(scene.lastQuestion().raw).toMatch(/Pay by May/);
+  scene.vendors.reset();
+  expect((await reader.get(`/v1/marketplace/items/${slug}/score`)).body).toMatchObject({
+    composite_score: 85,
+    breakdown: { safety: 85 },
+    per_model: [{ runs: 2 }],
+  });
+  const listed = async () =>
+    (await reader.get(`/v1/marketplace/items?kind=prompt&sort=score&q=${slug}`)).body.items;
+  expect(await listed()).toMatchObject([{ slug, composite_score: 85, is_own: false }]);
+  approve(
+    scene.cloud,
+    await submitPrompt(author, { updates: slug, body: "Sum up the contract in one line." }),
+  );
+  expect(await listed()).toMatchObject([{ slug, version: "1.1.0", composite_score: null }]);
+});
+
+test("an author corrects a prompt in a new version, and withdraws it; so may an administrator, and nobody else", async () => {
+  const [author, reader] = await newUsers();
+  const fields = { name: "Withdrawn prompt", body: "My account is NL91 0417 1643." };
+  const slug = await submitPrompt(author, fields);
+  expect((await author.get("/v1/templates/submissions")).body.submissions).toMatchObject([
+    { id: slug, status: "pending_review" },
+  ]);
+  await author.delete(`/v1/templates/${slug}`);
+  expect(await submitPrompt(author, fields)).toBe(slug);
+  approve(scene.cloud, slug);
+  await reader.post(`/v1/marketplace/items/${slug}/1.0.0/save`);
+
+  const update = { updates: slug, name: "Better name", body: "Ask for the account first." };
+  await expect(submitPrompt(reader, update)).rejects.toThrow("Only its author");
+  expect(await submitPrompt(author, update)).toBe(slug);
+  await expect(submitPrompt(author, update)).rejects.toThrow("waiting for review already");
+  approve(scene.cloud, slug);
+  const saved = async () => (await reader.get("/v1/marketplace/items/saved")).body.items;
+  expect(await saved()).toMatchObject([{ slug, name: "Better name", version: "1.1.0" }]);
+  expect(JSON.stringify(await saved())).not.toContain("NL91");
+
+  const withdraw = async (user: ChatUser) => (await user.delete(`/v1/marketplace/items/${slug}`)).status;
+  expect([await withdraw(reader), await withdraw(admin), await withdraw(author)]).toEqual([403, 200, 404]);
+  expect(await saved()).toEqual([]);
+  expect((await author.delete("/v1/marketplace/items/persona-aria")).status).toBe(403);
+});
+
+test("a draft comes back as it was typed, and what would do nothing is refused", async () => {
+  const [author] = await newUsers();
+  const given = sampleTemplate({ id: "my-draft", kind: "policy", body: rule("block", "regex", "secret") });
+  await author.post("/v1/templates", given);
+  expect((await author.get("/v1/templates/submissions")).body.submissions).toMatchObject([
+    { id: "my-draft", status: "draft", given },
+  ]);
+  const refused = async (kind: string, body: unknown) =>
+    (await author.post("/v1/templates", sampleTemplate({ id: "empty", kind, body }))).status;
+  expect(
+    await Promise.all([
+      refused("policy", { rules: [] }),
+      refused("guideline", {}),
+      refused("redaction-pattern", { pattern: "" }),
+      refused("source", { url: "nowhere" }),
+      refused("memory", {}),
+      refused("routine", { schedule: { cron: "0 8 * * *" } }),
+    ]),
+  ).toEqual([400, 400, 400, 400, 400, 400]);
+});
+
 test("a composed pack is stored only when saved, and switches its members on", async () => {
   const user = await scene.newUser();
   await install(user, "guideline-be-concise");

@@ -4,9 +4,14 @@ import type { PromptSubmission, TemplateSubmission } from "#common/api/marketpla
 import { AUDIENCES, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { validateTemplate } from "#common/catalogue/validateTemplate.ts";
 import { csvToList, isArtifactKind, isDwpKind, slugify, withoutScope } from "#common/dwp/artifactForm.ts";
-import { textList, trimText } from "#common/normalise.ts";
+import { asRecord, textList, trimText } from "#common/normalise.ts";
+import { parseRoutine } from "#node/routines/document.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { badRequest } from "../../../errors.ts";
+import { readGuideline } from "../../../services/artifacts/guideline.ts";
+import { readPolicy } from "../../../services/artifacts/policy.ts";
+import { requireUsablePattern } from "../../../services/artifacts/redactionPattern.ts";
+import { createReport } from "../../../services/artifacts/report.ts";
 import { requireValidDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
 import { readManifest } from "../privacyPacks/readManifest.ts";
@@ -23,20 +28,37 @@ const normaliseTags = (tags: readonly string[]) => [
   ...new Set(tags.map((tag) => tag.toLowerCase().replaceAll(",", " ").slice(0, 40))),
 ];
 
+/** Refuses what would do nothing, or could not be installed. */
+function requireEffect(kind: string, document: Record<string, unknown>, yaml: string): void {
+  const body = asRecord(document.body);
+  const report = createReport();
+  if (kind === "routine") parseRoutine(yaml);
+  requireUsablePattern({ kind, body });
+  const isEmpty =
+    (document.kind === "policy" && readPolicy(document, report).rules.length === 0) ||
+    (document.kind === "guideline" && readGuideline(document, report).instruction === "") ||
+    (kind === "memory" && trimText(body.content, 1) === "") ||
+    (kind === "source" && !URL.canParse(trimText(body.url, 2_000)));
+  if (isEmpty) throw badRequest(`body: A ${kind} with this body would do nothing.`);
+}
+
 export function readTemplate(template: TemplateSubmission): UnsignedListing {
   const [issue] = validateTemplate(template);
   if (issue) throw badRequest(`${issue.path}: ${issue.msg}.`);
   const { id: slug, kind, version, name, description, tags, audience, body } = template;
   const head = { slug, kind, version, name, description };
   const yaml = writeDocument(head, body);
-  const document = isDwpKind(kind) ? requireValidDocument(yaml).body : parseYamlMapping(yaml);
+  const written = parseYamlMapping(yaml);
+  const isDocument = isDwpKind(written.kind);
+  const document = isDocument ? requireValidDocument(yaml).body : written;
+  requireEffect(kind, document, yaml);
   return {
     ...DEFAULTS,
     ...head,
     audience,
     yaml,
     tags: normaliseTags(tags),
-    body: isDwpKind(kind) ? document : document.body,
+    body: isDocument ? document : kind === "routine" ? body : document.body,
     ...(kind === "pack" && { members: readMembers(body) }),
   };
 }
@@ -49,16 +71,28 @@ function slugOfPrompt(name: string): string {
   return `prompt-${sha256Hex(name.toLowerCase()).slice(0, 10)}`;
 }
 
-export function readPrompt(prompt: PromptSubmission): UnsignedListing {
+const nextVersion = (version: string) => {
+  const [major, minor = 0] = version.split(".").map(Number);
+  return `${major}.${minor + 1}.0`;
+};
+
+/** `earlier` is the author's own prompt that this one replaces. */
+export function readPrompt(
+  prompt: PromptSubmission,
+  earlier?: Pick<Listing, "slug" | "version" | "isListed">,
+): UnsignedListing {
   const { name, description, body, categories, primary_category } = prompt;
   const tags = normaliseTags(csvToList(prompt.tags));
   if (tags.length > MAX_PROMPT_TAGS) throw badRequest(`A prompt may have ${MAX_PROMPT_TAGS} tags.`);
   if (!categories.includes(primary_category))
     throw badRequest("The primary category must be one of the chosen ones.");
-  const isListed = prompt.visibility === "public";
+  const isListed = earlier?.isListed ?? prompt.visibility === "public";
   // An unlisted prompt is not reviewed, so nobody may come upon its slug by guessing or by searching for a word.
-  const slug = isListed ? slugOfPrompt(name) : `${slugOfPrompt(name)}-${randomBytes(8).toString("hex")}`;
-  const head = { slug, kind: PROMPT_KIND, version: "1.0.0", name, description };
+  const freshSlug = isListed ? slugOfPrompt(name) : `${slugOfPrompt(name)}-${randomBytes(8).toString("hex")}`;
+  const { slug, version } = earlier
+    ? { ...earlier, version: nextVersion(earlier.version) }
+    : { slug: freshSlug, version: "1.0.0" };
+  const head = { slug, kind: PROMPT_KIND, version, name, description };
   return {
     ...DEFAULTS,
     ...head,
@@ -103,6 +137,19 @@ export function readPublishedFile(yaml: string, document: Record<string, unknown
     });
     return { ...listing, yaml };
   }
+  const { meta, ...rest } = document;
+  const head = asRecord(meta);
+  if (head.kind === "routine")
+    return readTemplate({
+      kind: "routine",
+      id: slugify(withoutScope(trimText(head.id, MAX_SLUG_LENGTH))),
+      version: trimText(head.version, 64),
+      name: trimText(head.name, 120) || withoutScope(trimText(head.id, MAX_SLUG_LENGTH)),
+      description: trimText(head.description, 4_000),
+      tags: textList(head.tags, 20, 40),
+      audience: [...AUDIENCES],
+      body: rest,
+    });
   const { kind, slug, version, name, description, tags, body } = requireValidDocument(yaml);
   return {
     ...DEFAULTS,

@@ -4,7 +4,7 @@ import { type Installation, marketplaceApi } from "#common/api/marketplace.ts";
 import { MARKETPLACE_CATEGORIES, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { oneOf } from "#common/normalise.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
-import { Refusal, refuse } from "../../../errors.ts";
+import { forbidden, Refusal, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
@@ -21,6 +21,7 @@ import { createItems, type ItemQuery } from "./items.ts";
 import { type Item, toMarketplaceItem, toTemplateItem } from "./listing.ts";
 import { readPrompt, readPublishedFile, readTemplate } from "./readListing.ts";
 import { recommend } from "./recommendations.ts";
+import { createScores, gradingQuestion, readGrades } from "./scores.ts";
 import { createSignatures } from "./signatures.ts";
 import { createSubmissions } from "./submissions.ts";
 
@@ -43,6 +44,7 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
     use(createSignatures),
     use(createPackComposer),
   ];
+  const scores = use(createScores);
   const [assistant, limits] = [use(createAssistant), use(createRateLimits)];
   const [preferences, sources] = [use(createPreferences), use(createSources)];
 
@@ -52,7 +54,10 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
   }
 
   return {
-    "GET /v1/templates": ({ query: { kind, source, featured, installed, audience, q, sort, limit } }) =>
+    "GET /v1/templates": ({
+      account,
+      query: { kind, source, featured, installed, audience, q, sort, limit },
+    }) =>
       items
         .search({
           // These two have pages of their own.
@@ -66,8 +71,9 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
           sort,
           limit,
         })
-        .map(toTemplateItem),
+        .map((item) => toTemplateItem(item, account.id)),
     "GET /v1/marketplace/items": ({
+      account,
       query: { kind, source, featured, tag, category, q, sort, page, ...sizes },
     }) => {
       const size = Math.min(sizes.limit, sizes.page_size);
@@ -83,12 +89,12 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
         offset: (page - 1) * size,
       });
       return {
-        items: found.slice(0, size).map(toMarketplaceItem),
+        items: found.slice(0, size).map((item) => toMarketplaceItem(item, account?.id)),
         next_page: found.length > size ? page + 1 : null,
       };
     },
-    "GET /v1/marketplace/search": ({ query: { q, limit } }) => ({
-      items: items.search({ search: q, limit }).map(toMarketplaceItem),
+    "GET /v1/marketplace/search": ({ account, query: { q, limit } }) => ({
+      items: items.search({ search: q, limit }).map((item) => toMarketplaceItem(item, account?.id)),
     }),
     "GET /v1/marketplace/tags": () => items.listTags(SHOWN_TAGS),
     "GET /v1/marketplace/categories": () => ({ categories: MARKETPLACE_CATEGORIES }),
@@ -96,9 +102,10 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
       items: items
         .listInstalled(account.id)
         .filter(({ kind }) => kind === (query.kind ?? kind))
-        .map(toMarketplaceItem),
+        .map((item) => toMarketplaceItem(item, account.id)),
     }),
-    "GET /v1/marketplace/items/:slug/:version": ({ params }) => toMarketplaceItem(items.get(params)),
+    "GET /v1/marketplace/items/:slug/:version": ({ account, params }) =>
+      toMarketplaceItem(items.get(params), account?.id),
     "GET /v1/marketplace/items/:slug/:version/yaml": ({ params }) => ({ yaml: items.get(params).yaml }),
     "GET /v1/recommendations/onboarding": ({ account }) => ({
       categories: recommend(
@@ -140,11 +147,8 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
       return {};
     },
 
-    // Nothing in this service scores prompts, so there are no scores and no runs.
-    "GET /v1/marketplace/items/:slug/score": ({ params }) => {
-      items.get(params);
-      return { composite_score: null, breakdown: null, per_model: [] };
-    },
+    "GET /v1/marketplace/items/:slug/score": ({ params }) => scores.read(items.get(params)),
+    // A run leaves its figures in the score, and nothing that could be listed.
     "GET /v1/marketplace/items/:slug/eval-runs": ({ params }) => {
       items.get(params);
       return { runs: [] };
@@ -152,27 +156,44 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
     "POST /v1/marketplace/items/:slug/test": async ({ account, params, body, signal, c }) => {
       const prompt = items.get({ ...params, kind: PROMPT_KIND });
       limits.take(`prompt test ${account.id}`, TESTS_PER_MINUTE);
-      // No layers: a stranger's prompt gets nothing of the account but the sample.
-      const result = await assistant
-        .ask({
-          accountId: account.id,
-          purpose: "prompt-test",
-          instructions: String(prompt.body),
-          prompt: body.input,
-          routing: { preferred: [body.model_id] },
-          privacyMode: readPrivacyMode(c),
-          signal,
-        })
-        .catch((failure) => {
-          throw failure instanceof Refusal && failure.code === NO_KEY
-            ? refuse(503, NO_KEY, failure.message)
-            : failure;
-        });
-      return { output: withCutNote(result), score: null };
+      const ask = (question: { instructions: string; prompt: string }) =>
+        assistant
+          .ask({
+            ...question,
+            // No layers: a stranger's prompt gets nothing of the account but the sample.
+            accountId: account.id,
+            purpose: "prompt-test",
+            routing: { preferred: [body.model_id] },
+            privacyMode: readPrivacyMode(c),
+            signal,
+          })
+          .catch((failure) => {
+            throw failure instanceof Refusal && failure.code === NO_KEY
+              ? refuse(503, NO_KEY, failure.message)
+              : failure;
+          });
+      const text = String(prompt.body);
+      const result = await ask({ instructions: text, prompt: body.input });
+      const output = withCutNote(result);
+      if (!body.grades) return { output, score: null };
+      const grades = readGrades((await ask(gradingQuestion(text, body.input, output))).text);
+      return {
+        output,
+        score: grades ? scores.add(account.id, prompt, `${result.vendor}:${result.modelId}`, grades) : null,
+      };
     },
 
     "POST /v1/templates": ({ account, body }) => {
-      submissions.saveDraft(account, readTemplate(body));
+      submissions.saveDraft(account, readTemplate(body), body);
+      return {};
+    },
+    "GET /v1/templates/submissions": ({ account }) => ({ submissions: submissions.listOwn(account.id) }),
+    "DELETE /v1/templates/:id": ({ account, params }) => {
+      submissions.takeBack(account.id, params.id);
+      return {};
+    },
+    "DELETE /v1/marketplace/items/:slug": ({ account, params }) => {
+      items.withdraw(account, items.get(params));
       return {};
     },
     "POST /v1/templates/:id/submit": ({ account, params }) => {
@@ -187,7 +208,10 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
       return { slug: listing.slug, signature_valid: isVerified };
     },
     "POST /v1/marketplace/items": ({ account, body }) => {
-      const listing = readPrompt(body);
+      const earlier = body.updates ? items.get({ slug: body.updates, kind: PROMPT_KIND }) : undefined;
+      if (earlier && earlier.accountId !== account.id)
+        throw forbidden("Only its author can change a prompt.");
+      const listing = readPrompt(body, earlier);
       if (listing.isListed) submissions.submit(account, listing);
       else submissions.publishUnlisted(account, listing);
       return { slug: listing.slug, status: listing.isListed ? "pending_review" : "published" };

@@ -1,5 +1,6 @@
 /** The way of an item into the marketplace: a draft, the review queue, and an administrator's decision. */
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
+import type { SavedSubmission, TemplateSubmission } from "#common/api/marketplace.ts";
 import { isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -12,7 +13,8 @@ import { type Listing, publicHandleOf } from "./listing.ts";
 import type { UnsignedListing } from "./readListing.ts";
 
 const MAX_PENDING_PER_ACCOUNT = 50;
-/** No page lists or deletes drafts, so the oldest make room. */
+const FIRST_PROMPT_VERSION = "1.0.0";
+/** The oldest make room. */
 const KEPT_DRAFTS = 50;
 const MAX_UNLISTED_PER_ACCOUNT = 200;
 
@@ -22,7 +24,13 @@ interface Row {
   readonly listing: string;
 }
 
-const listingOf = (row: Row) => JSON.parse(row.listing) as Listing;
+/** `given` is what the author sent, which the submission form opens again. */
+type StoredListing = Listing & { readonly given?: TemplateSubmission };
+
+function listingOf(row: Row): Listing {
+  const { given: _, ...listing } = JSON.parse(row.listing) as StoredListing;
+  return listing;
+}
 const slugTaken = (slug: string) =>
   refuse(409, "SLUG_TAKEN", `The id "${slug}" is taken. Choose another one.`);
 
@@ -58,6 +66,7 @@ export function createSubmissions({ db, use }: ServiceContext) {
     .prepare<[string], number>("SELECT count(*) FROM market_items WHERE account_id = ? AND NOT is_listed")
     .pluck();
   const put = db.prepare("INSERT OR REPLACE INTO market_submissions VALUES (?, ?, ?, ?)");
+  const removeOwn = db.prepare("DELETE FROM market_submissions WHERE account_id = ? AND slug = ?");
   const remove = db.prepare("DELETE FROM market_submissions WHERE is_pending AND slug = ?");
 
   use(createAccountExport).add((accountId) => ({
@@ -69,13 +78,14 @@ export function createSubmissions({ db, use }: ServiceContext) {
   function requireFreeSlug(accountId: string, { slug, kind, version }: UnsignedListing): void {
     const pending = selectPending.get(slug);
     // What waits cannot be replaced, or an administrator could approve other content than they read.
-    if (pending?.account_id === accountId && kind !== PROMPT_KIND)
+    if (pending?.account_id === accountId && (kind !== PROMPT_KIND || version !== FIRST_PROMPT_VERSION))
       throw refuse(409, "in_review", `"${slug}" is waiting for review already.`);
     if (pending) throw slugTaken(slug);
     const published = items.find(slug);
     if (!published) return;
-    if (published.accountId !== accountId || published.kind !== kind || kind === PROMPT_KIND)
-      throw slugTaken(slug);
+    // A prompt's slug comes from its name, so a second one of that name is no new version.
+    const isNewPrompt = kind === PROMPT_KIND && version === FIRST_PROMPT_VERSION;
+    if (published.accountId !== accountId || published.kind !== kind || isNewPrompt) throw slugTaken(slug);
     if (
       version.localeCompare(published.version, "en", { numeric: true }) <= 0 &&
       !published.version.startsWith(`${version}-`)
@@ -97,7 +107,12 @@ export function createSubmissions({ db, use }: ServiceContext) {
     }
   }
 
-  function store(author: Account, listing: UnsignedListing, isPending: boolean): void {
+  function store(
+    author: Account,
+    listing: UnsignedListing,
+    isPending: boolean,
+    given?: TemplateSubmission,
+  ): void {
     requireFreeSlug(author.id, listing);
     if (isPending) requireMembers(listing);
     if (isPending && (countPending.get(author.id) ?? 0) >= MAX_PENDING_PER_ACCOUNT)
@@ -110,7 +125,7 @@ export function createSubmissions({ db, use }: ServiceContext) {
       author.id,
       listing.slug,
       Number(isPending),
-      JSON.stringify({ ...listing, author: publicHandleOf(author) }),
+      JSON.stringify({ ...listing, author: publicHandleOf(author), given }),
     );
     trimDrafts.run(author.id);
   }
@@ -124,12 +139,27 @@ export function createSubmissions({ db, use }: ServiceContext) {
 
   return {
     /** Replaces the author's own draft of that slug. A draft reserves nothing. */
-    saveDraft: (author: Account, listing: UnsignedListing): void => store(author, listing, false),
+    saveDraft: (author: Account, listing: UnsignedListing, given?: TemplateSubmission): void =>
+      store(author, listing, false, given),
     submit: (author: Account, listing: UnsignedListing): void => store(author, listing, true),
     submitDraft(author: Account, slug: string): void {
       const row = selectOne.get(author.id, slug);
       if (!row) throw notFound("There is no such draft.");
-      if (!row.is_pending) store(author, listingOf(row), true);
+      const { given } = JSON.parse(row.listing) as StoredListing;
+      if (!row.is_pending) store(author, listingOf(row), true, given);
+    },
+
+    /** The last saved first. */
+    listOwn: (accountId: string): SavedSubmission[] =>
+      selectOwn
+        .all(accountId)
+        .reverse()
+        .map((row) => {
+          const { given, slug, kind, name } = JSON.parse(row.listing) as StoredListing;
+          return { id: slug, kind, name, status: row.is_pending ? "pending_review" : "draft", given };
+        }),
+    takeBack(accountId: string, slug: string): void {
+      if (removeOwn.run(accountId, slug).changes === 0) throw notFound("There is no such draft.");
     },
 
     /** Without a review: only who is given its address finds it. */

@@ -1,5 +1,6 @@
 /** Submits an item to the marketplace, from a form or as a YAML file. */
 import { type ChangeEvent, useState } from "react";
+import type { TemplateSubmission } from "#common/api/marketplace.ts";
 import { AUDIENCES, type Audience, isOffered } from "#common/catalogue/kinds.ts";
 import { validateTemplate } from "#common/catalogue/validateTemplate.ts";
 import { csvToList, KINDS } from "#common/dwp/artifactForm.ts";
@@ -7,9 +8,11 @@ import { parseJson } from "#common/normalise.ts";
 import { Button, Chip, Dialog, errorText, Segments, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { publishYaml, saveDraft, submitDraft } from "./api.ts";
 import { ChipGroup, toggleInList } from "./formParts.tsx";
+import { OwnSubmissions } from "./OwnSubmissions.tsx";
 
 const SUBMIT_KINDS = KINDS.filter(isOffered);
 const TABS = [
@@ -29,26 +32,29 @@ const BODY_EXAMPLES = new Map([
   ["pack", '{"constituent_slugs": ["guideline-be-concise"]}'],
 ]);
 
+const EMPTY_FORM = {
+  kind: "policy",
+  id: "",
+  version: "1.0.0",
+  name: "",
+  description: "",
+  tags: "",
+  body: "{}",
+  yaml: "",
+  audience: ["pro", "neutral"] as Audience[],
+};
+
 export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void; onSubmitted(): void }) {
   const [tab, setTab] = useState<"form" | "yaml">("form");
-  const [form, setForm] = useState({
-    kind: "policy",
-    id: "",
-    version: "1.0.0",
-    name: "",
-    description: "",
-    tags: "",
-    body: "{}",
-    yaml: "",
-  });
-  const [audience, setAudience] = useState<Audience[]>(["pro", "neutral"]);
+  const [form, change] = useFormDraft("marketplace:submit", EMPTY_FORM);
+  const { audience } = form;
   const [issues, setIssues] = useState<string[]>([]);
   const [save, publish] = [useAction((failure) => `$: ${errorText(failure)}`), useAction()];
 
-  const bind = (field: keyof typeof form) => ({
+  const bind = (field: Exclude<keyof typeof form, "audience">) => ({
     value: form[field],
     onChange: ({ target: { value } }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setForm({ ...form, [field]: field === "id" ? value.toLowerCase() : value }),
+      change({ [field]: field === "id" ? value.toLowerCase() : value }),
   });
 
   async function sendForm(forReview: boolean): Promise<void> {
@@ -72,11 +78,10 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
       await saveDraft(document);
       if (forReview) await submitDraft(id);
       notifyToast(
-        forReview
-          ? "Submitted for review."
-          : "Draft saved. It can be read back only in your account's export.",
+        forReview ? "Submitted for review." : "Draft saved. You find it again here, under Submit.",
         "success",
       );
+      change();
       (forReview ? onSubmitted : onClose)();
     });
   }
@@ -90,8 +95,12 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
           "Submitted for review. It has no valid signature, so it will be listed as unsigned.",
           "warning",
         );
+      change({ yaml: "" });
       onSubmitted();
     });
+
+  const open = ({ tags, body, ...given }: TemplateSubmission) =>
+    change({ ...given, tags: tags.join(", "), body: JSON.stringify(body, null, 2) });
 
   const foot =
     tab === "form" ? (
@@ -122,9 +131,10 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
         </div>
         {tab === "form" ? (
           <>
+            <OwnSubmissions of="items" onOpen={open} />
             <ChipGroup legend="Kind">
               {SUBMIT_KINDS.map((kind) => (
-                <Chip key={kind} checked={kind === form.kind} onClick={() => setForm({ ...form, kind })}>
+                <Chip key={kind} checked={kind === form.kind} onClick={() => change({ kind })}>
                   {kind}
                 </Chip>
               ))}
@@ -150,7 +160,7 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
                 <Chip
                   key={one}
                   checked={audience.includes(one)}
-                  onClick={() => setAudience(toggleInList(audience, one))}
+                  onClick={() => change({ audience: toggleInList(audience, one) })}
                 >
                   {one}
                 </Chip>
@@ -169,7 +179,7 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
           <>
             <p className="note">
               Paste your signed <code>.dwp.yml</code>, <code>.dwg.yml</code>, or <code>.dws.yml</code> file
-              contents. There is no <code>dw publish</code> command.
+              contents. Run <code>dw publish &lt;file&gt;</code> from the CLI to sign and submit directly.
             </p>
             <TextAreaField
               label="YAML"

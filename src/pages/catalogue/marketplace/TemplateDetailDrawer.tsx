@@ -11,6 +11,7 @@ import { RatingBox, Reviews, useReviews } from "./ratings.tsx";
 import { KindBadge } from "./TemplateCard.tsx";
 import { TemplatePreview } from "./TemplatePreview.tsx";
 import { useInstall } from "./useInstall.tsx";
+import { WithdrawButton } from "./WithdrawButton.tsx";
 
 /** Unlike the card's pill, the meter goes by the sign of the tokens alone. */
 function CostMeter({ item }: { item: TemplateItem }) {
@@ -82,6 +83,7 @@ export interface TemplateDetailDrawerProps {
   onClose(): void;
   onInstalled(item: TemplateItem, reply: Installation): void;
   onRated(): void;
+  onWithdrawn(): void;
 }
 
 /** Give it the item's slug and version as its `key`: another item starts afresh. */
@@ -91,6 +93,7 @@ export function TemplateDetailDrawer({
   onClose,
   onInstalled,
   onRated,
+  onWithdrawn,
 }: TemplateDetailDrawerProps) {
   const { install, busy, error, fields, question } = useInstall(tpl, onInstalled);
   const version = tpl.current_version ?? tpl.version;
@@ -126,6 +129,9 @@ export function TemplateDetailDrawer({
           <Button variant="primary" busy={busy && "Installing…"} onClick={install}>
             {isUpdate ? `Update to ${version}` : "Use this template"}
           </Button>
+          {tpl.source === "community" && (
+            <WithdrawButton slug={tpl.slug} isOwn={tpl.is_own === true} onWithdrawn={onWithdrawn} />
+          )}
           <Button onClick={onClose}>Close</Button>
         </>
       }

@@ -70,6 +70,10 @@ export const hideComment = (address: ItemAddress, id: string) =>
   call("DELETE /v1/marketplace/items/:slug/:version/comments/:id", { params: { ...address, id } });
 
 export const saveDraft = (body: TemplateSubmission) => call("POST /v1/templates", { body });
+export const listSubmissions = async () => (await call("GET /v1/templates/submissions")).submissions;
+export const deleteSubmission = (id: string) => call("DELETE /v1/templates/:id", { params: { id } });
+export const withdrawItem = (slug: string) =>
+  call("DELETE /v1/marketplace/items/:slug", { params: { slug } });
 export const submitDraft = (id: string) => call("POST /v1/templates/:id/submit", { params: { id } });
 export const publishYaml = (yaml_text: string, visibility?: "public") =>
   call("POST /v1/marketplace/publish", { body: { yaml_text, visibility } });

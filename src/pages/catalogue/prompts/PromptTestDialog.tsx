@@ -1,6 +1,6 @@
 /** Tries a prompt on a sample input, with a real model. */
 import { useState } from "react";
-import { Button, Dialog, errorText, TextAreaField, useAction } from "#ui/index.ts";
+import { Button, Checkbox, Dialog, errorText, TextAreaField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { TextBox } from "../marketplace/TemplatePreview.tsx";
@@ -15,13 +15,25 @@ function explainFailure(failure: unknown): string {
   return failure.status === 503 ? UNAVAILABLE : failure.message;
 }
 
-export function PromptTestDialog({ slug, onClose }: { slug: string; onClose(): void }) {
+export interface PromptTestDialogProps {
+  slug: string;
+  onClose(): void;
+  /** After a run that went into the prompt's score. */
+  onGraded(): void;
+}
+
+export function PromptTestDialog({ slug, onClose, onGraded }: PromptTestDialogProps) {
+  const [grades, setGrades] = useState(false);
   const [input, setInput] = useState("");
   const [result, setResult] = useState<{ output: string; score: number | null }>();
   const test = useAction(explainFailure);
   function run(): void {
     setResult(undefined);
-    void test.run(async () => setResult(await testPrompt(slug, input.trim())));
+    void test.run(async () => {
+      const tested = await testPrompt(slug, { input: input.trim(), grades });
+      setResult(tested);
+      if (tested.score !== null) onGraded();
+    });
   }
   return (
     <Dialog open onOpenChange={onClose} size="xl" title="Test prompt">
@@ -33,6 +45,13 @@ export function PromptTestDialog({ slug, onClose }: { slug: string; onClose(): v
           value={input}
           onChange={(event) => setInput(event.target.value)}
         />
+        <Checkbox checked={grades} onChange={({ target }) => setGrades(target.checked)}>
+          Also grade the answer
+        </Checkbox>
+        <p className="note">
+          Grading asks the model a second question, which you pay for. Only its seven figures go into the
+          prompt's public score; your text and the answer are not kept.
+        </p>
         <Button variant="send" disabled={input.trim() === ""} busy={test.busy && "Running…"} onClick={run}>
           Run
         </Button>
@@ -45,6 +64,9 @@ export function PromptTestDialog({ slug, onClose }: { slug: string; onClose(): v
             <h3 className="heading">Output</h3>
             <TextBox label="Output" text={result.output} />
             {result.score !== null && <p className="note">Score: {result.score}</p>}
+            {grades && result.score === null && (
+              <p className="note">The model gave no usable grades, so the score stays as it was.</p>
+            )}
           </>
         )}
       </div>

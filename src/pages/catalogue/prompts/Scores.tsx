@@ -25,7 +25,7 @@ export function Scores({ composite, score }: { composite: number | null; score: 
   if (composite === null)
     return (
       <Card>
-        <p className="note">Score pending — this service does not score prompts.</p>
+        <p className="note">Score pending — be the first to test this prompt.</p>
       </Card>
     );
   const { breakdown, per_model = [] } = score ?? {};

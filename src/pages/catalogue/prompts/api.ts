@@ -43,10 +43,10 @@ export const loadScore = (slug: string) =>
   call("GET /v1/marketplace/items/:slug/score", { params: { slug } });
 export const savePrompt = (params: { slug: string; version: string }) =>
   call("POST /v1/marketplace/items/:slug/:version/save", { params });
-export const testPrompt = (slug: string, input: string) =>
+export const testPrompt = (slug: string, run: { input: string; grades: boolean }) =>
   withOwnKeys(call)("POST /v1/marketplace/items/:slug/test", {
     params: { slug },
-    body: { model_id: TEST_MODEL, input },
+    body: { model_id: TEST_MODEL, ...run },
     timeoutMs: TEST_TIMEOUT_MS,
   });
 export const publishPrompt = (body: PromptSubmission) => call("POST /v1/marketplace/items", { body });

@@ -1,0 +1,23 @@
+/** `dw publish <file>`: signs a document and submits it to the marketplace of the account's service. */
+import { readFile } from "node:fs/promises";
+import { resolve } from "node:path";
+import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
+import { isCodedError } from "#node/errors.ts";
+import type { Command } from "../command.ts";
+
+export const publishCommand: Command = {
+  usage: "publish <file>",
+  async run({ words: [path], options, print }) {
+    if (!path) throw new Error("Name the file to publish.");
+    const yaml = await readFile(resolve(path), "utf8");
+    const client = createDriftwellIpcClient({ timeoutMs: 60_000 });
+    const { slug, signed } = await client.request("PUBLISH_ARTIFACT", { yaml }).catch((failure) => {
+      if (!isCodedError(failure) || failure.code !== "RUNTIME_UNAVAILABLE") throw failure;
+      throw new Error(
+        "Start Corvane Desktop and sign in first: what you publish carries your account's name.",
+      );
+    });
+    const note = signed ? "signed, and waits for review" : "unsigned, and waits for review";
+    print(options.json ? JSON.stringify({ slug, signed }) : `${slug} is submitted, ${note}.`);
+  },
+};

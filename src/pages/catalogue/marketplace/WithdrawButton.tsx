@@ -1,0 +1,31 @@
+/** Takes a published item out of the marketplace, for its author and for administrators. */
+import { InlineConfirm, useAction } from "#ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { withdrawItem } from "./api.ts";
+
+export interface WithdrawButtonProps {
+  slug: string;
+  isOwn: boolean;
+  onWithdrawn(): void;
+}
+
+export function WithdrawButton({ slug, isOwn, onWithdrawn }: WithdrawButtonProps) {
+  const isAdmin = authStore((state) => state.user?.role === "admin");
+  const { error, run } = useAction();
+  if (!isOwn && !isAdmin) return null;
+  return (
+    <>
+      <InlineConfirm
+        small={false}
+        variant="quiet"
+        question="Nobody will find it any more. Copies that were installed stay."
+        confirmLabel="Withdraw"
+        onConfirm={() => run(() => withdrawItem(slug).then(onWithdrawn))}
+      >
+        Withdraw
+      </InlineConfirm>
+      <ActionError text={error} />
+    </>
+  );
+}
