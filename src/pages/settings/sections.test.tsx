@@ -79,7 +79,7 @@ test("a tier's first click copies its default channels, and one that the service
   const { account } = await startTestService();
   renderPage(<NotificationsSection />);
   const direct = within(await screen.findByRole("group", { name: "Direct channels" }));
-  expect((direct.getByText("SMS") as HTMLButtonElement).disabled).toBe(true);
+  expect((direct.getByText("Telegram") as HTMLButtonElement).disabled).toBe(true);
   await userEvent.click(direct.getByText("In-app"));
   await userEvent.click(screen.getByText("Save preferences"));
   await screen.findByText("Saved!");

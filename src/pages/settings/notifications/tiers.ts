@@ -29,10 +29,9 @@ export const NOTIFICATION_TIERS: readonly TierDescription[] = [
   { id: "digest", label: "Digest", description: "Daily or weekly email rollup of activity." },
 ];
 
+/** WhatsApp and SMS may stand in stored choices, but nothing delivers by them. */
 export const NOTIFICATION_CHANNELS: readonly { id: NotificationChannel; label: string }[] = [
   { id: "email", label: "Email" },
   { id: "telegram", label: "Telegram" },
-  { id: "whatsapp", label: "WhatsApp" },
-  { id: "sms", label: "SMS" },
   { id: "in_app", label: "In-app" },
 ];
