@@ -20,10 +20,10 @@ afterEach(async () => {
   expect(daemon.logged).toEqual([]);
 });
 
-const ask = (prompt: string) =>
+const ask = (prompt: string, options: { mode?: "compare"; saveHistory?: boolean } = {}) =>
   chat.send({
     ...{ sessionId: "s", turnId: "t1", prompt, messages: [], mode: "single" },
-    ...{ contextEnabled: false, saveHistory: false },
+    ...{ contextEnabled: false, saveHistory: false, ...options },
   });
 
 test("the window reads along, with its own details in the place of what the vendor saw", async () => {
@@ -37,6 +37,36 @@ test("the window reads along, with its own details in the place of what the vend
   await vi.waitFor(() => expect(written.join("")).toBe("I write to ada@example.org now."));
   end();
   expect((await answer).content).toBe("I write to ada@example.org now.");
+});
+
+test("of several models side by side, the first one's answer shows while the others still write", async () => {
+  await daemon.connect("anthropic");
+  let end = () => {};
+  const holdUntil = new Promise<void>((resolve) => (end = resolve));
+  daemon.answerWith(({ protocol }) =>
+    protocol === "anthropic" ? { text: "South.", holdUntil } : { text: "North." },
+  );
+  const answer = ask("Where do geese go?", { mode: "compare" });
+  await vi.waitFor(() => expect(written.join("")).toContain("> North."));
+  expect(written.join("")).not.toContain("South");
+  end();
+  expect((await answer).content).toBe(written.join(""));
+});
+
+test("what was written of a stopped answer is in the history, and says that it is not whole", async () => {
+  daemon.answerWith(() => ({ text: "Once upon a time", ending: "stall" }));
+  const refused = expect(ask("Tell me a story", { saveHistory: true })).rejects.toThrow("stopped");
+  await vi.waitFor(() => expect(written.join("")).toContain("Once"));
+  chat.stop({ turnId: "t1" });
+  await refused;
+  const search = () => daemon.client.request("SEARCH_CONVERSATIONS", { query: "Once upon" });
+  const found = await vi.waitFor(async () => {
+    const { conversations } = await search();
+    expect(conversations).toHaveLength(1);
+    return conversations as { id: string }[];
+  });
+  const { conversation } = await daemon.client.request("GET_CONVERSATION", { id: String(found[0]?.id) });
+  expect(JSON.stringify(conversation?.messages)).toMatch(/Once upon a time.*You stopped it/);
 });
 
 test("a stopped answer ends at the vendor too, and what was written of it is paid for", async () => {

@@ -8,7 +8,7 @@ import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
-import { readErrorReason } from "#node/vendors/stopReasons.ts";
+import { readErrorReason, withCutNote } from "#node/vendors/stopReasons.ts";
 import { VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
@@ -198,9 +198,12 @@ export function createPrivateModeProvider({
       latencyMs: Math.round(performance.now() - started),
     });
     await bookCall?.({ ...called, ...usage }).catch(() => {});
-    if (failure) throw failure;
+    const wasStopped = live.signal?.aborted === true && received.text.trim() !== "";
+    if (failure && !wasStopped) throw failure;
     const said = {
-      content: finishAnswer(called.vendor, received),
+      content: wasStopped
+        ? withCutNote({ text: received.text, cut: "stopped" })
+        : finishAnswer(called.vendor, received),
       vendor,
       model: modelOf(choice),
     };

@@ -148,12 +148,15 @@ export function createAssistant(options: {
 
     const { hide, reveal } = privacy.pseudonyms();
     const system = hide(systemText(instructions, context));
-    const written = question.onText && createStreamRevealer(reveal, question.onText);
-    const {
-      verification,
-      contributions: _,
-      ...answer
-    } = await conductTurn({
+    const stopped = { text: "", writer: candidates.map(modelOf)[0], calls: [] as AnsweredCall[] };
+    const { onText } = question;
+    const written =
+      onText &&
+      createStreamRevealer(reveal, (text) => {
+        stopped.text += text;
+        onText(text);
+      });
+    const conducted = conductTurn({
       prompt: hide(prompt),
       messages: messages.map(({ role, content }) => ({ role, content: hide(content) })),
       mode,
@@ -163,13 +166,31 @@ export function createAssistant(options: {
       origins,
       timeoutMs: TURN_TIMEOUT_MS,
       onCall: turn.book,
+      onStage({ status, vendor, modelId }) {
+        if (status === "running") stopped.writer = { vendor, modelId };
+      },
       // Who stops an answer pays for what was written of it.
-      onFailedCall: ({ code: _, ...call }) => signal?.aborted && call.outputTokens > 0 && turn.book(call),
+      onFailedCall({ code: _, ...call }) {
+        if (!signal?.aborted || call.outputTokens === 0) return;
+        stopped.calls.push(call);
+        turn.book(call);
+      },
       ...(system && { system }),
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),
       ...(written && { onText: written.push }),
     }).finally(turn.end);
+    const {
+      verification,
+      contributions: _,
+      ...answer
+    } = await conducted.catch((failure): TurnAnswer => {
+      const { text, writer, calls } = stopped;
+      if (!signal?.aborted || !writer || text.trim() === "") throw failure;
+      const latencyMs = Math.max(0, ...calls.map((call) => call.latencyMs));
+      const nothing = { stages: [], contributions: [], sources: [] };
+      return { content: text, cut: "stopped", ...writer, mode, calls, latencyMs, ...nothing };
+    });
     written?.flush();
     const wasAsked = ({ vendor, modelId }: ModelRef) =>
       answer.stages.some((stage) => stage.vendor === vendor && stage.modelId === modelId);

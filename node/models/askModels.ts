@@ -205,7 +205,15 @@ export function createQuestions(turn: QuestionOptions) {
     label: string,
     content: string | ((candidate: Candidate, index: number) => string),
     asked: readonly Candidate[] = candidates.slice(0, PANEL_SIZE),
+    /** Hears of each one's answer as soon as it and those before it are there. */
+    onAnswer: (answer: PanelAnswer, index: number) => void = () => {},
   ): Promise<{ panel: PanelAnswer[]; answers: [VendorAnswer, ...VendorAnswer[]] }> {
+    const panelAnswer = (outcome: PromiseSettledResult<VendorAnswer>, at: number): PanelAnswer => {
+      const candidate = asked[at] as Candidate;
+      return outcome.status === "fulfilled"
+        ? { candidate, answer: outcome.value }
+        : { candidate, error: failureText(outcome.reason) };
+    };
     const enough = new AbortController();
     const signal = turn.signal ? AbortSignal.any([turn.signal, enough.signal]) : enough.signal;
     const pending = asked.map((candidate, index) =>
@@ -215,6 +223,14 @@ export function createQuestions(turn: QuestionOptions) {
       }),
     );
     const settled = Promise.allSettled(pending);
+    const told = pending.reduce(
+      (before, answer, at) =>
+        before.then(async () => {
+          const [outcome] = await Promise.allSettled([answer]);
+          onAnswer(panelAnswer(outcome, at), at);
+        }),
+      Promise.resolve(),
+    );
     const patience = delay(Math.min(timeLeft(), CALL_TIMEOUT_MS) * PATIENCE, undefined, {
       signal: enough.signal,
     });
@@ -222,12 +238,8 @@ export function createQuestions(turn: QuestionOptions) {
     enough.abort();
     const outcomes = await settled;
     turn.signal?.throwIfAborted();
-    const panel = outcomes.map((outcome, at): PanelAnswer => {
-      const candidate = asked[at] as Candidate;
-      return outcome.status === "fulfilled"
-        ? { candidate, answer: outcome.value }
-        : { candidate, error: failureText(outcome.reason) };
-    });
+    await told;
+    const panel = outcomes.map(panelAnswer);
     const [first, ...others] = panel.flatMap(({ answer }) => answer ?? []);
     if (!first) throw (outcomes[0] as PromiseRejectedResult).reason;
     return { panel, answers: [first, ...others] };
@@ -243,5 +255,5 @@ export function createQuestions(turn: QuestionOptions) {
     }
   }
 
-  return { ask, askFirst, askAll, attempt, timeLeft, stages, calls, contributions };
+  return { ask, askFirst, askAll, attempt, write: onText, timeLeft, stages, calls, contributions };
 }

@@ -89,14 +89,16 @@ export const COMBINE_ADVICE =
   "Several advisers answered the question independently. Give the best single answer. Keep what they agree on, and say plainly where they disagree and which side is better founded.";
 
 /** Each answer is quoted under its model's name, so that its own headings cannot be taken for the next one's start. */
+const quoteAnswer = ({ candidate, answer, error }: PanelAnswer): string =>
+  answer
+    ? `**${describeCandidate(candidate)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
+    : `**${describeCandidate(candidate)}** gave no answer. ${error}`;
+
+const BETWEEN_ANSWERS = "\n\n---\n\n";
+
 function sideBySide(first: VendorAnswer, panel: readonly PanelAnswer[]): VendorAnswer {
-  const sections = panel.map(({ candidate, answer, error }) =>
-    answer
-      ? `**${describeCandidate(candidate)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
-      : `**${describeCandidate(candidate)}** gave no answer. ${error}`,
-  );
   const { cut: _, ...whole } = first;
-  return { ...whole, text: sections.join("\n\n---\n\n") };
+  return { ...whole, text: panel.map(quoteAnswer).join(BETWEEN_ANSWERS) };
 }
 
 /** Several answer on their own; the preferred model makes one answer of them. */
@@ -119,7 +121,16 @@ const CONDUCTS: Record<RunMode, Conduct> = {
     run.askFirst("Answer", [preferred, ...run.fallbacks], prompt, { final: true }),
 
   async compare(run, prompt) {
-    const { panel, answers } = await run.askAll("Answer", prompt);
+    // Whoever reads along sees each answer once it and those before it are there. Failures alone are no answer.
+    let waiting = "";
+    let hasAnswer = false;
+    const { panel, answers } = await run.askAll("Answer", prompt, undefined, (member, at) => {
+      waiting += (at > 0 ? BETWEEN_ANSWERS : "") + quoteAnswer(member);
+      hasAnswer ||= member.answer !== undefined;
+      if (!hasAnswer) return;
+      run.write(waiting);
+      waiting = "";
+    });
     return sideBySide(answers[0], panel);
   },
 

@@ -3,8 +3,8 @@
 import { CodedError } from "../errors.ts";
 import { at } from "./requestFormats.ts";
 
-/** "length": the answer reached its limit. "filtered": the vendor's content filter stopped it. */
-export type CutReason = "length" | "filtered";
+/** "length": the answer reached its limit. "filtered": the vendor's content filter stopped it. "stopped": the user did. */
+export type CutReason = "length" | "filtered" | "stopped";
 
 /** The stop reasons of all protocols, in lower case. Any other one is an error. */
 const STOP_REASONS = new Map<string, CutReason | "complete">([
@@ -32,6 +32,7 @@ const STOP_REASONS = new Map<string, CutReason | "complete">([
 export const CUT_NOTES: Record<CutReason, string> = {
   length: "It reached the length limit.",
   filtered: "The vendor's content filter stopped it.",
+  stopped: "You stopped it.",
 };
 
 const MAX_ANSWER = 200_000;

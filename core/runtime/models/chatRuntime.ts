@@ -194,7 +194,7 @@ export function createChatRuntimeProvider(
       })
       .catch(rethrowWithCode)
       .finally(() => followed?.close());
-    live.signal?.throwIfAborted();
+    // What was written of a stopped answer comes back too, and goes into the history like any other.
     const turn = resultOf(reply.result ?? {}, request, files?.paths ?? []);
     if (turn.content === "") throw new Error("The model returned an empty response.");
     if (!request.saveHistory) {

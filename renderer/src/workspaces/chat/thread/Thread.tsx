@@ -162,9 +162,7 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       </span>
       {!isStopped && <p className="turn__by">{byline(meta)}</p>}
       <AnswerText text={content} />
-      {isStopped && (
-        <p className="note thread__aside">You stopped this answer. It is not kept in your history.</p>
-      )}
+      {isStopped && <p className="note thread__aside">You stopped this answer.</p>}
       {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
       {meta && (
         <footer className="turn__foot">
