@@ -82,7 +82,8 @@ export const VALID_SIDE_EFFECTS = [
   "secret_access",
   "external_api",
 ] as const;
-export const SIDE_EFFECTS_REQUIRING_CONFIRMATION: readonly (typeof VALID_SIDE_EFFECTS)[number][] = [
+export type SideEffect = (typeof VALID_SIDE_EFFECTS)[number];
+export const SIDE_EFFECTS_REQUIRING_CONFIRMATION: readonly SideEffect[] = [
   "file_write",
   "process",
   "database_write",

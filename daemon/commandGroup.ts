@@ -48,4 +48,37 @@ export interface ServedGroup {
   >;
 }
 
+/** The names of the fields, at any depth, that a value has beside those of its type. */
+type Surplus<Given, Known> = Given extends readonly (infer Item)[]
+  ? Known extends readonly (infer KnownItem)[]
+    ? Surplus<Item, KnownItem>
+    : never
+  : Given extends object
+    ? Known extends object
+      ? {
+          [Field in keyof Given]-?: Field extends keyof Known
+            ? Surplus<NonNullable<Given[Field]>, NonNullable<Known[Field]>>
+            : Field;
+        }[keyof Given]
+      : never
+    : never;
+
+type SurplusIn<C, Handler> = C extends DaemonCommand
+  ? Handler extends (...args: never[]) => infer Answer
+    ? Surplus<Awaited<Answer>, ReplyOf<C>>
+    : never
+  : never;
+
+/** Refuses the commands that answer more than the application knows. */
+export type WithKnownReplies<Commands> = {
+  readonly [C in keyof Commands]: [SurplusIn<C, Commands[C]>] extends [never]
+    ? unknown
+    : { readonly "The application knows no such field of the reply": SurplusIn<C, Commands[C]> };
+};
+
+/** TypeScript lets a function answer more than it promises, so that a renamed optional field would go unnoticed. */
+export const defineCommands = <const Commands extends NonNullable<CommandGroup["commands"]>>(
+  commands: Commands & WithKnownReplies<Commands>,
+): Commands => commands;
+
 export type CreateCommandGroup = (services: Services) => CommandGroup;

@@ -75,15 +75,14 @@ test("what goes to a vendor or to the account's service stands in the applicatio
   );
   try {
     await daemon.restart({ origins: {} });
+    const asked = { destination: "api.openai.com", plane: "private", summary: "POST /v1/chat/completions" };
     await vi.waitFor(async () => {
       await daemon.connect();
-      expect(ledger.list().length).toBeGreaterThan(0);
+      expect(ledger.list()).toContainEqual(expect.objectContaining({ ...asked, preview: "Reply with OK." }));
     });
     await turn();
-    const asked = { destination: "api.openai.com", plane: "private", summary: "POST /v1/chat/completions" };
     const question = expect.objectContaining({ ...asked, preview: "How many geese?" });
     await vi.waitFor(() => expect(ledger.list()).toContainEqual(question));
-    expect(ledger.list()).toContainEqual(expect.objectContaining({ ...asked, preview: "Reply with OK." }));
     expect(ledger.list()).toContainEqual(
       expect.objectContaining({
         destination: "cloud.test",

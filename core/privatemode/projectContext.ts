@@ -3,11 +3,12 @@
 import { asRecord, capList, cutText } from "#common/normalise.ts";
 import { CodedError } from "#node/errors.ts";
 import type { Passage, ProjectContext } from "../primary-stage/shapePrompt.ts";
+import type { ReplyOf, UnreadItem } from "../runtime/daemonCommands.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 
 const parsePassages = (list: unknown): Passage[] =>
   capList(list, 100, (entry) => {
-    const { id, title, text } = asRecord(entry);
+    const { id, title, text }: UnreadItem<ReplyOf<"RECALL_ACCOUNT_CHATS">["excerpts"]> = asRecord(entry);
     return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, 100_000) };
   });
 

@@ -48,10 +48,18 @@ interface AccountCommands {
 }
 
 interface ActionCommands {
-  LIST_BREL_ACTIONS: Command<Payload<"tesk.listActions">, { actions: unknown[] }>;
+  LIST_BREL_ACTIONS: Command<
+    Payload<"tesk.listActions">,
+    { actions: Partial<Result<"tesk.listActions">["actions"][number]>[] }
+  >;
   EXECUTE_BREL_ACTION: Command<
     { actionName: string; vendor?: string; input: unknown; confirmed?: boolean },
-    { vendor: string; status: "completed" | "failed"; output: unknown; toolChain?: unknown[] }
+    {
+      vendor: string;
+      status: "completed" | "failed";
+      output: unknown;
+      toolChain?: Result<"tesk.executeAction">["toolChain"];
+    }
   >;
 }
 
@@ -155,7 +163,11 @@ interface CodeCommands {
 interface ConnectionCommands {
   LIST_VENDOR_CONNECTIONS: Command<
     Nothing,
-    { vendors: { vendor: string; label?: string; updatedAt?: string }[] }
+    {
+      vendors: (Omit<Result<"connections.list">["connections"][number], "configured" | "vendor"> & {
+        vendor: VendorId;
+      })[];
+    }
   >;
   SET_VENDOR_CONNECTION: Command<
     Payload<"connections.set">,
@@ -417,6 +429,9 @@ export type Unread<T> = T extends readonly unknown[]
   : T extends object
     ? { readonly [Field in keyof T]?: Unread<Exclude<T[Field], null | undefined>> }
     : unknown;
+
+/** An entry of a list that has come so, read by hand. */
+export type UnreadItem<List> = List extends readonly (infer Item)[] ? Unread<Item> : never;
 
 /** What is sent may be held as unchangeable by its sender. */
 export type Sent<T> = T extends object ? { readonly [Field in keyof T]: Sent<T[Field]> } : T;

@@ -4,10 +4,12 @@ import { asRecord, capList, clampNumber, cutText, isRecord, parseJson } from "#c
 import { CodedError } from "#node/errors.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
+import type { ReplyOf, UnreadItem } from "./daemonCommands.ts";
 import type { IpcClient } from "./driftwellIpcClient.ts";
 import { runTool } from "./toolRunner.ts";
 
 type Integration = Result<"integrations.list">["integrations"][number];
+type Capture = UnreadItem<ReplyOf<"LIST_CAPTURES">["tools"]>;
 type Target = Integration["id"];
 
 /** What the tool is told to set each of them up. */
@@ -47,12 +49,13 @@ export function createDeveloperIntegrationsProvider(
   const { cliPath, run = runIntegrationTool, client } = options;
   if (!cliPath) throw new CodedError("INTEGRATIONS_CLI_MISSING", "Bundled Driftwell CLI is unavailable.");
 
-  async function captures(): Promise<Map<unknown, Record<string, unknown>>> {
+  async function captures(): Promise<Map<unknown, Capture>> {
     const { tools } = (await client?.request("LIST_CAPTURES").catch(() => undefined)) ?? {};
     return new Map(
-      capList(tools, Number.POSITIVE_INFINITY, (tool) =>
-        isRecord(tool) ? ([tool.toolId, tool] as const) : undefined,
-      ),
+      capList(tools, Number.POSITIVE_INFINITY, (tool) => {
+        const capture: Capture = asRecord(tool);
+        return [capture.toolId, capture] as const;
+      }),
     );
   }
 

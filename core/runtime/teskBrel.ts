@@ -9,6 +9,7 @@ import { sha256Hex } from "#node/sha256Hex.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "./driftwellIpcClient.ts";
+import { readTrimmedReply } from "./readReply.ts";
 
 export type BrelActionDescriptor = Result<"tesk.listActions">["actions"][number];
 export type ToolChainStep = Result<"tesk.executeAction">["toolChain"][number];
@@ -183,14 +184,15 @@ export function createTeskBrelProvider(
             throw new CodedError(CONFIRMATION_REQUIRED, failure.message);
           throw failure;
         });
-      const chain = reply.toolChain ?? asRecord(reply).tool_chain;
-      return {
-        actionName: name,
-        vendor: trimText(reply.vendor || sentTo, 64),
-        status: (reply.status ?? "completed") === "completed" ? "completed" : "failed",
-        outputJson: outputText(reply.output),
-        toolChain: Array.isArray(chain) ? normalizeToolChain(chain) : [plainStep(name, sentTo)],
-      };
+      const answer = { ...reply, actionName: name, outputJson: outputText(reply.output) };
+      return readTrimmedReply("tesk.executeAction", answer, {
+        vendor: sentTo,
+        status: (status) => ((status ?? "completed") === "completed" ? "completed" : "failed"),
+        toolChain(toolChain, { tool_chain }) {
+          const chain = toolChain ?? tool_chain;
+          return Array.isArray(chain) ? normalizeToolChain(chain) : [plainStep(name, sentTo)];
+        },
+      });
     },
 
     inspectEnvelope({ envelopeJson }) {

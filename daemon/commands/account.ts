@@ -1,8 +1,8 @@
 /** The session with the user's account at the cloud service. */
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 export const account: CreateCommandGroup = ({ session, accountHistory }) => ({
-  commands: {
+  commands: defineCommands({
     AUTH_STATUS: () => session.status(),
     ACCOUNT_ACCESS: async () => ({ accessToken: await session.access() }),
     START_AUTH_FLOW: ({ origin }) => session.startFlow(origin),
@@ -15,5 +15,5 @@ export const account: CreateCommandGroup = ({ session, accountHistory }) => ({
       await session.signOut();
       return { signedOut: true };
     },
-  },
+  }),
 });

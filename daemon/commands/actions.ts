@@ -1,11 +1,11 @@
 /** The actions that a user can start from the window. */
 import { asRecord } from "#common/normalise.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { needsConfirmation } from "../services/actions.ts";
 
 export const actions: CreateCommandGroup = ({ actions }) => ({
-  commands: {
+  commands: defineCommands({
     LIST_BREL_ACTIONS: ({ vendor }) => ({
       actions: actions.all
         .filter((action) => vendor === undefined || action.vendor === vendor)
@@ -25,5 +25,5 @@ export const actions: CreateCommandGroup = ({ actions }) => ({
       const output = await action.run(asRecord(args.input), signal);
       return { vendor: action.vendor, status: "completed", output };
     },
-  },
+  }),
 });

@@ -1,11 +1,11 @@
 /** Agents on this computer: started, watched, approved and stopped by the user, with the browser as their tool. */
 import { clampNumber, oneOf } from "#common/normalise.ts";
 import { requiredText, takeWithinBytes } from "#node/commands.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 export const agents: CreateCommandGroup = ({ agents, assistant, toolHost }) => ({
   close: agents.close,
-  commands: {
+  commands: defineCommands({
     async AGENT_DEVICE_STATUS() {
       const usable = await assistant.reachable(false).catch(() => []);
       return {
@@ -30,10 +30,10 @@ export const agents: CreateCommandGroup = ({ agents, assistant, toolHost }) => (
       runs: takeWithinBytes(
         agents
           .runs(Math.trunc(clampNumber(args.limit ?? 50, 1, 200)))
-          .map((run) => ({ ...run, toolsCalled: run.toolsCalled.slice(0, 200) })),
+          .map(({ workRef: _, ...run }) => ({ ...run, toolsCalled: run.toolsCalled.slice(0, 200) })),
       ),
     }),
-  },
+  }),
 
   subscriptions: {
     /** The run belongs to the connection that started it: when its program ends, nobody could stop the run. */

@@ -6,7 +6,7 @@ import { capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
 import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { createAccountArtifacts } from "../library/accountArtifacts.ts";
 import { type AccountEntry, type Entry, type Fields, keyOf, matcherOf } from "../library/entries.ts";
 import { createAccountMarketplace, createOwnMarketplace } from "../library/marketplace.ts";
@@ -96,7 +96,7 @@ export const artifacts: CreateCommandGroup = (services) => {
   }
 
   return {
-    commands: {
+    commands: defineCommands({
       async LIST_ARTIFACTS(args) {
         const isCurrent = (await usesAccount()) && (await account.refresh());
         const found = withUniqueKeys(listAll()).filter(matcherOf(filterIn(args)));
@@ -157,6 +157,6 @@ export const artifacts: CreateCommandGroup = (services) => {
           throw refuseCommand("NOT_SIGNED_IN", 'Sign in and switch "Local only" off first.');
         return publishDocument(services.accountService.ask, requiredText(args, "yaml", 500_000));
       },
-    },
+    }),
   };
 };

@@ -6,8 +6,8 @@ import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
 import { isDiskFull } from "#node/errors.ts";
 import { titleOf } from "#node/history/history.ts";
 import { readMessage } from "#node/models/askModels.ts";
-import { verificationReply } from "#node/models/verify.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type Verification, verificationReply } from "#node/models/verify.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { hasUnknownCost } from "../services/assistant.ts";
 import { contextFor } from "../services/context.ts";
 import { RESPONDER } from "../services/noModelAnswer.ts";
@@ -18,6 +18,12 @@ const UPLOAD_NOTES = {
   "by-itself": "The question as you typed it and the answer go to your account with the next sync.",
   "by-hand": "Sync is manual: the question and the answer wait on this computer until you upload them.",
 };
+
+/** The window shows the verdict and no single claim. */
+function shownVerification(verification: Verification) {
+  const { claims: _, ...shown } = verificationReply(verification);
+  return shown;
+}
 
 const answerStopped = () => refuseCommand("ANSWER_STOPPED", "The answer was stopped.");
 
@@ -61,7 +67,7 @@ export const chat: CreateCommandGroup = (services) => {
       },
     },
 
-    commands: {
+    commands: defineCommands({
       /** The account's chat. Who has no account asks the vendors directly, without the daemon. */
       async ORCHESTRATE_CHAT(args, call) {
         const reader = readerOf(cutText(args.turn_id, 64));
@@ -141,13 +147,13 @@ export const chat: CreateCommandGroup = (services) => {
               sources: known.sources,
             },
             destinations: answer.destinations,
-            trace_stages: upload
-              ? [
-                  ...answer.stages,
-                  { label: "Account history", status: "pending", detail: UPLOAD_NOTES[upload] },
-                ]
-              : answer.stages,
-            verification: answer.verification && verificationReply(answer.verification),
+            trace_stages: [
+              ...answer.stages.map(({ label, status, detail }) => ({ label, status, detail })),
+              ...(upload
+                ? [{ label: "Account history", status: "pending", detail: UPLOAD_NOTES[upload] }]
+                : []),
+            ],
+            verification: answer.verification && shownVerification(answer.verification),
           },
         };
       },
@@ -186,6 +192,6 @@ export const chat: CreateCommandGroup = (services) => {
         );
         return { captured: true };
       },
-    },
+    }),
   };
 };

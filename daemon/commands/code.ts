@@ -1,6 +1,6 @@
 /** An index of the definitions in source files that the user has added to the local context. */
 import { requiredText } from "#node/commands.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 /** The lines that define something, in the languages that people mostly write. */
 const DEFINITION =
@@ -11,7 +11,7 @@ export const code: CreateCommandGroup = ({ db, now }) => {
     "CREATE TABLE IF NOT EXISTS code_files (path TEXT PRIMARY KEY, symbols INTEGER NOT NULL, indexed_at INTEGER NOT NULL) STRICT",
   );
   return {
-    commands: {
+    commands: defineCommands({
       CODE_INDEX(args) {
         const path = requiredText(args, "file_path", 4_096);
         const source = typeof args.source === "string" ? args.source : "";
@@ -35,6 +35,6 @@ export const code: CreateCommandGroup = ({ db, now }) => {
           .get() ?? { symbols: 0, at: null };
         return { symbols, ...(at !== null && { lastIndexedAt: new Date(at).toISOString() }) };
       },
-    },
+    }),
   };
 };

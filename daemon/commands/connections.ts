@@ -2,7 +2,7 @@
 
 import { isKeyVendorId, vendorLabel } from "#common/vendors.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 const MAX_CREDENTIAL_BYTES = 4_096;
 
@@ -12,7 +12,7 @@ function vendorIn(value: unknown) {
 }
 
 export const connections: CreateCommandGroup = ({ connections, history, now }) => ({
-  commands: {
+  commands: defineCommands({
     LIST_VENDOR_CONNECTIONS: () => ({
       vendors: connections.list().map(({ vendor, label, updatedAt }) => ({ vendor, label, updatedAt })),
     }),
@@ -52,5 +52,5 @@ export const connections: CreateCommandGroup = ({ connections, history, now }) =
         eventsPerMin: lastMinute,
       })),
     }),
-  },
+  }),
 });

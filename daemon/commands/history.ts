@@ -3,7 +3,7 @@ import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
 import type { HistoryFilter } from "#node/history/history.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 const MAX_ROWS = 100;
 const MAX_MESSAGES = 500;
@@ -25,7 +25,7 @@ function filterOf(args: Args): HistoryFilter {
 export const history: CreateCommandGroup = ({ history, recall, projects, accountHistory }) => {
   history.wipeRemoved();
   return {
-    commands: {
+    commands: defineCommands({
       LIST_CONVERSATIONS(args) {
         const { conversations, total } = history.list(filterOf(args));
         return { conversations, stats: { total }, tools: history.listTools() };
@@ -41,7 +41,10 @@ export const history: CreateCommandGroup = ({ history, recall, projects, account
           throw refuseCommand("CONVERSATION_UNKNOWN", "That conversation is no longer in the history.");
         const whole = found.messages.slice(0, MAX_MESSAGES);
         const messages = takeWithinBytes(
-          whole.map((message) => ({ ...message, content: message.content.slice(0, MAX_CONTENT) })),
+          whole.map(({ searchable: _, ...message }) => ({
+            ...message,
+            content: message.content.slice(0, MAX_CONTENT),
+          })),
         );
         const truncated =
           messages.length < found.messages.length ||
@@ -78,7 +81,7 @@ export const history: CreateCommandGroup = ({ history, recall, projects, account
         recall.followHistory();
         return { indexed };
       },
-    },
+    }),
     subscriptions: {
       /** Also tells once at the start: a restarted daemon pulls before anybody follows it again. */
       HISTORY_CHANGES(_, subscriber) {

@@ -4,7 +4,7 @@ import { asRecord } from "#common/normalise.ts";
 import { LONGEST_FALLBACK_CHAIN } from "#common/preferences.ts";
 import { defaultModelOf } from "#node/vendors/call.ts";
 import type { ModelRef } from "#node/vendors/catalogue.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 const toAccountModel = ({ vendor, modelId }: ModelRef) => ({ vendor, model_id: modelId });
 
@@ -17,7 +17,7 @@ export const models: CreateCommandGroup = ({
   recall,
   log,
 }) => ({
-  commands: {
+  commands: defineCommands({
     async LIST_MODELS() {
       // The chat asks for them when it opens: its first question then finds the history's index loaded.
       recall.prepare().catch((failure) => log(`Recall is not ready: ${failure}`));
@@ -70,5 +70,5 @@ export const models: CreateCommandGroup = ({
       else choices.setOwnFallbacks(chain);
       return { fallbacks: choices.fallbacks().map(choices.labelled), synced };
     },
-  },
+  }),
 });

@@ -6,7 +6,7 @@ import { REDACTION_MODES } from "#common/vocabulary.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import type { PrivacySettings } from "#node/privacySettings.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 type Modes = { [Mode in "cloudMode" | "redactionMode"]: PrivacySettings[Mode] | undefined };
 
@@ -71,7 +71,7 @@ export const privacy: CreateCommandGroup = ({
       },
     },
 
-    commands: {
+    commands: defineCommands({
       GET_PRIVACY_STATE: state,
       /** The settings alone, without a word to the service. */
       GET_PRIVACY_SETTINGS: inForce,
@@ -138,6 +138,6 @@ export const privacy: CreateCommandGroup = ({
           localCleanupErrors: 0,
         };
       },
-    },
+    }),
   };
 };

@@ -4,7 +4,7 @@ import { clampNumber, cutText, textList } from "#common/normalise.ts";
 import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
 import type { ConversationSummary } from "#node/history/history.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { readPinnedMemories } from "../services/context.ts";
 import type { Project, ProjectFields } from "../services/ownProjects.ts";
 
@@ -32,7 +32,7 @@ const itemOf = ({ id, title, tool, timestamp, text }: Memory, included: boolean)
 });
 
 export const projects: CreateCommandGroup = ({ projects, history, recall }) => ({
-  commands: {
+  commands: defineCommands({
     LIST_PROJECTS: async () => ({
       projects: takeWithinBytes((await projects.list()).slice(0, 100).map(shown)),
       ...projects.freshness(),
@@ -75,11 +75,13 @@ export const projects: CreateCommandGroup = ({ projects, history, recall }) => (
       for (const { id } of pinned) candidates.delete(id);
       const pinnedItems = pinned.map((memory) => itemOf(memory, true));
       const instructions = estimateTokens(project.systemPrompt.length);
+      const { source, stale } = projects.freshness();
       return {
         project: shown(project),
         items: [...pinnedItems, ...[...candidates.values()].slice(0, limit).map((one) => itemOf(one, false))],
         tokenEstimate: pinnedItems.reduce((sum, item) => sum + item.tokenEstimate, instructions),
-        ...projects.freshness(),
+        source,
+        stale,
         truncated: candidates.size > limit,
       };
     },
@@ -91,5 +93,5 @@ export const projects: CreateCommandGroup = ({ projects, history, recall }) => (
         pinned: readPinnedMemories(history, project).map(({ id, title, text }) => ({ id, title, text })),
       };
     },
-  },
+  }),
 });

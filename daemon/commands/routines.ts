@@ -10,13 +10,21 @@ import type { RoutineHost } from "#node/routines/execute.ts";
 import { type Answer, createRoutineRunner } from "#node/routines/runner.ts";
 import { createRoutineStore, type Routine, type RoutineRun } from "#node/routines/store.ts";
 import { fitAnswer } from "#node/vendors/stopReasons.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { createAccountRoutines } from "../routines/accountRoutines.ts";
 import { createAccountRunner } from "../routines/accountRunner.ts";
 
 const LISTED = 100;
 
-const shown = ({ yaml, prompt, inputs, deliveries, quietHours, subject, ...routine }: Routine) => routine;
+/** What a list shows of it, and nothing of its document. */
+function shown(routine: Routine) {
+  const { id, dwpId, name, description, enabled, schedule, timezone, budgetCentsPerRun } = routine;
+  const { nextRunAt, lastRunAt, lastStatus, updatedAt } = routine;
+  return {
+    ...{ id, dwpId, name, description, enabled, schedule, timezone, budgetCentsPerRun },
+    ...{ nextRunAt, lastRunAt, lastStatus, updatedAt },
+  };
+}
 const shownRun = ({ output, ...run }: RoutineRun) => ({ ...run, outputPreview: fitAnswer(output, 4_000) });
 const idIn = (args: Args) => requiredText(args, "id", 160);
 
@@ -41,7 +49,7 @@ export const routines: CreateCommandGroup = (services) => {
       ownRunner.close();
       accountRunner.close();
     },
-    commands: {
+    commands: defineCommands({
       async LIST_ROUTINES() {
         if (await reachesAccount()) await account.tryRefresh();
         // The account's give way: the web app lists them all, and this computer's stand nowhere else.
@@ -87,6 +95,6 @@ export const routines: CreateCommandGroup = (services) => {
         await account.remove(id);
         return { id, deleted: true };
       },
-    },
+    }),
   };
 };

@@ -4,7 +4,7 @@ import { isVendorId } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
 import { parseSettingsRequest, type SettingsChange } from "#node/models/sharedSettings.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, choices, assistant }) => {
   function changeIn(value: unknown): SettingsChange {
@@ -26,7 +26,7 @@ export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, c
 
   return {
     close: settings.stopWatching,
-    commands: {
+    commands: defineCommands({
       async RESOLVE_COMMAND(args, { signal }) {
         const prompt = requiredText(args, "prompt", 4_000);
         const understood = parseSettingsRequest(prompt);
@@ -82,6 +82,6 @@ export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, c
         });
         return { result };
       },
-    },
+    }),
   };
 };

@@ -1,11 +1,11 @@
 /** Whether the daemon is there and how it is. */
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 export const status: CreateCommandGroup = ({ accountHistory, accountSync, session, sharedSettings }) => ({
-  commands: {
+  commands: defineCommands({
     GET_DAEMON_STATUS: accountHistory.status,
     CHECK_FOR_UPDATE: () => ({ state: "unavailable", platform: process.platform, reason: "not-configured" }),
-  },
+  }),
   subscriptions: {
     /** Tells when `GET_DAEMON_STATUS`, `AUTH_STATUS` or `GET_COMMAND_STATE` may answer otherwise, and once at the start. */
     STATUS_CHANGES(_, subscriber) {

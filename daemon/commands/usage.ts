@@ -3,11 +3,11 @@ import { groupBy, sumBy } from "#common/figures.ts";
 import { clampNumber } from "#common/normalise.ts";
 import { isVendorId } from "#common/vendors.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { isBlocked } from "../services/spendingLimits.ts";
 
 export const usage: CreateCommandGroup = ({ usage, now }) => ({
-  commands: {
+  commands: defineCommands({
     /** A call that private mode made itself. */
     BOOK_MODEL_CALL(args) {
       const { vendor } = args;
@@ -54,5 +54,5 @@ export const usage: CreateCommandGroup = ({ usage, now }) => ({
           .sort((a, b) => b.estimatedUsd - a.estimatedUsd),
       };
     },
-  },
+  }),
 });

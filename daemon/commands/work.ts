@@ -1,6 +1,6 @@
 /** The local work runner: which folders it may touch, whether it is busy, and what happens in its runs. */
 import { requiredText, type Subscriber } from "#node/commands.ts";
-import type { CreateCommandGroup } from "../commandGroup.ts";
+import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import type { RunEvent } from "../services/agents.ts";
 
 /** The events that concern the user, by what happened in the run. */
@@ -38,14 +38,14 @@ export const work: CreateCommandGroup = ({ repositories, agents }) => {
   }
 
   return {
-    commands: {
+    commands: defineCommands({
       WORK_RUNNER_STATUS: status,
       WORK_RUNNER_CONFIGURE({ repos, enabled }) {
         repositories.configure(repos, enabled);
         return status();
       },
       WORK_RUN_STOP: (args) => ({ stopped: agents.stop(requiredText(args, "runId", 128)) }),
-    },
+    }),
     subscriptions: {
       WORK_RUNNER_EVENTS(_, subscriber) {
         followers.add(subscriber);

@@ -10,6 +10,7 @@ import type { Database } from "#node/database.ts";
 import { createPeople } from "#node/people/index.ts";
 import { MAX_TEAMS } from "#node/people/teams.ts";
 import { type Caller, type Commands, LISTED } from "#node/people/types.ts";
+import type { WithKnownReplies } from "../commandGroup.ts";
 import type { AccountService } from "./accountService.ts";
 import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";
@@ -60,7 +61,7 @@ export function createPeopleRouter(options: {
       );
     },
   });
-  const commands: Commands = here.commands satisfies FromWindow;
+  const commands: Commands = here.commands satisfies FromWindow & WithKnownReplies<Served>;
 
   async function liesHere({ id, spaceId, roomId, boardId }: Args): Promise<boolean> {
     const named = id ?? spaceId ?? roomId ?? boardId;

@@ -1,5 +1,6 @@
 /** The actions that daemon and service both offer. Each host hands in how it searches, remembers and saves. */
 import { cutText, trimText } from "#common/normalise.ts";
+import type { SideEffect } from "#common/vocabulary.ts";
 import { refuseCommand } from "../commands.ts";
 
 export interface Action {
@@ -8,7 +9,7 @@ export interface Action {
   readonly version: string;
   readonly description: string;
   readonly vendor: string;
-  readonly sideEffects: readonly string[];
+  readonly sideEffects: readonly SideEffect[];
   /** The fields of its input, for models that are to use it. */
   readonly input: string;
   run(input: Record<string, unknown>, signal: AbortSignal): Promise<unknown>;

@@ -184,7 +184,8 @@ test("the library, routines, people and agents", async () => {
   await ask("artifacts.get", artifact);
   await ask("artifacts.list", { kind: "all", query: "", limit: 100 });
   await ask("artifacts.revoke", artifact);
-  const { items } = await ask("artifacts.browseMarketplace", { kind: "all", query: "", page: 1 });
+  // A prompt may have blanks, which are filled in on the web.
+  const { items } = await ask("artifacts.browseMarketplace", { kind: "policy", query: "", page: 1 });
   const { slug = "", version = "" } = items[0] ?? {};
   await ask("artifacts.install", { slug, version });
   await ask("artifacts.remove", { slug, version });
