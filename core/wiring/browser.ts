@@ -10,11 +10,11 @@ import { defaultDesktopOsLogger } from "../runtime/osLog/osLog.ts";
 import { RUNNER_COMMANDS } from "../runtime/work/workRunner.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
-import type { MemoryGroup } from "./memory.ts";
+import type { PrivacyGroup } from "./privacy.ts";
 
 export function createBrowserGroup(
   { shell, events, smokeTest }: Core,
-  { getOutgoing }: MemoryGroup,
+  { getOutgoing }: PrivacyGroup,
 ): ProviderGroup {
   const client = createDriftwellIpcClient();
   const views = createPageViewFactory({

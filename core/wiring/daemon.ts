@@ -13,11 +13,13 @@ import { createProjectWorkspaceProvider } from "../runtime/projectWorkspace.ts";
 import { createUsageDashboardProvider } from "../runtime/usage/usageDashboard.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import type { MemoryGroup } from "./memory.ts";
+import type { PrivacyGroup } from "./privacy.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 
 export function createDaemonGroup(
   { shell, appUrl, dialogs }: Core,
-  { getFiles, getSharedHistory, getChoices, getUsageBook, privacy, liveAnswers }: MemoryGroup,
+  { getFiles, getSharedHistory }: MemoryGroup,
+  { getChoices, getUsageBook, privacy, liveAnswers }: PrivacyGroup,
 ): ProviderGroup {
   /** Of an incognito chat not even a count is written down, so this begins anew with every start. */
   const unsavedChats = new Set<string>();

@@ -5,6 +5,7 @@ import { createBrowserGroup } from "./browser.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { createDaemonGroup } from "./daemon.ts";
 import { createMemoryGroup } from "./memory.ts";
+import { createPrivacyGroup } from "./privacy.ts";
 import { createRuntimeGroup } from "./runtime.ts";
 import { createSyncGroup } from "./sync.ts";
 import { createSystemGroup } from "./system.ts";
@@ -15,16 +16,19 @@ import { createWorkspacesGroup } from "./workspaces.ts";
 export function createProviderGroups(core: Core) {
   const runtime = createRuntimeGroup(core);
   const memory = createMemoryGroup(core);
+  const privacy = createPrivacyGroup(core, memory);
   const groups: ProviderGroup[] = [
+    // First, so that nothing leaves unguarded.
+    privacy,
     memory,
     runtime,
     createSystemGroup(core),
-    createDaemonGroup(core, memory),
+    createDaemonGroup(core, memory, privacy),
     createWorkspacesGroup(core),
     createWorkGroup(core),
     createVaultsGroup(core),
-    createSyncGroup(core, memory),
-    createBrowserGroup(core, memory),
+    createSyncGroup(core, memory, privacy),
+    createBrowserGroup(core, privacy),
   ];
   return {
     groups,

@@ -25,17 +25,13 @@ function start(userData: string) {
 test("conversations are indexed behind the first frame and whenever the vault changes", async () => {
   const userData = mkdtempSync(join(tmpdir(), "memory-"));
   onTestFinished(() => rmSync(userData, { recursive: true, force: true }));
-  const { fetch } = globalThis;
-  onTestFinished(() => {
-    globalThis.fetch = fetch;
-  });
   const { shell, stores, heard, group } = start(userData);
   const vaults = stores.getProductionVaultStore();
   const { vaultId } = await vaults.ensurePersonalVault();
   await vaults.addBundle(vaultId, conversation("Birds", "Grey geese fly south"));
 
   group.beforeWindow?.();
-  const { retrievalProvider, filesProvider, traceLedger } = group.providers();
+  const { retrievalProvider, filesProvider } = group.providers();
   const window = shell.openWindow();
   group.attachWindow?.(window);
   expect(heard).toEqual([]);
@@ -53,10 +49,6 @@ test("conversations are indexed behind the first frame and whenever the vault ch
   await vaults.addHolder(vaultId, { ...(await vaults.getHolders(vaultId))[0], id: "old-phone" } as never);
   await vaults.removeHolder(vaultId, "old-phone");
   await vi.waitFor(() => expect(readFileSync(indexFile, "utf8")).not.toBe(before));
-
-  await shell.session().request({ url: "https://a.test/x" });
-  expect(traceLedger?.list({ limit: 1 })).toMatchObject([{ destination: "a.test", plane: "cloud" }]);
-  expect(heard.at(-1)).toMatch(/^system\.traceEntryAdded .* a\.test cloud GET \/x$/);
 
   const notes = join(userData, "notes");
   mkdirSync(notes);

@@ -1,24 +1,10 @@
-/**
- * What the user's own files and conversations answer, private mode, which asks a vendor with them, and the list
- * of all that left this computer.
- */
+/** What the user's own files and conversations answer: the search index, what fills it, and the devices' one history. */
 
-import { basename } from "node:path";
 import { messageOf } from "#node/errors.ts";
 import { log } from "#node/log.ts";
-import { settings } from "#node/settings.ts";
 import { createFilesProvider } from "../files/filesProvider.ts";
 import { createIndexedPaths } from "../files/indexedPaths.ts";
 import { dataPath } from "../paths.ts";
-import { choosingFirstConnected, createChoiceStore } from "../privatemode/choices.ts";
-import { followDaemonRequests } from "../privatemode/daemonRequests.ts";
-import { createProviderKeyring, withKeyringSync } from "../privatemode/keyring.ts";
-import { createOutgoing } from "../privatemode/outgoing.ts";
-import { createPrivacySettingsStore } from "../privatemode/privacySettings.ts";
-import { readProjectContext, recallAccountChats } from "../privatemode/projectContext.ts";
-import { createPrivateModeProvider } from "../privatemode/provider.ts";
-import { createTraceLedger } from "../privatemode/traceLedger.ts";
-import { createUsageBook } from "../privatemode/usageBook.ts";
 import { createIndexer } from "../retrieval/indexer.ts";
 import { readLegacyIndexKey, retireLegacyIndexKey } from "../retrieval/legacyKey.ts";
 import { createRetrievalProvider } from "../retrieval/provider.ts";
@@ -26,8 +12,6 @@ import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
 import { followDaemon } from "../runtime/liveSubscriptions.ts";
-import { createLiveAnswers } from "../runtime/models/liveAnswers.ts";
-import { createVendorConnectionsProvider } from "../runtime/models/vendorConnections.ts";
 import { once } from "../shared/once.ts";
 import type { VaultChangeEvent } from "../vault/types.ts";
 import type { Core, ProviderGroup } from "./core.ts";
@@ -70,21 +54,6 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       onFailure: report("keeping a conversation for the other devices"),
     }),
   );
-  const getLedger = once(() => createTraceLedger({ filePath: dataPath(shell, "traceLedger"), emit }));
-  const getChoices = once(() => createChoiceStore({ filePath: dataPath(shell, "privateModeChoices") }));
-  const getUsageBook = once(() =>
-    createUsageBook({ client: createDriftwellIpcClient(), filePath: dataPath(shell, "unbookedCalls") }),
-  );
-  const privacy = createPrivacySettingsStore({
-    client: createDriftwellIpcClient(),
-    getFilePath: () => dataPath(shell, "privacySettings"),
-  });
-  privacy.onChange(() => emit("privacy.changed", {}));
-  const liveAnswers = createLiveAnswers(emit);
-  const getOutgoing = once(() =>
-    createOutgoing({ privacy, ledger: getLedger(), serviceOrigin: settings.apiOrigin }),
-  );
-
   /** Who hears that the index is ready finds the conversations in the history too. */
   const indexConversations = async () => {
     await getSharedHistory().catchUp().catch(report("taking over conversations"));
@@ -105,64 +74,21 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     });
   });
 
-  const ends: (() => void)[] = [];
+  let stopFollowing = () => {};
 
   const group: ProviderGroup = {
-    stop() {
-      for (const end of ends) end();
-    },
+    stop: () => stopFollowing(),
     beforeWindow() {
-      ends.push(
-        getOutgoing().guardGlobalFetch(),
-        followDaemonRequests(createDriftwellIpcClient(), getLedger()),
-        followDaemon(createDriftwellIpcClient(), "HISTORY_CHANGES", () => emit("history.changed", {})),
-        followDaemon(createDriftwellIpcClient(), "FOLLOW_PRIVACY_SETTINGS", privacy.take),
-      );
-      getOutgoing().guardWindow(shell.session());
+      const client = createDriftwellIpcClient();
+      stopFollowing = followDaemon(client, "HISTORY_CHANGES", () => emit("history.changed", {}));
     },
     attachWindow: (window) => void window.onWindow("first-frame", startIndexing),
-    providers() {
-      const keyring = createProviderKeyring({ keystore: stores.getProductionKeystore() });
-      const choices = getChoices();
-      return {
-        filesProvider: getFiles(),
-        retrievalProvider: createRetrievalProvider({ store: getRetrievalStore() }),
-        primaryStageProvider: createPrivateModeProvider({
-          store: getRetrievalStore(),
-          keyring,
-          choices,
-          readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
-          recallFiles: async (question) =>
-            (await getFiles().recall(question)).map(({ path, text }) => ({
-              id: path,
-              title: basename(path),
-              text,
-            })),
-          recallChats: (question) => recallAccountChats(createDriftwellIpcClient(), question),
-          bookCall: (call) => getUsageBook().book(call),
-          readRedactionMode: async () => (await privacy.read()).redactionMode,
-          isOnline: shell.online,
-          liveAnswers,
-          record: (turn) => getSharedHistory().keep(turn, "private"),
-        }),
-        vendorConnectionsProvider: choosingFirstConnected(
-          withKeyringSync(createVendorConnectionsProvider(), keyring),
-          { choices, keyring },
-        ),
-        traceLedger: getLedger(),
-      };
-    },
+    providers: () => ({
+      filesProvider: getFiles(),
+      retrievalProvider: createRetrievalProvider({ store: getRetrievalStore() }),
+    }),
   };
-  return {
-    ...group,
-    getFiles,
-    getSharedHistory,
-    getChoices,
-    getOutgoing,
-    getUsageBook,
-    privacy,
-    liveAnswers,
-  };
+  return { ...group, getFiles, getRetrievalStore, getSharedHistory };
 }
 
 export type MemoryGroup = ReturnType<typeof createMemoryGroup>;

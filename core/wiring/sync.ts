@@ -29,6 +29,7 @@ import { createWsp3Loader } from "../wsp/loader.ts";
 import { createWsp3Transport, type Wsp3Transport, type Wsp3TransportOptions } from "../wsp/transport.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import type { MemoryGroup } from "./memory.ts";
+import type { PrivacyGroup } from "./privacy.ts";
 import type { Stores } from "./stores.ts";
 
 const RECEIVE_MS = 10_000;
@@ -238,7 +239,11 @@ const THIS_COMPUTER_ONLY: SyncOptions["network"] = {
   discovery: { bindHost: "127.0.0.1", targets: [] },
 };
 
-export function createSyncGroup(core: Core, { getFiles, privacy }: MemoryGroup): ProviderGroup {
+export function createSyncGroup(
+  core: Core,
+  { getFiles }: MemoryGroup,
+  { privacy }: PrivacyGroup,
+): ProviderGroup {
   const { shell, smokeTest, stores, events, loadPeerEngine } = core;
   const { syncProvider, getSharesProvider, restart, stop } = createSync({
     getVaultStore: stores.getProductionVaultStore,

@@ -1,0 +1,32 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createBridgeEventBus } from "../bridge/eventBus.ts";
+import { createFakeShell } from "../shell/testing/fakeShell.ts";
+import type { Core } from "./core.ts";
+import { createDialogs } from "./dialogs.ts";
+import { createMemoryGroup } from "./memory.ts";
+import { createPrivacyGroup } from "./privacy.ts";
+import { createStores } from "./stores.ts";
+
+test("what the window asks of the web stands in the list of what left this computer", async () => {
+  const userData = mkdtempSync(join(tmpdir(), "privacy-"));
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true }));
+  const shell = createFakeShell({ userData });
+  const events = createBridgeEventBus();
+  const heard: string[] = [];
+  events.attachWindow(1, (channel) => heard.push(channel));
+  const stores = createStores({ shell, smokeTest: true });
+  const core = { shell, events, stores, dialogs: createDialogs(shell) } as unknown as Core;
+  const group = createPrivacyGroup(core, createMemoryGroup(core));
+  group.beforeWindow?.();
+  onTestFinished(() => group.stop?.());
+
+  await shell.session().request({ url: "https://a.test/x" });
+  const { traceLedger } = group.providers();
+  expect(traceLedger?.list({ limit: 1 })).toMatchObject([
+    { destination: "a.test", plane: "cloud", summary: "GET /x" },
+  ]);
+  expect(heard).toContain("system.traceEntryAdded");
+});
