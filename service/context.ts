@@ -21,6 +21,8 @@ export interface ServiceConfig {
   readonly sentenceModel?: Pick<SentenceModel, "embed" | "close">;
   /** Takes most of the database's log off the disk without holding up the service, see `node/checkpoints.ts`. */
   readonly writeBack?: () => Promise<void>;
+  /** The module of the threads for heavy work, see `services/heavyWork`. */
+  readonly heavyThread?: URL;
   /** The operator's settings. Nothing in the service reads `process.env` itself. */
   readonly env: NodeJS.ProcessEnv;
 }

@@ -21,6 +21,7 @@ import { createPrograms } from "./services/auth/programs.ts";
 import { isApplicationKey } from "./services/auth/sessions.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
 import { createErasure } from "./services/erasure.ts";
+import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
 
 export interface MountedEndpoint {
@@ -28,6 +29,9 @@ export interface MountedEndpoint {
   readonly path: string;
   readonly access: Access;
 }
+
+/** A smaller one is read faster than it is sent to another thread. */
+const LARGE_BODY = 512 * 1_024;
 
 /** Sorts fixed words before parameters, so that `/keys/:vendor` can't swallow `/keys/migrate`. */
 const specificityOf = (path: string) => path.replace(/\/(:?)[^/]*/g, (_, colon) => (colon ? "1" : "0"));
@@ -52,6 +56,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const [accounts, signIn] = [use(createAccounts), use(createSignIn)];
   const [programs, accessLog] = [use(createPrograms), use(createAccessLog)];
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
+  const heavyWork = use(createHeavyWork);
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
 
@@ -70,16 +75,25 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     return { account, session };
   }
 
+  async function readBody({ req }: Context): Promise<unknown> {
+    if (!(Number(req.header("content-length")) >= LARGE_BODY) || !req.raw.body || req.raw.bodyUsed)
+      return readJson(await req.text());
+    const pieces: Uint8Array[] = [];
+    for await (const piece of req.raw.body) pieces.push(piece);
+    return heavyWork.run("readJson", pieces);
+  }
+
   async function serve(c: Context, { key, endpoint, handle }: Route): Promise<Response> {
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
     const request = {
       ...caller,
       params: c.req.param(),
       query: endpoint.query && parseInput(endpoint.query, c.req.query()),
-      body: endpoint.body && parseInput(endpoint.body, readJson(await c.req.text())),
+      body: endpoint.body && parseInput(endpoint.body, await readBody(c)),
       signal: c.req.raw.signal,
       c,
     };
+    if (endpoint.isHeavy) await heavyWork.readAhead(request.body);
     const program = caller.session && programs.nameOf(caller.session);
     if (caller.account && program) accessLog.addProgram(caller.account.id, program);
     const noteAccess = () =>

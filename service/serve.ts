@@ -40,6 +40,7 @@ function start(deployment: Deployment, db: Database, writeBack: () => Promise<vo
     vendorOrigins: originsFromEnvironment(process.env),
     env: process.env,
     writeBack,
+    heavyThread: new URL("thread.js", import.meta.url),
     log,
   });
 }

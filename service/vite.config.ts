@@ -13,7 +13,8 @@ export default defineConfig({
   plugins: [sentenceWorkerPlugin],
   ssr: { noExternal: true, external: [...nativeDependencies, ...dataDependencies] },
   build: {
-    ssr: "serve.ts",
+    ssr: true,
+    rolldownOptions: { input: ["serve.ts", "services/heavyWork/thread.ts"] },
     outDir: "../dist/cloud",
     emptyOutDir: true,
     target: "node20",

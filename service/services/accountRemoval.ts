@@ -1,6 +1,6 @@
 /**
- * Deletes an account without holding up the others. Its rows go a few at a time, and then the account itself with the
- * rest: one statement for all of them would keep everybody waiting for seconds.
+ * Deletes an account without holding up the others. Most of its rows go a few at a time, and then the account
+ * itself with the rest: one statement for all of them would keep everybody waiting for seconds.
  */
 import { MINUTE_MS } from "#common/periods.ts";
 import { createYielder } from "#node/yielder.ts";
@@ -12,14 +12,20 @@ const JOB = "remove-account";
 const ROWS = 20;
 
 /**
- * All columns by which a row belongs to an account. The sign-ins go first, so that nobody adds to the rest, and the
- * pseudonym last: what outlasts the account stays under it.
+ * What an account can have many of. The sign-ins go first, so that nobody adds to the rest. What others share with the
+ * account stays until the end, when its successors are found.
  */
-const SELECT_OWNED = `
-  SELECT tables.name AS name, "from" AS owner FROM sqlite_master AS tables JOIN pragma_foreign_key_list(tables.name)
-  WHERE tables.type = 'table' AND "table" = 'accounts' AND on_delete = 'CASCADE' AND tables.sql NOT LIKE '%WITHOUT ROWID%'
-    AND tables.name <> 'audit_actors'
-  ORDER BY tables.name <> 'sessions'`;
+const LARGE_TABLES = {
+  sessions: "account_id",
+  conversations: "account_id",
+  passage_texts: "owner",
+  conversation_turns: "account_id",
+  turn_notes: "account_id",
+  attached_texts: "account_id",
+  sources: "account_id",
+  memories: "account_id",
+  notifications: "account_id",
+};
 
 /** Takes the person out of so many rows at most, and answers how many there were. */
 type ReleaseSome = (accountId: string, rows: number) => number;
@@ -32,7 +38,7 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
     // Stands from the start, so that a service that is killed meanwhile goes on by itself.
     scheduler.schedule({ kind: JOB, key: accountId, dueAt: now() + MINUTE_MS });
     const yieldIfDue = createYielder();
-    for (const { name, owner } of db.prepare<[], { name: string; owner: string }>(SELECT_OWNED).all()) {
+    for (const [name, owner] of Object.entries(LARGE_TABLES)) {
       const removeSome = db.prepare(
         `DELETE FROM ${name} WHERE rowid IN (SELECT rowid FROM ${name} WHERE ${owner} = ? LIMIT ${ROWS})`,
       );

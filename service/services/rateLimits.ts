@@ -46,7 +46,7 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
         throw refuse(
           429,
           "rate_limited",
-          "Your last documents took long to check. Wait a minute and try again.",
+          "What you sent last took long to check. Wait a minute and try again.",
           {
             retry_after: Math.ceil((used.until - started) / 1_000),
           },

@@ -12,6 +12,33 @@ export type FindSpans = (text: string) => Iterable<readonly [start: number, end:
 const compile = (pattern: string, ignoresCase = false) =>
   RE2JS.compile(RE2JS.translateRegExp(pattern), ignoresCase ? RE2JS.CASE_INSENSITIVE : 0);
 
+/** What was found out about a pattern: nothing when it can run. */
+export type PatternProblem = readonly [pattern: string, ignoresCase: boolean, problem: string | undefined];
+
+const KEPT_CHECKS = 2_000;
+const checks = new Map<string, string | undefined>();
+const checkNameOf = (pattern: string, ignoresCase: boolean) => `${ignoresCase ? "i" : " "}${pattern}`;
+/** For patterns that another thread has checked: `createPatternCheck` then takes no time. */
+export function rememberPatterns(known: readonly PatternProblem[]): void {
+  for (const [pattern, ignoresCase, problem] of known) checks.set(checkNameOf(pattern, ignoresCase), problem);
+  for (const name of checks.keys()) if (checks.size > KEPT_CHECKS) checks.delete(name);
+}
+
+/** Checks whatever stands in the values under a name such as "regex". */
+export function checkPatternsIn(values: readonly unknown[]): PatternProblem[] {
+  const patterns = new Set<string>();
+  function look(value: unknown, name = ""): void {
+    if (typeof value === "string" && /pattern|regex/i.test(name)) patterns.add(value);
+    if (typeof value === "object" && value !== null)
+      for (const [key, part] of Object.entries(value)) look(part, Array.isArray(value) ? name : key);
+  }
+  for (const value of values) look(value);
+  const findProblem = createPatternCheck();
+  return [...patterns].flatMap((pattern) =>
+    [false, true].map((ignoresCase) => [pattern, ignoresCase, findProblem(pattern, ignoresCase)] as const),
+  );
+}
+
 /**
  * Gives a check for the patterns of one document, which share its time limit: compiling a short pattern can take a
  * second. The check completes the sentence 'The pattern "…" ', and gives undefined for a pattern that can run.
@@ -20,6 +47,8 @@ export function createPatternCheck() {
   const tooSlow = new Error("The patterns took too long to compile.");
   const withinLimit = createTimeLimit(CHECK_LIMIT_MS, () => tooSlow);
   return (pattern: string, ignoresCase = false): string | undefined => {
+    const name = checkNameOf(pattern, ignoresCase);
+    if (checks.has(name)) return checks.get(name);
     try {
       const isTooComplex =
         pattern.length > MAX_PATTERN_LENGTH ||

@@ -125,8 +125,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         .filter(({ encrypted, earlier_salt }) => encrypted && earlier_salt === (query.earlier_salt ?? null))
         .map((row) => ({
           id: row.id,
-          blob: conversations.blobOf(account.id, row),
-          revision: conversations.revisionOf(row),
+          ...conversations.readBlob(account.id, row),
         })),
     }),
 
@@ -150,13 +149,11 @@ export default defineRoutes(historyApi, ({ now, use }) => {
     "GET /v1/sync/conversation/:id": ({ account, params }) => {
       const row = conversations.get(account.id, params.id);
       const hit = toHit(row);
-      const blob = conversations.blobOf(account.id, row);
       return {
         ...hit,
-        blob,
+        ...conversations.readBlob(account.id, row),
         encrypted: row.encrypted === 1,
         storageMode: hit.storage_mode,
-        revision: conversations.revisionOf(row),
       };
     },
     "PATCH /v1/sync/conversation/:id": ({

@@ -62,8 +62,32 @@ function readValue(text: string): unknown {
   return JSON.parse(JSON.stringify(value ?? null));
 }
 
+/** What a document holds, as JSON, or the sentence that refuses it. */
+export type YamlReading = { readonly json: string } | { readonly problem: string };
+
+const KEPT_READINGS = 16;
+const readings = new Map<string, YamlReading>();
+/** For a document that another thread has read: `parseYamlMapping` then takes no time. */
+export function rememberYaml(text: string, reading: YamlReading): void {
+  readings.set(text, reading);
+  const [oldest = ""] = readings.keys();
+  if (readings.size > KEPT_READINGS) readings.delete(oldest);
+}
+
+export function readYamlAhead(text: string): YamlReading {
+  try {
+    return { json: JSON.stringify(parseYamlMapping(text)) };
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+    return { problem: failure.message };
+  }
+}
+
 /** The mapping that a text holds, as plain JSON values. Anything else is refused with a sentence. */
 export function parseYamlMapping(text: string): Record<string, unknown> {
+  const known = readings.get(text);
+  if (known && "problem" in known) throw badRequest(known.problem);
+  if (known) return JSON.parse(known.json);
   if (text.length > MAX_DOCUMENT_LENGTH) throw badRequest(TOO_LONG);
   const withinLimit = createTimeLimit(TIME_LIMIT_MS, () => badRequest("The document took too long to read."));
   try {

@@ -44,6 +44,8 @@ export interface ConversationRow {
   readonly earlier_salt: string | null;
 }
 
+const REVISION_BYTES = 12;
+
 type Listener = (accountId: string, conversationId: string) => void;
 
 export function createConversations({ db, now, use }: ServiceContext) {
@@ -75,7 +77,9 @@ export function createConversations({ db, now, use }: ServiceContext) {
     .pluck();
   const body = db.prepare<[number], Buffer>("SELECT body FROM conversation_bodies WHERE key = ?").pluck();
   const bodyStart = db
-    .prepare<[number], string>("SELECT hex(substr(body, 1, 12)) FROM conversation_bodies WHERE key = ?")
+    .prepare<[number], string>(
+      `SELECT hex(substr(body, 1, ${REVISION_BYTES})) FROM conversation_bodies WHERE key = ?`,
+    )
     .pluck();
   const drop = db.prepare("DELETE FROM conversations WHERE account_id = ? AND id = ?");
   const updateHead = db.prepare("UPDATE conversations SET sealed_head = ? WHERE key = ? AND encrypted");
@@ -167,6 +171,14 @@ export function createConversations({ db, now, use }: ServiceContext) {
     save,
     get,
     blobOf,
+    /** With its revision, in one reading. */
+    readBlob(accountId: string, { key }: ConversationRow): { blob: string; revision: string } {
+      const sealed = body.get(key) as Buffer;
+      return {
+        blob: encryption.decrypt(accountId, sealed),
+        revision: sealed.toString("hex", 0, REVISION_BYTES).toUpperCase(),
+      };
+    },
     /** Differs after every save: a stored body begins with a fresh random IV. */
     revisionOf: ({ key }: ConversationRow): string => bodyStart.get(key) as string,
     find: (accountId: string, id: string): ConversationRow | undefined => one.get(accountId, id),

@@ -35,6 +35,7 @@ export const findPackOf = (detectorId: string): string | undefined => /^pack:[^:
 export function createPackDetectors(
   packs: readonly PseudonymizerPackManifest[],
   mode: PseudonymMode,
+  countTime = <Result>(search: () => Result): Result => search(),
 ): Detector[] {
   const patterns = packs.flatMap(({ slug, patterns }) => patterns.map((pattern) => ({ ...pattern, slug })));
   const withinLimit = createTimeLimit(TIME_LIMIT_MS, () =>
@@ -44,10 +45,12 @@ export function createPackDetectors(
   let last: { text: string; spans: Span[][] } | undefined;
 
   function findAll(text: string): Span[][] {
-    const matches = withinLimit(() =>
-      patterns.map(({ validate }, at) =>
-        [...(finders[at]?.(text) ?? [])].filter(
-          (span) => !validate || VALIDATORS[validate](text.slice(...span)),
+    const matches = countTime(() =>
+      withinLimit(() =>
+        patterns.map(({ validate }, at) =>
+          [...(finders[at]?.(text) ?? [])].filter(
+            (span) => !validate || VALIDATORS[validate](text.slice(...span)),
+          ),
         ),
       ),
     );

@@ -4,6 +4,7 @@ import type { Detector } from "#common/redaction/detectors.ts";
 import type { PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import type { ServiceContext } from "../../context.ts";
 import { notFound, refuse } from "../../errors.ts";
+import { createRateLimits } from "../rateLimits.ts";
 import { createRecords } from "../records.ts";
 import { createPackDetectors } from "./detectors.ts";
 
@@ -11,7 +12,7 @@ const KIND = "privacy-pack";
 const MAX_INSTALLED = 20;
 
 export function createPrivacyPacks({ use }: ServiceContext) {
-  const records = use(createRecords);
+  const [records, limits] = [use(createRecords), use(createRateLimits)];
   const list = (accountId: string) => records.list<PseudonymizerPackManifest>(accountId, KIND);
   return {
     list,
@@ -25,6 +26,8 @@ export function createPrivacyPacks({ use }: ServiceContext) {
     },
     /** For one turn. Who installs a pack counts on it, so only a message that is sent as written goes without. */
     listDetectors: (accountId: string, mode: PseudonymMode): Detector[] =>
-      mode === "off" ? [] : createPackDetectors(list(accountId), mode),
+      mode === "off"
+        ? []
+        : createPackDetectors(list(accountId), mode, (search) => limits.takeTime(accountId, search)),
   };
 }

@@ -4,6 +4,7 @@ import { VENDOR_IDS } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import type { ActionType, Phase, Trigger } from "../../artifacts/policy.ts";
+import { createRateLimits } from "../../rateLimits.ts";
 import { createKeys } from "../keys.ts";
 import { parsePin } from "../models.ts";
 import type { Turn } from "../types.ts";
@@ -35,6 +36,7 @@ const explainBlock = (rule: ActiveRule) =>
   findAction(rule, "block")?.value || `Your rule "${rule.policy.name}" blocks this.`;
 
 export function createPolicies({ use }: ServiceContext) {
+  const limits = use(createRateLimits);
   const [listActiveRules, { alert, bookBlock }, keys] = [
     use(createActiveRules),
     use(createRuleAlerts),
@@ -67,7 +69,9 @@ export function createPolicies({ use }: ServiceContext) {
     function findMatches(rule: ActiveRule, text: string) {
       const find = () => [...(matchers.get(rule)?.(text) ?? [])];
       const work = text.length * JSON.stringify(rule.trigger).length;
-      return rule.trigger.type === "pattern" || work > WATCHED_WORK ? withinLimit(find) : find();
+      return rule.trigger.type === "pattern" || work > WATCHED_WORK
+        ? limits.takeTime(turn.accountId, () => withinLimit(find))
+        : find();
     }
 
     /** A rule tells of its match once in a turn. */

@@ -1,0 +1,112 @@
+/**
+ * Runs heavy work in threads, so that nobody waits for somebody else's large upload or document. Without `heavyThread` in
+ * the configuration, as in tests, it runs where it is called.
+ */
+import { once } from "node:events";
+import type { Worker } from "node:worker_threads";
+import { isRecord } from "#common/normalise.ts";
+import { startThread } from "#node/startThread.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
+import { rememberYaml } from "../artifacts/yaml.ts";
+import { rememberPatterns } from "../userPatterns.ts";
+import { type HeavyTasks, heavyTasks } from "./tasks.ts";
+import type { ThreadAnswer, ThreadTask } from "./thread.ts";
+
+const THREADS = 2;
+const LIMIT_MS = 15_000;
+/** A thread that has nothing to do ends, which frees its 40 MB. */
+const IDLE_MS = 60_000;
+/** Shorter texts are read faster than they are sent. */
+const LONG_TEXT = 4_000;
+
+interface Job extends ThreadTask {
+  readonly resolve: (value: never) => void;
+  readonly reject: (failure: Error) => void;
+}
+
+function* listLongTexts(value: unknown): Generator<string> {
+  if (typeof value === "string" && value.length >= LONG_TEXT) yield value;
+  if (Array.isArray(value) || isRecord(value))
+    for (const part of Object.values(value)) yield* listLongTexts(part);
+}
+
+export function createHeavyWork({
+  config: { heavyThread },
+  onClose,
+}: Pick<ServiceContext, "config" | "onClose">) {
+  const waiting: Job[] = [];
+  const idle: { thread: Worker; timer: NodeJS.Timeout }[] = [];
+  let running = 0;
+
+  /** False when the thread can't be used again. */
+  async function runIn(thread: Worker, { name, args, resolve, reject }: Job): Promise<boolean> {
+    const limit = new AbortController();
+    const timer = setTimeout(() => limit.abort(), LIMIT_MS);
+    try {
+      const answered = once(thread, "message", { signal: limit.signal });
+      thread.postMessage({ name, args });
+      const [answer]: ThreadAnswer[] = await answered;
+      if (!answer || "failure" in answer) reject(new Error(answer?.failure));
+      else if ("value" in answer) resolve(answer.value as never);
+      else reject(refuse(answer.refusal.status, answer.refusal.code, answer.refusal.message));
+      return true;
+    } catch (failure) {
+      reject(
+        limit.signal.aborted ? refuse(422, "too_slow", "That took too long to read.") : (failure as Error),
+      );
+      return false;
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  async function startNext(module: URL): Promise<void> {
+    if (running >= THREADS) return;
+    const job = waiting.shift();
+    if (!job) return;
+    running += 1;
+    const rested = idle.pop();
+    clearTimeout(rested?.timer);
+    const thread = rested?.thread ?? startThread(module);
+    // A failure between two tasks ends this thread, not the service.
+    if (!rested) thread.on("error", () => endIdle(thread)).unref();
+    if (await runIn(thread, job))
+      idle.push({ thread, timer: setTimeout(() => endIdle(thread), IDLE_MS).unref() });
+    else void thread.terminate();
+    running -= 1;
+    void startNext(module);
+  }
+
+  function endIdle(thread: Worker): void {
+    const at = idle.findIndex((one) => one.thread === thread);
+    if (at >= 0) idle.splice(at, 1);
+    void thread.terminate();
+  }
+  onClose(() => {
+    for (const { timer } of idle) clearTimeout(timer);
+    return Promise.all(idle.splice(0).map(({ thread }) => thread.terminate()));
+  });
+
+  async function run<Name extends keyof HeavyTasks>(
+    name: Name,
+    ...args: Parameters<HeavyTasks[Name]>
+  ): Promise<ReturnType<HeavyTasks[Name]>> {
+    if (!heavyThread) return (heavyTasks[name] as (...args: unknown[]) => never)(...args);
+    return new Promise((resolve, reject) => {
+      waiting.push({ name, args, resolve, reject });
+      void startNext(heavyThread);
+    });
+  }
+
+  return {
+    run,
+    /** Reads a request's documents and patterns, so that whoever handles it finds them known. */
+    async readAhead(body: unknown): Promise<void> {
+      if (!heavyThread || !isRecord(body)) return;
+      const { documents, patterns } = await run("readAhead", [...new Set(listLongTexts(body))], body);
+      for (const [text, reading] of documents) rememberYaml(text, reading);
+      rememberPatterns(patterns);
+    },
+  };
+}

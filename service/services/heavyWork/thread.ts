@@ -1,0 +1,25 @@
+/** A thread for heavy work. `heavyWork.ts` starts it, sends one task at a time and ends it. */
+import { parentPort } from "node:worker_threads";
+import { Refusal } from "../../errors.ts";
+import { heavyTasks } from "./tasks.ts";
+
+export interface ThreadTask {
+  readonly name: keyof typeof heavyTasks;
+  readonly args: readonly unknown[];
+}
+export type ThreadAnswer =
+  | { readonly value: unknown }
+  | { readonly refusal: Pick<Refusal, "status" | "code" | "message"> }
+  | { readonly failure: string };
+
+function work({ name, args }: ThreadTask): ThreadAnswer {
+  try {
+    return { value: (heavyTasks[name] as (...args: readonly unknown[]) => unknown)(...args) };
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) return { failure: String((failure as Error).stack) };
+    const { status, code, message } = failure;
+    return { refusal: { status, code, message } };
+  }
+}
+
+parentPort?.on("message", (task: ThreadTask) => parentPort?.postMessage(work(task)));
