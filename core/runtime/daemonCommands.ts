@@ -44,6 +44,7 @@ interface AccountCommands {
   ACCOUNT_ACCESS: Command<Nothing, { accessToken?: string }>;
   START_AUTH_FLOW: Command<{ origin: string }, { port: number; nonce: string }>;
   CANCEL_AUTH_FLOW: As<"account.cancelSignIn">;
+  LIMIT_SPENDING: As<"account.limitSpending">;
   LOGOUT: As<"account.signOut">;
 }
 

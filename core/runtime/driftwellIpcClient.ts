@@ -59,11 +59,13 @@ export interface IpcClientOptions {
   readonly maxResponseBytes?: number;
 }
 
-/** A refusal by the daemon also carries the daemon's own code, for callers inside the core process. */
+/** A refusal by the daemon also carries the daemon's own code and details, for callers inside the core process. */
 export class DaemonCommandError extends CodedError {
   readonly daemonCode?: string;
-  constructor(message: string, daemonCode: unknown) {
+  readonly daemonDetails: unknown;
+  constructor(message: string, daemonCode: unknown, daemonDetails?: unknown) {
     super("RUNTIME_COMMAND_FAILED", message);
+    this.daemonDetails = daemonDetails;
     if (typeof daemonCode === "string") this.daemonCode = daemonCode;
   }
 }
@@ -81,7 +83,7 @@ function commandError(reply: DaemonReply): CodedError | undefined {
       "RUNTIME_VERSION_MISMATCH",
       "The installed Driftwell runtime is older than this version of Corvane Desktop and does not support this action. Update Corvane Desktop to install a matching runtime.",
     );
-  return new DaemonCommandError(text, reply.code);
+  return new DaemonCommandError(text, reply.code, reply.details);
 }
 
 /**

@@ -1,7 +1,9 @@
 /** The session with the user's account at the cloud service. */
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
-export const account: CreateCommandGroup = ({ session, accountHistory }) => ({
+const amountIn = (value: unknown) => (typeof value === "number" ? value : null);
+
+export const account: CreateCommandGroup = ({ session, accountHistory, accountService, usage }) => ({
   commands: defineCommands({
     AUTH_STATUS: () => session.status(),
     ACCOUNT_ACCESS: async () => ({ accessToken: await session.access() }),
@@ -9,6 +11,28 @@ export const account: CreateCommandGroup = ({ session, accountHistory }) => ({
     CANCEL_AUTH_FLOW() {
       session.cancelFlow();
       return { cancelled: true };
+    },
+    async LIMIT_SPENDING({ limits }) {
+      const stored = await (limits
+        ? accountService.ask("PUT /v1/account/spend-limits", {
+            body: {
+              per_message_usd: amountIn(limits.perMessage),
+              per_day_usd: amountIn(limits.perDay),
+              per_month_usd: amountIn(limits.perMonth),
+              on_limit: limits.onLimit === "block" ? "block" : "ask",
+            },
+          })
+        : accountService.ask("GET /v1/account/spend-limits"));
+      // The next question is held to them, also when it can't ask the account.
+      if (limits) await usage.refreshLimits();
+      return {
+        perMessage: stored.per_message_usd ?? undefined,
+        perDay: stored.per_day_usd ?? undefined,
+        perMonth: stored.per_month_usd ?? undefined,
+        onLimit: stored.on_limit,
+        spentToday: stored.spent_today_usd,
+        spentThisMonth: stored.spent_month_usd,
+      };
     },
     async LOGOUT() {
       await accountHistory.flush();

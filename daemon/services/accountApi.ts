@@ -1,6 +1,7 @@
 /** The endpoints of the account's service that the daemon asks. A field that is renamed there fails to compile here. */
 import type { accountApi } from "#common/api/account.ts";
 import type { artifactsApi } from "#common/api/artifacts.ts";
+import type { spendLimitsApi } from "#common/api/budgets.ts";
 import type { commandsApi } from "#common/api/commands.ts";
 import type { ReplyOf } from "#common/api/contract.ts";
 import type { historyApi } from "#common/api/history.ts";
@@ -27,6 +28,7 @@ export type AccountApi = typeof accountApi &
   typeof choicesApi &
   typeof preferencesApi &
   typeof desktopUsageApi &
+  typeof spendLimitsApi &
   typeof routinesApi;
 
 export interface AskOptions {

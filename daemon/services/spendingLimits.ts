@@ -1,36 +1,60 @@
-/** Holds a question to the account's spending limits and budgets. */
+/** Holds a question to the account's spending limits and budgets. A refusal says until when, and what would help. */
 import type { AccountUsage, BlockingCap } from "#common/api/usage/desktop.ts";
-import { refuseCommand } from "#node/commands.ts";
+import { endOfBudgetPeriod } from "#common/periods.ts";
+import { CodedError } from "#node/errors.ts";
 
 export type Limits = Pick<AccountUsage, "per_message_usd" | "on_limit" | "caps">;
 
 export const NO_LIMITS: Limits = { per_message_usd: null, on_limit: "ask", caps: [] };
 
+const WAYS_OUT: Partial<Record<BlockingCap["limit"], string>> = {
+  rule: "You can raise it in the web app, under Usage and Budgets.",
+  envelope: "An administrator of your service can raise it.",
+};
+
 const dollars = (value: number) => `$${value.toFixed(value < 0.1 ? 4 : 2)}`;
+const formatAmount = ({ metric }: BlockingCap, value: number) =>
+  metric === "tokens" ? `${Math.round(value).toLocaleString("en-US")} tokens` : dollars(value);
+/** In the time zone of this computer, whose user reads it. */
+const formatStart = (time: number) =>
+  new Date(time).toLocaleString("en-US", {
+    ...{ weekday: "short", month: "short", day: "numeric" },
+    ...{ hour: "numeric", minute: "2-digit" },
+  });
 
 /** A limit of $0 leaves the free models. */
 const isUsedUp = ({ used, block_at }: BlockingCap) => block_at > 0 && used >= block_at;
 
 export const isBlocked = ({ caps }: Limits): boolean => caps.some(({ used, block_at }) => used >= block_at);
 
+const refuse = (sentences: readonly (string | undefined)[], details: object) =>
+  new CodedError("SPEND_LIMIT_EXCEEDED", sentences.filter(Boolean).join(" "), { details });
+
 /** Refuses what would go over a limit. Only the one for a single message gives way to the user's word. */
 export function requireWithinLimits(limits: Limits, expectedUsd: number, confirmed: boolean): void {
-  const stop = (reason: string) =>
-    refuseCommand(
-      "SPEND_LIMIT_EXCEEDED",
-      `This message is over ${reason}. Choose a cheaper model or answer mode, or change the limit in your account.`,
-    );
-  const stopAt = (label: string, limit: number) =>
-    stop(`${label} of ${dollars(limit)}: it may cost up to ${dollars(expectedUsd)}`);
-
   for (const cap of limits.caps) {
-    const { label, metric, used, block_at } = cap;
-    if (metric === "tokens") {
-      if (isUsedUp(cap)) throw stop(`${label} of ${Math.round(block_at).toLocaleString("en-US")} tokens`);
-    } else if (isUsedUp(cap) || (!cap.lets_last_call_pass && used + expectedUsd > block_at))
-      throw stopAt(label, block_at);
+    const { label, limit, period, metric, used, since, block_at } = cap;
+    const isOver = metric === "cost_usd" && !cap.lets_last_call_pass && used + expectedUsd > block_at;
+    if (!isUsedUp(cap) && !isOver) continue;
+    const over = `This message is over ${label} of ${formatAmount(cap, block_at)}`;
+    throw refuse(
+      [
+        isUsedUp(cap) ? `${over}, which is used up.` : `${over}: it may cost up to ${dollars(expectedUsd)}.`,
+        `It starts anew on ${formatStart(endOfBudgetPeriod(period, since))}.`,
+        isUsedUp(cap) ? "Private mode still answers." : "A cheaper model or answer mode may still fit.",
+        WAYS_OUT[limit],
+      ],
+      { exceeded: limit },
+    );
   }
   const { per_message_usd, on_limit } = limits;
-  if (per_message_usd !== null && expectedUsd > per_message_usd && !(confirmed && on_limit === "ask"))
-    throw stopAt("your per message limit", per_message_usd);
+  const mayConfirm = on_limit === "ask";
+  if (per_message_usd === null || expectedUsd <= per_message_usd || (confirmed && mayConfirm)) return;
+  throw refuse(
+    [
+      `This message is over your per message limit of ${dollars(per_message_usd)}: it may cost up to ${dollars(expectedUsd)}.`,
+      "A cheaper model or answer mode may still fit.",
+    ],
+    { exceeded: "per_message", overridable: mayConfirm },
+  );
 }

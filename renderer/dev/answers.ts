@@ -1,5 +1,7 @@
 /** A made-up user's computer: an architect at work on a library. What is changed in the window holds until a reload. */
+
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
+import type { Payload } from "#core/bridge/contract.ts";
 import type { Answers } from "./fakeBridge.ts";
 import { workspaceAnswers } from "./workspaceAnswers.ts";
 
@@ -38,6 +40,10 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
     daemonState: "running" as const,
     sourceCount: 4,
     healthySourceCount: 3,
+  };
+  let spendingLimits: NonNullable<Payload<"account.limitSpending">["limits"]> = {
+    perMonth: 20,
+    onLimit: "ask",
   };
   let launch = { supported: true, enabled: true };
   const configured = new Map<string, string | undefined>([
@@ -89,6 +95,10 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
     "account.cancelSignIn": () => {
       account = "signed-out";
       return { cancelled: true };
+    },
+    "account.limitSpending": ({ limits }) => {
+      if (limits) spendingLimits = limits;
+      return { ...spendingLimits, spentToday: 0.42, spentThisMonth: 7.9 };
     },
     "account.signOut": () => {
       account = "signed-out";

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
+import { createAccountSessionProvider } from "#core/runtime/account/accountSession.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
 import { register, type TestCloud } from "#service/testing/testCloud.ts";
@@ -98,8 +99,9 @@ test("the account's limits and budgets hold, offline too; only the one for a mes
 
   await setLimits({ per_message_usd: 0.0001 });
   await expect(ask(ada)).rejects.toMatchObject({
-    daemonCode: "SPEND_LIMIT_EXCEEDED",
+    code: "SPEND_LIMIT_EXCEEDED",
     message: expect.stringMatching(/^This message is over your per message limit of \$0\.0001/),
+    details: { exceeded: "per_message", overridable: true },
   });
   const { costUsd } = (await ask(ada, { confirmOverLimit: true })).usage;
   await setLimits({ per_message_usd: 0.0001, on_limit: "block" });
@@ -109,7 +111,9 @@ test("the account's limits and budgets hold, offline too; only the one for a mes
   expect(await isBlocked()).toBe(false);
   await askPrivately(ada, costUsd);
   expect(await isBlocked()).toBe(true);
-  await expect(ask(ada, { confirmOverLimit: true })).rejects.toThrow("daily limit");
+  await expect(ask(ada, { confirmOverLimit: true })).rejects.toThrow(
+    /daily limit of \S+ which is used up\. It starts anew on \w+, \w+ \d+, \d+:00 [AP]M\. Private mode/,
+  );
   line.cut();
   await daemon.restart();
   await expect(ask(ada)).rejects.toThrow("daily limit");
@@ -124,6 +128,26 @@ test("the account's limits and budgets hold, offline too; only the one for a mes
   await expect(ask(ada)).rejects.toThrow("your monthly budget of 1 tokens");
   await ada.signOut();
   expect(await isBlocked()).toBe(false);
+});
+
+test("the window sets the account's limits, which hold from the next question on", async () => {
+  const ada = await startConnected();
+  const { limitSpending } = createAccountSessionProvider({ client: ada.daemon.client });
+  await ask(ada);
+  await ada.daemon.syncAccount();
+  const limits = { perMonth: 0.000_01, onLimit: "block" } as const;
+  const set = await limitSpending({ limits });
+  expect(set).toEqual({ ...limits, spentToday: expect.any(Number), spentThisMonth: set.spentToday });
+  expect(set.spentToday).toBeGreaterThan(0);
+  expect((await ada.browser.get("/v1/account/spend-limits")).body).toMatchObject({
+    ...{ per_message_usd: null, per_day_usd: null, per_month_usd: limits.perMonth },
+    on_limit: "block",
+  });
+  await expect(ask(ada)).rejects.toThrow("monthly limit");
+  await limitSpending({ limits: { onLimit: "ask" } });
+  await ask(ada);
+  await ada.signOut();
+  await expect(limitSpending({})).rejects.toThrow(/sign in/i);
 });
 
 test("a report counts once, and for its own account alone", async () => {

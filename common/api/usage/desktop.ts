@@ -37,6 +37,8 @@ export interface VendorSpending {
 export interface BlockingCap {
   /** Completes "This message is over …". */
   label: string;
+  /** Who can raise it, and where: the account's own limits, its budget rules, or an administrator. */
+  limit: "per_day" | "per_month" | "rule" | "envelope";
   period: BudgetPeriod;
   metric: "cost_usd" | "tokens";
   block_at: number;

@@ -1,5 +1,14 @@
 /** The account session, kept by the runtime. */
-import { boolean, literal, object, optional, text } from "../schema.ts";
+import { boolean, literal, number, object, optional, text } from "../schema.ts";
+
+/** US dollars. One that is missing is no limit. */
+const SPENDING_LIMITS = {
+  perMessage: optional(number()),
+  perDay: optional(number()),
+  perMonth: optional(number()),
+  /** Whether a message over its limit may be sent after a question. */
+  onLimit: literal("ask", "block"),
+};
 
 export const account = {
   summary: "The account session, kept by the runtime.",
@@ -23,6 +32,12 @@ export const account = {
       summary: "Cancels a sign-in that is under way.",
       params: null,
       result: object({ cancelled: boolean() }),
+    },
+    limitSpending: {
+      summary:
+        "The account's limits on its own spending, and what it has spent. With `limits`, sets them first.",
+      params: object({ limits: optional(object(SPENDING_LIMITS)) }),
+      result: object({ ...SPENDING_LIMITS, spentToday: number(), spentThisMonth: number() }),
     },
     signOut: { summary: "Ends the session.", params: null, result: object({ signedOut: boolean() }) },
   },

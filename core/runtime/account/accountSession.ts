@@ -5,9 +5,12 @@ import { CodedError, messageOf } from "#node/errors.ts";
 import { settings } from "#node/settings.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+import { readReply } from "../readReply.ts";
 
 /** The daemon first uploads the chats that wait, and tells the service. */
 const SIGN_OUT_TIMEOUT_MS = 20_000;
+/** The daemon asks the service. */
+const SERVICE_TIMEOUT_MS = 15_000;
 
 const MESSAGES = {
   "signed-in": "Signed in for this runtime session.",
@@ -108,6 +111,11 @@ export function createAccountSessionProvider({
       await cancel();
       return { cancelled: true };
     },
+
+    limitSpending: async (params) =>
+      readReply("account.limitSpending", await client.request("LIMIT_SPENDING", params, SERVICE_TIMEOUT_MS), {
+        onLimit: "ask",
+      }),
 
     async signOut() {
       await client.request("LOGOUT", {}, SIGN_OUT_TIMEOUT_MS);

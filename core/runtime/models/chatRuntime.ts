@@ -126,7 +126,7 @@ function resultOf(
 }
 
 /** For these refusals the window offers a way out, so their codes reach it. */
-const WITH_A_WAY_OUT = ["PROVIDER_NOT_CONNECTED", LOCAL_ONLY];
+const WITH_A_WAY_OUT = ["PROVIDER_NOT_CONNECTED", "SPEND_LIMIT_EXCEEDED", LOCAL_ONLY];
 
 function rethrowWithCode(failure: unknown): never {
   if (
@@ -134,7 +134,7 @@ function rethrowWithCode(failure: unknown): never {
     failure.daemonCode &&
     WITH_A_WAY_OUT.includes(failure.daemonCode)
   )
-    throw new CodedError(failure.daemonCode, failure.message);
+    throw new CodedError(failure.daemonCode, failure.message, { details: failure.daemonDetails });
   throw failure;
 }
 

@@ -100,8 +100,5 @@ test("says what is missing when there is no bridge, and hears nothing", async ()
   await expect(accountBridge.getStatus()).rejects.toThrow("The application bridge is not available.");
   await expect(historyBridge.get("h")).rejects.toThrow("Conversation history is unavailable in this build.");
   await expect(collaborationBridge.listSpaces()).rejects.toThrow(/^Collaboration request failed$/);
-  await expect(clients.apiBridge.request({ method: "GET", path: "/" })).rejects.toMatchObject({
-    code: "unavailable",
-  });
   expect(syncBridge.onStatusChanged(() => {})()).toBeUndefined();
 });

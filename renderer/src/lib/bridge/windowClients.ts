@@ -9,6 +9,8 @@ export const accountBridge = {
   startSignIn: () => account("account.startSignIn"),
   cancelSignIn: () => account("account.cancelSignIn"),
   signOut: () => account("account.signOut"),
+  limitSpending: (limits?: Payload<"account.limitSpending">["limits"]) =>
+    account("account.limitSpending", { limits }),
 };
 export type AccountStatus = Result<"account.getStatus">;
 

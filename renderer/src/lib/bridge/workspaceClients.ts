@@ -1,5 +1,5 @@
 /** The clients of the workspaces: what is asked, kept, shared and worked on together. */
-import { bridgeClient, ClientError, type Listener, type Payload, type Result, subscribe } from "./call.ts";
+import { bridgeClient, type Listener, type Payload, type Result, subscribe } from "./call.ts";
 
 type SourceType = "file" | "folder";
 
@@ -252,20 +252,4 @@ export const teskBridge = {
     confirmed = false,
   }: Payload<"tesk.executeAction">) =>
     tesk("tesk.executeAction", { actionName, vendor, inputJson, confirmed }),
-};
-
-export interface ApiRequest {
-  method: string;
-  path: string;
-  body?: unknown;
-}
-export type ApiReply = { ok: true; data: unknown } | { ok: false; error: { code: string; message: string } };
-
-/** Spending limits live in the cloud, and no bridge leads there: every request fails at once. */
-export const apiBridge = {
-  async request(_request: ApiRequest): Promise<ApiReply> {
-    const error = new ClientError("Spending controls are unavailable in this build.");
-    error.code = "unavailable";
-    throw error;
-  },
 };

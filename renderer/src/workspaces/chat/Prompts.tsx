@@ -63,12 +63,18 @@ function OverLimit() {
 function BlockNotice() {
   const notice = useChat((state) => state.blockNotice);
   if (!notice) return null;
+  // Budgets are set elsewhere; the reason says where.
+  const isOwnLimit = !notice.exceeded || exceededLabel(notice.exceeded) !== "";
   return (
     <Notice
       kind="error"
       role="alert"
       title="Message not sent"
-      action={<LinkButton onClick={() => requestControlFocus("limits")}>Change spending limits</LinkButton>}
+      action={
+        isOwnLimit && (
+          <LinkButton onClick={() => requestControlFocus("limits")}>Change spending limits</LinkButton>
+        )
+      }
     >
       {notice.reason}
     </Notice>

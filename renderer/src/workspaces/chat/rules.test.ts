@@ -42,8 +42,10 @@ test("the service's word on a limit stands at its field", async () => {
   const draft = { per_message_usd: "1", per_day_usd: "", per_month_usd: "" };
   const save = (error: Error) =>
     saveSpendLimits({
-      api: spendingApi(async () => {
-        throw error;
+      api: spendingApi({
+        async limitSpending() {
+          throw error;
+        },
       }),
       draft,
       onLimit: "ask",
@@ -53,10 +55,23 @@ test("the service's word on a limit stands at its field", async () => {
     errors: { per_day_usd: "Too low" },
     formError: "",
   });
-  expect(await save(new Error("socket"))).toMatchObject({ formError: "No connection. Try again." });
-  expect(await saveSpendLimits({ api: spendingApi(), draft, onLimit: "ask" })).toMatchObject({
-    formError: "Spending controls are unavailable in this build.",
+  expect(await save(new Error("No connection."))).toMatchObject({ formError: "No connection." });
+});
+
+test("limits go over the bridge without those that are none, and come back with what was spent", async () => {
+  const limitSpending = vi.fn(async () => ({
+    ...{ perMonth: 20, onLimit: "block" as const },
+    ...{ spentToday: 1, spentThisMonth: 2 },
+  }));
+  const draft = { per_message_usd: "", per_day_usd: "", per_month_usd: "$20" };
+  expect(await saveSpendLimits({ api: spendingApi({ limitSpending }), draft, onLimit: "block" })).toEqual({
+    ok: true,
+    limits: {
+      ...{ per_message_usd: null, per_day_usd: null, per_month_usd: 20 },
+      ...{ on_limit: "block", spent_today_usd: 1, spent_month_usd: 2 },
+    },
   });
+  expect(limitSpending).toHaveBeenCalledWith({ perMonth: 20, onLimit: "block" });
 });
 
 test("asks for one estimate after a burst of keys, and hears only the newest", async () => {

@@ -156,9 +156,9 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
 
   function serviceFailed(error: unknown, text: string): void {
     const { code, details } = error as { code?: string; details?: object };
-    const gate = gateFromSendError({ ...details, code });
-    if (gate) stopAt(gate, text);
     const message = errorText(error);
+    const gate = gateFromSendError({ ...details, code, message });
+    if (gate) stopAt(gate, text);
     set({
       error: gate ? "" : message,
       missing: ASKS_FOR_SIGN_IN.test(message) ? "account" : (MISSING_BY_CODE[code ?? ""] ?? null),

@@ -56,6 +56,7 @@ export default defineRoutes(desktopUsageApi, ({ db, now, use }) => {
         ? []
         : {
             label: labelOf(cap),
+            limit: cap.limit,
             period: cap.period,
             metric: cap.metric,
             block_at: cap.blockAt,

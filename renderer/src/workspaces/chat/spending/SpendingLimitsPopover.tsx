@@ -1,7 +1,18 @@
 /** The form that sets the account's spending limits. It keeps what it was opened with. */
 import { X } from "lucide-react";
 import { type FormEvent, useState } from "react";
-import { Button, IconButton, Notice, PopoverHead, Segments, TextField } from "#ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  IconButton,
+  LoadingState,
+  Notice,
+  PopoverHead,
+  Segments,
+  TextField,
+  useLoad,
+} from "#ui/index.ts";
+import { isAnonymous } from "../chatState.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import type { SpendLimits } from "./api.ts";
 import {
@@ -17,12 +28,28 @@ const spentText = (spent: number | undefined, limit: number | null | undefined) 
   `${usdText(spent ?? 0)} of ${typeof limit === "number" ? usdText(limit) : "no limit"}`;
 
 export function SpendingLimitsPopover({ onClose }: { onClose(): void }) {
-  const areKnown = useChat((state) => state.limits !== null);
+  const { store, spending: api } = useWorkbench();
+  const anonymous = useChat(isAnonymous);
+  // Read anew each time: other devices set limits too, and every answer spends.
+  const limits = useLoad(
+    async () => {
+      const read = await api.getLimits();
+      store.setState({ limits: read });
+      return read;
+    },
+    { enabled: !anonymous },
+  );
   // A form without the limits in force would show "No limit" and "$0.00" in their place.
-  if (areKnown) return <LimitsForm onClose={onClose} />;
+  if (limits.data) return <LimitsForm limits={limits.data} onClose={onClose} />;
   return (
     <div className="limits__form">
-      <p>Spending controls are unavailable in this build.</p>
+      {anonymous ? (
+        <p>Sign in to Corvane to set spending limits</p>
+      ) : limits.error ? (
+        <AlertLine onRetry={() => void limits.reload()}>{limits.error.message}</AlertLine>
+      ) : (
+        <LoadingState label="Reading your limits…" />
+      )}
       <Button small onClick={onClose}>
         Close
       </Button>
@@ -30,18 +57,17 @@ export function SpendingLimitsPopover({ onClose }: { onClose(): void }) {
   );
 }
 
-function LimitsForm({ onClose }: { onClose(): void }) {
+function LimitsForm({ limits, onClose }: { limits: SpendLimits; onClose(): void }) {
   const { store, spending: api } = useWorkbench();
-  const [limits] = useState(() => store.getState().limits);
   const [draft, setDraft] = useState<SpendLimitDraft>(() => {
-    const amount = (field: SpendLimitField) => String(limits?.[field] ?? "");
+    const amount = (field: SpendLimitField) => String(limits[field] ?? "");
     return {
       per_message_usd: amount("per_message_usd"),
       per_day_usd: amount("per_day_usd"),
       per_month_usd: amount("per_month_usd"),
     };
   });
-  const [onLimit, setOnLimit] = useState<SpendLimits["on_limit"]>(limits?.on_limit ?? "ask");
+  const [onLimit, setOnLimit] = useState<SpendLimits["on_limit"]>(limits.on_limit);
   const [errors, setErrors] = useState<SpendLimitErrors>({});
   const [formError, setFormError] = useState("");
   const [saving, setSaving] = useState(false);
@@ -88,9 +114,9 @@ function LimitsForm({ onClose }: { onClose(): void }) {
         onPick={setOnLimit}
       />
       <p className="note">
-        Spent today: {spentText(limits?.spent_today_usd, limits?.per_day_usd)}
+        Spent today: {spentText(limits.spent_today_usd, limits.per_day_usd)}
         <br />
-        Spent this month: {spentText(limits?.spent_month_usd, limits?.per_month_usd)}
+        Spent this month: {spentText(limits.spent_month_usd, limits.per_month_usd)}
       </p>
       {formError && (
         <Notice kind="error" role="alert">

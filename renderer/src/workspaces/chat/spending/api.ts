@@ -1,7 +1,7 @@
 /** The account's spending endpoints, and how their failures reach the caller: always with a code. */
 
 import { errorText } from "#ui/index.ts";
-import { type ApiReply, type ApiRequest, apiBridge } from "../../../lib/bridge/index.ts";
+import { accountBridge, type Result } from "../../../lib/bridge/index.ts";
 import type { ChatMode, ChatStrategy } from "../preferences.ts";
 
 export type LimitName = "per_message" | "per_day" | "per_month";
@@ -44,34 +44,37 @@ export class SpendingError extends Error {
   }
 }
 
-type SpendingTransport = (request: ApiRequest) => Promise<ApiReply>;
-
 export interface SpendingApi {
   estimate(input: EstimateInput): Promise<CostEstimate>;
   getLimits(): Promise<SpendLimits>;
   putLimits(limits: SpendLimitsChange): Promise<SpendLimits>;
 }
 
-export function spendingApi(transport: SpendingTransport = apiBridge.request): SpendingApi {
-  async function request<T>(method: string, path: string, body?: unknown): Promise<T> {
-    let reply: ApiReply;
-    try {
-      reply = await transport(body === undefined ? { method, path } : { method, path, body });
-    } catch (error) {
-      if ((error as { code?: string } | undefined)?.code) throw error;
-      throw new SpendingError("No connection. Try again.", "network");
-    }
-    if (reply.ok) return reply.data as T;
-    const { code, message, field } = reply.error as { code?: string; message?: string; field?: string };
-    throw new SpendingError(message || "Spending controls are unavailable.", code || "unavailable", field);
-  }
+const toSpendLimits = (stored: Result<"account.limitSpending">): SpendLimits => ({
+  per_message_usd: stored.perMessage ?? null,
+  per_day_usd: stored.perDay ?? null,
+  per_month_usd: stored.perMonth ?? null,
+  on_limit: stored.onLimit,
+  spent_today_usd: stored.spentToday,
+  spent_month_usd: stored.spentThisMonth,
+});
 
-  return {
-    estimate: (input) => request("POST", "/v1/orchestrate/estimate", input),
-    getLimits: () => request("GET", "/v1/account/spend-limits"),
-    putLimits: (limits) => request("PUT", "/v1/account/spend-limits", limits),
-  };
-}
+export const spendingApi = ({
+  limitSpending,
+}: Pick<typeof accountBridge, "limitSpending"> = accountBridge): SpendingApi => ({
+  /** A draft leaves this computer only when it is sent, so the estimate is worked out here. */
+  estimate: () => Promise.reject(new SpendingError("Estimate unavailable", "unavailable")),
+  getLimits: async () => toSpendLimits(await limitSpending()),
+  putLimits: async (limits) =>
+    toSpendLimits(
+      await limitSpending({
+        ...(limits.per_message_usd !== null && { perMessage: limits.per_message_usd }),
+        ...(limits.per_day_usd !== null && { perDay: limits.per_day_usd }),
+        ...(limits.per_month_usd !== null && { perMonth: limits.per_month_usd }),
+        onLimit: limits.on_limit,
+      }),
+    ),
+});
 
 /** The field of the limits form that the service refused, with its reason. */
 export function refusedField(error: unknown): { field: string; message: string } | undefined {

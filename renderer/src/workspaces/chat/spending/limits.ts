@@ -30,11 +30,10 @@ export type SpendGate =
   | { action: "confirm"; exceeded: string }
   | { action: "block"; exceeded: string | null; reason: string };
 
-const blocked = (exceeded: string): SpendGate => ({
-  action: "block",
-  exceeded,
-  reason: `This message is over your ${exceededLabel(exceeded)} limit.`,
-});
+const blocked = (
+  exceeded: string,
+  reason = `This message is over your ${exceededLabel(exceeded)} limit.`,
+): SpendGate => ({ action: "block", exceeded, reason });
 
 export function decideSendGate({
   estimateState,
@@ -60,15 +59,16 @@ export function decideSendGate({
   return { action: "send", exceeded: null };
 }
 
-/** The service may know of a limit that the estimate did not. */
+/** The service may know of a limit that the estimate did not. Its message says until when it holds. */
 export function gateFromSendError(error: {
   code?: string | undefined;
+  message?: string | undefined;
   overridable?: unknown;
   exceeded?: unknown;
 }): SpendGate | null {
-  if (error.code !== "spend_limit_exceeded") return null;
+  if (error.code?.toLowerCase() !== "spend_limit_exceeded") return null;
   const exceeded = typeof error.exceeded === "string" ? error.exceeded : "";
-  return error.overridable === true ? { action: "confirm", exceeded } : blocked(exceeded);
+  return error.overridable === true ? { action: "confirm", exceeded } : blocked(exceeded, error.message);
 }
 
 export function parseSpendAmount(text: unknown): { value: number | null } | { error: string } {
