@@ -5,7 +5,7 @@ import type { ArtifactForm, ArtifactKind } from "#common/dwp/artifactForm.ts";
 import { applyFormChange } from "#common/dwp/changeYaml.ts";
 import { formToYaml } from "#common/dwp/writeArtifact.ts";
 import { useLatest } from "#ui/index.ts";
-import { keepDraft } from "../../../lib/drafts/draftStore.ts";
+import { readDraft as findDraft, keepDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDelay } from "../../../lib/useDelay.ts";
 import { type Draft, readDraft, UNDECIDED, validateDraft, writeDraft } from "./draft.ts";
 
@@ -113,8 +113,13 @@ export function useArtifactDraft() {
     },
     /** From now on, changes belong to the stored artifact. */
     markSaved(saved: Draft, stored: EditBase) {
+      const kept = findDraft(name) as KeptArtifact | undefined;
+      const nextName = draftNameOf(stored.id);
       keepDraft(name, undefined);
-      setName(draftNameOf(stored.id));
+      // Typed while the save was under way, perhaps by somebody who has left the page since.
+      if (kept && kept.text !== saved.text)
+        keepDraft(nextName, { ...kept, base: stored } satisfies KeptArtifact);
+      setName(nextName);
       setBase(stored);
       setStoredText(saved.text);
     },

@@ -350,6 +350,31 @@ it("a form sets its own keys only, a save takes the change that waits, and a swi
   expect((await account.get(`/v1/artifacts/${id}`)).status).toBe(404);
 });
 
+it.each(["stays", "leaves"])(
+  "keeps what is typed while an artifact is being saved, also for one who %s",
+  async (what) => {
+    const { id } = (await service.account.post("/v1/dwp/import", { yaml: INSTALLED_RULE })).body;
+    const page = { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" };
+    const { unmount } = renderPage(<ArtifactEditor />, page);
+    await screen.findByDisplayValue("Keeps addresses here");
+    fill("YAML", `${INSTALLED_RULE}# one\n`);
+    const answer = service.hold("POST /v1/dwp/import");
+    await press("Save & enable");
+    fill("YAML", `${INSTALLED_RULE}# two\n`);
+    if (what === "leaves") unmount();
+    answer();
+    const load = async () => (await service.account.get(`/v1/artifacts/${id}`)).body.artifact;
+    await waitFor(async () => expect((await load()).source_yaml).toContain("# one"));
+    await waitFor(() => expect(service.requests.at(-1)).toBe("GET /v1/artifacts"));
+    unmount();
+    renderPage(<ArtifactEditor />, page);
+    await screen.findByDisplayValue(/# two/);
+    await press("Save & enable");
+    await screen.findByText("Artifact saved and enabled.");
+    expect((await load()).source_yaml).toContain("# two");
+  },
+);
+
 it("a new artifact takes the place of a stored one only after a question", async () => {
   await service.account.post("/v1/dwp/import", { yaml: INSTALLED_RULE });
   renderPage(<ArtifactEditor />);
