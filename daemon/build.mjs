@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
 // biome-ignore lint/correctness/useImportExtensions: a file with its types lies beside the script
-import { bundleSentenceWorker } from "../tools/sentenceWorker.mjs";
+import { bundleSentenceWorker } from "../tools/modelWorkers.mjs";
 
 const root = join(import.meta.dirname, "..");
 const folder = process.argv[2] ?? join(root, "build/runtime");

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { defineConfig } from "vite";
 // biome-ignore lint/correctness/useImportExtensions: a file with its types lies beside the script
-import { sentenceWorkerPlugin } from "../tools/sentenceWorker.mjs";
+import { modelWorkersPlugin } from "../tools/modelWorkers.mjs";
 
 const { nativeDependencies, dataDependencies } = JSON.parse(
   readFileSync(join(import.meta.dirname, "../package.json"), "utf8"),
@@ -10,7 +10,7 @@ const { nativeDependencies, dataDependencies } = JSON.parse(
 
 /** The cloud service with all its packages, but for those with a native part or with files that they read. */
 export default defineConfig({
-  plugins: [sentenceWorkerPlugin],
+  plugins: [modelWorkersPlugin],
   ssr: { noExternal: true, external: [...nativeDependencies, ...dataDependencies] },
   build: {
     ssr: true,

@@ -1,8 +1,8 @@
 /** Gives a page test the entity model: the worker's real code runs in the test's own thread on the tiny model. */
 import { onTestFinished, vi } from "vitest";
+import { tinyEntityModel } from "#service/services/names/testing/tinyEntityModel.ts";
 import { createNerHandler, type NerRequest } from "#src/lib/chat/privacy/nerProtocol.ts";
 import { config } from "#src/lib/config.ts";
-import { tinyEntityModel } from "./tinyEntityModel.ts";
 
 /**
  * Call it inside a test, after whatever else replaces `fetch`. The model knows "John", "Acme" and "London". Without

@@ -20,7 +20,7 @@ import { root } from "./prepare.mjs";
 import { prune, publish } from "./publish.mjs";
 
 const vite = join(root, "node_modules/vite/bin/vite.js");
-const common = ["package.json", "package-lock.json", "tools/build.mjs", "tools/sentenceWorker.mjs", "common"];
+const common = ["package.json", "package-lock.json", "tools/build.mjs", "tools/modelWorkers.mjs", "common"];
 
 /** Vite's lock keeps two builds out of one folder; here each has its own. */
 const VITE_OPTIONS = ["--logLevel", "warn", "--bypass-lock", "--emptyOutDir", "--outDir"];

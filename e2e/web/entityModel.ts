@@ -1,6 +1,6 @@
 /** Stands in for the model hub with a tiny model that knows "John", "Acme" and "London". */
 import type { BrowserContext } from "@playwright/test";
-import { tinyEntityModel } from "#tests/tinyEntityModel.ts";
+import { tinyEntityModel } from "#service/services/names/testing/tinyEntityModel.ts";
 
 export const ENTITY_MODEL_FILES = /^https:\/\/huggingface\.co\/.*\/resolve\/main\//;
 

@@ -35,8 +35,12 @@ export interface DlpPreview {
 }
 
 export const dlpApi = {
-  /** No profile acts before one is saved. */
-  "GET /v1/dlp": { access: "admin", audit: false, reply: reply<{ profile: DlpProfile; saved: boolean }>() },
+  /** No profile acts before one is saved. Without `finds_names` the semantic tier is unavailable. */
+  "GET /v1/dlp": {
+    access: "admin",
+    audit: false,
+    reply: reply<{ profile: DlpProfile; saved: boolean; finds_names: boolean }>(),
+  },
   "PUT /v1/dlp": { access: "admin", audit: "dlp_profile.save", body: profile, reply: emptyReply },
   "POST /v1/dlp/preview": {
     access: "admin",

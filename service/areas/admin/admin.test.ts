@@ -1,13 +1,26 @@
 /** The administrators' side: the audit chain, data-loss prevention, the exports and the roles. */
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { beforeAll, describe, expect, test } from "vitest";
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { createAccounts } from "../../services/accounts.ts";
+import { tinyEntityModel } from "../../services/names/testing/tinyEntityModel.ts";
 import { register } from "../../testing/testCloud.ts";
 import { attachment, type ChatUser, setUpChatScene } from "../chat/testing/chatScene.ts";
 import { bookCall } from "../usage/testing/calls.ts";
 
+/** A model that knows "John", "Acme" and "London". */
+const MODEL = mkdtempSync(join(tmpdir(), "corvane-names-"));
+for (const [path, content] of Object.entries(tinyEntityModel)) {
+  mkdirSync(dirname(join(MODEL, path)), { recursive: true });
+  writeFileSync(join(MODEL, path), content);
+}
+afterAll(() => rmSync(MODEL, { recursive: true }));
+
 const scene = setUpChatScene({
+  CORVANE_NAME_MODEL: MODEL,
   CORVANE_ADMINS: "x@example.org, Second@example.org",
   CORVANE_OPERATORS: "ops@example.org",
 });
@@ -106,17 +119,54 @@ describe("data-loss prevention", () => {
     expect((await admin.post("/v1/dlp/preview", { text })).body.text).toBe(redacted);
   });
 
+  test("the semantic tier hides names from the vendor, wherever they stand, and gives them back", async () => {
+    await saveProfile({ tiers: ["regex", "semantic"] });
+    expect((await admin.post("/v1/dlp/preview", { text: "I work at Acme in London" })).body).toMatchObject({
+      text: "I work at [ORGANIZATION_1] in [LOCATION_1]",
+      redactions: [
+        { label: "Organization", count: 1 },
+        { label: "Location", count: 1 },
+      ],
+    });
+    const user = await scene.newUser();
+    scene.vendors.answerNext("[PERSON_1] is fine.");
+    const { body } = await user.ask({
+      prompt: "My name is John; john@acme.example",
+      context: [{ role: "user", content: "I work at Acme, not at Johnson" }],
+      attachments: [attachment("London.md", "", "in London")],
+      prompt_options: { system_prompt: "John is at Acme." },
+      quick_toggles: { "redact-secrets": "off" },
+    });
+    expect(scene.lastQuestion().raw).not.toMatch(/John(?!son)|Acme|London/);
+    expect(scene.lastQuestion().raw).toContain("not at Johnson");
+    expect(body.answer).toBe("John is fine.");
+  });
+
+  test("without its model the semantic tier holds every message back, until it is switched off", async () => {
+    await saveProfile({ tiers: ["regex", "semantic"] });
+    renameSync(MODEL, `${MODEL}-gone`);
+    try {
+      expect((await admin.get("/v1/dlp")).body.finds_names).toBe(false);
+      expect((await saveProfile({ tiers: ["semantic"] })).status).toBe(400);
+      expect((await admin.ask({ prompt: "My name is John" })).body.error).toBe("dlp_unavailable");
+      expect(scene.vendors.questions).toEqual([]);
+    } finally {
+      renameSync(`${MODEL}-gone`, MODEL);
+    }
+    await saveProfile({ tiers: ["regex"] });
+    expect((await admin.ask({ prompt: "My name is John" })).status).toBe(200);
+  });
+
   test("a search that would take minutes is ended, and its turn is not sent", async () => {
     await saveProfile({ customPatterns: patterns("a*b|a") });
     const { body } = await admin.ask({ prompt: `b${"a".repeat(300_000)}` });
     expect([body.error, scene.vendors.questions]).toEqual(["dlp_timeout", []]);
   });
 
-  test.each([
-    { customPatterns: patterns("(a)\\1") },
-    { customPatterns: patterns("(\\w{1,900}){1}x{900}") },
-    { tiers: ["semantic"] },
-  ])("refuses %j", async (profile) => expect((await saveProfile(profile)).status).toBe(400));
+  test.each([{ customPatterns: patterns("(a)\\1") }, { customPatterns: patterns("(\\w{1,900}){1}x{900}") }])(
+    "refuses %j",
+    async (profile) => expect((await saveProfile(profile)).status).toBe(400),
+  );
 });
 
 test("an envelope needs somebody to bind, replaces its like, and goes with its user", async () => {

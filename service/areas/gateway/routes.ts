@@ -28,7 +28,7 @@ import type { Json } from "./dialects/dialect.ts";
 import { FORMS, VENDOR_SIDES } from "./forms.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
-import { findMediaFiles, findPrompt, hideTexts, readConversation } from "./texts.ts";
+import { findMediaFiles, findPrompt, hideTexts, listTexts, readConversation } from "./texts.ts";
 import { adjustBody, type Form, sendToVendor, speaks } from "./vendorRequest.ts";
 
 interface Caller {
@@ -50,12 +50,12 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
   const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
 
-  function openRequest({ accountId, program, form, raw, body, model, signal, c }: Question) {
+  async function openRequest({ accountId, program, form, raw, body, model, signal, c }: Question) {
     if (typeof model !== "string" || model === "")
       throw refuse(400, "invalid_request", '"model" is missing.');
     const { passed } = FORMS[form];
     let hidden = { json: raw, length: 0 };
-    const relay = relays.open(
+    const relay = await relays.open(
       {
         accountId,
         signal,
@@ -66,7 +66,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         pin: readModelName(model, keys.resolve({ accountId })),
         privacyMode: readProgramMode(c, preferences.get(accountId)),
       },
-      (screen) => {
+      async (screen) => {
+        await screen.learnNames(() => listTexts(raw));
         hidden = hideTexts(raw, body, passed, screen);
         return hidden.length;
       },
@@ -111,7 +112,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   }
 
   async function answer(question: Question): Promise<Response> {
-    const opened = openRequest(question);
+    const opened = await openRequest(question);
     const stopping = new AbortController();
     const answering = askVendor(question, opened, stopping);
     if (!question.isStream) return answering;
@@ -120,7 +121,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
 
   async function askVendor(
     question: Question,
-    { relay, hidden }: ReturnType<typeof openRequest>,
+    { relay, hidden }: Awaited<ReturnType<typeof openRequest>>,
     stopping: AbortController,
   ): Promise<Response> {
     const { form, body, isStream, c } = question;
@@ -152,7 +153,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   /** Free of charge, so nothing is booked. A vendor of another dialect is not asked: it would count other words. */
   async function countTokens(question: Question): Promise<number> {
     const { form, body, c } = question;
-    const { relay, hidden } = openRequest(question);
+    const { relay, hidden } = await openRequest(question);
     const { candidate, signal } = relay;
     relay.finish();
     if (speaks(candidate.connection.vendor, form)) {

@@ -65,6 +65,16 @@ const rewriteTexts = (json: string, rewrite: Rewrite): string =>
     return isJson ? rewriteStrings(text, rewrite) : rewrite(text);
   });
 
+/** Every text of the request, in its order. */
+export function listTexts(json: string): string[] {
+  const texts: string[] = [];
+  rewriteTexts(json, (text) => {
+    texts.push(text);
+    return text;
+  });
+  return texts;
+}
+
 /**
  * The request, fit to leave, and how much text it holds. Texts are hidden in their order, so that a vendor's cache of the
  * beginning stays valid.

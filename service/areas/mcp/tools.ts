@@ -62,10 +62,17 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   const [resolveTurn, policyPre] = [use(createTurnResolver), use(createPolicyPre)];
 
   /** The program hands what it gets to a vendor, so the account's rules and redaction hold as for a chat turn. */
-  function openScreen({ accountId }: Caller, prompt: string): (text: string) => string {
+  async function openScreen(
+    { accountId }: Caller,
+    prompt: string,
+  ): Promise<(text: string) => Promise<string>> {
     const { default_privacy_mode: privacyMode } = preferences.get(accountId);
     const turn = resolveTurn({ accountId, purpose: "program", prompt, privacyMode });
-    return policyPre.run(turn, classify(turn).classification).screen;
+    const { learnNames, screen } = await policyPre.run(turn, classify(turn).classification);
+    return async (text) => {
+      await learnNames(() => [text]);
+      return screen(text);
+    };
   }
 
   function define<Input extends z.ZodObject>(
@@ -90,7 +97,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
         query: z.string().trim().min(1).max(2_000).describe("The question, in plain words"),
       }),
       async run(caller, { query }) {
-        const screen = openScreen(caller, query);
+        const screen = await openScreen(caller, query);
         const found = await recall.choose({
           accountId: caller.accountId,
           question: query,
@@ -126,7 +133,8 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           ),
         ].filter(Boolean);
         if (parts.length === 0) return "The user has saved no context yet.";
-        return openScreen(caller, "context")(parts.join("\n\n"));
+        const screen = await openScreen(caller, "context");
+        return screen(parts.join("\n\n"));
       },
     }),
 

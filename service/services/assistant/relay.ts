@@ -40,11 +40,11 @@ export function createRelay({ use, onClose }: ServiceContext) {
 
   return {
     /** `screenTexts` makes every text fit to leave, in the order in which they stand, and answers their length. */
-    open(request: TurnRequest, screenTexts: (screen: Screen) => number): Relay {
+    async open(request: TurnRequest, screenTexts: (screen: Screen) => Promise<number>): Promise<Relay> {
       const turn = resolveTurn(request);
       const { classification } = classify(turn);
       const screen = policyPre.open(turn);
-      const characters = screenTexts(screen);
+      const characters = await screenTexts(screen);
       const chosen = route.runForRelay(screen.policies.restrictVendors(), characters, classification);
       const { connection, modelId } = chosen.candidate;
       // A call on a team's key counts against that team.

@@ -14,7 +14,13 @@ const readTerms = (text: string) =>
     .map((line) => line.trim())
     .filter(Boolean);
 
-function DlpForm({ profile, onSaved }: { profile: DlpProfile; onSaved(profile: DlpProfile): void }) {
+interface DlpFormProps {
+  readonly profile: DlpProfile;
+  readonly findsNames: boolean;
+  onSaved(profile: DlpProfile): void;
+}
+
+function DlpForm({ profile, findsNames, onSaved }: DlpFormProps) {
   const [tiers, setTiers] = useState(profile.tiers);
   const [customPatterns, setPatterns] = useState(profile.customPatterns);
   const [denyText, setDenyText] = useState(profile.customDenylist.join("\n"));
@@ -24,7 +30,7 @@ function DlpForm({ profile, onSaved }: { profile: DlpProfile; onSaved(profile: D
 
   return (
     <>
-      <DlpTiers tiers={tiers} onChange={setTiers} />
+      <DlpTiers tiers={tiers} findsNames={findsNames} onChange={setTiers} />
       <ReportSection
         title="Custom deny list"
         note="One term per line. Exact substring match, case-insensitive. Replaced with [REDACTED]."
@@ -71,10 +77,14 @@ export default function DlpAdmin() {
       lead="Configure what sensitive data the service redacts before it reaches a vendor. Pictures and PDFs are not searched."
     >
       <ReportState of={loaded}>
-        {({ profile, saved }) => (
+        {({ profile, saved, finds_names }) => (
           <>
             {!saved && <Notice>Once you save these settings, they act on every account's messages.</Notice>}
-            <DlpForm profile={profile} onSaved={(next) => loaded.setData({ profile: next, saved: true })} />
+            <DlpForm
+              profile={profile}
+              findsNames={finds_names}
+              onSaved={(next) => loaded.setData({ profile: next, saved: true, finds_names })}
+            />
           </>
         )}
       </ReportState>

@@ -10,14 +10,18 @@ export default defineRoutes(dlpApi, ({ use }) => {
   return {
     "GET /v1/dlp": () => {
       const profile = dlp.find();
-      return { profile: profile ?? DEFAULT_DLP_PROFILE, saved: profile !== undefined };
+      return {
+        profile: profile ?? DEFAULT_DLP_PROFILE,
+        saved: profile !== undefined,
+        finds_names: dlp.findsNames(),
+      };
     },
     "PUT /v1/dlp": ({ body }) => {
       dlp.save(body);
       return {};
     },
-    "POST /v1/dlp/preview": ({ body: { text } }) => {
-      const spans = dlp.preview(text);
+    "POST /v1/dlp/preview": async ({ body: { text } }) => {
+      const spans = await dlp.preview(text);
       const counts = sumByKey(
         spans,
         ({ rule }) => rule.label,

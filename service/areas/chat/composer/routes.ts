@@ -38,10 +38,12 @@ export default defineRoutes(composerApi, ({ use }) => {
   }
 
   return {
-    "POST /v1/pseudonymize/preview-prompt": ({ account, body: { prompt } }) => {
+    "POST /v1/pseudonymize/preview-prompt": async ({ account, body: { prompt } }) => {
       const turn = resolveTurn({ accountId: account.id, purpose: "preview", prompt });
       const mode = turn.preferences.pseudonymizer_mode ?? "off";
-      const spans = mode === "off" ? [] : policyPre.createTurnPseudonyms(turn).spans(prompt);
+      const pseudonyms = policyPre.createTurnPseudonyms(turn);
+      if (mode !== "off") await pseudonyms.learnNames(() => [prompt]);
+      const spans = mode === "off" ? [] : pseudonyms.spans(prompt);
       return {
         mode,
         redacted_prompt: replaceSpans(prompt, spans),

@@ -5,11 +5,11 @@
 import type { PolicyAction } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { hideKnown } from "#common/redaction/knownValues.ts";
-import type { PseudonymMode, Pseudonyms } from "#common/redaction/pseudonyms.ts";
+import type { PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import type { Message } from "#node/vendors/requestFormats.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
-import { createDlp } from "../../dlp.ts";
+import { createDlp, type GuardedPseudonyms } from "../../dlp.ts";
 import { createPrivacyPacks } from "../../privacyPacks/privacyPacks.ts";
 import { createPolicies, type TurnPolicies } from "../rules/policies.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
@@ -17,6 +17,8 @@ import type { StepResult, TextFile, Turn } from "../types.ts";
 /** What makes the texts of one turn fit to leave, and its answer fit to be read. */
 export interface Screen {
   readonly policies: TurnPolicies;
+  /** Must have read every text before it is screened, where the administrators have names hidden. */
+  learnNames(listTexts: () => readonly string[]): Promise<void>;
   /** For what the user sends in this turn. It may refuse the turn. */
   screenInput(text: string): string;
   /** For an earlier message, which refuses nothing. */
@@ -54,16 +56,21 @@ function redactionModeOf(turn: Turn): PseudonymMode {
   return chosen === "off" ? "secrets" : chosen;
 }
 
+const listTexts = ({ prompt, messages = [], textFiles = [], mediaFiles = [] }: Turn): string[] => [
+  prompt,
+  ...messages.map(({ content }) => content),
+  ...[...textFiles, ...mediaFiles].flatMap(({ name, text = "" }) => [name, text]),
+];
+
 function requireSendable(turn: Turn): void {
-  const { prompt, messages = [], textFiles = [], mediaFiles = [] } = turn;
+  const { mediaFiles = [] } = turn;
   if (mustRedact(turn) && mediaFiles.length > 0)
     throw refuse(
       400,
       "files_not_private",
       "Pictures and PDFs cannot be pseudonymised, so private mode sends none.",
     );
-  const texts = [prompt, ...messages.map(({ content }) => content), ...textFiles.map(({ text }) => text)];
-  if (texts.reduce((sum, text) => sum + text.length, 0) > MAX_CHARACTERS)
+  if (listTexts(turn).reduce((sum, text) => sum + text.length, 0) > MAX_CHARACTERS)
     throw refuse(
       413,
       "too_long",
@@ -76,7 +83,7 @@ export function createPolicyPre({ use }: ServiceContext) {
   const accountPolicies = use(createPolicies);
   const privacyPacks = use(createPrivacyPacks);
   /** The preview of a prompt uses the same ones, so it shows what the turn will do. */
-  function createTurnPseudonyms(turn: Turn): Pseudonyms {
+  function createTurnPseudonyms(turn: Turn): GuardedPseudonyms {
     const mode = redactionModeOf(turn);
     return dlp.createPseudonyms(mode, privacyPacks.listDetectors(turn.accountId, mode));
   }
@@ -90,6 +97,7 @@ export function createPolicyPre({ use }: ServiceContext) {
     const hide = (text: string) => screenKnown(pseudonyms.hide(text));
     return {
       policies,
+      learnNames: pseudonyms.learnNames,
       screenInput: (text) => hide(policies.checkInput(text)),
       screenEarlier: (text) => hide(policies.maskEarlierMessage(text)),
       screen: (text) => hide(policies.mask(text)),
@@ -116,8 +124,9 @@ export function createPolicyPre({ use }: ServiceContext) {
     /** For a caller that walks over the texts itself. */
     open,
 
-    run(turn: Turn, _classification: PromptClassification): Screened {
+    async run(turn: Turn, _classification: PromptClassification): Promise<Screened> {
       const opened = open(turn);
+      await opened.learnNames(() => listTexts(turn));
       const { policies, screen, screenInput, screenEarlier } = opened;
       const prompt = screenInput(turn.prompt);
       const messages = (turn.messages ?? []).map(({ role, content }) => ({

@@ -213,6 +213,7 @@ export function createRetrieve({ use }: ServiceContext) {
         knowledge.text,
         turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
       ]);
+      await screened.learnNames(() => [standingText, furtherText]);
       // The next question brings other knowledge, and a cache holds only what comes again word for word.
       const cachedPrefix =
         standingText && screened.policies.cachesInstructions ? screened.screen(standingText) : undefined;

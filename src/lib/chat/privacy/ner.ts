@@ -1,7 +1,8 @@
 /** Named-entity recognition for the page. The model is loaded on first use and runs in a worker. */
+
+import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { config } from "../../config.ts";
 import type { NerReply, NerRequest } from "./nerProtocol.ts";
-import type { NamedEntity } from "./piiPatterns.ts";
 
 type Pipeline = (text: string) => Promise<NamedEntity[]>;
 

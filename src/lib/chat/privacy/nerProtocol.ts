@@ -1,6 +1,7 @@
 /** The messages between the page and the worker that runs the entity model, and the worker's side of them. */
-import { type EntityModel, loadEntityModel } from "./entityModel.ts";
-import type { NamedEntity } from "./piiPatterns.ts";
+import type { EntityModel } from "#common/redaction/names/entityModel.ts";
+import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
+import { loadEntityModel } from "./entityModel.ts";
 
 export interface NerRequest {
   readonly id: number;

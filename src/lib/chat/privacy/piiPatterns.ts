@@ -1,14 +1,7 @@
 /** Personal data that has a form of its own, as the shared table finds it, in the groups of the chat's placeholders. */
+import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { detect } from "#common/redaction/redaction.ts";
-
-/** A finding in a text. Offsets are UTF-16 code units, the end exclusive. */
-export interface NamedEntity {
-  readonly entity_group: string;
-  readonly start: number;
-  readonly end: number;
-  readonly word: string;
-}
 
 /** Every other detail, such as a key or an account number, is an "ENTITY" to a model. */
 const GROUPS = new Map([

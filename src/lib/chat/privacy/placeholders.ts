@@ -1,5 +1,5 @@
 /** Numbered placeholders such as [PERSON_001], and putting them into a text. */
-import type { NamedEntity } from "./piiPatterns.ts";
+import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 
 export const PLACEHOLDER = /\[[A-Z_]{1,16}_\d{3,}\]/g;
 

@@ -2,8 +2,9 @@
  * Replaces personal data in a text before it leaves the browser, and puts it back into the answer. Names of people,
  * places and firms are replaced in private mode alone: a model can't plan a trip to "[LOC_001]".
  */
+import { isWellKnown, type NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { runNer } from "./ner.ts";
-import { detectPiiByPattern, type NamedEntity } from "./piiPatterns.ts";
+import { detectPiiByPattern } from "./piiPatterns.ts";
 import { assignPlaceholders, formatPlaceholder, PLACEHOLDER, replaceEntities } from "./placeholders.ts";
 
 /** From placeholder to the text that it replaced. */
@@ -41,15 +42,8 @@ const PSEUDONYM_GROUPS = new Map([
   ["ENTITY", "ENTITY"],
 ]);
 
-const WELL_KNOWN_ORGS = new Set(
-  `google microsoft amazon apple meta openai anthropic nvidia tesla netflix twitter x facebook github gitlab
-   cloudflare vercel heroku stripe twilio slack notion figma linear jira confluence`.split(/\s+/),
-);
-
-export const shouldPseudonymize = ({ entity_group, word }: NamedEntity): boolean =>
-  entity_group === "ORG"
-    ? !WELL_KNOWN_ORGS.has(word.replace(/^##/, "").toLowerCase())
-    : PSEUDONYM_GROUPS.has(entity_group);
+export const shouldPseudonymize = (entity: NamedEntity): boolean =>
+  PSEUDONYM_GROUPS.has(entity.entity_group) && !isWellKnown(entity);
 
 /** Only grows while the page lives, so that no placeholder ever stands for two words. */
 let placeholderCount = 0;

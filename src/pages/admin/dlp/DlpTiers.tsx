@@ -1,4 +1,4 @@
-/** The three tiers of redaction. Only the custom one can be switched. */
+/** The three tiers of redaction. The one that finds names needs a model, which the operator provides. */
 import type { DlpProfile } from "#common/api/admin/dlp.ts";
 import { Badge, Switch } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
@@ -16,16 +16,26 @@ const DLP_TIERS: readonly { id: Tiers[number]; label: string; description: strin
   {
     id: "semantic",
     label: "Semantic (NER)",
-    description: "Names, locations, organizations. The service has no model for this.",
-    fixed: "unavailable",
+    description: "Local AI model — names, locations, organizations. Adds ~80ms latency.",
   },
 ];
 
-export function DlpTiers({ tiers, onChange }: { tiers: Tiers; onChange(tiers: Tiers): void }) {
+const NO_MODEL = "Names, locations, organizations. The service has no model for this.";
+
+export interface DlpTiersProps {
+  readonly tiers: Tiers;
+  readonly findsNames: boolean;
+  onChange(tiers: Tiers): void;
+}
+
+export function DlpTiers({ tiers, findsNames, onChange }: DlpTiersProps) {
+  const shown = DLP_TIERS.map((tier) =>
+    tier.id === "semantic" && !findsNames ? { ...tier, description: NO_MODEL, fixed: "unavailable" } : tier,
+  );
   return (
     <ReportSection title="Active tiers">
       <ul className="report-list report-list--tight">
-        {DLP_TIERS.map(({ id, label, description, fixed }) => (
+        {shown.map(({ id, label, description, fixed }) => (
           <li key={id}>
             <div className="report__head">
               <div>
@@ -37,7 +47,8 @@ export function DlpTiers({ tiers, onChange }: { tiers: Tiers; onChange(tiers: Ti
               <Switch
                 aria-label={`Toggle ${label}`}
                 checked={tiers.includes(id)}
-                disabled={fixed !== undefined}
+                // A tier whose model is gone holds every message back, so it can be switched off.
+                disabled={fixed !== undefined && !(id === "semantic" && tiers.includes(id))}
                 onChange={(on) => onChange(on ? [...tiers, id] : tiers.filter((other) => other !== id))}
               />
             </div>

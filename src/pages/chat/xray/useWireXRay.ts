@@ -1,7 +1,7 @@
 /** The state of the composer's privacy preview: what sending the draft will replace, and what the user lets through. */
 import { useCallback, useEffect, useMemo, useState } from "react";
+import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { runNerIfLoaded } from "../../../lib/chat/privacy/ner.ts";
-import type { NamedEntity } from "../../../lib/chat/privacy/piiPatterns.ts";
 import { previewRedaction, type ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 

@@ -1,5 +1,5 @@
 /** From a text to the word pieces that a BERT model reads, and from their labels back to places in the text. */
-import type { NamedEntity } from "./piiPatterns.ts";
+import type { NamedEntity } from "./namedEntity.ts";
 
 export interface WordPiece {
   readonly id: number;
