@@ -102,10 +102,14 @@ export type EditBase = z.output<typeof editBase>;
 const replaces = z.boolean().default(true);
 
 export const artifactsApi = {
-  /** While `known` is the library's `revision`, the list is left empty. */
+  /** While `known` is the library's `revision`, the list is left empty. With `heads`, own artifacts come without texts. */
   "GET /v1/artifacts": {
     access: "account",
-    query: z.object({ limit: pageLimit(100, 2_000), known: z.string().max(100).optional() }),
+    query: z.object({
+      limit: pageLimit(100, 2_000),
+      known: z.string().max(100).optional(),
+      heads: z.literal("true").optional(),
+    }),
     reply: reply<{ artifacts: ListedArtifact[]; revision: string }>(),
   },
   "GET /v1/artifacts/:id": oneArtifact,
@@ -173,6 +177,7 @@ export const artifactsApi = {
     body: z.object({ refs: z.array(z.object({ kind: z.string(), id: z.string() })).max(100) }),
     reply: reply<DwpCostEstimate>(),
   },
+  /** Rates the marketplace's item that the artifact came from. */
   "POST /v1/dwp/rate/:kind/:id": {
     access: "account",
     body: z.object({ stars: z.number().int().min(1).max(5), comment: z.string().max(2_000).optional() }),

@@ -107,4 +107,11 @@ export const rulesApi = {
   },
   /** The profile is encrypted under the account's content key, which the service never has. */
   "GET /v1/profile": { access: "account", reply: reply<{ profile_blob?: unknown }>() },
+  /** Null removes it. */
+  "PUT /v1/profile": {
+    access: "account",
+    sessionOnly: true,
+    body: z.object({ profile_blob: z.string().max(20_000).nullable() }),
+    reply: emptyReply,
+  },
 } satisfies Contract;

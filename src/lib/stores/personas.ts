@@ -44,6 +44,9 @@ export interface PersonaState extends ActivePersona {
   activate(id: string): Promise<void>;
 }
 
+/** The built-in one, which adds nothing to an answer. */
+export const DEFAULT_PERSONA_ID = "corvane-default";
+
 const CHANNEL = "corvane:active-persona";
 const RETRY = { primary: { label: "Retry", kind: "retry" } };
 

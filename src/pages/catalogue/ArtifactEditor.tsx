@@ -38,6 +38,7 @@ import { ArtifactList } from "./artifacts/ArtifactList.tsx";
 import { changeArtifact, deleteArtifact, listArtifacts, loadArtifact } from "./artifacts/api.ts";
 import { type Draft, draftOfRecord, readDraft, saveDraft, writeDraft } from "./artifacts/draft.ts";
 import { TextEditor } from "./artifacts/TextEditor.tsx";
+import { isUsedElsewhere, UseButton } from "./artifacts/UseButton.tsx";
 import {
   draftNameOf,
   type KeptArtifact,
@@ -251,8 +252,11 @@ export default function ArtifactEditor() {
           {opened.error.message || "This artifact could not be loaded."}
         </AlertLine>
       )}
-      {ONLY_STORED.includes(draft.kind) && (
-        <p className="note">This service stores this kind, and applies it nowhere.</p>
+      {draft.kind === "trace" && (
+        <p className="note">A trace is a record: it is stored, and changes nothing.</p>
+      )}
+      {isUsedElsewhere(draft.kind) && (
+        <UseButton key={draft.kind} kind={draft.kind} form={editor.shownForm} />
       )}
       {editor.isWarning && (
         <Notice

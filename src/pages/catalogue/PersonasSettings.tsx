@@ -6,7 +6,7 @@ import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
-import { personaStore } from "../../lib/stores/personas.ts";
+import { DEFAULT_PERSONA_ID, personaStore } from "../../lib/stores/personas.ts";
 import {
   activatePersona,
   addPersona,
@@ -20,7 +20,6 @@ import { type PersonaChange, PersonaFormDialog } from "./personas/PersonaFormDia
 import "../../components/PageIntro.css";
 import "./personas/personas.css";
 
-const DEFAULT_ID = "corvane-default";
 const CONFIRM_MS = 5_000;
 
 export default function PersonasSettings() {
@@ -75,7 +74,7 @@ export default function PersonasSettings() {
 
   const personas = list.data?.personas ?? [];
   const custom = personas.filter(({ is_system }) => !is_system);
-  const activeId = personas.find(({ id }) => id === list.data?.active_id)?.id ?? DEFAULT_ID;
+  const activeId = personas.find(({ id }) => id === list.data?.active_id)?.id ?? DEFAULT_PERSONA_ID;
   const newButton = <Button onClick={() => setDialog({})}>+ New profile</Button>;
   const cardsOf = (shown: Persona[]) => (
     <ul className="flow">

@@ -1,6 +1,6 @@
 /** Artifacts of every kind: saving, validating, importing and exporting them, and converting other tools' files. */
 import { type Artifact, artifactsApi, type ConvertedArtifact } from "#common/api/artifacts.ts";
-import { isDwpKind } from "#common/dwp/artifactForm.ts";
+import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
 import { defaultModelOf } from "#node/vendors/call.ts";
 import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
@@ -16,7 +16,9 @@ import { updateYaml, writeYaml } from "../../../services/artifacts/yaml.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
 import { createPersonas } from "../../../services/personas.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
-import { createRecords } from "../../../services/records.ts";
+import { slugOfInstalled } from "../marketplace/documents.ts";
+import { createFeedback } from "../marketplace/feedback.ts";
+import { createItems } from "../marketplace/items.ts";
 import { convertContinueConfig, convertCursorRules, convertGpt, convertSkill } from "./converters.ts";
 import { createArtifactEditing, revisionOf } from "./editing.ts";
 
@@ -33,13 +35,21 @@ const yamlFile = (name: string, yaml: string) => fileReply(name, "application/ya
 
 export default defineRoutes(artifactsApi, ({ db, use }) => {
   const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
-  const [guidelines, records, limits] = [use(createGuidelines), use(createRecords), use(createRateLimits)];
+  const [guidelines, limits] = [use(createGuidelines), use(createRateLimits)];
+  const [items, feedback] = [use(createItems), use(createFeedback)];
   const [editing, personas] = [use(createArtifactEditing), use(createPersonas)];
 
   const toListed = (accountId: string, artifact: Artifact) => ({
     ...artifact,
     revision: revisionOf(artifact),
     instructions: texts.describe(accountId, artifact),
+  });
+  const toHead = (artifact: Artifact) => ({
+    ...artifact,
+    body: artifact.kind === TEXT_KIND ? { label: artifact.body.label } : {},
+    source_yaml: "",
+    revision: "",
+    instructions: "",
   });
   const requireOwn = (accountId: string, id: string) => artifacts.admit(accountId, id, undefined, "write");
 
@@ -83,12 +93,14 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     artifact.kind === "policy" ? 0 : estimateTokens(texts.describe(accountId, artifact).length);
 
   return {
-    "GET /v1/artifacts": ({ account, query: { limit, known } }) => {
+    "GET /v1/artifacts": ({ account, query: { limit, known, heads } }) => {
       const revision = artifacts.readRevision(account.id);
       if (known === revision) return { artifacts: [], revision };
       const builtIn = BUILT_IN_ARTIFACTS.filter(({ id }) => !artifacts.findOwn(account.id, id));
       const listed = [...artifacts.listLatest(account.id, limit), ...builtIn].slice(0, limit);
-      return { artifacts: listed.map((artifact) => toListed(account.id, artifact)), revision };
+      const present = (artifact: Artifact) =>
+        heads && !artifact.builtin ? toHead(artifact) : toListed(account.id, artifact);
+      return { artifacts: listed.map(present), revision };
     },
     "GET /v1/artifacts/:id": ({ account, params }) => ({
       artifact: toListed(account.id, artifacts.admit(account.id, params.id, undefined, "read")),
@@ -153,8 +165,10 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       return { additional_tokens: tokens, per_model: Object.fromEntries(prices) };
     },
     "POST /v1/dwp/rate/:kind/:id": ({ account, params, body }) => {
-      const { id, name } = artifacts.admit(account.id, params.id, params.kind, "read");
-      records.put(account.id, "artifact-rating", { name, ...body }, id);
+      const { artifact_id } = artifacts.admit(account.id, params.id, params.kind, "read");
+      const item = items.find(slugOfInstalled(artifact_id) ?? "");
+      if (!item) throw notFound("Only what came from the marketplace can be rated.");
+      feedback.rate(account.id, item, body.stars, body.comment?.slice(0, 500));
       return {};
     },
     "PATCH /v1/dwp/order/:kind/:id": ({ account, params, body }) => ({

@@ -9,6 +9,7 @@ type Head = Pick<Listing, "slug" | "kind" | "version" | "name" | "description">;
 
 /** In a scope of its own: an import replaces the document with the same id, which must never be the user's. */
 export const installedIdOf = (slug: string) => `@marketplace/${slug}`;
+export const slugOfInstalled = (id: string): string | undefined => /^@marketplace\/(.+)$/.exec(id)?.[1];
 
 /** Kinds that are written as documents of another one, which the rules library lists, switches and applies. */
 const DOCUMENT_KINDS = new Map([

@@ -14,6 +14,8 @@ interface RowRequest {
   readonly params: { readonly id: string };
 }
 
+const PROFILE = "private-profile";
+
 const listedTwice = <Name extends string, Row>(name: Name, items: Row[]) =>
   ({ [name]: items, items }) as Record<Name | "items", Row[]>;
 
@@ -83,6 +85,11 @@ export default defineRoutes(rulesApi, ({ use }) => {
     "GET /v1/behaviors": ({ account }) => ({
       behaviors: personas.list(account.id).map(({ id, name, description }) => ({ id, name, description })),
     }),
-    "GET /v1/profile": ({ account }) => records.find(account.id, "private-profile") ?? {},
+    "GET /v1/profile": ({ account }) => records.find(account.id, PROFILE) ?? {},
+    "PUT /v1/profile": ({ account, body }) => {
+      if (body.profile_blob === null) records.remove(account.id, PROFILE);
+      else records.put(account.id, PROFILE, body);
+      return {};
+    },
   };
 });

@@ -1,11 +1,11 @@
 /** The editor's side list: the account's artifacts by kind, and the built-in ones to copy. */
 import { Monitor } from "lucide-react";
+import { useState } from "react";
 import type { Artifact, ListedArtifact } from "#common/api/artifacts.ts";
 import { isArtifactKind, KIND_PLURALS, KINDS, TEXT_KIND } from "#common/dwp/artifactForm.ts";
-import { AlertLine, Button, type Loaded, LoadingState, PickRow } from "#ui/index.ts";
+import { AlertLine, Button, type Loaded, LoadingState, PickRow, SearchField } from "#ui/index.ts";
 import { IconLabel } from "../IconLabel.tsx";
 import { KIND_ICONS } from "../marketplace/tables.ts";
-import { LIST_LIMIT } from "./api.ts";
 
 export interface ArtifactListProps {
   list: Loaded<ListedArtifact[]>;
@@ -15,6 +15,9 @@ export interface ArtifactListProps {
   onCopy(builtIn: Artifact): void;
 }
 
+/** A shorter list is read faster than searched. */
+const SEARCHED_FROM = 12;
+
 const GROUPS = [
   ...KINDS.map((kind) => ({ kind, label: KIND_PLURALS[kind], icon: KIND_ICONS.get(kind) })),
   { kind: TEXT_KIND, label: "From the desktop", icon: Monitor },
@@ -22,11 +25,25 @@ const GROUPS = [
 
 export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactListProps) {
   const records = list.data ?? [];
+  /** On a phone, where the form would stand under a long list. */
+  const [isFolded, setIsFolded] = useState(true);
+  const [search, setSearch] = useState("");
   const builtIns = records.filter(({ builtin, kind }) => builtin && isArtifactKind(kind));
+  const own = records.filter(({ builtin }) => !builtin);
+  const wanted = search.trim().toLowerCase();
   return (
-    <aside className="artifact-list stack" aria-label="My artifacts">
+    <aside className="artifact-list stack" aria-label="My artifacts" data-folded={isFolded || undefined}>
       <div className="row artifact-spread">
         <p className="heading">My artifacts</p>
+        <Button
+          small
+          variant="quiet"
+          className="artifact-list__fold"
+          aria-expanded={!isFolded}
+          onClick={() => setIsFolded(!isFolded)}
+        >
+          {isFolded ? `Show ${own.length}` : "Hide"}
+        </Button>
         <Button small title="New artifact" onClick={onNew}>
           + New
         </Button>
@@ -35,18 +52,21 @@ export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactLi
       {!list.data && list.error && (
         <AlertLine onRetry={list.reload}>{list.error.message || "Artifacts could not be loaded."}</AlertLine>
       )}
-      {records.length >= LIST_LIMIT && (
-        <p className="note">Only the latest {LIST_LIMIT} artifacts are listed.</p>
+      {own.length >= SEARCHED_FROM && (
+        <SearchField label="Search my artifacts" placeholder="Search…" value={search} onType={setSearch} />
       )}
       {GROUPS.map(({ kind, label, icon }) => {
-        const own = records.filter((record) => !record.builtin && record.kind === kind);
+        const ofKind = own.filter(
+          (record) =>
+            record.kind === kind && `${record.name} ${record.artifact_id}`.toLowerCase().includes(wanted),
+        );
         return (
-          own.length > 0 && (
+          ofKind.length > 0 && (
             <div key={kind}>
               <p className="note">
                 <IconLabel icon={icon}>{label}</IconLabel>
               </p>
-              {own.map(({ id, name, artifact_id, version, body }) => (
+              {ofKind.map(({ id, name, artifact_id, version, body }) => (
                 <PickRow
                   key={id}
                   title={name || artifact_id}

@@ -4,13 +4,9 @@ import type { marketplaceApi } from "#common/api/marketplace.ts";
 import type { rulesApi } from "#common/api/rules.ts";
 import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import { withFreeId } from "#common/dwp/document.ts";
-import { isRecord } from "#common/normalise.ts";
 import { parseAIPreference } from "#common/preferences.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
-import { decryptBlob } from "../../../lib/crypto/cipher.ts";
-import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { importDocument } from "../../../lib/dwp/api.ts";
-import type { PrivateProfile } from "./packs/recommend.ts";
 
 const call = clientFor<
   typeof rulesApi & typeof artifactsApi & typeof marketplaceApi & typeof preferencesApi
@@ -65,14 +61,3 @@ export const listSavedPrompts = async () =>
   (await call("GET /v1/marketplace/items/saved", { query: { kind: "prompt" } })).items;
 export const loadPreferredVendor = async () =>
   parseAIPreference((await call("GET /v1/account/preferences")).ai_preference).vendor;
-
-/** Null when there is none, or when it cannot be read. */
-export async function readPrivateProfile(): Promise<PrivateProfile | null> {
-  try {
-    const [{ profile_blob }, key] = [await call("GET /v1/profile"), getEncryptionKey()];
-    const profile = typeof profile_blob === "string" && key && (await decryptBlob(key, profile_blob));
-    return isRecord(profile) ? profile : null;
-  } catch {
-    return null;
-  }
-}

@@ -3,18 +3,30 @@ import { cleanup, fireEvent, screen, waitFor, within } from "@testing-library/re
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, it, vi } from "vitest";
 import { KIND_STARTER_TEMPLATES } from "#common/dwp/templates.ts";
-import { approve, submitPrompt } from "#service/areas/catalogue/marketplace/testing/submissions.ts";
+import {
+  approve,
+  submitPrompt,
+  submitTemplate,
+} from "#service/areas/catalogue/marketplace/testing/submissions.ts";
 import { createRecords } from "#service/services/records.ts";
+import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { encryptBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { draftStore } from "../../../lib/drafts/draftStore.ts";
 import { readFileName } from "../../../lib/dwp/api.ts";
+import { ThemeProvider } from "../../../theme/index.ts";
 import ArtifactEditor from "../ArtifactEditor.tsx";
 import PlaybookEditor from "../PlaybookEditor.tsx";
 import RulesBehavior from "../RulesBehavior.tsx";
 import Skills from "../Skills.tsx";
+
+const EDITOR = (
+  <ThemeProvider>
+    <ArtifactEditor />
+  </ThemeProvider>
+);
 
 let service: TestService;
 beforeEach(async () => {
@@ -140,8 +152,10 @@ it("lists saved prompts, the last saved first, and sorts and filters them", asyn
   expect(await shown()).toEqual(["/app/prompts/beta"]);
 });
 
-it("shows what a guideline adds to a turn, and stores its rating", async () => {
-  await service.account.post("/v1/templates/guideline-be-concise/install");
+it("shows what a guideline adds to a turn, and hands its rating to the marketplace", async () => {
+  const author = await register(service.cloud, "author@example.org");
+  const slug = approve(service.cloud, await submitTemplate(author));
+  await service.account.post(`/v1/templates/${slug}/install`);
   await openTab("My library");
   await screen.findByText(/^\+[1-9]\d*t · Anthropic <?\$/);
   await press("Rate this template");
@@ -149,15 +163,23 @@ it("shows what a guideline adds to a turn, and stores its rating", async () => {
   fill("Comment", "Short indeed");
   await press("Submit");
   await screen.findByText("Thanks for your rating!");
-  const [{ id }] = await listed("/guidelines");
-  expect(service.cloud.use(createRecords).find(service.account.id, "artifact-rating", id)).toMatchObject({
-    stars: 4,
-    comment: "Short indeed",
+  expect((await service.account.get(`/v1/marketplace/reviews/${slug}`)).body).toMatchObject({
+    avg_rating: 4,
+    reviews: [{ review: "Short indeed" }],
   });
 });
 
+it("makes a memory act from its form", async () => {
+  renderPage(EDITOR);
+  await userEvent.click(await screen.findByLabelText("Switch to Memory editor"));
+  fill("Memory content", "I keep geese.");
+  await press("Add to memory");
+  await screen.findByText("It is in your memory.");
+  expect((await service.account.get("/v1/tesk/memory")).text).toContain("I keep geese.");
+});
+
 it("writes a bound action into a pack's text, and takes it out again", async () => {
-  renderPage(<ArtifactEditor />);
+  renderPage(EDITOR);
   await userEvent.click(await screen.findByLabelText("Switch to Pack editor"));
   const text = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: "YAML" }).value;
   const unbound = text();
@@ -257,7 +279,7 @@ body: {steps: [{name: Count, prompt: Count them}]}
 });
 
 it("follows typed YAML with the form, holds a form change behind the warning, and saves one record however often", async () => {
-  renderPage(<ArtifactEditor />);
+  renderPage(EDITOR);
   fill("YAML", "# mine\nkind: memory\nid: tea\nbody:\n  content: Likes tea\n");
   await screen.findByDisplayValue("Likes tea");
   fill("Name", "Tea");
@@ -288,7 +310,7 @@ it("edits a plain text of the desktop's library, and leaves it for the copy of a
   const { id } = (
     await service.account.post("/v1/artifacts/texts", { ...text, source_yaml: "Green?", enabled: false })
   ).body.artifact;
-  renderPage(<ArtifactEditor />, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" });
+  renderPage(EDITOR, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" });
   await screen.findByDisplayValue("Green?");
   for (const content of ["Black?", "White?"]) {
     fill(/^Reusable content/, content);
@@ -323,14 +345,14 @@ it("a form sets its own keys only, a save takes the change that waits, and a swi
   const load = async () => (await account.get(`/v1/artifacts/${id}`)).body.artifact;
   const before = await load();
   const page = { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" };
-  const { unmount } = renderPage(<ArtifactEditor />, page);
+  const { unmount } = renderPage(EDITOR, page);
   await screen.findByDisplayValue("Keeps addresses here");
   fill("Description", "Keeps every address here");
   await screen.findByText(/YAML comments may move/);
 
   // The menu leads away, and Back shows what was typed.
   unmount();
-  renderPage(<ArtifactEditor />, page);
+  renderPage(EDITOR, page);
   await screen.findByDisplayValue("Keeps every address here");
   fill("Name", "No addresses");
   await press("Save & enable");
@@ -377,7 +399,7 @@ it.each(["stays", "leaves"])(
 
 it("a new artifact takes the place of a stored one only after a question", async () => {
   await service.account.post("/v1/dwp/import", { yaml: INSTALLED_RULE });
-  renderPage(<ArtifactEditor />);
+  renderPage(EDITOR);
   fill("YAML", INSTALLED_RULE.replace("No mail", "Mine"));
   await press("Save & enable");
   const dialog = within(await screen.findByRole("alertdialog"));
@@ -392,7 +414,7 @@ it("deletes a plain text of the desktop's library", async () => {
   const { id } = (
     await service.account.post("/v1/artifacts/texts", { ...text, source_yaml: "Green?", enabled: true })
   ).body.artifact;
-  renderPage(<ArtifactEditor />, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" });
+  renderPage(EDITOR, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" });
   await screen.findByDisplayValue("Green?");
   await press("Delete");
   await userEvent.click(
@@ -412,7 +434,7 @@ it.each([
     ? (await account.post("/v1/artifacts", stored)).body.artifact
     : (await account.post("/v1/dwp/import", { yaml })).body;
   const load = async () => (await account.get(`/v1/artifacts/${id}`)).body.artifact;
-  renderPage(<ArtifactEditor />, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id" });
+  renderPage(EDITOR, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id" });
   await screen.findByDisplayValue(yaml, { normalizer: (text) => text });
   for (const comment of ["# one", "# two"]) {
     fill(/^YAML/, `${yaml}\n${comment}`);

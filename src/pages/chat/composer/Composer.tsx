@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import { LinkButton } from "#ui/index.ts";
 import { costMultiplier } from "../../../lib/chat/modeCosts.ts";
 import { findModeEntry, MODE_DESCRIPTIONS } from "../../../lib/chat/modes.ts";
+import { DEFAULT_PERSONA_ID, personaStore } from "../../../lib/stores/personas.ts";
 import { CapViolationCard } from "../banners/CapViolationCard.tsx";
 import { chooseMode } from "../controller/settingsCommands.ts";
 import { useExpectedMode } from "../estimates/useExpectedMode.ts";
@@ -84,6 +85,22 @@ function SeveralModelsNote() {
   );
 }
 
+/** A profile changes every answer, so it is named wherever somebody writes. Corvane's own adds nothing. */
+function ActiveProfileNote() {
+  const { activeId, activeName, status, activate } = personaStore();
+  if (activeId === null || activeId === DEFAULT_PERSONA_ID) return null;
+  return (
+    <p className="composer__note" role="status">
+      <span>
+        {activeName} answers, your <Link to="/app/settings/personas">active profile</Link>.
+      </span>{" "}
+      <LinkButton disabled={status === "pending"} onClick={() => void activate(DEFAULT_PERSONA_ID)}>
+        Switch it off
+      </LinkButton>
+    </p>
+  );
+}
+
 export function Composer({ children }: { children: ReactNode }) {
   const { isMobile, isExpert, focused } = useComposerLayout();
   const [{ chatMode, tone, lengthTarget, contextStrategy }] = useConversationSettings();
@@ -109,6 +126,7 @@ export function Composer({ children }: { children: ReactNode }) {
         </p>
       )}
       {chatMode === "auto" && <SeveralModelsNote />}
+      <ActiveProfileNote />
       <Attachments />
       <Suspense>{!focused && isExpert && settingsOpen && <ChatSettingsChips />}</Suspense>
       <PrivacyShield shown={!focused} />

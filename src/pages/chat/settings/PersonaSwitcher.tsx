@@ -19,12 +19,11 @@ import {
   SvgIcon,
   useLoad,
 } from "#ui/index.ts";
-import { type Persona, personaStore } from "../../../lib/stores/personas.ts";
+import { DEFAULT_PERSONA_ID, type Persona, personaStore } from "../../../lib/stores/personas.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { listPersonas } from "../api.ts";
 import { usePersonaSwitch } from "./usePersonaSwitch.ts";
 
-const DEFAULT_PERSONA_ID = "corvane-default";
 const MANAGE_PATH = "/app/settings/personas";
 const SHORTCUTS = 9;
 

@@ -7,6 +7,7 @@ import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { loadPreferences } from "../api.ts";
 import { AccountDataPointer, SettingsCard, WhenLoaded } from "../parts/index.ts";
+import { PackInterestsCard } from "./PackInterestsCard.tsx";
 import { DisplayNameField, TimeZoneField } from "./ProfileFields.tsx";
 import { ProfilePicture } from "./ProfilePicture.tsx";
 import "./account.css";
@@ -56,6 +57,8 @@ function GettingStartedCard() {
 
 export function AccountTab() {
   const preferences = useLoad(loadPreferences);
+  // The Library shows its packs with the advanced features alone.
+  const { showAdvanced } = useUserMode();
   return (
     <div className="settings-stack">
       <SettingsCard title="Profile">
@@ -63,6 +66,7 @@ export function AccountTab() {
           {(loaded) => <Profile preferences={loaded} />}
         </WhenLoaded>
       </SettingsCard>
+      {showAdvanced && <PackInterestsCard />}
       <AdvancedModeCard />
       <GettingStartedCard />
       <AccountDataPointer />

@@ -2,6 +2,7 @@
 import { ChevronDown, ChevronUp, Lock, Star } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
+import { findBuiltInItem } from "#common/catalogue/builtIn.ts";
 import { Badge, Button, cx, IconButton, InlineConfirm, SvgIcon, Switch, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { ExportButton } from "../../../../components/dwp/ImportExportButtons.tsx";
@@ -18,6 +19,12 @@ export interface LibraryListRowProps {
   onReordered(): void;
   onDeleted(): void;
   onEdit(): void;
+}
+
+/** What other users have published. Nobody rates their own rules, nor the built-in ones. */
+function isRatable({ artifact_id }: LibraryRow): boolean {
+  const [, slug] = /^@marketplace\/(.+)$/.exec(artifact_id) ?? [];
+  return slug !== undefined && !findBuiltInItem(slug);
 }
 
 export function LibraryListRow({
@@ -97,7 +104,9 @@ export function LibraryListRow({
             onChange={toggle}
           />
         )}
-        <IconButton icon={Star} label="Rate this template" onClick={() => setIsRating(true)} />
+        {isRatable(row) && (
+          <IconButton icon={Star} label="Rate this template" onClick={() => setIsRating(true)} />
+        )}
         <ExportButton kind={kind} id={id} variant="quiet" />
         {isChangeable && kind === "strategy" && (
           <Button small variant="quiet" onClick={onEdit}>

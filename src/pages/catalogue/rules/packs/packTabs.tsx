@@ -5,7 +5,8 @@ import { Link } from "react-router";
 import { LoadingState, Notice, SearchField, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../../../components/EmptyPanel.tsx";
 import { QueryError } from "../../../../components/QueryError.tsx";
-import { listBehaviors, listPacks, readPrivateProfile } from "../api.ts";
+import { readPrivateProfile } from "../../../../lib/privateProfile/api.ts";
+import { listBehaviors, listPacks } from "../api.ts";
 import { PackGrid } from "./PackGrid.tsx";
 import { QuickStartSection } from "./QuickStartSection.tsx";
 import { listEligible, type PackAccountContext, recommendPacks } from "./recommend.ts";
@@ -56,7 +57,7 @@ export function RecommendedPacksTab({ context, onInstalled }: PackTabProps) {
         <EmptyPanel
           icon={Sparkles}
           title="Get personalized suggestions"
-          text="Complete your profile to see artifact recommendations tailored to your goals and workflow. No page writes that profile yet."
+          text="Complete your profile to see artifact recommendations tailored to your goals and workflow."
         >
           <Link className="link" to="/app/settings/account">
             Set up profile →

@@ -1,10 +1,6 @@
 /** Ranks packs against the user's private profile. It runs in the browser, because only the browser can read that. */
 import type { Pack } from "#common/api/rules.ts";
-
-/** Each field is a tag or a list of tags. */
-export type PrivateProfile = Partial<
-  Record<"profession_tags" | "role" | "interests" | "privacy_posture" | "cost_sensitivity", unknown>
->;
+import type { PrivateProfile } from "../../../../lib/privateProfile/api.ts";
 
 export interface PackAccountContext {
   readonly isChildAccount: boolean;

@@ -1,0 +1,59 @@
+/** Puts a memory, source or theme to use: these live elsewhere, and the stored document alone changes nothing. */
+
+import { useState } from "react";
+import { type ArtifactForm, type ArtifactKind, formToArtifactBody } from "#common/dwp/artifactForm.ts";
+import { Button, Notice, useAction } from "#ui/index.ts";
+import { addInstalledTheme, useTheme } from "../../../theme/index.ts";
+import { addMemory, addSource } from "./api.ts";
+
+const LABELS = new Map<ArtifactKind, string>([
+  ["memory", "Add to memory"],
+  ["source", "Add to sources"],
+  ["theme", "Put this theme on"],
+]);
+
+export const isUsedElsewhere = (kind: ArtifactKind): boolean => LABELS.has(kind);
+
+export function UseButton({ kind, form }: { kind: ArtifactKind; form: ArtifactForm }) {
+  const { setThemeId } = useTheme();
+  const { busy, error, run } = useAction();
+  const [done, setDone] = useState("");
+
+  async function use(): Promise<string> {
+    if (kind === "memory")
+      return (await addMemory(form.content ?? "")) === "review"
+        ? "It waits for your decision in Memory's inbox."
+        : "It is in your memory.";
+    if (kind === "source") {
+      await addSource(form.url ?? "", form.title || form.name);
+      return "It is among your sources.";
+    }
+    const id = addInstalledTheme({ ...formToArtifactBody(kind, form) });
+    if (!id) throw new Error("This browser refused to store the theme.");
+    setThemeId(id);
+    return "The theme is on. You find it under Settings, Appearance.";
+  }
+
+  return (
+    <div className="stack">
+      <p className="note">Saving keeps this document in your library. This makes it act:</p>
+      <div>
+        <Button
+          busy={busy && "One moment…"}
+          onClick={() => {
+            setDone("");
+            void run(async () => setDone(await use()));
+          }}
+        >
+          {LABELS.get(kind)}
+        </Button>
+      </div>
+      {done && <Notice kind="success">{done}</Notice>}
+      {error && (
+        <Notice kind="error" role="alert">
+          {error}
+        </Notice>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,24 @@
+import { screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, it } from "vitest";
+import { renderPage, startTestService } from "#tests/testService.tsx";
+import { readPrivateProfile } from "../../../lib/privateProfile/api.ts";
+import { PackInterestsCard } from "./PackInterestsCard.tsx";
+
+it("keeps what describes the user under a key that the service lacks, and forgets it again", async () => {
+  const { account } = await startTestService();
+  renderPage(<PackInterestsCard />);
+  const press = async (name: string) => userEvent.click(await screen.findByRole("button", { name }));
+  await press("developer");
+  await press("privacy");
+  await waitFor(async () =>
+    expect(await readPrivateProfile()).toMatchObject({
+      interests: ["developer"],
+      privacy_posture: ["privacy"],
+    }),
+  );
+  expect((await account.get("/v1/profile")).text).not.toMatch(/developer|privacy/);
+  await press("developer");
+  await press("privacy");
+  await waitFor(async () => expect(await readPrivateProfile()).toBeNull());
+});
