@@ -58,6 +58,8 @@ export interface WorkQuote {
 export interface WorkComment {
   readonly id: string;
   readonly body: string;
+  /** Null when a run wrote it, or somebody whose account is gone. */
+  readonly author: string | null;
   /** Set when a run wrote it. */
   readonly attempt_id: string | null;
   readonly created_at: string;

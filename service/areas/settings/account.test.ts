@@ -111,6 +111,7 @@ const SECTION_OF_TABLE: Record<string, string> = {
   space_members: "spaces",
   waiting_notices: "waiting_notifications",
   whiteboard_participants: "block_whiteboards",
+  work_comments: "work",
 };
 const SECRETS_AND_BOOKKEEPING = [
   "account_keys",

@@ -12,10 +12,11 @@ import {
   useLoad,
 } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
+import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
 import { workManagementApi } from "./api.ts";
 import { NoticeLine, useReportedAction } from "./parts.tsx";
 import { Comments } from "./tasks/item/Comments.tsx";
-import { DetailsForm } from "./tasks/item/DetailsForm.tsx";
+import { DetailsForm, FIELD_LABELS } from "./tasks/item/DetailsForm.tsx";
 import { useItemDraft } from "./tasks/item/useItemDraft.ts";
 import { WorkAttachmentsPanel } from "./tasks/item/WorkAttachmentsPanel.tsx";
 import { WorkRunPanel } from "./tasks/item/WorkRunPanel.tsx";
@@ -26,6 +27,7 @@ import { isRevisionConflict, labelOf, WORK_STATUSES, workErrorMessage, workPath 
 function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkItemDetails> }) {
   const { item, open_blockers: blockers, executions } = details;
   const comments = useLoad(() => workManagementApi.listComments(item.id));
+  useProjectChanges(item.project_id, comments.reload);
   const draft = useItemDraft(item);
   const [error, setError] = useState("");
   const [hasConflict, setConflict] = useState(false);
@@ -58,30 +60,50 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
       setConflict(false);
       setNotice(done);
     });
-  const save = () =>
+  const save = (overwrites = false) =>
     change(async () => {
       const sent = draft.edits;
-      const changed = await workManagementApi.updateItem(item.id, draft.toChange());
+      const changed = await workManagementApi.updateItem(item.id, draft.toChange(overwrites));
       draft.markSaved(sent, changed.item);
       return changed;
     }, "Saved.");
   const accept = () =>
     change(() => workManagementApi.accept(item.id, item.revision), "Accepted. This task is done.");
-  function loadLatest() {
+  function endConflict() {
     setError("");
     setConflict(false);
+  }
+  function loadLatest() {
+    endConflict();
     draft.discard();
     void reload();
   }
+  const conflict = hasConflict &&
+    draft.conflicts.length > 0 && {
+      conflicts: draft.conflicts,
+      keepMine: () => save(true),
+      async takeTheirs() {
+        endConflict();
+        draft.takeTheirs();
+        return true;
+      },
+    };
 
   return (
     <>
       <NoticeLine text={notice} />
       {error && (
         <div ref={banner}>
-          <AlertLine onRetry={hasConflict ? loadLatest : undefined} retryLabel="Load the latest version">
-            {error}
-          </AlertLine>
+          {conflict ? (
+            <SaveConflictNotice
+              conflict={conflict}
+              nameOf={([field = ""]) => new Map(Object.entries(FIELD_LABELS)).get(field)}
+            />
+          ) : (
+            <AlertLine onRetry={hasConflict ? loadLatest : undefined} retryLabel="Load the latest version">
+              {error}
+            </AlertLine>
+          )}
         </div>
       )}
       {blockers.length > 0 && (
@@ -93,7 +115,7 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
           </ul>
         </Notice>
       )}
-      <DetailsForm draft={draft} isSaving={changing.busy} onSave={save} />
+      <DetailsForm draft={draft} isSaving={changing.busy} onSave={() => save()} />
       <WorkRunPanel
         details={details}
         onError={setError}
@@ -101,7 +123,7 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
         onReload={reload}
         onAccept={accept}
       />
-      <WorkAttachmentsPanel itemId={item.id} />
+      <WorkAttachmentsPanel projectId={item.project_id} itemId={item.id} />
       <Comments itemId={item.id} comments={comments} executions={executions} />
       {question}
       <div>

@@ -46,7 +46,7 @@ test("a drop on Done sends nothing, and a stale move shows the board as it is", 
 
 test.each([
   ["another field", { priority: "urgent" }, "Saved.", { description: "Mine", priority: "urgent" }],
-  ["the same field", { description: "Theirs" }, /Someone changed this item/, { description: "Theirs" }],
+  ["the same field", { description: "Theirs" }, /changed elsewhere since/, { description: "Theirs" }],
 ])(
   "an edit outlasts a reload, and overwrites nothing when a colleague changed %s",
   async (_, theirs, message, stored) => {
@@ -65,6 +65,10 @@ test.each([
     await screen.findByText(message);
     screen.getByDisplayValue("Mine");
     expect(await read()).toMatchObject(stored);
+    if (stored.description === "Mine") return;
+    screen.getByText("Theirs");
+    await press("Keep mine");
+    await expect.poll(async () => (await read()).description).toBe("Mine");
   },
 );
 

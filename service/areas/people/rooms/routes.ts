@@ -11,9 +11,9 @@ import { defineRoutes } from "../../../routes.ts";
 import type { Account } from "../../../services/accounts.ts";
 import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createDirectory } from "../social/directory.ts";
 import { createRoomAssistant } from "./roomAssistant.ts";
 
 interface RoomRequest {

@@ -5,7 +5,7 @@ import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, forbidden, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
-import { HANDLE, NAME } from "./directory.ts";
+import { HANDLE, NAME } from "../../../services/directory.ts";
 
 interface Connection {
   readonly id: string;

@@ -6,8 +6,8 @@ import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
+import { HANDLE } from "../../../services/directory.ts";
 import { createConnections } from "./connections.ts";
-import { HANDLE } from "./directory.ts";
 import { createGroups } from "./groups.ts";
 
 type Action = "connected" | "joined_group" | "created_thread";

@@ -6,7 +6,7 @@ import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
-import { HANDLE, NAME } from "./directory.ts";
+import { HANDLE, NAME } from "../../../services/directory.ts";
 
 export type Group = Omit<SocialGroupDetail, "members">;
 

@@ -1,9 +1,9 @@
 /** People, groups and the feed. */
 import { socialApi } from "#common/api/people/social.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createConnections } from "./connections.ts";
-import { createDirectory } from "./directory.ts";
 import { createFeed } from "./feed.ts";
 import { createGroups } from "./groups.ts";
 

@@ -6,8 +6,8 @@ import { ROLES, type Space } from "#node/people/members.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createDirectory } from "../social/directory.ts";
 
 export default defineRoutes(spacesApi, ({ use }) => {
   const { members, spaces, rooms, invitations } = use(createAccountPeople);

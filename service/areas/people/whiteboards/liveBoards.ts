@@ -10,9 +10,9 @@ import { isCodedError } from "#node/errors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { readJson } from "../../../requests.ts";
 import { createSessions, type Session } from "../../../services/auth/sessions.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createSockets } from "../../../services/sockets.ts";
-import { createDirectory } from "../social/directory.ts";
 import { createBlocks, type OpenBlocks } from "./blocks.ts";
 
 const SAVE_DELAY_MS = 1_000;

@@ -10,8 +10,8 @@ import { forbidden, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createDirectory } from "../social/directory.ts";
 import { createBoardInvitations } from "./invitations.ts";
 import { createLiveBoards } from "./liveBoards.ts";
 

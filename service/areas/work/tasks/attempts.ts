@@ -65,7 +65,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
     notes.addComment(
       item,
       isCompleted || run.status === "cancelled" ? run.output : `The run failed. ${run.output}`,
-      run.id,
+      { attemptId: run.id },
     );
     if (isCompleted || item.business_status === "in_progress")
       items.update(item, { business_status: isCompleted ? "review" : "ready" });

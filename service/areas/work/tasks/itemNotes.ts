@@ -5,10 +5,11 @@ import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { createWorkItems, type Item } from "./items.ts";
 
 export function createItemNotes({ db, now, use }: ServiceContext) {
-  use(createWorkItems);
+  const [items, directory] = [use(createWorkItems), use(createDirectory)];
   migrate(db, "work-item-notes", [
     `CREATE TABLE work_comments (
       key INTEGER PRIMARY KEY, id TEXT NOT NULL, item_id TEXT NOT NULL REFERENCES work_items (id) ON DELETE CASCADE,
@@ -20,12 +21,13 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
       name TEXT NOT NULL, url TEXT NOT NULL
     ) STRICT;
     CREATE INDEX work_attachments_by_item ON work_attachments (item_id)`,
+    "ALTER TABLE work_comments ADD COLUMN author_id TEXT REFERENCES accounts ON DELETE SET NULL",
   ]);
-  const selectComments = db.prepare<[string], WorkComment>(
-    "SELECT id, body, attempt_id, created_at FROM work_comments WHERE item_id = ? ORDER BY key",
+  const selectComments = db.prepare<[string], Omit<WorkComment, "author"> & { author_id: string | null }>(
+    "SELECT id, body, attempt_id, created_at, author_id FROM work_comments WHERE item_id = ? ORDER BY key",
   );
   const insertComment = db.prepare(
-    "INSERT INTO work_comments (id, item_id, body, attempt_id, created_at) VALUES (?, ?, ?, ?, ?)",
+    "INSERT INTO work_comments (id, item_id, body, attempt_id, author_id, created_at) VALUES (?, ?, ?, ?, ?, ?)",
   );
   const selectAttachments = db.prepare<[string], WorkAttachment>(
     "SELECT id, name, url FROM work_attachments WHERE item_id = ? ORDER BY key",
@@ -36,17 +38,27 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
   const removeAttachment = db.prepare("DELETE FROM work_attachments WHERE item_id = ? AND id = ?");
 
   return {
-    listComments: (item: Item) => selectComments.all(item.id),
-    addComment: (item: Item, body: string, attemptId: string | null = null): void =>
-      void insertComment.run(randomUUID(), item.id, body, attemptId, isoDate(now())),
+    listComments: (item: Item): WorkComment[] =>
+      selectComments.all(item.id).map(({ author_id, ...comment }) => ({
+        ...comment,
+        author: author_id && directory.callName(author_id),
+      })),
+    /** Written by an account or by an attempt. */
+    addComment(item: Item, body: string, by: { authorId: string } | { attemptId: string }): void {
+      const [attemptId, authorId] = "authorId" in by ? [null, by.authorId] : [by.attemptId, null];
+      insertComment.run(randomUUID(), item.id, body, attemptId, authorId, isoDate(now()));
+      items.announce(item);
+    },
     listAttachments: (item: Item) => selectAttachments.all(item.id),
     addAttachment(item: Item, { name, url }: Omit<WorkAttachment, "id">): WorkAttachment {
       const id = randomUUID();
       insertAttachment.run(id, item.id, name, url);
+      items.announce(item);
       return { id, name, url };
     },
     removeAttachment(item: Item, id: string): void {
       if (removeAttachment.run(item.id, id).changes === 0) throw notFound();
+      items.announce(item);
     },
   };
 }

@@ -71,8 +71,8 @@ export const workTopic = (projectId: string) => `work ${projectId}`;
 
 export function createWorkItems({ db, now, use }: ServiceContext) {
   const [projects, events] = [use(createProjects), use(createEvents)];
-  const announce = (projectId: string, itemId: string) =>
-    events.publish(workTopic(projectId), { item_id: itemId });
+  const announce = ({ id, project_id }: Pick<Item, "id" | "project_id">) =>
+    events.publish(workTopic(project_id), { item_id: id });
   migrate(db, "work-items", [TABLES]);
   const select = <Values extends unknown[]>(rest: string) =>
     db.prepare<Values, Row>(`SELECT ${COLUMNS} FROM work_items WHERE NOT is_archived AND ${rest}`);
@@ -141,13 +141,15 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
       accepted_at: null,
     };
     insert.run({ ...toRow(item), source: source ?? null });
-    announce(projectId, item.id);
+    announce(item);
     return item;
   }
 
   return {
     find,
     add,
+    /** For a change of what belongs to a task. */
+    announce,
     listLatest: (projectId: string, limit: number) => selectLatest.all(projectId, limit).map(fromRow),
     count: (projectId: string): number => count.get(projectId) ?? 0,
     /** In the order in which they were made; -1 for all. */
@@ -178,12 +180,12 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     update(item: Item, change: Partial<Item>): Item {
       const changed = { ...item, ...change, revision: item.revision + 1 };
       update.run(toRow(changed));
-      announce(item.project_id, item.id);
+      announce(item);
       return changed;
     },
-    archive({ id, project_id }: Item): void {
-      archive.run(id);
-      announce(project_id, id);
+    archive(item: Item): void {
+      archive.run(item.id);
+      announce(item);
     },
 
     listOpenBlockers: ({ id }: Item) => selectBlockers.all(id),

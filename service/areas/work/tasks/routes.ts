@@ -155,7 +155,7 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       comments: notes.listComments(items.admit(account.id, params.itemId, "read")),
     }),
     "POST /v1/work-management/items/:itemId/comments": ({ account, params, body }) => {
-      notes.addComment(items.admit(account.id, params.itemId, "write"), body.body);
+      notes.addComment(items.admit(account.id, params.itemId, "write"), body.body, { authorId: account.id });
       return {};
     },
     "GET /v1/work-management/items/:itemId/attachments": ({ account, params }) => ({

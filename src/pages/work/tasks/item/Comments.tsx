@@ -32,13 +32,13 @@ export function Comments({
       <LoadError of={comments} />
       {comments.data?.length === 0 && <p className="note">No comments yet.</p>}
       <ul className="ruled-list">
-        {comments.data?.map(({ id, body, attempt_id, created_at }) => {
+        {comments.data?.map(({ id, body, author, attempt_id, created_at }) => {
           const attempt = executions.findIndex((execution) => execution.attempt_id === attempt_id) + 1;
           return (
             <li key={id}>
               <div className="ruled-list__main">
                 <p className="note">
-                  {attempt > 0 && `From attempt ${attempt} · `}
+                  {attempt > 0 ? `From attempt ${attempt} · ` : author && `${author} · `}
                   {formatDateTime(created_at)}
                 </p>
                 <p className="work-text">{body}</p>

@@ -14,6 +14,12 @@ const ASSIGNEES: Labels<AssignmentKind> = [
   ["agent", "One of my agents"],
 ];
 
+/** By the names that the draft gives the fields. */
+export const FIELD_LABELS = {
+  acceptance_criteria: "What does a good result look like?",
+  assignment: "Assigned to",
+};
+
 export function DetailsForm({
   draft: { fields, set },
   isSaving,
@@ -42,7 +48,7 @@ export function DetailsForm({
     <Form label="Task details" className="flow work-form" onSend={onSave}>
       <TextField label="Title" maxLength={MAX_TITLE_LENGTH} {...bind("title")} />
       <TextAreaField label="Description" rows={4} {...bind("description")} />
-      <TextAreaField label="What does a good result look like?" rows={3} {...bind("acceptance_criteria")} />
+      <TextAreaField label={FIELD_LABELS.acceptance_criteria} rows={3} {...bind("acceptance_criteria")} />
       <div className="work-fields">
         <SelectField
           label="Priority"
@@ -52,7 +58,7 @@ export function DetailsForm({
         />
         <TextField label="Due" type="date" {...bind("due")} />
         <SelectField
-          label="Assigned to"
+          label={FIELD_LABELS.assignment}
           value={kind}
           options={ASSIGNEES}
           onPick={(next) => set("assignment", { kind: next, ref: next === "human" ? ownAddress : "" })}

@@ -6,6 +6,7 @@ import { ExternalLink } from "../../../../components/ExternalLink.tsx";
 import { workManagementApi } from "../../api.ts";
 import { Form, Section, useReportedAction } from "../../parts.tsx";
 import { LoadError } from "../LoadError.tsx";
+import { useProjectChanges } from "../useProjectChanges.ts";
 import { explainStatus, workErrorMessage } from "../workItems.ts";
 
 const EMPTY_LINK = { name: "", url: "" };
@@ -16,8 +17,9 @@ function formatAttachmentSize(bytes: unknown): string {
   return bytes < 1_048_576 ? `${Math.round(bytes / 1_024)} KB` : `${(bytes / 1_048_576).toFixed(1)} MB`;
 }
 
-export function WorkAttachmentsPanel({ itemId }: { itemId: string }) {
+export function WorkAttachmentsPanel({ projectId, itemId }: { projectId: string; itemId: string }) {
   const attachments = useLoad(() => workManagementApi.listAttachments(itemId));
+  useProjectChanges(projectId, attachments.reload);
   const [link, setLink] = useState(EMPTY_LINK);
   const [error, setError] = useState("");
   const adding = useReportedAction(

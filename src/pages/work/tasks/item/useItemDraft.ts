@@ -4,6 +4,8 @@
  */
 import { useStore } from "zustand";
 import type { ItemChange, WorkItem } from "#common/api/work/tasks.ts";
+import type { Conflict } from "#common/mergeChanges.ts";
+import { isRecord } from "#common/normalise.ts";
 import { draftStore, keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 
 const fieldsOf = (item: WorkItem) => ({
@@ -27,6 +29,8 @@ interface Edit {
 
 const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
 
+const describe = (value: unknown) => (isRecord(value) ? value.ref || value.kind : value);
+
 export type ItemDraft = ReturnType<typeof useItemDraft>;
 
 const NO_EDITS: readonly Edit[] = [];
@@ -38,6 +42,8 @@ export function useItemDraft(item: WorkItem) {
   const setEdits = (next: readonly Edit[]) => keepDraft(name, next.length > 0 ? next : undefined);
   const stored = fieldsOf(item);
   const fields: Fields = { ...stored, ...Object.fromEntries(edits.map(({ key, value }) => [key, value])) };
+  /** Edits of fields that have changed under them. */
+  const overtaken = edits.filter(({ key, base }) => !isSame(fieldsOf(base)[key], stored[key]));
 
   return {
     fields,
@@ -54,13 +60,17 @@ export function useItemDraft(item: WorkItem) {
       setEdits(now.filter((edit) => !sent.includes(edit)).map((edit) => ({ ...edit, base })));
     },
 
-    toChange(): ItemChange {
-      // An edit of a field that has changed under it goes with its old revision, which the service refuses.
-      const overtaken = edits.find(({ key, base }) => !isSame(fieldsOf(base)[key], stored[key]));
+    conflicts: overtaken.map(
+      ({ key, value }): Conflict => ({ path: [key], mine: describe(value), theirs: describe(stored[key]) }),
+    ),
+    takeTheirs: () => setEdits(edits.filter((edit) => !overtaken.includes(edit))),
+
+    /** Unless it overwrites, an overtaken edit goes with its old revision, which the service refuses. */
+    toChange(overwrites: boolean): ItemChange {
       const { due, ...texts } = fields;
       const { kind, ref } = fields.assignment;
       return {
-        revision: (overtaken?.base ?? item).revision,
+        revision: ((!overwrites && overtaken[0]?.base) || item).revision,
         ...texts,
         // A time of day that the page does not show stays.
         due_at: due === stored.due ? item.due_at : due ? new Date(due).toISOString() : null,

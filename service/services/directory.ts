@@ -1,9 +1,9 @@
 /** Accounts as other people see them: a handle of their own and a name, never the address. */
 import type { SocialUser } from "#common/api/people/social.ts";
 import { migrate } from "#node/database.ts";
-import type { ServiceContext } from "../../../context.ts";
-import { notFound } from "../../../errors.ts";
-import { createAccountExport } from "../../../services/accountExport.ts";
+import type { ServiceContext } from "../context.ts";
+import { notFound } from "../errors.ts";
+import { createAccountExport } from "./accountExport.ts";
 
 const ADDRESS_NAME = "substr(email, 1, instr(email, '@') - 1)";
 
