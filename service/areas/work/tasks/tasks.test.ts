@@ -45,9 +45,11 @@ test("an attempt's result becomes a comment, and the report counts it after acce
 
   const { item, executions } = await read();
   expect([item.business_status, executions.length, vendors.questions.length]).toEqual(["review", 2, 1]);
+  await ada.post(`${path}/comments`, { body: "Thanks" });
   expect((await ada.get(`${path}/comments`)).body.comments).toMatchObject([
-    { body: expect.stringContaining("no such model") },
+    { body: expect.stringContaining("no such model"), author: null },
     { body: "Twelve geese." },
+    { body: "Thanks", author: "ada" },
   ]);
   expect((await ada.post(`${path}/accept`, { revision: item.revision })).body.item.business_status).toBe(
     "done",
