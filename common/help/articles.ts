@@ -5,7 +5,13 @@ import { HELP_CATEGORIES, type HelpArticleRef } from "./categories.ts";
 export interface HelpArticle {
   slug: string;
   title: string;
+  /** What is read. */
   body: string;
+  /**
+   * What is searched. A line that begins with "? " stands in it too: below a heading, the ways in which users ask for what
+   * the section says, with " / " between them.
+   */
+  source: string;
 }
 
 const FILES = import.meta.glob<string>("./articles/*.md", { eager: true, query: "?raw", import: "default" });
@@ -19,10 +25,11 @@ const SLOTS = HELP_CATEGORIES.flatMap(({ articles }) => articles);
 
 /** By slug, in the order of the table of contents. */
 export const HELP_ARTICLES: ReadonlyMap<string, HelpArticle> = new Map(
-  SLOTS.map(({ slug, title }) => [
-    slug,
-    { slug, title: OWN_TITLES[slug] ?? title, body: FILES[`./articles/${slug}.md`] ?? "" },
-  ]),
+  SLOTS.map(({ slug, title }) => {
+    const source = FILES[`./articles/${slug}.md`] ?? "";
+    const body = source.replace(/^\? .*\n+/gm, "");
+    return [slug, { slug, title: OWN_TITLES[slug] ?? title, body, source }];
+  }),
 );
 
 export const helpArticlePath = (slug: string): string => `/app/help/${slug}`;

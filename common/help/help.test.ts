@@ -38,7 +38,12 @@ describe("the search", () => {
     expect(hits[0]?.slug).toBe("policy-and-controls");
     expect(hits.map(({ score }) => score)).toEqual([4, 1, 1, 1, 1, 1, 1, 1]);
     expect(searchHelpArticles("keys keys")[0]).toMatchObject({ slug: "byok-setup", score: 8 });
-    expect(searchHelpArticles("migration")[0]).toMatchObject({ slug: "migration", score: 3 });
+    expect(searchHelpArticles("migration")[0]).toMatchObject({ slug: "migration" });
+  });
+
+  it("finds an article by the words that users have for it, which the article does not show", () => {
+    expect(searchHelpArticles("hotkeys")[0]).toMatchObject({ slug: "page-chat" });
+    expect([...HELP_ARTICLES.values()].filter(({ body }) => /^\? /m.test(body))).toEqual([]);
   });
 
   it.each([

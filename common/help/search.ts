@@ -27,15 +27,18 @@ export function buildHelpExcerpt(body: string, position: number | undefined): st
   return (start > 0 ? "…" : "") + withoutMarks(body.slice(start, end)) + (end < body.length ? "…" : "");
 }
 
-/** A term counts 3 in the title and 1 in the body, also inside a longer word. */
+/** A term counts 3 in the title and 1 in the text or in the ways to ask for it, also inside a longer word. */
 export function searchHelpArticles(query?: string): HelpSearchHit[] {
   const terms = tokenizeHelpQuery(query);
   return [...HELP_ARTICLES.values()]
-    .map(({ slug, title, body }) => {
-      const [loweredTitle, loweredBody] = [title.toLowerCase(), body.toLowerCase()];
-      const positions = terms.map((term) => loweredBody.indexOf(term)).filter((position) => position >= 0);
-      const score = 3 * terms.filter((term) => loweredTitle.includes(term)).length + positions.length;
-      return { slug, title, excerpt: buildHelpExcerpt(body, positions[0]), score };
+    .map(({ slug, title, body, source }) => {
+      const countIn = (text: string) => {
+        const lowered = text.toLowerCase();
+        return terms.filter((term) => lowered.includes(term)).length;
+      };
+      const position = terms.map((term) => body.toLowerCase().indexOf(term)).find((found) => found >= 0);
+      const score = 3 * countIn(title) + countIn(source);
+      return { slug, title, excerpt: buildHelpExcerpt(body, position), score };
     })
     .filter(({ score }) => score > 0)
     .sort((one, other) => other.score - one.score)

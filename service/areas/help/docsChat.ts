@@ -57,7 +57,10 @@ export function createDocsChat({ use }: ServiceContext) {
   return {
     /** `payerId` is the account whose key may be used; without one no model is asked. */
     async answer(asked: AskedQuestion, payerId: string | undefined, signal: AbortSignal) {
-      const passages = findPassages(asked.question, PASSAGES);
+      // "And on my phone?" goes on with what was asked before.
+      const earlier = asked.history.findLast(({ role }) => role === "user")?.content ?? "";
+      const own = await findPassages(asked.question, PASSAGES);
+      const passages = own.length > 0 ? own : await findPassages(`${earlier} ${asked.question}`, PASSAGES);
       const [best] = passages;
       if (!best) return { answer: NO_MATCH_ANSWER, citations: [], model: QUOTED };
       const written = payerId ? await askModel(payerId, asked, passages, signal) : undefined;

@@ -39,27 +39,57 @@ beforeAll(async () => {
 afterAll(() => cloud.close());
 
 describe("questions about the product, without an account or a model", () => {
-  const ask = async (question: string) =>
-    (await cloud.browser().send("POST", "/v1/public/docs-chat", { question })).body;
+  const ask = async (question: string, history: object[] = []) =>
+    (await cloud.browser().send("POST", "/v1/public/docs-chat", { question, history })).body;
 
   it.each([
-    ["What does Corvane cost? pricing", "faq", "no plans and no payments"],
-    ["I forgot my passphrase", "common-issues", "Use a recovery code"],
-    ["How do I import from ChatGPT?", "migration", "Data Controls"],
-    ["How do I set a budget?", "page-billing", "Hard cap at %"],
+    ["How much does it cost?", "faq", "no plans and no payments"],
+    ["How do I remove a memory?", "how-dw-learns", "Delete record"],
+    ["How can I export my chats?", "settings-data-sync", "Download my data"],
+    ["What are the keyboard shortcuts?", "page-chat", "Ctrl+K"],
+    ["Who can read my conversations?", "where-your-data-lives", "because it holds the keys"],
+    ["How do I change my password?", "settings-account-security", "Send reset link"],
+    ["Can I use it on my phone?", "faq", "in the phone's browser"],
+    ["Where do I put my OpenAI key?", "byok-setup", "Model providers"],
+    ["How do I switch to dark mode?", "customizing-look", "dark and light themes"],
+    ["Why do I get no answer?", "common-issues", "Add a key"],
     ["How do I delete my account?", "settings-data-sync", "Delete my account"],
+    ["How do I import my ChatGPT history?", "migration", "Data Controls"],
+    ["Which model should I use?", "picking-your-ais", "leave the choice of model to Corvane"],
+    ["How do I stop it from spending too much?", "page-billing", "Hard cap at %"],
+    ["How do I invite a colleague?", "team-admin", "Send invite"],
+    ["What is incognito mode?", "where-your-data-lives", "Incognito"],
+    ["Can it search the internet?", "picking-your-ais", "Web search"],
+    ["How do I find an old conversation?", "page-history", "search field"],
+    ["How can I get shorter answers?", "getting-better-answers", "shorter"],
+    ["What does it remember about me?", "how-dw-learns", "What Corvane remembers"],
+    ["I forgot my passphrase", "common-issues", "Use a recovery code"],
     ["Is there a browser extension?", "browser-extension", "There is no browser extension"],
+    ["how do i log out", "settings-account-security", "account menu"],
+    [
+      "My boss shouldn't see my messages, can he?",
+      "where-your-data-lives",
+      "administrators of your team cannot",
+    ],
   ])("%s is answered from %s", async (question, slug, words) => {
     const { answer, citations } = await ask(question);
     expect(citations[0]).toMatchObject({ slug, url: `/app/help/${slug}` });
     expect(answer).toContain(words);
   });
 
-  it("cite nothing when no article fits", async () => {
-    expect(await ask("xylophone")).toMatchObject({
-      answer: expect.stringContaining("couldn't find"),
-      citations: [],
-    });
+  it.each(["xylophone", "How do I bake bread?", "Who is the king?"])(
+    "%s fits no article",
+    async (question) => {
+      expect(await ask(question)).toMatchObject({
+        answer: expect.stringContaining("couldn't find"),
+        citations: [],
+      });
+    },
+  );
+
+  it("go on with the earlier subject", async () => {
+    const history = [{ role: "user", content: "How do I delete a chat?" }];
+    expect((await ask("And how do I do that?", history)).answer).toContain("Delete selected");
   });
 });
 

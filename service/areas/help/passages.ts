@@ -1,77 +1,167 @@
-/** The help articles cut into passages of plain text, and the ones that fit a question best (BM25). */
+/**
+ * The help articles cut into passages of plain text, and the ones that answer a question. Words and meaning both count;
+ * until the sentence model has read the articles, the words decide alone.
+ */
+import { setTimeout as wait } from "node:timers/promises";
 import { HELP_ARTICLES, type HelpArticle } from "#common/help/articles.ts";
 import { formatHelpInline, type HelpBlock, parseHelpMarkdown } from "#common/help/markdown.ts";
-import { tokenizeHelpQuery } from "#common/help/search.ts";
+import { compareVectors } from "#node/recall/passageIndex.ts";
+import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createSentences } from "../../services/recall/sentences.ts";
+import { isStopWord, toSubject } from "./subjects.ts";
 
 export interface Passage {
   readonly article: HelpArticle;
   readonly heading: string;
   readonly text: string;
+  /** How users ask for what it says. */
+  readonly asked: readonly string[];
 }
 
-const [SATURATION, LENGTH_WEIGHT] = [1.2, 0.5];
+/** What the three ways to fit a question count: to be asked alike, to hold its words, and to mean the same. */
+const [PHRASE_WEIGHT, TEXT_WEIGHT, MEANING_WEIGHT] = [1, 0.5, 1.2];
+/** What stands in a title is the subject of the whole article, and only partly the passage's. */
+const IN_TITLE = 0.6;
+/** Of the words that say nothing of the subject: "who" and "how" tell two questions about one thing apart. */
+const SMALL_WORDS = 0.1;
+/** A passage with less in common shares a word by chance. */
+const LEAST_FIT = 0.35;
+/** A question that is this much alike needs no word in common. */
+const MUCH_ALIKE = 0.6;
+/** As rare as a word in a fifth of the passages. */
+const UNKNOWN_WORD = 2;
+const PATIENCE_MS = 300;
 
 const plain = (line: string) =>
   formatHelpInline(line)
     .map(({ text }) => text)
     .join("");
 
-/** Enough stemming for "keys" to meet "key" and "importing" to meet "imported". */
-const stemsOf = (text: string) =>
-  tokenizeHelpQuery(text).map((word) => word.replace(/(?<=\w{3})(ing|ed|es|e|s)$/, ""));
+/** Of two columns the second explains the first; further ones need their heads. */
+function linesOfTable([heads = [], ...rows]: readonly string[][]): string[] {
+  const named = (cell: string, at: number) =>
+    heads.length > 2
+      ? `${heads[at + 1]}${heads[at + 1]?.endsWith("?") ? "" : ":"} ${plain(cell)}`
+      : plain(cell);
+  return rows.map(([first = "", ...rest]) => `- ${plain(first)}: ${rest.map(named).join("; ")}`);
+}
 
 function linesOf(block: HelpBlock): string[] {
   if (block.kind === "list")
     return block.items.map((item, index) => `${block.numbered ? `${index + 1}.` : "-"} ${plain(item)}`);
-  if (block.kind === "table")
-    return block.rows
-      .slice(1)
-      .map(([first = "", ...rest]) => `- ${plain(first)}: ${rest.map(plain).join("; ")}`);
+  if (block.kind === "table") return linesOfTable(block.rows);
   if (block.kind === "rule") return [];
   return [block.kind === "code" ? block.text : plain(block.text)];
 }
 
 /** A passage begins at a heading or at a bold question. The closing line of links after the last rule is none. */
-function passagesOf(article: HelpArticle): Passage[] {
-  const blocks = parseHelpMarkdown(article.body);
+export function passagesOf(article: HelpArticle): Passage[] {
+  const blocks = parseHelpMarkdown(article.source);
   if (blocks.at(-2)?.kind === "rule") blocks.pop();
-  const sections: { heading: string; lines: string[] }[] = [];
+  const sections: { heading: string; asked: string[]; lines: string[] }[] = [];
   for (const block of blocks) {
-    const begins =
-      block.kind === "heading" || (block.kind === "paragraph" && /^\*\*[^*]+\?\*\*$/.test(block.text));
-    if (begins) sections.push({ heading: plain(block.text), lines: [] });
+    const isQuestion = block.kind === "paragraph" && /^\*\*[^*]+\?\*\*$/.test(block.text);
+    if (block.kind === "heading" || isQuestion)
+      sections.push({ heading: plain(block.text), asked: [], lines: [] });
+    else if (block.kind === "paragraph" && block.text.startsWith("? "))
+      sections.at(-1)?.asked.push(...block.text.slice(2).split(" / "));
     else sections.at(-1)?.lines.push(...linesOf(block));
   }
   return sections
     .filter(({ lines }) => lines.length > 0)
-    .map(({ heading, lines }) => ({ article, heading, text: lines.join("\n") }));
+    .map(({ lines, ...section }) => ({ article, ...section, text: lines.join("\n") }));
 }
 
-export function createPassageSearch() {
-  const indexed = [...HELP_ARTICLES.values()].flatMap(passagesOf).map((passage) => {
-    const { article, heading, text } = passage;
-    // Words of the heading count three times.
-    return { passage, stems: stemsOf(`${article.title} ${`${heading} `.repeat(3)} ${text}`) };
-  });
-  const meanLength = indexed.reduce((sum, { stems }) => sum + stems.length, 0) / indexed.length;
+type Subjects = ReadonlySet<string>;
+type Words = ReadonlyMap<string, number>;
 
-  return (question: string, limit: number): Passage[] => {
-    const terms = [...new Set(stemsOf(question))].map((stem) => {
-      const holders = indexed.filter(({ stems }) => stems.includes(stem)).length;
-      return { stem, rarity: Math.log(1 + (indexed.length - holders + 0.5) / (holders + 0.5)) };
-    });
-    const scoreOf = (stems: string[]) =>
-      terms.reduce((score, { stem, rarity }) => {
-        const count = stems.filter((other) => other === stem).length;
-        return (
-          score +
-          (rarity * count) /
-            (count + SATURATION * (1 - LENGTH_WEIGHT + (LENGTH_WEIGHT * stems.length) / meanLength))
-        );
-      }, 0);
+/** "Log out" and "sign in" are one word each. */
+const join = (text: string) => text.replace(/\b(log|sign)(?:ged|ging|ned|ning)? (in|out)\b/gi, "$1$2");
+const subjectsOf = (text: string): Subjects => new Set(indexTermsOf(join(text)).map(toSubject));
+/** Each with how much it tells in general. */
+const wordsOf = (text: string): Words => {
+  const words = new Map<string, number>();
+  for (const [term, telling] of questionTermsOf(join(text))) {
+    const subject = toSubject(term);
+    const counts = isStopWord(term) ? SMALL_WORDS : 0.4 + telling;
+    words.set(subject, Math.max(words.get(subject) ?? 0, counts));
+  }
+  return words;
+};
+
+export function createPassageSearch({ use, log }: ServiceContext) {
+  const sentences = use(createSentences);
+  const indexed = [...HELP_ARTICLES.values()].flatMap(passagesOf).map((passage) => {
+    const { article, heading, text, asked } = passage;
+    return {
+      passage,
+      phrases: [heading, ...asked].map(wordsOf),
+      title: subjectsOf(article.title),
+      text: subjectsOf([heading, ...asked, text].join(" ")),
+      vectors: [] as Int8Array[],
+    };
+  });
+
+  /** The vectors of the headings and questions, which takes some seconds in a thread of its own. */
+  async function learn(): Promise<void> {
+    for (const { passage, vectors } of indexed)
+      for (const question of [passage.heading, ...passage.asked]) {
+        const vector = await sentences.embed(question);
+        if (vector) vectors.push(vector);
+      }
+  }
+  let isLearning = false;
+
+  async function embedQuestion(question: string): Promise<Int8Array | undefined> {
+    const vector = sentences.embed(question, { isUrgent: true }).catch(() => undefined);
+    if (!isLearning) {
+      isLearning = true;
+      learn().catch((failure) => {
+        isLearning = false;
+        log(`The help articles are searched by words alone: ${failure}`);
+      });
+    }
+    return Promise.race([vector, wait(PATIENCE_MS, undefined, { ref: false })]);
+  }
+
+  const rarities = new Map<string, number>();
+  /** A word that many passages have tells little of one, and a word that none has tells nothing of any. */
+  function rarityOf(subject: string): number {
+    const known = rarities.get(subject);
+    if (known !== undefined) return known;
+    const holders = indexed.filter(({ text }) => text.has(subject)).length;
+    const rarity = holders === 0 ? UNKNOWN_WORD : Math.log(2 + indexed.length / holders);
+    rarities.set(subject, rarity);
+    return rarity;
+  }
+  const sum = (words: Words, counts: (subject: string) => number = () => 1) =>
+    [...words].reduce(
+      (total, [subject, telling]) => total + counts(subject) * telling * rarityOf(subject),
+      0,
+    );
+
+  return async (question: string, limit: number): Promise<Passage[]> => {
+    const vector = await embedQuestion(question);
+    const words = wordsOf(question);
+    const all = sum(words);
+    if (![...words.values()].some((telling) => telling > SMALL_WORDS)) return [];
     return indexed
-      .map(({ passage, stems }) => ({ passage, score: scoreOf(stems) }))
-      .filter(({ score }) => score > 0)
+      .map(({ passage, phrases, title, text, vectors }) => {
+        const asked = Math.max(
+          ...phrases.map(
+            (phrase) => (2 * sum(words, (word) => (phrase.has(word) ? 1 : 0))) / (all + sum(phrase)),
+          ),
+        );
+        const held = sum(words, (word) => (text.has(word) ? 1 : title.has(word) ? IN_TITLE : 0)) / all;
+        const alike = vector ? Math.max(0, ...vectors.map((other) => compareVectors(vector, 0, other))) : 0;
+        return {
+          passage,
+          isFound: asked >= LEAST_FIT || held >= 2 * LEAST_FIT || alike >= MUCH_ALIKE,
+          score: PHRASE_WEIGHT * asked + TEXT_WEIGHT * held + MEANING_WEIGHT * alike,
+        };
+      })
+      .filter(({ isFound }) => isFound)
       .sort((one, other) => other.score - one.score)
       .slice(0, limit)
       .map(({ passage }) => passage);

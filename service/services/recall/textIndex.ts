@@ -11,13 +11,13 @@ import {
   type TextName,
 } from "#node/recall/passageIndex.ts";
 import { splitPassages, withTitle } from "#node/recall/passages.ts";
-import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { readPlainConversation } from "../conversations/readable.ts";
 import { createEncryption } from "../encryption.ts";
 import { createMemoryStore, type MemoryRow, textOf } from "../memories/store.ts";
 import { createSources } from "../sources/sources.ts";
+import { createSentences } from "./sentences.ts";
 
 export type RecallKind = "conversation" | "source" | "memory";
 
@@ -52,7 +52,7 @@ const ANNOUNCE = [
 /** The purpose of the secret that hides the words. */
 export const PASSAGE_SECRET = "passages";
 
-export function createTextIndex({ db, log, config, onClose, use }: ServiceContext) {
+export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
   const [conversations, sources, memories] = [
     use(createConversations),
     use(createSources),
@@ -65,10 +65,9 @@ export function createTextIndex({ db, log, config, onClose, use }: ServiceContex
     EMPTY_PASSAGES,
   ]);
 
-  const model = config.sentenceModel ?? createSentenceModel({ log });
   const index = createPassageIndex({
     db,
-    model,
+    model: use(createSentences),
     secret: encryption.deriveSecret(PASSAGE_SECRET),
     encrypt: encryption.encryptBytes,
     decrypt: encryption.decryptBytes,
@@ -123,7 +122,6 @@ export function createTextIndex({ db, log, config, onClose, use }: ServiceContex
   onClose(() => {
     indexing.close();
     index.close();
-    model.close();
   });
 
   return { ...index, read, settle: indexing.settle };

@@ -1,0 +1,64 @@
+/** Words that mean the same in a question about Corvane, and those that say nothing of its subject. */
+import { stemmer } from "stemmer";
+
+const STOP_WORDS = new Set(
+  `a about after again all also always am an and any anything are as at be been before but by can cannot could did do does
+  doing done each ever every for from get getting give go goes going got had has have having he help her here his how i if
+  in into is isn it its just keep know let like make many may me mean might more most much must my need no not now of off
+  on one only or other our out over please possible put really same see set should so some somebody someone something
+  still such take tell than that the their them then there these they thing things this those to too try under until up
+  us use used using very want was way we well went were what when where which while who whom whose why will with without
+  won work works would yet you your don say said mean next two same once didn doesn isn wasn couldn ll ve corvane app application`
+    .split(/\s+/)
+    .map(stemmer),
+);
+
+/** Each line's first word stands for all of them. */
+const SAME = `
+  delete remove erase wipe clear
+  chat conversation thread discussion talk message
+  cost price pricing priced expensive cheap cheaper cheapest free fee charge pay payment paid bill billing subscription money dollar euro
+  spend spending spent
+  hide hidden redact anonymise anonymize mask conceal censor
+  phone mobile smartphone iphone android tablet ipad
+  computer laptop pc desktop device machine
+  picture image photo screenshot
+  person people colleague coworker teammate member friend somebody
+  web internet online website
+  theme color colour dark appearance
+  small tiny little
+  shortcut hotkey keyboard
+  logout signout
+  login signin logon
+  mail email
+  export download
+  import upload migrate migration
+  remember memory memories recall fact forget forgot
+  model models llm
+  vendor provider company companies
+  safe secure safety security
+  private privacy confidential secret
+  answer reply response respond
+  question prompt ask
+  old earlier previous yesterday past
+  disappear gone lost lose missing vanish
+  write writing written typed type
+  notify notified notification alert warn warning
+  document pdf file attachment attach
+  boss employer
+  limit cap budget maximum
+  language german french spanish italian
+  picture draw
+  speak voice dictation microphone dictate
+  stop disable
+`
+  .trim()
+  .split("\n")
+  .map((line) => line.trim().split(" ").map(stemmer));
+
+const SUBJECTS: ReadonlyMap<string, string> = new Map(
+  SAME.flatMap(([first = "", ...others]) => others.map((word) => [word, first] as const)),
+);
+
+export const isStopWord = (stem: string): boolean => STOP_WORDS.has(stem);
+export const toSubject = (stem: string): string => SUBJECTS.get(stem) ?? stem;
