@@ -265,8 +265,8 @@ export interface TraceDetails {
   timeline?: { t_ms?: number; stage?: string; status?: string; detail?: string }[] | null;
   routing_decision?: string | Record<string, unknown> | null;
   policy_actions?: PolicyAction[] | null;
-  /** The rule whose text stands in the answer's place. */
-  blocked_by?: { id: string; name: string } | null;
+  /** The rule whose text stands in the answer's place. Without an id it is a team's, which only its owner can open. */
+  blocked_by?: { id?: string; name: string } | null;
   redactions?: Redaction[] | null;
 }
 

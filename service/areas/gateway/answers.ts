@@ -121,8 +121,8 @@ async function readWhole<Result>(
 }
 
 /**
- * For a vendor that speaks the program's own dialect: every byte as it came, but for what is put back. An answer that the
- * account's rules may change waits until it is whole, and is written anew only if they do.
+ * For a vendor that speaks the program's own dialect: every byte as it came, but for what is put back and for what the
+ * account's rules change. Only an answer that a rule may replace waits until it is whole.
  */
 export async function passAnswer(exchange: Exchange): Promise<Response> {
   const { relay, form, body, isStream, sentLength, response, record, stop } = exchange;
@@ -163,7 +163,15 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
 
   const dropsCounts = mustAskForCounts(form, candidate.connection.vendor, body);
   const isCountAlone = ({ choices, usage }: Json) => usage && Array.isArray(choices) && choices.length === 0;
-  const revealer = hasHidden ? createEventRevealer(passed, screen.reveal) : undefined;
+  const waits = isChecked && screen.policies.mayReplaceAnswer;
+  let isBlocked = false;
+  const block = () => {
+    isBlocked = true;
+  };
+  const hold = (onText: (text: string) => void) => screen.policies.holdStream(onText, block);
+  const holds = isChecked && !waits;
+  const revealer =
+    hasHidden || holds ? createEventRevealer(passed, screen.reveal, holds ? hold : undefined) : undefined;
   async function* pass() {
     for await (const event of readEvents(response.body ?? new ReadableStream())) {
       const data = parseJson(event.data);
@@ -174,12 +182,18 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
       }
       take(asRecord(data));
       if (dropsCounts && isCountAlone(asRecord(data))) continue;
-      if (revealer) yield* revealer.rewrite(event, asRecord(data));
-      else yield event.text;
+      const texts = revealer ? revealer.rewrite(event, asRecord(data)) : [event.text];
+      if (isBlocked) return;
+      yield* texts;
     }
     if (revealer) yield* revealer.endAll();
   }
-  async function* passChecked() {
+  /** The whole answer is checked again at its end, which tells of matches and refuses a blocked one. */
+  async function* passHeld() {
+    yield* pass();
+    await findChanged();
+  }
+  async function* passWhole() {
     const events: string[] = [];
     for await (const event of pass()) events.push(event);
     const changed = await findChanged();
@@ -192,7 +206,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
     ];
     yield* written.map(writeEvent);
   }
-  const texts = followStream(exchange, meter, isChecked ? passChecked() : pass());
+  const texts = followStream(exchange, meter, waits ? passWhole() : holds ? passHeld() : pass());
   const keepAlive = isChecked ? KEEP_ALIVE[form] : undefined;
   return new Response(streamTexts(texts, { onStop: stop, keepAlive }), {
     headers: { ...headers, ...STREAM_HEADERS },
@@ -215,7 +229,11 @@ export async function translateAnswer(exchange: Exchange, client: ClientSide): P
     if (!meter.hasEnded()) throw brokeOff();
   }
   async function* present(parts: AsyncIterable<string> | Iterable<string>) {
-    for await (const piece of checkPieces(revealPieces(readPieces(parts), screen.reveal), screen.policies)) {
+    for await (const piece of checkPieces(
+      revealPieces(readPieces(parts), screen.reveal),
+      screen.policies,
+      isStream,
+    )) {
       record?.add([piece]);
       yield piece;
     }

@@ -479,7 +479,8 @@ test("an answer rule holds back what it changes, in a stream too", async () => {
     );
     const text = await reply.text();
     expect(text).not.toContain("Fal");
-    expect(text).toContain("[secret] starts");
+    const words = Array.from(text.matchAll(/"text": ?"([^"]*)"/g), ([, word]) => word).join("");
+    expect(words).toContain("[secret] starts");
     expect(text).toContain('"tool_use"');
   }
   const events = [
@@ -496,6 +497,23 @@ test("an answer rule holds back what it changes, in a stream too", async () => {
   const untouched = await send("/v1/messages", body, { authorization: `Bearer ${key}` });
   expect(await untouched.text()).toBe(events.join(""));
 });
+
+test.each(["anthropic", "openai"] as const)(
+  "an answer that a rule watches streams to a program, and a match ends it: %s",
+  async (vendor) => {
+    const { post, key } = await newUser();
+    const block = [createBlock("block", { message: "Not here." })];
+    const yaml = generateRuleYaml("falcon", [createBlock("prompt_phrase", { phrases: "Falcon" })], [], block);
+    expect((await post("/v1/dwp/import", { yaml })).status).toBe(200);
+    vendors.answerNext({ text: ["It is ", "called Fal", "con now"] });
+    const messages = [{ role: "user", content: "Hello" }];
+    const body = { model: MODELS[vendor], max_tokens: 9, messages, stream: true };
+    const reply = await (await send("/v1/messages", body, { authorization: `Bearer ${key}` })).text();
+    const events = reply.split("\n\n").filter((event) => event.includes("text_delta"));
+    expect(events[0]).toContain("It is ");
+    expect(reply).toMatch(/^(?!.*Fal).*Not here\./s);
+  },
+);
 
 test("an editor that sends the newer form to chat completions is answered by every vendor in that address's own", async () => {
   const parameters = { type: "object", properties: {} };

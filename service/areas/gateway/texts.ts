@@ -185,17 +185,31 @@ interface StreamedText {
  * Puts back what was replaced in the events of a stream, where a placeholder may be cut across several of them. What may
  * be the start of one waits for the next piece, or goes out in an event of its own once the text ends.
  */
-export function createEventRevealer(dialect: PassedDialect, reveal: Rewrite) {
+export function createEventRevealer(
+  dialect: PassedDialect,
+  reveal: Rewrite,
+  /** Holds back what a rule may still change in an answer's words. */
+  hold?: (onText: (text: string) => void) => ReturnType<typeof createStreamRevealer>,
+) {
   const texts = new Map<string, StreamedText>();
 
   function open(kind: "text" | "json"): StreamedText {
     let released = "";
-    const revealer = createStreamRevealer(
+    const release = (piece: string) => {
+      released += piece;
+    };
+    const held = kind === "text" ? hold?.(release) : undefined;
+    const inner = createStreamRevealer(
       kind === "json" ? (text) => revealInJson(text, reveal) : reveal,
-      (piece) => {
-        released += piece;
-      },
+      held?.push ?? release,
     );
+    const revealer = {
+      push: inner.push,
+      flush() {
+        inner.flush();
+        held?.flush();
+      },
+    };
     const take = () => {
       const taken = released;
       released = "";

@@ -61,11 +61,38 @@ export function checkAnswer(pieces: readonly Piece[], policies: TurnPolicies): P
   ];
 }
 
-/** What a rule may still change is not sent piece by piece. */
-export async function* checkPieces(pieces: Pieces, policies: TurnPolicies): AsyncGenerator<Piece> {
+/** What a rule may still change is not sent before that is decided. A match that blocks ends the answer with a refusal. */
+export async function* checkPieces(
+  pieces: Pieces,
+  policies: TurnPolicies,
+  isStream: boolean,
+): AsyncGenerator<Piece> {
   if (!policies.mayChangeAnswer) return yield* pieces;
-  const all = await collectPieces(pieces);
-  yield* checkAnswer(all, policies) ?? all;
+  if (!isStream || policies.mayReplaceAnswer) {
+    const all = await collectPieces(pieces);
+    return yield* checkAnswer(all, policies) ?? all;
+  }
+  const all: Piece[] = [];
+  let released: Piece[] = [];
+  let isBlocked = false;
+  const held = policies.holdStream(
+    (text) => released.push({ kind: "text", text }),
+    () => {
+      isBlocked = true;
+    },
+  );
+  for await (const piece of pieces) {
+    all.push(piece);
+    if (piece.kind === "text") held.push(piece.text);
+    else held.flush();
+    if (piece.kind !== "text" && !isBlocked) released.push(piece);
+    yield* released;
+    released = [];
+    if (isBlocked) break;
+  }
+  held.flush();
+  yield* released;
+  checkAnswer(all, policies);
 }
 
 export async function collectPieces(pieces: Pieces): Promise<Piece[]> {

@@ -182,6 +182,8 @@ const ROWS: Record<string, Row> = {
   "the policies of a team's owner, while the team locks them on": {
     set: inTeam({ locks: { apply_policy: true }, ofOwner: addRule("block") }),
     turn: { ...ABOUT_FALCON, ...options({ apply_policy: false }) },
+    // A link would lead a member to what only the owner can open.
+    reply: { blocked_by: expect.not.objectContaining({ id: expect.anything() }) },
     refused: "policy_blocked",
   },
   "the DLP profile, also when sent as written": {
@@ -696,12 +698,12 @@ test.each(Object.entries(ROWS))("%s", async (_name, row) => {
 
   expect(body.error, body.message).toBe(row.refused);
   expect(scene.vendors.questions).toHaveLength(row.refused ? 0 : 1);
+  expect(body).toMatchObject(row.reply ?? {});
   if (row.refused) return expect(body.message).not.toMatch(/api.?key|unauthoriz|forbidden|billing|quota/i);
   const question = scene.lastQuestion();
   for (const text of row.sent ?? []) expect(question.raw).toContain(text);
   for (const text of row.kept ?? []) expect(question.raw).not.toContain(text);
   expect(question).toMatchObject(row.question ?? {});
-  expect(body).toMatchObject(row.reply ?? {});
   expect(headers.get("x-dw-mode-warnings")).toBe(row.ignored ? `param_ignored:${row.ignored}` : null);
 });
 

@@ -15,6 +15,8 @@ import { createTeamSettings } from "../../teams/teamSettings.ts";
 
 export interface ActiveRule extends Rule {
   readonly policy: Artifact;
+  /** False for a rule of a team's owner, which the account can't open. */
+  readonly isOwn: boolean;
   readonly phases: readonly Phase[];
 }
 
@@ -25,7 +27,9 @@ function toPatternRule(policy: Artifact): ActiveRule[] {
   const { regex, replacement, problem } = readRedactionPattern(policy.body);
   if (problem) return [];
   const trigger = { type: "pattern", regex } as const;
-  return [{ trigger, actions: [{ type: "redact", value: replacement }], policy, phases: ["pre"] }];
+  return [
+    { trigger, actions: [{ type: "redact", value: replacement }], policy, isOwn: true, phases: ["pre"] },
+  ];
 }
 
 export function createActiveRules({ now, use }: ServiceContext) {
@@ -36,12 +40,14 @@ export function createActiveRules({ now, use }: ServiceContext) {
   ];
   const teamSettings = use(createTeamSettings);
 
-  function listPolicies(accountId: string): Artifact[] {
+  function listPolicies(accountId: string): { policy: Artifact; isOwn: boolean }[] {
     const owners = new Map(teams.list(accountId).map(({ id, ownerId }) => [id, ownerId]));
     const ofTeams = teamSettings
       .listBindingLocks(accountId)
       .flatMap(({ teamId, locks }) => (locks.apply_policy && owners.get(teamId)) || []);
-    return [...new Set([...ofTeams, accountId])].flatMap((id) => artifacts.listEnabled(id, "policy"));
+    return [...new Set([...ofTeams, accountId])].flatMap((id) =>
+      artifacts.listEnabled(id, "policy").map((policy) => ({ policy, isOwn: id === accountId })),
+    );
   }
 
   function describeAccount(accountId: string): Record<ConditionType, string> {
@@ -62,10 +68,10 @@ export function createActiveRules({ now, use }: ServiceContext) {
     const policies = listPolicies(accountId);
     if (policies.length === 0) return patterns;
     const facts = describeAccount(accountId);
-    const rules = policies.flatMap((policy) => {
+    const rules = policies.flatMap(({ policy, isOwn }) => {
       const { conditions, phases, rules } = readPolicy(policy.body, createReport());
       if (!conditions.every(({ type, value }) => facts[type] === value)) return [];
-      return rules.map((rule) => ({ ...rule, policy, phases }));
+      return rules.map((rule) => ({ ...rule, policy, isOwn, phases }));
     });
     return [...rules, ...patterns];
   };

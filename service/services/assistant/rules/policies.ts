@@ -35,6 +35,8 @@ const findAction = ({ actions }: ActiveRule, wanted: ActionType) =>
 const explainBlock = (rule: ActiveRule) =>
   findAction(rule, "block")?.value || `Your rule "${rule.policy.name}" blocks this.`;
 
+const nameRule = ({ policy: { id, name }, isOwn }: ActiveRule) => ({ name, ...(isOwn && { id }) });
+
 export function createPolicies({ use }: ServiceContext) {
   const limits = use(createRateLimits);
   const [listActiveRules, { alert, bookBlock }, keys] = [
@@ -80,9 +82,9 @@ export function createPolicies({ use }: ServiceContext) {
       matched.add(rule);
     }
 
-    function block({ policy: { id, name } }: ActiveRule, message: string): never {
+    function block(rule: ActiveRule, message: string): never {
       bookBlock(turn);
-      throw refuse(403, "policy_blocked", message, { blocked_by: { id, name } });
+      throw refuse(403, "policy_blocked", message, { blocked_by: nameRule(rule) });
     }
 
     function actBeforeAnswer(rule: ActiveRule): void {
@@ -169,6 +171,9 @@ export function createPolicies({ use }: ServiceContext) {
       /** Whether the answer must pass `holdStream` or `checkAnswer` before the user sees any of it. */
       mayChangeAnswer: changingRules.length > 0,
 
+      /** Whether a match could make the whole answer anew, so that none of it may be shown before its end. */
+      mayReplaceAnswer: changingRules.some((rule) => findAction(rule, "redirect")),
+
       /** Shows an answer while it comes. `onBlock` runs when a rule ends it. */
       holdStream(onText: (text: string) => void, onBlock: () => void) {
         const phrases = changingRules.map(({ trigger }) => phrasesOf(trigger));
@@ -214,8 +219,7 @@ export function createPolicies({ use }: ServiceContext) {
           : { text, isBlocked: false, redirects };
       },
 
-      describeBlocker: () =>
-        answerBlocker && { blocked_by: { id: answerBlocker.policy.id, name: answerBlocker.policy.name } },
+      describeBlocker: () => answerBlocker && { blocked_by: nameRule(answerBlocker) },
 
       /** For the trace. */
       listActions: (): PolicyAction[] =>

@@ -104,7 +104,7 @@ function BlockedReply({
   rule: { id, name },
 }: {
   message: MessageItemProps["msg"];
-  rule: { id: string; name: string };
+  rule: { id?: string; name: string };
 }) {
   return (
     <article className="turn reply">
@@ -112,7 +112,13 @@ function BlockedReply({
       <Notice
         kind="warning"
         title="Stopped by a rule"
-        action={<Link to={`/app/artifacts/${encodeURIComponent(id)}`}>Open “{name}” →</Link>}
+        action={
+          id ? (
+            <Link to={`/app/artifacts/${encodeURIComponent(id)}`}>Open “{name}” →</Link>
+          ) : (
+            <span>“{name}” is a rule of your team.</span>
+          )
+        }
       >
         <p dir="auto">{message.content}</p>
       </Notice>
