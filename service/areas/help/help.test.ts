@@ -10,6 +10,7 @@ beforeAll(async () => {
   cloud = startTestCloud({ now: () => NOW });
   ada = await register(cloud, "ada@example.org");
   const other = await register(cloud, "other@example.org");
+  const { project } = (await ada.post("/v1/projects", { title: "Reading room" })).body;
   for (const [accountId, at, vendor, costUsd] of [
     [ada.id, "2027-01-31T23:59:59Z", "mistral", 8],
     [ada.id, "2027-02-01T00:00:00Z", "mistral", 1],
@@ -26,6 +27,7 @@ beforeAll(async () => {
       modelId: `${vendor}-1`,
       purpose: "chat",
       keySource: "own",
+      projectId: costUsd === 2 ? project.id : undefined,
       ...figures,
     });
   }
@@ -102,22 +104,46 @@ describe("questions about one's own use", () => {
       "How much did I spend last month?",
       "You spent $3.50 on all models last month, for 3 calls with 3,030 tokens.",
     ],
-    ["What did Mistral cost in January?", "You spent $8.00 on mistral in January 2027, for 1 call"],
-    ["How much did I spend on Gemini last month?", "You made no calls to google last month."],
-    ["How many tokens in the last 2 days?", "$4.00 on all models in the last 2 days"],
+    ["What did Mistral cost in January?", "You spent $8.00 on Mistral in January 2027, for 1 call"],
+    ["How much did I spend on Gemini last month?", "You made no calls to Google last month."],
+    ["How much did I pay for mistral-1 this year?", "You spent $9.50 on mistral-1 this year"],
+    ["How many tokens in the last 2 days?", "You used 1,010 tokens in the last 2 days, in 1 call"],
     ["What did I spend today?", "You made no calls to a model today."],
     [
+      "What did I spend in the Reading room project?",
+      "on all models in the project Reading room in the last",
+    ],
+    [
       "Which AI did I use most?",
-      "in the last 30 days:\n- openai-1 (openai): 2 calls, $6.00\n- mistral-1 (mistral): 1 call, $0.50",
+      "in the last 30 days:\n- openai-1 (OpenAI): 2 calls, $6.00\n- mistral-1 (Mistral): 1 call, $0.50",
+    ],
+    [
+      "Which vendor cost me the most in 2027?",
+      "in 2027:\n- Mistral: 3 calls, $9.50\n- OpenAI: 2 calls, $6.00",
     ],
     ["Did I hit my budget cap?", "stands at $4.00 of $4.00. Its limit is reached."],
-    ["Who is the king?", "I can tell you"],
   ])("%s", async (question, answer) => expect(await ask(question)).toContain(answer));
 
+  it.each([
+    "Who is the king?",
+    "How much did I save?",
+    "How much did my team spend?",
+    "How many memories do I have?",
+    "What did I spend in the Kitchen project?",
+    "What did I spend on Monday?",
+    "What do I spend on average per day?",
+    "How do I set a budget?",
+    "Did I spend more than last month?",
+  ])("%s asks for something that it can't tell", async (question) =>
+    expect(await ask(question)).toContain("I can tell you"),
+  );
+
   it("go on with the earlier subject", async () => {
-    expect(await ask("And yesterday?", [{ role: "user", content: "Which model did I use most?" }])).toContain(
-      "you used most yesterday",
-    );
+    const history = [{ role: "user", content: "Which model did I use most?" }];
+    expect(await ask("And yesterday?", history)).toContain("you used most yesterday");
+    expect(
+      await ask("And on Mistral?", [{ role: "user", content: "What did I spend this year?" }]),
+    ).toContain("You spent $9.50 on Mistral this year");
   });
 });
 

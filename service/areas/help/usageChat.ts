@@ -1,11 +1,13 @@
 /** Answers questions about an account's own use from its ledger. No model is asked, so nothing is guessed or sent. */
 import type { AskedQuestion } from "#common/api/help.ts";
-import { VENDOR_IDS } from "#common/vendors.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { describeUse as describeCapUse } from "../../services/budgets/budgetCaps.ts";
 import { createBudgets } from "../../services/budgets/budgets.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
-import { type AskedPeriod, readAskedPeriod } from "./askedPeriod.ts";
+import { createProjects } from "../../services/projects.ts";
+import { readAskedPeriod } from "./askedPeriod.ts";
+import { type AskedUsage, readAskedUsage, type UsageTopic } from "./askedUsage.ts";
 
 interface ModelUse {
   vendor: string;
@@ -15,32 +17,17 @@ interface ModelUse {
   costUsd: number;
 }
 
-/** The first that a question's words fit. */
-const TOPICS = [
-  { topic: "limits", words: /\b(budget|cap|limit)s?\b/i, tab: "budgets" },
-  { topic: "models", words: /\b(which|most|favou?rite|models?|vendors?|providers?)\b/i, tab: "usage" },
-  {
-    topic: "totals",
-    words: /\b(spen[dt]|spending|costs?|pa(y|id)|bill|tokens?|calls?|us(e|ed|age)|much|many)\b/i,
-    tab: "spend",
-  },
-] as const;
+const TABS: Readonly<Record<UsageTopic, string>> = {
+  limits: "budgets",
+  models: "usage",
+  vendors: "usage",
+  cost: "spend",
+  tokens: "spend",
+  calls: "spend",
+};
 
 const WHAT_CAN_BE_ASKED =
-  'I can tell you what you spent, how many calls and tokens you used, which models you used most, and where you stand with your spending limits. Name a time if you like, such as "last month" or "the last 7 days".';
-
-const VENDOR_BY_NAME: ReadonlyMap<string, string> = new Map([
-  // "Together" is more often a plain word than a vendor.
-  ...VENDOR_IDS.filter((id) => id !== "together").map((id) => [id, id] as const),
-  ...Object.entries({ claude: "anthropic", chatgpt: "openai", gpt: "openai", gemini: "google", grok: "xai" }),
-]);
-
-const findNamedVendor = (question: string) =>
-  question
-    .toLowerCase()
-    .split(/\W+/)
-    .map((word) => VENDOR_BY_NAME.get(word))
-    .find(Boolean);
+  'I can tell you what you spent, how many calls and tokens you used, which models you used most, and where you stand with your spending limits. Name a time, a model, a vendor or a project if you like, such as "last month" or "the last 7 days". Questions about Corvane itself are answered under Docs.';
 
 const dollars = (usd: number) => `$${usd.toFixed(usd > 0 && usd < 0.1 ? 4 : 2)}`;
 const counted = (count: number, noun: string) =>
@@ -48,34 +35,58 @@ const counted = (count: number, noun: string) =>
 
 export function createUsageChat({ db, now, use }: ServiceContext) {
   use(createCalls);
-  const budgets = use(createBudgets);
-  const selectUse = db.prepare<[string, number, number], ModelUse>(
+  const [budgets, projects] = [use(createBudgets), use(createProjects)];
+  const selectUse = db.prepare<
+    { accountId: string; from: number; until: number; projectId: string | null },
+    ModelUse
+  >(
     `SELECT vendor, model, count(*) AS calls, total(input_tokens + output_tokens) AS tokens, total(cost_usd) AS costUsd
-     FROM calls WHERE account_id = ? AND at >= ? AND at < ? AND status != 'policy-blocked'
+     FROM calls WHERE account_id = $accountId AND at >= $from AND at < $until AND status != 'policy-blocked'
+       AND ($projectId IS NULL OR project_id = $projectId)
      GROUP BY vendor, model ORDER BY calls DESC, costUsd DESC`,
   );
+  const selectModels = db
+    .prepare<[string], string>("SELECT DISTINCT lower(model) FROM calls WHERE account_id = ?")
+    .pluck();
 
-  function describeUse(accountId: string, period: AskedPeriod, question: string, byModel: boolean): string {
-    const rows = selectUse.all(accountId, period.from, period.until);
-    const vendor = findNamedVendor(question);
-    const used = rows.filter((row) => !vendor || row.vendor === vendor);
-    if (used.length === 0) return `You made no calls to ${vendor ?? "a model"} ${period.name}.`;
-    if (byModel) {
-      const byCost = /cost|spen|expensive/i.test(question);
-      const ranked = byCost ? used.toSorted((one, other) => other.costUsd - one.costUsd) : used;
-      const lines = ranked
-        .slice(0, 3)
-        .map(
-          (row) => `- ${row.model} (${row.vendor}): ${counted(row.calls, "call")}, ${dollars(row.costUsd)}`,
-        );
-      return [`The models that ${byCost ? "cost you" : "you used"} most ${period.name}:`, ...lines].join(
-        "\n",
-      );
+  function describeRanking(used: readonly ModelUse[], { topic, byCost }: AskedUsage, when: string): string {
+    const ranked = new Map<string, ModelUse>();
+    for (const row of used) {
+      const name =
+        topic === "vendors" ? vendorLabel(row.vendor) : `${row.model} (${vendorLabel(row.vendor)})`;
+      const { calls = 0, costUsd = 0 } = ranked.get(name) ?? {};
+      ranked.set(name, { ...row, calls: calls + row.calls, costUsd: costUsd + row.costUsd });
     }
+    const lines = [...ranked]
+      .sort(([, one], [, other]) => (byCost ? other.costUsd - one.costUsd : other.calls - one.calls))
+      .slice(0, 3)
+      .map(([name, { calls, costUsd }]) => `- ${name}: ${counted(calls, "call")}, ${dollars(costUsd)}`);
+    return [`The ${topic} that ${byCost ? "cost you" : "you used"} most ${when}:`, ...lines].join("\n");
+  }
+
+  function describeUse(accountId: string, asked: AskedUsage): string {
+    const { topic, vendor, model, project } = asked;
+    const { from, until, name } = asked.period ?? lastThirtyDays();
+    const used = selectUse
+      .all({ accountId, from, until, projectId: project?.id ?? null })
+      .filter((row) => (!vendor || row.vendor === vendor) && (!model || row.model.toLowerCase() === model));
+    const when = `${project ? `in the project ${project.title} ` : ""}${name}`;
+    const whom = model ?? (vendor && vendorLabel(vendor));
+    if (used.length === 0) return `You made no calls to ${whom ?? "a model"} ${when}.`;
+    if (topic === "models" || topic === "vendors") return describeRanking(used, asked, when);
     const sum = (figure: "calls" | "tokens" | "costUsd") =>
       used.reduce((total, row) => total + row[figure], 0);
-    return `You spent ${dollars(sum("costUsd"))} on ${vendor ?? "all models"} ${period.name}, for ${counted(sum("calls"), "call")} with ${counted(sum("tokens"), "token")}.`;
+    const [cost, calls] = [dollars(sum("costUsd")), counted(sum("calls"), "call")];
+    const tokens = counted(sum("tokens"), "token");
+    if (topic === "tokens")
+      return `You used ${tokens} ${when}, in ${calls} to ${whom ?? "all models"} for ${cost}.`;
+    if (topic === "calls")
+      return `You made ${calls} to ${whom ?? "all models"} ${when}, with ${tokens} for ${cost}.`;
+    return `You spent ${cost} on ${whom ?? "all models"} ${when}, for ${calls} with ${tokens}.`;
   }
+
+  const lastThirtyDays = () =>
+    readAskedPeriod("the last 30 days", now()) as NonNullable<AskedUsage["period"]>;
 
   function describeLimits(accountId: string): string {
     const lines = budgets.listStandings(accountId).map(({ cap, used }) => {
@@ -87,24 +98,27 @@ export function createUsageChat({ db, now, use }: ServiceContext) {
 
   return {
     answer(accountId: string, { question, history }: AskedQuestion) {
-      const topicOf = (text: string) => TOPICS.find(({ words }) => words.test(text));
-      const period = readAskedPeriod(question, now());
+      const known = { models: selectModels.all(accountId), projects: projects.list(accountId) };
+      const read = (text: string) => readAskedUsage(text, known, now());
       // "And last month?" goes on with what was asked before.
-      const earlier =
-        period && history.findLast(({ role, content }) => role === "user" && topicOf(content))?.content;
-      const subject = topicOf(question) || !earlier ? question : earlier;
-      const asked = topicOf(subject);
+      const before = history.filter(({ role }) => role === "user").map(({ content }) => read(content));
+      const asked = read(question) ?? goOn(read(`${question} usage`), before.findLast(Boolean));
       if (!asked) return { answer: WHAT_CAN_BE_ASKED, references: [], model: "" };
-      const answer =
-        asked.topic === "limits"
-          ? describeLimits(accountId)
-          : describeUse(
-              accountId,
-              period ?? (readAskedPeriod("30 days", now()) as AskedPeriod),
-              subject,
-              asked.topic === "models",
-            );
-      return { answer, references: [{ url: `/app/usage?tab=${asked.tab}` }], model: "" };
+      const answer = asked.topic === "limits" ? describeLimits(accountId) : describeUse(accountId, asked);
+      return { answer, references: [{ url: `/app/usage?tab=${TABS[asked.topic]}` }], model: "" };
     },
+  };
+}
+
+/** What the new question names replaces what the earlier one named; its subject stays. */
+function goOn(next: AskedUsage | undefined, earlier: AskedUsage | undefined): AskedUsage | undefined {
+  if (!next || !earlier || earlier.topic === "limits") return undefined;
+  const { period, vendor, model, project } = next;
+  if (!period && !vendor && !model && !project) return undefined;
+  return {
+    ...earlier,
+    period: period ?? earlier.period,
+    ...(vendor || model ? { vendor, model } : {}),
+    project: project ?? earlier.project,
   };
 }

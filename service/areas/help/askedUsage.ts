@@ -1,0 +1,93 @@
+/**
+ * What a question about one's own use asks for. Every word of it must be understood: a word that isn't, such as "saved" or
+ * "memories", asks for something else, and the sum of all spending would be a wrong answer to it.
+ */
+import { VENDOR_IDS, vendorLabel } from "#common/vendors.ts";
+import { type AskedPeriod, readAskedPeriod } from "./askedPeriod.ts";
+
+export type UsageTopic = "limits" | "models" | "vendors" | "cost" | "tokens" | "calls";
+
+export interface AskedUsage {
+  readonly topic: UsageTopic;
+  readonly period: AskedPeriod | undefined;
+  readonly vendor: string | undefined;
+  readonly model: string | undefined;
+  readonly project: { readonly id: string; readonly title: string } | undefined;
+  /** Of the models, those that cost most and not those that were asked most. */
+  readonly byCost: boolean;
+}
+
+export interface KnownNames {
+  readonly models: readonly string[];
+  readonly projects: readonly { readonly id: string; readonly title: string }[];
+}
+
+/** The first whose words the question has. */
+const TOPICS: readonly (readonly [UsageTopic, RegExp])[] = [
+  ["limits", /\b(budgets?|caps?|limits?)\b/],
+  ["vendors", /\b(which|what|favou?rite|most)\b.*\b(vendors?|providers?|compan(y|ies))\b/],
+  ["models", /\b(which|favou?rite|most)\b/],
+  ["cost", /\b(spen[dt]|spending|costs?|pa(y|id)|bill|expenses|dollars?|money)\b/],
+  ["tokens", /\btokens?\b/],
+  ["calls", /\b(calls?|requests?|usage|used?)\b/],
+];
+
+const TOPIC_WORDS =
+  /\b(budgets?|caps?|limits?|vendors?|providers?|company|companies|spen[dt]|spending|costs?|pay|paid|bill|expenses|dollars?|money|tokens?|calls?|requests?|usage|used?|models?|ais?|favou?rite|expensive)\b/g;
+const LIMIT_WORDS =
+  /\b(hit|reach(ed)?|exceed(ed)?|over|under|near|close|left|remaining|stand|where|still)\b/g;
+const SMALL_WORDS =
+  /\b(how|what|whats|which|much|many|most|was|is|are|were|did|do|does|have|has|had|i|ive|my|mine|me|we|a|an|the|of|on|for|to|with|from|in|at|by|it|s|so|please|tell|show|total|all|corvane|up|been|got|and|or|about)\b/g;
+
+const VENDOR_BY_NAME: ReadonlyMap<string, string> = new Map([
+  // "Together" is more often a plain word than a vendor.
+  ...VENDOR_IDS.filter((id) => id !== "together").flatMap((id) => [
+    [id, id] as const,
+    [vendorLabel(id).toLowerCase(), id] as const,
+  ]),
+  ...Object.entries({ claude: "anthropic", chatgpt: "openai", gpt: "openai", gemini: "google", grok: "xai" }),
+]);
+
+const escapePattern = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+/** The longest of the names that stand in the text as whole words. */
+const findName = (text: string, names: Iterable<string>): string | undefined =>
+  [...names]
+    .filter((name) => name && new RegExp(`(?<![\\w.-])${escapePattern(name)}(?![\\w-])`).test(text))
+    .sort((one, other) => other.length - one.length)[0];
+
+/** Undefined when something in the question is not understood. */
+export function readAskedUsage(question: string, known: KnownNames, now: number): AskedUsage | undefined {
+  let rest = question.toLowerCase().replace(/['’]/g, "");
+  const take = (name: string | undefined, ...around: string[]) => {
+    if (name)
+      rest = rest.replace(new RegExp(`${around[0] ?? ""}${escapePattern(name)}${around[1] ?? ""}`), " ");
+    return name;
+  };
+  const title = take(
+    findName(
+      rest,
+      known.projects.map(({ title }) => title.toLowerCase()),
+    ),
+    "(?:project )?",
+    "(?: project)?",
+  );
+  const period = readAskedPeriod(rest, now);
+  rest = period?.rest ?? rest;
+  const model = take(findName(rest, known.models));
+  const vendor = model ? undefined : take(findName(rest, VENDOR_BY_NAME.keys()));
+  const topic = TOPICS.find(([, words]) => words.test(rest))?.[0];
+  const isLimit = topic === "limits";
+  // No budget is asked for by vendor or for a time that has passed.
+  if (!topic || (isLimit && (vendor || model || title))) return undefined;
+  const unknown = rest
+    .replace(TOPIC_WORDS, " ")
+    .replace(isLimit ? LIMIT_WORDS : /$^/, " ")
+    .replace(SMALL_WORDS, " ");
+  if (/[\p{L}\p{N}]/u.test(unknown)) return undefined;
+  return {
+    ...{ topic, period, model },
+    vendor: vendor && VENDOR_BY_NAME.get(vendor),
+    project: known.projects.find((project) => project.title.toLowerCase() === title),
+    byCost: /cost|spen|expensive|paid|money/.test(rest),
+  };
+}
