@@ -9,6 +9,9 @@ export function asRecord(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {};
 }
 
+/** The value as a text; anything else counts as an empty one. */
+export const asText = (value: unknown): string => (typeof value === "string" ? value : "");
+
 /** A text of at most `max` UTF-16 code units; anything that is no text gives `fallback`. */
 export function cutText(value: unknown, max: number, fallback = ""): string {
   return typeof value === "string" ? value.slice(0, max) : fallback;

@@ -18,7 +18,7 @@ import { createAgentTools } from "./services/agentTools.ts";
 import { type Assistant, createAssistant } from "./services/assistant.ts";
 import { type Choices, createChoices } from "./services/choices.ts";
 import { type ChoicesSync, createChoicesSync } from "./services/choicesSync.ts";
-import { type Connections, createConnections } from "./services/connections.ts";
+import { createVendorConnections, type VendorConnections } from "./services/connections.ts";
 import { createDocuments, type Documents } from "./services/documents.ts";
 import { createLostData, type LostData } from "./services/lostData.ts";
 import { createOutgoing, type Outgoing } from "./services/outgoing.ts";
@@ -40,7 +40,7 @@ export interface Services {
   /** The operating system's credential store. */
   readonly secrets: Keystore;
   /** The model vendors whose keys the user has stored. */
-  readonly connections: Connections;
+  readonly connections: VendorConnections;
   readonly choices: Choices;
   /** Takes changes of the models and privacy modes to the account. */
   readonly choicesSync: ChoicesSync;
@@ -96,7 +96,13 @@ export function createServices(options: ServiceOptions): Services {
   const privacy = createPrivacy({ documents, account: accountChoices, now });
   const lostData = createLostData({ documents, folder, privacy });
   const outgoing = createOutgoing({ privacy, now });
-  const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.toVendors });
+  const connections = createVendorConnections({
+    documents,
+    secrets,
+    now,
+    origins,
+    fetch: outgoing.toVendors,
+  });
   const choices = createChoices({ documents, account: accountChoices, connections, privacy });
   const history = createHistory(db);
   const { sentenceModel: model = createSentenceModel({ log }) } = options;

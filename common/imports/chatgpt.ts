@@ -1,13 +1,13 @@
 /** ChatGPT's export: a list of conversations, each a tree of messages. */
 import { asRecord, parseJson } from "../normalise.ts";
 import {
+  buildMessage,
   conversationOf,
   conversationsIn,
   fromEpochSeconds,
   type ImportedConversation,
   type ImportedMessage,
   type Item,
-  messageOf,
   nodesOf,
   type ReadOptions,
 } from "./conversation.ts";
@@ -55,7 +55,7 @@ function readMessage(message: Item): ImportedMessage[] {
   const { parts } = asRecord(message.content);
   if (role !== "user" && role !== "assistant") return [];
   if (parts && !Array.isArray(parts)) throw new TypeError("A message's parts are not a list.");
-  return messageOf(role === "user", shownText(message), fromEpochSeconds(message.create_time));
+  return buildMessage(role === "user", shownText(message), fromEpochSeconds(message.create_time));
 }
 
 /** ChatGPT notes down what it wants to remember in messages to its tool "bio". */

@@ -1,12 +1,12 @@
 /** Claude's export: a list of conversations with their messages. */
 import { asRecord } from "../normalise.ts";
 import {
+  buildMessage,
   conversationOf,
   conversationsIn,
   type ImportedConversation,
   type Item,
   itemsOf,
-  messageOf,
 } from "./conversation.ts";
 
 function blockText(block: unknown): unknown {
@@ -32,7 +32,7 @@ export const parseClaudeExport = (document: unknown): ImportedConversation[] =>
       created: item.created_at,
       updated: item.updated_at,
       messages: itemsOf(item.chat_messages).flatMap((message) =>
-        messageOf(message.sender === "human", messageText(message), message.created_at),
+        buildMessage(message.sender === "human", messageText(message), message.created_at),
       ),
     }),
   );

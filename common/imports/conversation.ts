@@ -105,7 +105,7 @@ const scalarText = (value: unknown): string | null =>
   typeof value === "string" ? value : typeof value === "number" ? String(value) : null;
 
 /** One message, or none when it holds no words. */
-export const messageOf = (
+export const buildMessage = (
   by: boolean | ImportedMessage["role"],
   content: string,
   timestamp: unknown,
@@ -151,6 +151,6 @@ export const conversationOfTimedMessages = (
     created: messages[0]?.time || undefined,
     updated: messages.at(-1)?.time || undefined,
     messages: messages.flatMap(({ role, content, time }) =>
-      messageOf(role === "user", content, time || null),
+      buildMessage(role === "user", content, time || null),
     ),
   });

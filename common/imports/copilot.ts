@@ -1,13 +1,13 @@
 /** Copilot's activity history, a CSV file with the columns Conversation, Time, Author and Message; also as JSON. */
 import { asRecord, cutText } from "../normalise.ts";
 import {
+  buildMessage,
   conversationOf,
   conversationOfTimedMessages,
   conversationsIn,
   firstText,
   type ImportedConversation,
   itemsOf,
-  messageOf,
 } from "./conversation.ts";
 
 /** The position after a quoted field that opens at `start`; a doubled quote stays inside it. */
@@ -76,7 +76,7 @@ export function parseCopilotExport(document: unknown): ImportedConversation[] {
       created: item.created_at ?? item.timestamp,
       updated: item.updated_at ?? item.timestamp,
       messages: itemsOf(item.turns ?? item.messages).flatMap((message) =>
-        messageOf(
+        buildMessage(
           message.role === "user" || message.role === "human",
           firstText(message.message, message.content, message.text),
           message.timestamp ?? message.created_at,

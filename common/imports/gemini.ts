@@ -1,6 +1,7 @@
 /** Gemini's export is a list of activities, each a prompt with its answer as HTML. It has no conversations. */
 import { asRecord, cutText } from "../normalise.ts";
 import {
+  buildMessage,
   conversationOf,
   conversationOfTimedMessages,
   conversationsIn,
@@ -8,7 +9,6 @@ import {
   type Item,
   itemsOf,
   joinTexts,
-  messageOf,
   OPENING_LENGTH,
 } from "./conversation.ts";
 import { htmlToText } from "./htmlToText.ts";
@@ -53,7 +53,11 @@ export function parseGeminiExport(document: unknown): ImportedConversation[] {
       created: item.createTime,
       updated: item.updateTime,
       messages: itemsOf(item.messages ?? item.turns).flatMap((message) =>
-        messageOf(message.role === "user", partsText(message.parts ?? message.content), message.createTime),
+        buildMessage(
+          message.role === "user",
+          partsText(message.parts ?? message.content),
+          message.createTime,
+        ),
       ),
     }),
   );

@@ -1,6 +1,7 @@
 /** The exports of Perplexity and DeepSeek, and the plain lists of messages that others deliver. */
 import { asRecord } from "../normalise.ts";
 import {
+  buildMessage,
   contentOf,
   conversationOf,
   conversationsIn,
@@ -10,7 +11,6 @@ import {
   type Item,
   itemsOf,
   joinTexts,
-  messageOf,
   OPENING_LENGTH,
   type ReadOptions,
 } from "./conversation.ts";
@@ -25,7 +25,7 @@ const readFragments = ({ fragments, inserted_at }: Item): ImportedMessage[] =>
   (Array.isArray(fragments) ? fragments : [])
     .map(asRecord)
     .filter(({ type }) => type === "REQUEST" || type === "RESPONSE")
-    .flatMap(({ type, content }) => messageOf(type === "REQUEST", firstText(content), inserted_at));
+    .flatMap(({ type, content }) => buildMessage(type === "REQUEST", firstText(content), inserted_at));
 
 const readFragmentTree = (item: Item, tool: string, options?: ReadOptions): ImportedConversation =>
   conversationOf(tool, {
@@ -39,8 +39,8 @@ const readFragmentTree = (item: Item, tool: string, options?: ReadOptions): Impo
   });
 
 const questionAndAnswer = (entry: Item): ImportedMessage[] => [
-  ...messageOf(true, firstText(entry.query, entry.query_str, entry.question), entry.created_at),
-  ...messageOf(false, contentOf(entry.answer ?? entry.response), entry.created_at),
+  ...buildMessage(true, firstText(entry.query, entry.query_str, entry.question), entry.created_at),
+  ...buildMessage(false, contentOf(entry.answer ?? entry.response), entry.created_at),
 ];
 
 /** Perplexity's threads. */
@@ -56,7 +56,7 @@ function readEntries(item: Item, tool: string): ImportedConversation {
 }
 
 const readPlainMessage = (message: Item): ImportedMessage[] =>
-  messageOf(
+  buildMessage(
     message.role === "user" || message.sender === "human" || message.author === "user",
     firstText(message.content, message.text, Array.isArray(message.content) && joinTexts(message.content)),
     message.created_at ?? message.timestamp ?? message.createTime,

@@ -1,6 +1,7 @@
 /** The two forms of a Grok export: from its own site, and inside an archive from X. */
 import { asRecord, parseJson } from "../normalise.ts";
 import {
+  buildMessage,
   conversationOf,
   conversationOfTimedMessages,
   conversationsIn,
@@ -10,7 +11,6 @@ import {
   type Item,
   isoTime,
   itemsOf,
-  messageOf,
 } from "./conversation.ts";
 
 /** A time is an ISO text, or a database object that holds milliseconds. */
@@ -49,7 +49,7 @@ function readSiteConversation({ conversation, responses }: Item): ImportedConver
     updated: grokTime(head.modify_time),
     messages: itemsOf(responses).flatMap((entry) => {
       const { sender, message, create_time } = asRecord(entry.response ?? entry);
-      return messageOf(
+      return buildMessage(
         firstText(sender).toLowerCase() === "human",
         firstText(message),
         grokTime(create_time),
@@ -64,7 +64,7 @@ const readConversation = (item: Item): ImportedConversation =>
     created: fromEpochSeconds(item.create_time) ?? grokTime(item.create_time) ?? item.created_at,
     updated: fromEpochSeconds(item.update_time) ?? grokTime(item.update_time) ?? item.updated_at,
     messages: itemsOf(item.conversation ?? item.messages ?? item.turns).flatMap((message) =>
-      messageOf(
+      buildMessage(
         message.role === "user" || message.sender === "human",
         firstText(message.content, message.message, message.text),
         message.created_at ?? message.timestamp,

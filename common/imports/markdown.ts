@@ -1,5 +1,5 @@
 /** Conversations that were saved as a text, with the speakers on lines of their own. */
-import { conversationOf, type ImportedConversation, messageOf } from "./conversation.ts";
+import { buildMessage, conversationOf, type ImportedConversation } from "./conversation.ts";
 
 const SPEAKER =
   /^\s*(?:#{1,6}\s*|\*\*|__)?(user|you|human|me|assistant|ai|model|chatgpt|claude|gemini|grok|deepseek|perplexity)(?:\s+said)?\s*:?\s*(?:\*\*|__)?\s*:?\s*$/i;
@@ -27,7 +27,7 @@ export function readMarkdown(source: string, name: string): ImportedConversation
     const content = `${at === 0 ? metadata : ""}${lines.join("\n")}`.trim();
     // A title alone before the first speaker is no message.
     if (at === 0 && sections.length > 1 && /^#\s+.*$/.test(content)) return [];
-    return messageOf(USERS.includes(speaker.toLowerCase()), content, null);
+    return buildMessage(USERS.includes(speaker.toLowerCase()), content, null);
   });
   return conversationOf("markdown", { title: title ?? name, messages });
 }

@@ -1,13 +1,13 @@
 /** The exports of assistants that people run themselves: mostly plain lists of messages, under changing names. */
 import { asRecord, isRecord } from "../normalise.ts";
 import {
+  buildMessage,
   contentOf,
   conversationOf,
   type ImportedConversation,
   type ImportedMessage,
   type Item,
   isoTime,
-  messageOf,
 } from "./conversation.ts";
 
 const USERS = ["user", "human", "you", "me", "request"];
@@ -18,7 +18,7 @@ function readMessage(message: Item): ImportedMessage[] {
   const speaker = String(message.role ?? message.from ?? message.sender ?? "").toLowerCase();
   if (speaker === "system") return [];
   const byUser = message.isCreatedByUser === true || USERS.includes(speaker);
-  return messageOf(
+  return buildMessage(
     byUser ? "user" : speaker === "tool" ? "tool" : "assistant",
     contentOf(message.content) || contentOf(message.text ?? message.value),
     isoTime(message.timestamp ?? message.createdAt ?? message.created_at),

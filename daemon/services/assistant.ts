@@ -19,7 +19,7 @@ import type { Message } from "#node/vendors/requestFormats.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { VENDORS } from "#node/vendors/vendors.ts";
 import type { Choices } from "./choices.ts";
-import type { Connections } from "./connections.ts";
+import type { VendorConnections } from "./connections.ts";
 import { answerWithoutModel, RESPONDER } from "./noModelAnswer.ts";
 import type { Privacy } from "./privacy.ts";
 import { requireWithinLimits } from "./spendingLimits.ts";
@@ -81,7 +81,7 @@ const systemText = (instructions = "", context = "") =>
     .join("\n\n");
 
 export function createAssistant(options: {
-  connections: Connections;
+  connections: VendorConnections;
   choices: Choices;
   privacy: Privacy;
   usage: Usage;

@@ -12,7 +12,7 @@ import { defaultModelOf, type VendorConnection } from "#node/vendors/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { AccountChoicesCopy } from "./accountChoices.ts";
-import type { Connections } from "./connections.ts";
+import type { VendorConnections } from "./connections.ts";
 import type { Documents } from "./documents.ts";
 import type { Privacy } from "./privacy.ts";
 
@@ -46,7 +46,7 @@ export type Choices = ReturnType<typeof createChoices>;
 export function createChoices(options: {
   documents: Documents;
   account: Pick<AccountChoicesCopy, "inForce">;
-  connections: Connections;
+  connections: VendorConnections;
   privacy: Pick<Privacy, "isLocalOnly">;
 }) {
   const { documents, account, connections, privacy } = options;

@@ -13,9 +13,9 @@ interface Details extends Omit<VendorConnection, "credential"> {
 
 const account = (vendor: VendorId) => `vendor:${vendor}`;
 
-export type Connections = ReturnType<typeof createConnections>;
+export type VendorConnections = ReturnType<typeof createVendorConnections>;
 
-export function createConnections(options: {
+export function createVendorConnections(options: {
   documents: Documents;
   secrets: Keystore;
   now: () => number;

@@ -23,7 +23,7 @@ import { type Verification, verifyAnswer } from "./verify.ts";
 /** A way to answer; "auto" has become one of them before any model is asked. */
 export type RunMode = Exclude<ChatMode, "auto">;
 
-export interface Turn extends QuestionOptions {
+export interface TurnQuestion extends QuestionOptions {
   readonly prompt: string;
   readonly mode: RunMode;
   /** Who may answer in place of the preferred one when a single answer is wanted and it gives none. */
@@ -224,7 +224,7 @@ const CONDUCTS: Record<RunMode, Conduct> = {
 };
 
 /** Fails only when no model gave anything that could stand as the answer, with that model's coded error. */
-export async function conductTurn(turn: Turn): Promise<TurnAnswer> {
+export async function conductTurn(turn: TurnQuestion): Promise<TurnAnswer> {
   const [preferred, ...others] = turn.candidates;
   if (!preferred) throw new Error("A turn needs at least one model.");
   const { mode } = turn;

@@ -8,7 +8,7 @@ import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../context.ts";
 import { createMemoryScopes, type Scope } from "./memories/scopes.ts";
 import { createMemorySearch } from "./memories/search.ts";
-import { createMemoryStore, type MemoryRow, textOf } from "./memories/store.ts";
+import { createMemoryStore, type MemoryRow, textOfMemory } from "./memories/store.ts";
 import { createTopicPolicies } from "./memories/topicPolicies.ts";
 import { isAnswerWish, topicsOf } from "./memories/topics.ts";
 import { createRecall, type Recalled } from "./recall/recall.ts";
@@ -125,7 +125,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
   const findStanding = (readable: readonly Scope[]) =>
     memorySearch.findStanding(readable, MAX_STANDING).filter((row) => {
       const state = memoryStore.stateOf(row);
-      return state.pinned || isAnswerWish(textOf(state));
+      return state.pinned || isAnswerWish(textOfMemory(state));
     });
 
   async function select(
@@ -192,7 +192,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     // A fact that no message repeats need not be named again.
     const repeated = gone
       .filter(({ deleted }) => !deleted)
-      .map(textOf)
+      .map(textOfMemory)
       .filter((text) => [...tellingTermsOf(text).keys()].some((term) => said.has(term)));
     return [
       ...(items.some(({ id }) => usedMemoryIds.includes(id)) ? [CORRECTED] : []),

@@ -7,7 +7,7 @@ import { readFileSync } from "node:fs";
 import { isRecord } from "#common/normalise.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { writeOwnerFile, writeOwnerFileSync } from "#node/ownerFiles.ts";
-import { sanitizeUsageEvent, textOf, type UsageEvent } from "./clickEvent.ts";
+import { sanitizeUsageEvent, trimmedText, type UsageEvent } from "./clickEvent.ts";
 
 export const MAX_LEDGER_EVENTS = 1000;
 const WRITE_DELAY_MS = 1000;
@@ -159,13 +159,15 @@ export interface AirGapOptions {
 }
 
 export function isAirGapped({ env = process.env, localPrivateMode = false }: AirGapOptions = {}): boolean {
-  return ["1", "true"].includes(textOf(env.CORVANE_AIRGAPPED).toLowerCase()) || localPrivateMode === true;
+  return (
+    ["1", "true"].includes(trimmedText(env.CORVANE_AIRGAPPED).toLowerCase()) || localPrivateMode === true
+  );
 }
 
 function countBy(events: Record<string, unknown>[], field: string, missing: string): Record<string, number> {
   const counts = new Map<string, number>();
   for (const event of events) {
-    const name = textOf(event[field]) || missing;
+    const name = trimmedText(event[field]) || missing;
     counts.set(name, (counts.get(name) ?? 0) + 1);
   }
   return Object.fromEntries(counts);

@@ -22,14 +22,15 @@ export interface UsageEvent {
   metadata: Record<string, string | number | boolean>;
 }
 
-export const textOf = (value: unknown) => (value === undefined || value === null ? "" : String(value).trim());
+export const trimmedText = (value: unknown) =>
+  value === undefined || value === null ? "" : String(value).trim();
 
 const label = (value: string, fallback: string) =>
   value.replace(/[^A-Za-z0-9._:-]/g, "_").slice(0, 80) || fallback;
 
 function outcomeOf(value: unknown): UsageEvent["outcome"] {
   if (value === undefined || value === null) return "success";
-  const given = textOf(value).toLowerCase();
+  const given = trimmedText(value).toLowerCase();
   return VALID_OUTCOMES.find((outcome) => outcome === given) ?? "error";
 }
 
@@ -54,8 +55,8 @@ export function sanitizeUsageEvent(raw: unknown): UsageEvent {
         ? timestamp
         : new Date().toISOString(),
     surface: "gui",
-    category: label(textOf(category).toLowerCase(), "general"),
-    action: label(textOf(action), "unknown"),
+    category: label(trimmedText(category).toLowerCase(), "general"),
+    action: label(trimmedText(action), "unknown"),
     outcome: outcomeOf(outcome),
     durationMs:
       typeof durationMs === "number" && Number.isFinite(durationMs) && durationMs >= 0

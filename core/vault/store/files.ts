@@ -16,7 +16,7 @@ import { toBase64 } from "#node/sodium.ts";
 import { isVaultError, VaultError } from "../errors.ts";
 import type { VaultEnvelope } from "../types.ts";
 import { checkEnvelope, isVaultId, type VaultHead } from "./envelope.ts";
-import { ahead, edited, readPieces, textOf, type VaultEdit } from "./pieces.ts";
+import { ahead, edited, readPieces, type VaultEdit, writePieces } from "./pieces.ts";
 import { IDS_ONLY, type Kept, startScan, UnusualForm } from "./scan.ts";
 
 export type VaultFs = OwnerFs &
@@ -110,7 +110,7 @@ export function createVaultFiles({
     (await scanned(vaultId, withIndex(indexLength))).envelope;
 
   const write = (envelope: VaultEnvelope): Promise<void> =>
-    writeOwnerFile(path(envelope.vaultId), textOf(envelope), fs);
+    writeOwnerFile(path(envelope.vaultId), writePieces(envelope), fs);
 
   return {
     path,
@@ -123,7 +123,7 @@ export function createVaultFiles({
     write,
     /** The same text as the vault's own file, at a place that the user chose. */
     export: (envelope: VaultEnvelope, destination: string): Promise<void> =>
-      writeOwnerFile(destination, textOf(envelope), fs),
+      writeOwnerFile(destination, writePieces(envelope), fs),
 
     async ids(): Promise<string[]> {
       const names = await fs.readdir(folder).catch((failure) => {

@@ -63,7 +63,7 @@ const bytes = (text: string) => Buffer.from(text, "utf8");
 const listed = (entries: readonly VaultEntry[]) => entries.map((entry) => JSON.stringify(entry)).join(",");
 const headText = (head: VaultHead) => JSON.stringify(canonicalHead(head)).slice(0, -1);
 
-export async function* textOf(envelope: VaultEnvelope): AsyncGenerator<Buffer, void> {
+export async function* writePieces(envelope: VaultEnvelope): AsyncGenerator<Buffer, void> {
   const { bundles, factDeltas, indexBlob } = canonical(envelope);
   let text = headText(envelope);
   for (const [name, entries] of Object.entries({ bundles, factDeltas })) {

@@ -18,7 +18,7 @@ import type { Privacy } from "../privacy.ts";
 import { waitAtMost } from "../waitAtMost.ts";
 import { copyIdOf, createCopies } from "./copies.ts";
 import { createOutbox } from "./outbox.ts";
-import type { Turn } from "./record.ts";
+import type { StoredTurn } from "./record.ts";
 import { createUpload } from "./upload.ts";
 
 /** What the last pull has told. There is none before an account's first. */
@@ -128,7 +128,7 @@ export function createAccountHistory(options: {
      */
     beginTurn(conversationId: string) {
       const [leftBefore, couldShare] = [accountsLeft, mayShare()];
-      return (turn: Turn, projectId: string | undefined): "by-itself" | "by-hand" | undefined => {
+      return (turn: StoredTurn, projectId: string | undefined): "by-itself" | "by-hand" | undefined => {
         const state = readState();
         if (accountsLeft !== leftBefore || !couldShare || !mayShare() || state?.isEndToEnd) return undefined;
         change(() => copies.addTurn(conversationId, turn, projectId));

@@ -6,11 +6,11 @@ import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { type ConversationHead, type History, titleOf } from "#node/history/history.ts";
 import type { Outbox, UnsentTurn } from "./outbox.ts";
-import { holdsTurn, parseRecord, type StoredMessage, type Turn, toLocalMessage } from "./record.ts";
+import { holdsTurn, parseRecord, type StoredMessage, type StoredTurn, toLocalMessage } from "./record.ts";
 
 export const copyIdOf = (id: string): string => `${ACCOUNT_COPY_PREFIX}${id}`;
 
-const headOf = (id: string, [question, answer]: Turn, projectId?: string | null): ConversationHead => ({
+const headOf = (id: string, [question, answer]: StoredTurn, projectId?: string | null): ConversationHead => ({
   id,
   tool: RECORDING_TOOL,
   title: titleOf(question.content),
@@ -35,7 +35,7 @@ export function createCopies(history: History, outbox: Outbox) {
   return {
     settleTurns,
 
-    addTurn(id: string, turn: Turn, projectId: string | undefined): void {
+    addTurn(id: string, turn: StoredTurn, projectId: string | undefined): void {
       outbox.addTurn(id, turn, projectId);
       const head = headOf(copyIdOf(id), turn, projectId);
       history.append(head, turn);

@@ -1,10 +1,10 @@
 /** The turns and removals that the account has not got yet. They outlast the daemon, and not the session. */
 import { type Database, migrate } from "#node/database.ts";
-import type { Turn } from "./record.ts";
+import type { StoredTurn } from "./record.ts";
 
 export interface UnsentTurn {
   readonly key: number;
-  readonly turn: Turn;
+  readonly turn: StoredTurn;
   readonly projectId: string | null;
   /** Where the last upload put it among the messages. That upload may have arrived while its reply did not. */
   readonly sentAt: number | null;
@@ -30,7 +30,7 @@ export function createOutbox(db: Database) {
   const run = (sql: string, ...values: unknown[]) => void db.prepare(sql).run(...values);
 
   return {
-    addTurn: (id: string, turn: Turn, projectId: string | undefined) =>
+    addTurn: (id: string, turn: StoredTurn, projectId: string | undefined) =>
       run(
         "INSERT INTO unsent_turns (conversation, turn, project_id) VALUES (?, ?, ?)",
         id,

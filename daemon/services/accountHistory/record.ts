@@ -7,7 +7,7 @@ export interface StoredMessage extends ConversationMessage {
   readonly [field: string]: unknown;
 }
 
-export type Turn = readonly [question: StoredMessage, answer: StoredMessage];
+export type StoredTurn = readonly [question: StoredMessage, answer: StoredMessage];
 
 export function parseRecord(blob: unknown) {
   const record = asRecord(typeof blob === "string" ? parseJson(blob) : undefined);
@@ -27,7 +27,7 @@ export function toLocalMessage(stored: StoredMessage): ConversationMessage {
 }
 
 /** The web chat keeps nothing of a message by which to know it but its role and words. */
-export const holdsTurn = (messages: readonly StoredMessage[], turn: Turn, from: number): boolean =>
+export const holdsTurn = (messages: readonly StoredMessage[], turn: StoredTurn, from: number): boolean =>
   messages.some(
     (_, at) =>
       at >= from &&

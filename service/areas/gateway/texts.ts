@@ -2,12 +2,12 @@
  * Makes the texts of a request fit to leave, and puts back in the answer what was replaced. Every string counts as a
  * text unless its field's name says otherwise, so that a field which a vendor adds tomorrow leaks nothing.
  */
-import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
+import { asRecord, asText, isRecord, parseJson } from "#common/normalise.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { MediaFile } from "#node/vendors/requestFormats.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import type { PlainMessage } from "../../services/conversations/readable.ts";
-import { type Json, type PassedDialect, readText, textOf } from "./dialects/dialect.ts";
+import { type Json, type PassedDialect, readText } from "./dialects/dialect.ts";
 import { type ReceivedEvent, withData } from "./eventStream.ts";
 import { type JsonPath, rewriteStrings } from "./jsonText.ts";
 
@@ -116,7 +116,7 @@ export function hideTexts(
 /** The newest message's own words, by which the task is classed. */
 export function findPrompt(body: Json, { conversation: { field } }: PassedDialect): string {
   const conversation = body[field];
-  if (!Array.isArray(conversation)) return textOf(conversation);
+  if (!Array.isArray(conversation)) return asText(conversation);
   const { content, parts } = asRecord(conversation.at(-1));
   return readText(content ?? parts);
 }
@@ -127,7 +127,7 @@ export function readConversation(
   { conversation: { field, answerRole } }: PassedDialect,
 ): PlainMessage[] {
   const conversation = body[field];
-  if (!Array.isArray(conversation)) return [{ role: "user", content: textOf(conversation) }];
+  if (!Array.isArray(conversation)) return [{ role: "user", content: asText(conversation) }];
   return conversation.map(asRecord).flatMap(({ role = "user", content, parts }): PlainMessage[] => {
     const text = readText(content ?? parts);
     if (role !== "user" && role !== answerRole) return [];

@@ -14,7 +14,7 @@ import { createGuidelines } from "../../services/guidelines.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
-import { createMemoryStore, textOf } from "../../services/memories/store.ts";
+import { createMemoryStore, textOfMemory } from "../../services/memories/store.ts";
 import { createPreferences } from "../../services/preferences.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRecall, type Recalled } from "../../services/recall/recall.ts";
@@ -119,7 +119,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
         const readable = scopes.listForTurn(accountId, null);
         const standing = search
           .findStanding(readable, STANDING_MEMORIES)
-          .map((row) => textOf(store.stateOf(row)));
+          .map((row) => textOfMemory(store.stateOf(row)));
         const parts = [
           preferences.get(accountId).system_prompt?.trim(),
           guidelines.findInstruction(accountId),

@@ -4,7 +4,7 @@ import { indexTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
-import { createMemoryStore, type MemoryRow, revisedTerm, textOf } from "./store.ts";
+import { createMemoryStore, type MemoryRow, revisedTerm, textOfMemory } from "./store.ts";
 
 interface Quotation {
   readonly accountId: string;
@@ -22,8 +22,8 @@ export function createRetiredWordings({ use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
 
   function listRetired(row: MemoryRow, isInForce: boolean): RetiredFact[] {
-    const present = isInForce ? textOf(store.stateOf(row)) : "";
-    const wordings = new Set(store.listStates(row).map(textOf));
+    const present = isInForce ? textOfMemory(store.stateOf(row)) : "";
+    const wordings = new Set(store.listStates(row).map(textOfMemory));
     return [...wordings].filter((wording) => wording !== present).map((wording) => ({ wording, present }));
   }
 

@@ -116,13 +116,13 @@ export const prefixTerm = (word: string): string => `^${word.slice(0, LONGEST_PR
 export const revisedTerm = (term: string): string => `~${term}`;
 
 /** A memory's words, with the name of its profile field or the title that it was shared under. */
-export function textOf({ summary, body }: Pick<MemoryState, "summary" | "body">): string {
+export function textOfMemory({ summary, body }: Pick<MemoryState, "summary" | "body">): string {
   const text = memoryBodyText(body);
   return text.startsWith(summary.replace(/…$/, "")) ? text : `${summary}: ${text}`;
 }
 
 function prefixesOf(state: MemoryState): string[] {
-  const prefixes = [...new Set(splitWords(textOf(state)))].flatMap((word) =>
+  const prefixes = [...new Set(splitWords(textOfMemory(state)))].flatMap((word) =>
     Array.from({ length: Math.min(word.length, LONGEST_PREFIX) }, (_, at) =>
       prefixTerm(word.slice(0, at + 1)),
     ),
@@ -177,7 +177,7 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
   const listStates = (row: MemoryRow): MemoryState[] => states.all(row.key).map(stateOf);
 
   function indexWords(row: MemoryRow, state: MemoryState, earlier: readonly MemoryState[]): void {
-    const revised = new Set(earlier.flatMap((one) => [...tellingTermsOf(textOf(one)).keys()]));
+    const revised = new Set(earlier.flatMap((one) => [...tellingTermsOf(textOfMemory(one)).keys()]));
     putWords.run(
       row.key,
       index.entry(row.scope_id, [...prefixesOf(state), ...[...revised].map(revisedTerm)]),

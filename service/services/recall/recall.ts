@@ -17,7 +17,7 @@ import { readPlainConversation } from "../conversations/readable.ts";
 import { createRetiredWordings } from "../memories/retiredWordings.ts";
 import { createMemoryScopes, type Scope } from "../memories/scopes.ts";
 import { createMemorySearch } from "../memories/search.ts";
-import { createMemoryStore, textOf } from "../memories/store.ts";
+import { createMemoryStore, textOfMemory } from "../memories/store.ts";
 import { createSources } from "../sources/sources.ts";
 import { createTextIndex, groupOf, kindOf, type RecallKind } from "./textIndex.ts";
 
@@ -116,7 +116,7 @@ export function createRecall({ db, use }: ServiceContext) {
         state && {
           title: state.summary,
           projectId: state.scope.projectId,
-          passages: splitPassages([textOf(state)]),
+          passages: splitPassages([textOfMemory(state)]),
         }
       );
     }

@@ -15,7 +15,7 @@ import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { readPlainConversation } from "../conversations/readable.ts";
 import { createEncryption } from "../encryption.ts";
-import { createMemoryStore, type MemoryRow, textOf } from "../memories/store.ts";
+import { createMemoryStore, type MemoryRow, textOfMemory } from "../memories/store.ts";
 import { createSources } from "../sources/sources.ts";
 import { createSentences } from "./sentences.ts";
 
@@ -91,7 +91,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     const row = memories.find(id);
     const state = row && memories.stateOf(row);
     if (!row || !state || state.deleted) return undefined;
-    return { time: row.updated_at, passages: splitPassages([textOf(state)]) };
+    return { time: row.updated_at, passages: splitPassages([textOfMemory(state)]) };
   }
 
   function read(name: TextName): ReadText | undefined {

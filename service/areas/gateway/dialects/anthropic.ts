@@ -1,11 +1,12 @@
 /** Anthropic's messages. */
 import { randomUUID } from "node:crypto";
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, asText } from "#common/normalise.ts";
 import { settingsBody } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import {
   collect,
   type Dialect,
+  type GatewayTurn,
   type Json,
   joinTurns,
   numberOf,
@@ -19,8 +20,6 @@ import {
   refuseField,
   refuseFields,
   type StopReason,
-  type Turn,
-  textOf,
   type WrittenEvent,
 } from "./dialect.ts";
 
@@ -41,7 +40,7 @@ const readStop = (reason: unknown): Piece[] => {
 function readPicture({ source }: Json): Picture {
   const { type, media_type, data } = asRecord(source);
   if (type !== "base64") throw refuseField("a picture's web address");
-  return { mediaType: textOf(media_type), base64: textOf(data) };
+  return { mediaType: asText(media_type), base64: asText(data) };
 }
 
 function readParts(content: unknown, names: Map<string, string>): Part[] {
@@ -49,21 +48,21 @@ function readParts(content: unknown, names: Map<string, string>): Part[] {
   return records(content).flatMap((block): Part[] => {
     switch (block.type) {
       case "text":
-        return [{ kind: "text", text: textOf(block.text) }];
+        return [{ kind: "text", text: asText(block.text) }];
       case "image":
         return [{ kind: "picture", ...readPicture(block) }];
       case "tool_use":
-        names.set(textOf(block.id), textOf(block.name));
+        names.set(asText(block.id), asText(block.name));
         return [
           {
             kind: "call",
-            id: textOf(block.id),
-            name: textOf(block.name),
+            id: asText(block.id),
+            name: asText(block.name),
             input: JSON.stringify(block.input ?? {}),
           },
         ];
       case "tool_result": {
-        const callId = textOf(block.tool_use_id);
+        const callId = asText(block.tool_use_id);
         const pictures = records(block.content).filter(({ type }) => type === "image");
         return [
           {
@@ -80,7 +79,7 @@ function readParts(content: unknown, names: Map<string, string>): Part[] {
       case "redacted_thinking":
         return [];
       default:
-        throw refuseField(textOf(block.type));
+        throw refuseField(asText(block.type));
     }
   });
 }
@@ -88,7 +87,7 @@ function readParts(content: unknown, names: Map<string, string>): Part[] {
 function readToolChoice(choice: Json): Question["toolChoice"] {
   if (choice.type === "any") return "required";
   if (choice.type === "none") return "none";
-  return choice.type === "tool" ? { name: textOf(choice.name) } : undefined;
+  return choice.type === "tool" ? { name: asText(choice.name) } : undefined;
 }
 
 const writePicture = ({ mediaType, base64 }: Picture) => ({
@@ -107,7 +106,7 @@ function writePart(part: Part): Json {
 }
 
 /** The results of tools must stand first. */
-const writeTurn = ({ role, parts }: Turn) => ({
+const writeTurn = ({ role, parts }: GatewayTurn) => ({
   role,
   content: [
     ...parts.filter(({ kind }) => kind === "result"),
@@ -147,11 +146,11 @@ export const anthropic: Dialect = {
           : { role: role === "assistant" ? "assistant" : "user", parts: readParts(content, names) },
       ),
       tools: records(body.tools).map(({ type, name, description, input_schema }) => {
-        if (type !== undefined && type !== "custom") throw refuseField(`the tool ${textOf(type)}`);
-        return { name: textOf(name), description: textOf(description), schema: asRecord(input_schema) };
+        if (type !== undefined && type !== "custom") throw refuseField(`the tool ${asText(type)}`);
+        return { name: asText(name), description: asText(description), schema: asRecord(input_schema) };
       }),
       toolChoice: readToolChoice(asRecord(body.tool_choice)),
-      stop: Array.isArray(body.stop_sequences) ? body.stop_sequences.map(textOf) : [],
+      stop: Array.isArray(body.stop_sequences) ? body.stop_sequences.map(asText) : [],
       temperature: numberOf(body.temperature),
       topP: numberOf(body.top_p),
       maxTokens: numberOf(body.max_tokens),
@@ -184,18 +183,18 @@ export const anthropic: Dialect = {
     const delta = asRecord(part.delta);
     if (part.type === "content_block_start") {
       const { type, id, name } = asRecord(part.content_block);
-      return type === "tool_use" ? [{ kind: "call", index, id: textOf(id), name: textOf(name) }] : [];
+      return type === "tool_use" ? [{ kind: "call", index, id: asText(id), name: asText(name) }] : [];
     }
-    if (delta.type === "text_delta") return [{ kind: "text", text: textOf(delta.text) }];
+    if (delta.type === "text_delta") return [{ kind: "text", text: asText(delta.text) }];
     if (delta.type === "input_json_delta")
-      return [{ kind: "input", index, text: textOf(delta.partial_json) }];
+      return [{ kind: "input", index, text: asText(delta.partial_json) }];
     if (part.type === "message_delta") return readStop(delta.stop_reason);
     return [
       ...records(part.content).flatMap((block, at): Piece[] => {
-        if (block.type === "text") return [{ kind: "text", text: textOf(block.text) }];
+        if (block.type === "text") return [{ kind: "text", text: asText(block.text) }];
         if (block.type !== "tool_use") return [];
         return [
-          { kind: "call", index: at, id: textOf(block.id), name: textOf(block.name) },
+          { kind: "call", index: at, id: asText(block.id), name: asText(block.name) },
           { kind: "input", index: at, text: JSON.stringify(block.input ?? {}) },
         ];
       }),

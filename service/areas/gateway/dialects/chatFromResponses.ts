@@ -2,9 +2,9 @@
  * Some editors send OpenAI's newer form to the address of its chat completions, and read the answer in that address's
  * own form. Their request is written anew as a chat completion.
  */
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, asText } from "#common/normalise.ts";
 import { refuse } from "../../../errors.ts";
-import { type Json, records, textOf } from "./dialect.ts";
+import { type Json, records } from "./dialect.ts";
 
 /** These exist in the newer form alone, and change nothing in the answer's words. */
 const DROPPED = ["include", "truncation", "max_tool_calls", "background", "previous_response_id"];
@@ -18,7 +18,7 @@ function writePart(part: Json): Json {
       type: "image_url",
       image_url: { url: part.image_url, ...(part.detail !== undefined && { detail: part.detail }) },
     };
-  return /^(?:input|output)_text$/.test(textOf(part.type)) ? { type: "text", text: part.text } : part;
+  return /^(?:input|output)_text$/.test(asText(part.type)) ? { type: "text", text: part.text } : part;
 }
 
 const writeContent = (content: unknown) =>

@@ -1,6 +1,6 @@
 /** Cohere's chat: OpenAI's form on the way out, one of its own on the way in. No program asks in it. */
-import { asRecord } from "#common/normalise.ts";
-import { type Piece, readText, records, textOf, type VendorSide } from "./dialect.ts";
+import { asRecord, asText } from "#common/normalise.ts";
+import { type Piece, readText, records, type VendorSide } from "./dialect.ts";
 import { openai } from "./openai.ts";
 
 export const cohere: VendorSide = {
@@ -12,7 +12,7 @@ export const cohere: VendorSide = {
   readPieces(part) {
     const delta = asRecord(part.delta);
     const { content, tool_calls } = asRecord(part.message ?? delta.message);
-    const text = readText(content) || textOf(asRecord(content).text);
+    const text = readText(content) || asText(asRecord(content).text);
     const calls = Array.isArray(tool_calls) ? records(tool_calls) : tool_calls ? [asRecord(tool_calls)] : [];
     const reason = part.finish_reason ?? delta.finish_reason;
     return [
@@ -21,8 +21,8 @@ export const cohere: VendorSide = {
         const index = typeof part.index === "number" ? part.index : at;
         const { name, arguments: input } = asRecord(call.function);
         return [
-          ...(name ? [{ kind: "call", index, id: textOf(call.id), name: textOf(name) } as const] : []),
-          ...(input ? [{ kind: "input", index, text: textOf(input) } as const] : []),
+          ...(name ? [{ kind: "call", index, id: asText(call.id), name: asText(name) } as const] : []),
+          ...(input ? [{ kind: "input", index, text: asText(input) } as const] : []),
         ];
       }),
       ...(reason ? [{ kind: "stop", reason: reason === "MAX_TOKENS" ? "length" : "complete" } as const] : []),

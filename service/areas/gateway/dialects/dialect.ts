@@ -1,5 +1,5 @@
 /** What the gateway knows of a dialect, and the form between two dialects: texts, pictures, tools and their calls. */
-import { asRecord, isRecord } from "#common/normalise.ts";
+import { asRecord, asText, isRecord } from "#common/normalise.ts";
 import type { AnswerSettings } from "#node/vendors/capabilities.ts";
 import type { ModelRef, TokenUsage } from "#node/vendors/catalogue.ts";
 import { refuse } from "../../../errors.ts";
@@ -32,7 +32,7 @@ export type Part =
       readonly pictures: readonly Picture[];
     };
 
-export interface Turn {
+export interface GatewayTurn {
   readonly role: "user" | "assistant";
   readonly parts: readonly Part[];
 }
@@ -45,7 +45,7 @@ export interface Tool {
 
 export interface Question extends Pick<AnswerSettings, "temperature" | "topP" | "maxTokens"> {
   readonly system: string;
-  readonly turns: readonly Turn[];
+  readonly turns: readonly GatewayTurn[];
   readonly tools: readonly Tool[];
   /** Left out, the model decides. */
   readonly toolChoice?: "none" | "required" | { readonly name: string } | undefined;
@@ -102,7 +102,6 @@ export interface ClientSide {
 export type Dialect = PassedDialect & VendorSide & ClientSide;
 
 export const records = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 export const numberOf = (value: unknown): number | undefined =>
   typeof value === "number" ? value : undefined;
 
@@ -111,7 +110,7 @@ export const readText = (content: unknown): string =>
   typeof content === "string"
     ? content
     : records(content)
-        .map(({ text }) => textOf(text))
+        .map(({ text }) => asText(text))
         .filter(Boolean)
         .join("\n\n");
 
@@ -129,14 +128,14 @@ export function refuseFields(body: Json, names: readonly string[]): void {
 }
 
 export function readDataUrl(url: unknown): Picture {
-  const [, mediaType, base64] = /^data:([^;,]+);base64,(.*)$/s.exec(textOf(url)) ?? [];
+  const [, mediaType, base64] = /^data:([^;,]+);base64,(.*)$/s.exec(asText(url)) ?? [];
   if (!mediaType || !base64) throw refuseField("a picture's web address");
   return { mediaType, base64 };
 }
 
 /** Vendors refuse two turns of one side in a row. */
-export function joinTurns(turns: readonly Turn[]): Turn[] {
-  const joined: Turn[] = [];
+export function joinTurns(turns: readonly GatewayTurn[]): GatewayTurn[] {
+  const joined: GatewayTurn[] = [];
   for (const turn of turns) {
     const last = joined.at(-1);
     if (turn.parts.length === 0) continue;

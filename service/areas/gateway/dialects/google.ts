@@ -1,11 +1,12 @@
 /** Google's generateContent. */
 import { randomUUID } from "node:crypto";
-import { asRecord, isRecord } from "#common/normalise.ts";
+import { asRecord, asText, isRecord } from "#common/normalise.ts";
 import { settingsBody } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import {
   collect,
   type Dialect,
+  type GatewayTurn,
   type Json,
   joinTurns,
   numberOf,
@@ -19,8 +20,6 @@ import {
   refuseFields,
   type StopReason,
   type ToolCall,
-  type Turn,
-  textOf,
 } from "./dialect.ts";
 
 const STOPS: Record<StopReason, string> = {
@@ -32,7 +31,7 @@ const STOPS: Record<StopReason, string> = {
 const readStop = (reason: unknown): Piece[] => {
   if (!reason) return [];
   const known = { STOP: "complete", MAX_TOKENS: "length" } as Record<string, StopReason>;
-  return [{ kind: "stop", reason: known[textOf(reason)] ?? "filtered" }];
+  return [{ kind: "stop", reason: known[asText(reason)] ?? "filtered" }];
 };
 
 /** Newer models want the signature of each call back. These are the words for a call that another model has made. */
@@ -51,27 +50,27 @@ function readSchema(schema: unknown): unknown {
 }
 
 /** Calls may come without ids. Their results then follow in the same order, under the same name. */
-function readTurns(contents: readonly Json[]): Turn[] {
+function readTurns(contents: readonly Json[]): GatewayTurn[] {
   const unanswered: { id: string; name: string }[] = [];
   let count = 0;
   function readPart(part: Json): Part[] {
     const [call, result, data] = [part.functionCall, part.functionResponse, part.inlineData].map(asRecord);
     if (part.functionCall) {
       count += 1;
-      const [id, name] = [textOf(call?.id) || `call_${count}`, textOf(call?.name)];
+      const [id, name] = [asText(call?.id) || `call_${count}`, asText(call?.name)];
       unanswered.push({ id, name });
       return [{ kind: "call", id, name, input: JSON.stringify(call?.args ?? {}) }];
     }
     if (part.functionResponse) {
-      const name = textOf(result?.name);
+      const name = asText(result?.name);
       const at = unanswered.findIndex((open) => (result?.id ? open.id === result.id : open.name === name));
-      const callId = unanswered.splice(Math.max(at, 0), at === -1 ? 0 : 1)[0]?.id ?? textOf(result?.id);
+      const callId = unanswered.splice(Math.max(at, 0), at === -1 ? 0 : 1)[0]?.id ?? asText(result?.id);
       const response = asRecord(result?.response);
-      const text = textOf(response.output ?? response.result) || JSON.stringify(response);
+      const text = asText(response.output ?? response.result) || JSON.stringify(response);
       return [{ kind: "result", callId, name, text, pictures: [] }];
     }
     if (part.inlineData)
-      return [{ kind: "picture", mediaType: textOf(data?.mimeType), base64: textOf(data?.data) }];
+      return [{ kind: "picture", mediaType: asText(data?.mimeType), base64: asText(data?.data) }];
     if (typeof part.text === "string") return part.thought ? [] : [{ kind: "text", text: part.text }];
     const [unknown = "a part"] = Object.keys(part);
     throw refuseField(unknown);
@@ -86,7 +85,7 @@ function readToolChoice(config: Json): Question["toolChoice"] {
   const { mode, allowedFunctionNames: names } = asRecord(config.functionCallingConfig);
   if (mode === "NONE") return "none";
   if (mode !== "ANY") return undefined;
-  return Array.isArray(names) && names.length === 1 ? { name: textOf(names[0]) } : "required";
+  return Array.isArray(names) && names.length === 1 ? { name: asText(names[0]) } : "required";
 }
 
 function writePart(part: Part): Json {
@@ -141,14 +140,14 @@ export const google: Dialect = {
         if (other) throw refuseField(`the tool ${other}`);
         return records(functionDeclarations).map(
           ({ name, description, parameters, parametersJsonSchema: schema }) => ({
-            name: textOf(name),
-            description: textOf(description),
+            name: asText(name),
+            description: asText(description),
             schema: asRecord(schema ?? readSchema(parameters)),
           }),
         );
       }),
       toolChoice: readToolChoice(asRecord(body.toolConfig)),
-      stop: Array.isArray(settings.stopSequences) ? settings.stopSequences.map(textOf) : [],
+      stop: Array.isArray(settings.stopSequences) ? settings.stopSequences.map(asText) : [],
       temperature: numberOf(settings.temperature),
       topP: numberOf(settings.topP),
       maxTokens: numberOf(settings.maxOutputTokens),
@@ -190,15 +189,15 @@ export const google: Dialect = {
       ...records(asRecord(content).parts).flatMap((given): Piece[] => {
         if (given.functionCall) {
           const { id, name, args } = asRecord(given.functionCall);
-          const callId = textOf(id) || `call_${randomUUID()}`;
+          const callId = asText(id) || `call_${randomUUID()}`;
           // Every call comes whole, so none needs its place.
           const index = Number.parseInt(randomUUID().slice(0, 8), 16);
           return [
-            { kind: "call", index, id: callId, name: textOf(name) },
+            { kind: "call", index, id: callId, name: asText(name) },
             { kind: "input", index, text: JSON.stringify(args ?? {}) },
           ];
         }
-        return given.text && !given.thought ? [{ kind: "text", text: textOf(given.text) }] : [];
+        return given.text && !given.thought ? [{ kind: "text", text: asText(given.text) }] : [];
       }),
       ...readStop(finishReason ?? blocked),
     ];

@@ -1,13 +1,13 @@
 /** The models on this computer: their server's own form, with a context that holds the conversation. No program asks in it. */
 import { randomUUID } from "node:crypto";
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, asText } from "#common/normalise.ts";
 import { settingsBody } from "#node/vendors/capabilities.ts";
-import { type Part, type Piece, parseInput, records, type Turn, textOf, type VendorSide } from "./dialect.ts";
+import { type GatewayTurn, type Part, type Piece, parseInput, records, type VendorSide } from "./dialect.ts";
 
 const ofKind = <Kind extends Part["kind"]>(parts: readonly Part[], kind: Kind) =>
   parts.filter((part): part is Extract<Part, { kind: Kind }> => part.kind === kind);
 
-function writeTurn({ role, parts }: Turn): object[] {
+function writeTurn({ role, parts }: GatewayTurn): object[] {
   const content = ofKind(parts, "text")
     .map(({ text }) => text)
     .join("\n\n");
@@ -61,14 +61,14 @@ export const ollama: VendorSide = {
 
   readPieces({ message, done, done_reason }) {
     const { content, tool_calls } = asRecord(message);
-    const text = textOf(content);
+    const text = asText(content);
     return [
       ...(text ? [{ kind: "text", text } as const] : []),
       ...records(tool_calls).flatMap((call, at): Piece[] => {
         const { name, index = at, arguments: input } = asRecord(call.function);
         const place = typeof index === "number" ? index : at;
         return [
-          { kind: "call", index: place, id: `call_${randomUUID()}`, name: textOf(name) },
+          { kind: "call", index: place, id: `call_${randomUUID()}`, name: asText(name) },
           { kind: "input", index: place, text: JSON.stringify(input ?? {}) },
         ];
       }),

@@ -1,12 +1,13 @@
 /** OpenAI's chat completions, which most vendors speak. */
 import { randomUUID } from "node:crypto";
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, asText } from "#common/normalise.ts";
 import { settingsBody } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
 import { COUNT_UNASKED } from "#node/vendors/vendors.ts";
 import {
   collect,
   type Dialect,
+  type GatewayTurn,
   type Json,
   numberOf,
   type Part,
@@ -19,8 +20,6 @@ import {
   refuseField,
   refuseFields,
   type StopReason,
-  type Turn,
-  textOf,
 } from "./dialect.ts";
 
 const STOPS: Record<StopReason, string> = {
@@ -37,19 +36,19 @@ const readStop = (reason: unknown): Piece[] => {
 function readContent(content: unknown): Part[] {
   if (typeof content === "string") return content ? [{ kind: "text", text: content }] : [];
   return records(content).flatMap((part): Part[] => {
-    if (part.type === "text") return part.text ? [{ kind: "text", text: textOf(part.text) }] : [];
+    if (part.type === "text") return part.text ? [{ kind: "text", text: asText(part.text) }] : [];
     if (part.type === "image_url") return [{ kind: "picture", ...readDataUrl(asRecord(part.image_url).url) }];
-    throw refuseField(textOf(part.type));
+    throw refuseField(asText(part.type));
   });
 }
 
-function readTurns(messages: readonly Json[]): Turn[] {
+function readTurns(messages: readonly Json[]): GatewayTurn[] {
   const names = new Map<string, string>();
-  return messages.flatMap((message): Turn[] => {
+  return messages.flatMap((message): GatewayTurn[] => {
     const { role, content, tool_calls, tool_call_id } = message;
     if (role === "system" || role === "developer") return [];
     if (role === "tool") {
-      const callId = textOf(tool_call_id);
+      const callId = asText(tool_call_id);
       const name = names.get(callId) ?? "";
       return [
         { role: "user", parts: [{ kind: "result", callId, name, text: readText(content), pictures: [] }] },
@@ -57,9 +56,9 @@ function readTurns(messages: readonly Json[]): Turn[] {
     }
     const calls = records(tool_calls).map((call): Part => {
       const { name, arguments: input } = asRecord(call.function);
-      if (!name) throw refuseField(`a call of the type ${textOf(call.type)}`);
-      names.set(textOf(call.id), textOf(name));
-      return { kind: "call", id: textOf(call.id), name: textOf(name), input: textOf(input) };
+      if (!name) throw refuseField(`a call of the type ${asText(call.type)}`);
+      names.set(asText(call.id), asText(name));
+      return { kind: "call", id: asText(call.id), name: asText(name), input: asText(input) };
     });
     return [
       { role: role === "assistant" ? "assistant" : "user", parts: [...readContent(content), ...calls] },
@@ -69,7 +68,7 @@ function readTurns(messages: readonly Json[]): Turn[] {
 
 function readToolChoice(choice: unknown): Question["toolChoice"] {
   if (choice === "none" || choice === "required") return choice;
-  const name = textOf(asRecord(asRecord(choice).function).name);
+  const name = asText(asRecord(asRecord(choice).function).name);
   return name ? { name } : undefined;
 }
 
@@ -78,7 +77,7 @@ const writePicture = ({ mediaType, base64 }: Picture) => ({
   image_url: { url: `data:${mediaType};base64,${base64}` },
 });
 
-function writeTurn({ role, parts }: Turn): Json[] {
+function writeTurn({ role, parts }: GatewayTurn): Json[] {
   const texts = parts.flatMap((part) => (part.kind === "text" ? part.text : []));
   const results = parts.flatMap((part) => (part.kind === "result" ? part : []));
   if (role === "assistant") {
@@ -134,11 +133,11 @@ export const openai: Dialect = {
       turns: readTurns(messages),
       tools: records(body.tools).map((tool) => {
         const { name, description, parameters } = asRecord(tool.function);
-        if (tool.type !== "function") throw refuseField(`a tool of the type ${textOf(tool.type)}`);
-        return { name: textOf(name), description: textOf(description), schema: asRecord(parameters) };
+        if (tool.type !== "function") throw refuseField(`a tool of the type ${asText(tool.type)}`);
+        return { name: asText(name), description: asText(description), schema: asRecord(parameters) };
       }),
       toolChoice: readToolChoice(body.tool_choice),
-      stop: Array.isArray(stop) ? stop.map(textOf) : [],
+      stop: Array.isArray(stop) ? stop.map(asText) : [],
       temperature: numberOf(body.temperature),
       topP: numberOf(body.top_p),
       maxTokens: numberOf(body.max_completion_tokens) ?? numberOf(body.max_tokens),
@@ -170,7 +169,7 @@ export const openai: Dialect = {
     const choice = records(part.choices)[0];
     if (!choice) return [];
     const { content, refusal, tool_calls } = asRecord(choice.delta ?? choice.message);
-    const text = (typeof content === "string" ? content : readText(content)) || textOf(refusal);
+    const text = (typeof content === "string" ? content : readText(content)) || asText(refusal);
     return [
       ...(text ? [{ kind: "text", text } as const] : []),
       ...records(tool_calls).flatMap((call, at): Piece[] => {
@@ -182,12 +181,12 @@ export const openai: Dialect = {
                 {
                   kind: "call",
                   index,
-                  id: textOf(call.id) || `call_${randomUUID()}`,
-                  name: textOf(name),
+                  id: asText(call.id) || `call_${randomUUID()}`,
+                  name: asText(name),
                 } as const,
               ]
             : []),
-          ...(input ? [{ kind: "input", index, text: textOf(input) } as const] : []),
+          ...(input ? [{ kind: "input", index, text: asText(input) } as const] : []),
         ];
       }),
       ...readStop(choice.finish_reason),

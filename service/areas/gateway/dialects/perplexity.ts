@@ -1,8 +1,9 @@
 /** Perplexity's models, which search the web and answer in OpenAI's newer form. No tool of a program's goes to them. */
+import { asText } from "#common/normalise.ts";
 import { searchesWeb, settingsBody } from "#node/vendors/capabilities.ts";
 import { DIALECTS } from "#node/vendors/requestFormats.ts";
 import { nameInRequest } from "#node/vendors/vendors.ts";
-import { type Part, refuseField, textOf, type VendorSide } from "./dialect.ts";
+import { type Part, refuseField, type VendorSide } from "./dialect.ts";
 
 const textsOf = (parts: readonly Part[]) =>
   parts.flatMap((part) => (part.kind === "text" ? part.text : [])).join("\n\n");
@@ -26,7 +27,7 @@ export const perplexity: VendorSide = {
   },
 
   readPieces(part) {
-    const written = textOf(part.type) ? piece(part) : text(part);
+    const written = asText(part.type) ? piece(part) : text(part);
     const reason = stopReason(part);
     return [
       ...(written ? [{ kind: "text", text: written } as const] : []),

@@ -14,7 +14,7 @@ interface Connection {
   readonly status: SocialConnection["status"];
 }
 
-export function createConnections({ db, use }: ServiceContext) {
+export function createSocialConnections({ db, use }: ServiceContext) {
   migrate(db, "social-connections", [
     `CREATE TABLE social_connections (
       id TEXT PRIMARY KEY, sender_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,

@@ -7,14 +7,14 @@ import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { HANDLE } from "../../../services/directory.ts";
-import { createConnections } from "./connections.ts";
+import { createSocialConnections } from "./connections.ts";
 import { createGroups } from "./groups.ts";
 
 type Action = "connected" | "joined_group" | "created_thread";
 type Row = { id: string; action: Action; handle: string; title: string | null; at: number };
 
 export function createFeed({ db, now, use }: ServiceContext) {
-  use(createConnections);
+  use(createSocialConnections);
   use(createGroups);
   migrate(db, "social-feed", [
     `CREATE TABLE social_events (

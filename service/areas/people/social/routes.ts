@@ -3,12 +3,16 @@ import { socialApi } from "#common/api/people/social.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
-import { createConnections } from "./connections.ts";
+import { createSocialConnections } from "./connections.ts";
 import { createFeed } from "./feed.ts";
 import { createGroups } from "./groups.ts";
 
 export default defineRoutes(socialApi, ({ use }) => {
-  const [directory, connections, groups] = [use(createDirectory), use(createConnections), use(createGroups)];
+  const [directory, connections, groups] = [
+    use(createDirectory),
+    use(createSocialConnections),
+    use(createGroups),
+  ];
   const [feed, notifications] = [use(createFeed), use(createNotifications)];
 
   return {

@@ -5,7 +5,7 @@ import { createRecall } from "../../recall/recall.ts";
 import { splitWords } from "../../search/words.ts";
 import { createMemoryScopes, type Scope } from "../scopes.ts";
 import { createMemorySearch } from "../search.ts";
-import { createMemoryStore, type MemoryRow, prefixTerm, textOf } from "../store.ts";
+import { createMemoryStore, type MemoryRow, prefixTerm, textOfMemory } from "../store.ts";
 
 export interface KnownMemory {
   readonly row: MemoryRow;
@@ -48,7 +48,7 @@ export function createKnownMemories({ use }: ServiceContext) {
   const [recall, search, store] = [use(createRecall), use(createMemorySearch), use(createMemoryStore)];
   const scopes = use(createMemoryScopes);
 
-  const describe = (row: MemoryRow): KnownMemory => ({ row, text: textOf(store.stateOf(row)) });
+  const describe = (row: MemoryRow): KnownMemory => ({ row, text: textOfMemory(store.stateOf(row)) });
 
   return {
     /** The few memories in force that bear on the text. They go to the model along with it. */

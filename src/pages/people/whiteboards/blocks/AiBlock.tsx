@@ -1,18 +1,20 @@
 /** A question to a model on behalf of a role. Everybody on the board sees the prompt as it is typed, and the answer. */
+
 import { useState } from "react";
+import { asText } from "#common/normalise.ts";
 import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { onSubmit } from "../../../../lib/onSubmit.ts";
-import { type BlockProps, textOf } from "./blockProps.ts";
+import type { BlockProps } from "./blockProps.ts";
 
 export function AiBlock({ block, onChange, ask }: BlockProps) {
   /** The field's text while it has the focus, which another person's change must not replace. */
   const [draft, setDraft] = useState<string>();
   const { busy, error, run } = useAction();
   const [role, prompt, result] = [
-    textOf(block.role) || "ai",
-    draft ?? textOf(block.prompt),
-    textOf(block.result),
+    asText(block.role) || "ai",
+    draft ?? asText(block.prompt),
+    asText(block.result),
   ];
 
   function type(text: string) {

@@ -2,10 +2,12 @@
  * A list whose items are edited in place. Enter adds an item, Backspace in an empty one removes it. An edit changes its
  * own item only, and items that others add or remove leave the caret where it is.
  */
+
 import { type KeyboardEvent, useState } from "react";
+import { asText } from "#common/normalise.ts";
 import { findChangedSpan } from "#common/people/mergeFields.ts";
 import { randomId } from "../../../../lib/randomId.ts";
-import { type BlockProps, listOf, textOf } from "./blockProps.ts";
+import { type BlockProps, listOf } from "./blockProps.ts";
 import { EditableText } from "./EditableText.tsx";
 
 interface Places {
@@ -22,7 +24,7 @@ function followItems({ items: before, keys }: Places, items: readonly string[]):
 }
 
 export function BulletBlock({ block, onChange, onDelete }: BlockProps) {
-  const received = listOf(block.items).map(textOf);
+  const received = listOf(block.items).map(asText);
   const items = received.length > 0 ? received : [""];
   const [places, setPlaces] = useState<Places>(() => followItems({ items: [], keys: [] }, items));
   const [focusAt, setFocusAt] = useState(-1);

@@ -9,5 +9,4 @@ export interface BlockProps {
   ask(role: string, prompt: string): Promise<string>;
 }
 
-export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

@@ -1,10 +1,10 @@
 /** Headings, code, sticky notes, comments and references. */
 import { Paperclip } from "lucide-react";
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, asText } from "#common/normalise.ts";
 import { Button, SvgIcon } from "#ui/index.ts";
 import { useDraft } from "../../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../../lib/onSubmit.ts";
-import { type BlockProps, listOf, textOf } from "./blockProps.ts";
+import { type BlockProps, listOf } from "./blockProps.ts";
 import { EditableText } from "./EditableText.tsx";
 
 const STICKY_COLORS = new Map([
@@ -23,10 +23,10 @@ export function HeadingBlock({ block: { text, level = 2 }, onChange }: BlockProp
         ? (["h2", "asked"] as const)
         : (["h3", "named"] as const);
   return (
-    <Heading className={look} aria-label={textOf(text) || "Heading"}>
+    <Heading className={look} aria-label={asText(text) || "Heading"}>
       <EditableText
         label="Heading"
-        value={textOf(text)}
+        value={asText(text)}
         onCommit={(text, seen) => onChange({ text }, { text: seen })}
       />
     </Heading>
@@ -36,12 +36,12 @@ export function HeadingBlock({ block: { text, level = 2 }, onChange }: BlockProp
 export function CodeBlock({ block, onChange }: BlockProps) {
   return (
     <div className="board-box">
-      {textOf(block.language) && <p className="note">{textOf(block.language)}</p>}
+      {asText(block.language) && <p className="note">{asText(block.language)}</p>}
       <EditableText
         label="Code"
         className="board-text--code"
         multiline
-        value={textOf(block.code)}
+        value={asText(block.code)}
         onCommit={(code, seen) => onChange({ code }, { code: seen })}
       />
     </div>
@@ -49,13 +49,13 @@ export function CodeBlock({ block, onChange }: BlockProps) {
 }
 
 export function StickyBlock({ block, onChange }: BlockProps) {
-  const chosen = STICKY_COLORS.has(textOf(block.color)) ? textOf(block.color) : "#fef08a";
+  const chosen = STICKY_COLORS.has(asText(block.color)) ? asText(block.color) : "#fef08a";
   return (
     <div className="board-sticky" style={{ background: chosen }}>
       <EditableText
         label="Sticky note"
         multiline
-        value={textOf(block.text)}
+        value={asText(block.text)}
         onCommit={(text, seen) => onChange({ text }, { text: seen })}
       />
       <div className="board-sticky__colors">
@@ -83,11 +83,11 @@ export function CommentBlock({ block, onChange }: BlockProps) {
   }
   return (
     <div className="board-box">
-      <p className="note">Comments{textOf(block.anchor) && ` > ${block.anchor}`}</p>
+      <p className="note">Comments{asText(block.anchor) && ` > ${block.anchor}`}</p>
       {comments.map((comment, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: comments are only ever appended
         <p key={at} className="people-text">
-          {textOf(asRecord(comment).text)}
+          {asText(asRecord(comment).text)}
         </p>
       ))}
       <form className="people-form" onSubmit={onSubmit(post)}>
@@ -112,10 +112,10 @@ export function RefBlock({ block, onChange }: BlockProps) {
       <SvgIcon of={Paperclip} small />
       <EditableText
         label="What it refers to"
-        value={textOf(block.label) || textOf(block.refId)}
+        value={asText(block.label) || asText(block.refId)}
         onCommit={(label, seen) => onChange({ label }, { label: seen })}
       />
-      {textOf(block.kind) && <span className="note">({textOf(block.kind)})</span>}
+      {asText(block.kind) && <span className="note">({asText(block.kind)})</span>}
     </p>
   );
 }
