@@ -9,7 +9,7 @@ import { AppRoutes } from "./app/AppRoutes.tsx";
 import { LeaveGuard } from "./app/LeaveGuard.tsx";
 import { RootErrorBoundary } from "./app/RootErrorBoundary.tsx";
 import { loadShell } from "./app/shell/LazyShell.tsx";
-import { reloadForNewChunks } from "./app/staleModules.ts";
+import { findHostRelease, loadNewRelease } from "./app/staleModules.ts";
 import { registerServiceWorker } from "./app/updates/registerServiceWorker.ts";
 import { PageViewTracker } from "./lib/consent/PageViewTracker.tsx";
 import { restoreEncryptionKey } from "./lib/crypto/contentKey.ts";
@@ -22,8 +22,9 @@ void restoreEncryptionKey();
 // The frame comes while the session is checked. A failure shows when it is needed.
 if (location.pathname.startsWith("/app")) loadShell().catch(() => {});
 
-window.addEventListener("vite:preloadError", (event) => {
-  if (reloadForNewChunks()) event.preventDefault();
+// Parts of a page may be missing too, such as a dialog's. Only a new release explains that for good.
+window.addEventListener("vite:preloadError", async () => {
+  if ((await findHostRelease()) === "another") await loadNewRelease();
 });
 
 if (import.meta.env.PROD && "serviceWorker" in navigator) {

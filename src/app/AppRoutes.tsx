@@ -21,7 +21,7 @@ import { ShareReceiptPage } from "../pages/share/ShareReceiptPage.tsx";
 import { TesterAccept } from "../pages/tester/TesterAccept.tsx";
 import { TesterConfirmPage } from "../pages/tester/TesterConfirmPage.tsx";
 import { TesterSignupWizard } from "../pages/tester/TesterSignupWizard.tsx";
-import { checkSessionAtBoot } from "./bootSession.ts";
+import { checkSessionAtBoot } from "./bootSession.tsx";
 import { AdvancedFeatureGate, RequireLevel, RequireLogin } from "./guards.tsx";
 import { LAZY_PAGES } from "./lazyPages.ts";
 import { AppNotFoundPage, NotFoundPage } from "./notFound.tsx";
@@ -181,9 +181,7 @@ export function AppRoutes() {
 
   // Read before any page is drawn: one that was opened with a token takes it out of the address at once.
   const [pathAtLoad] = useState(window.location.pathname);
-  useEffect(() => {
-    void checkSessionAtBoot(pathAtLoad);
-  }, [pathAtLoad]);
+  useEffect(() => checkSessionAtBoot(pathAtLoad), [pathAtLoad]);
 
   const account = user?.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account may follow without a sign-out

@@ -2,7 +2,9 @@
 import { Component, type ReactNode, useState } from "react";
 import { Button } from "#ui/index.ts";
 import { config } from "../lib/config.ts";
+import { forgetFailedPages } from "../lib/lazyPage.ts";
 import { ErrorDetails } from "./ErrorDetails.tsx";
+import { MissingCode } from "./MissingCode.tsx";
 import { isChunkLoadError } from "./staleModules.ts";
 
 interface Props {
@@ -25,21 +27,18 @@ export class RouteErrorBoundary extends Component<Props, State> {
   }
 
   static getDerivedStateFromProps({ resetKey }: Props, state: State): State | null {
-    return resetKey === state.resetKey ? null : { error: null, failed: false, resetKey };
+    if (resetKey === state.resetKey) return null;
+    // Whoever comes back to a page that did not arrive has it fetched anew.
+    if (state.failed) forgetFailedPages();
+    return { error: null, failed: false, resetKey };
   }
 
   override render(): ReactNode {
     const { error, failed } = this.state;
     if (!failed) return this.props.children;
-    // A page that could not be fetched is a matter for the whole app.
-    if (isChunkLoadError(error)) throw error;
-    return (
-      <PageError
-        error={error}
-        route={this.props.resetKey}
-        onRetry={() => this.setState({ error: null, failed: false })}
-      />
-    );
+    const retry = () => this.setState({ error: null, failed: false });
+    if (isChunkLoadError(error)) return <MissingCode onRetry={retry} />;
+    return <PageError error={error} route={this.props.resetKey} onRetry={retry} />;
   }
 }
 

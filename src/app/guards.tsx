@@ -4,17 +4,19 @@ import { Navigate, useLocation } from "react-router";
 import { sessionStore } from "#ui/helpers/storage.ts";
 import { Button } from "#ui/index.ts";
 import { type Level, useUserMode } from "../lib/preferences/userMode.tsx";
-import { authStore } from "../lib/stores/auth.ts";
+import { signedOutHere } from "../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../lib/testerPending.ts";
+import { useSession } from "./bootSession.tsx";
 
-/** What to show in place of the page: nothing yet, or the way to the sign-in page. Undefined lets the page through. */
+/** What to show in place of the page: the frame's outline, or the way to the sign-in page. Undefined lets it through. */
 function useSignInFirst(): ReactNode | undefined {
-  const { isLoggedIn, bootChecked } = authStore();
+  const { isLoggedIn, meanwhile } = useSession();
   const { pathname, search, hash } = useLocation();
-  if (!bootChecked) return null;
   if (isLoggedIn) return undefined;
+  if (meanwhile) return meanwhile;
   const wanted = pathname + search + hash;
-  const plain = wanted === "" || wanted === "/" || wanted === "/login";
+  // After a sign-out the next person at this browser must not learn where the last one was.
+  const plain = wanted === "" || wanted === "/" || wanted === "/login" || signedOutHere();
   return <Navigate to={plain ? "/login" : `/login?next=${encodeURIComponent(wanted)}`} replace />;
 }
 

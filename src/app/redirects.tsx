@@ -3,12 +3,12 @@ import { useEffect, useState } from "react";
 import { Navigate, useParams } from "react-router";
 import { MEMORY_HOME } from "../lib/navigation/sections.ts";
 import { useSimpleHome } from "../lib/preferences/simpleHome.ts";
-import { authStore } from "../lib/stores/auth.ts";
 import { listProjects } from "../lib/stores/projects.ts";
+import { useSession } from "./bootSession.tsx";
 
 export function RootRedirect() {
-  const { bootChecked, isLoggedIn } = authStore();
-  return bootChecked ? <Navigate to={isLoggedIn ? "/app" : "/login"} replace /> : null;
+  const { isLoggedIn, meanwhile } = useSession();
+  return meanwhile ?? <Navigate to={isLoggedIn ? "/app" : "/login"} replace />;
 }
 
 export function AppHomeRedirect() {

@@ -1,22 +1,42 @@
 import { afterEach, expect, it, vi } from "vitest";
-import { isChunkLoadError, reloadForNewChunks } from "./staleModules.ts";
+import { findHostRelease, isChunkLoadError, loadNewRelease } from "./staleModules.ts";
 
-afterEach(() => vi.unstubAllGlobals());
-
-it("reloads by itself once in ten seconds, and whenever the user asks for it", async () => {
-  const reload = vi.fn();
-  vi.stubGlobal("location", { reload });
-  vi.stubGlobal("fetch", async () => new Response());
-  expect([reloadForNewChunks(), reloadForNewChunks(), reloadForNewChunks(true)]).toEqual([true, false, true]);
-  await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(2));
-  sessionStorage.setItem("dw_chunk_reload_at", String(Date.now() - 10_001));
-  expect(reloadForNewChunks()).toBe(true);
-  await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(3));
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
 });
 
-it("does not reload by itself where it could not remember having done so", () => {
+it("puts a new release on by itself once in ten seconds, and whenever the user asks for it", async () => {
+  const reload = vi.fn();
+  vi.stubGlobal("location", { reload });
+  await loadNewRelease();
+  await loadNewRelease();
+  expect(reload).toHaveBeenCalledTimes(1);
+  await loadNewRelease({ force: true });
+  expect(reload).toHaveBeenCalledTimes(2);
+  sessionStorage.setItem("dw_chunk_reload_at", String(Date.now() - 10_001));
+  await loadNewRelease();
+  expect(reload).toHaveBeenCalledTimes(3);
+  // Where it could not remember having done so, only the user may ask.
   vi.stubGlobal("sessionStorage", undefined);
-  expect(reloadForNewChunks()).toBe(false);
+  await loadNewRelease();
+  expect(reload).toHaveBeenCalledTimes(3);
+});
+
+it.each([
+  ['<div id="root"></div><script src="/assets/own.js">', "this"],
+  ['<div id="root"></div><script src="/assets/next.js">', "another"],
+  ["<h1>Welcome aboard! Sign in to our Wi-Fi</h1>", "unknown"],
+  [undefined, "unknown"],
+])("tells a new release from a lost connection: %s", async (page, release) => {
+  const script = Object.assign(document.createElement("script"), { type: "module" });
+  script.setAttribute("src", "/assets/own.js");
+  vi.spyOn(document, "querySelector").mockReturnValue(script);
+  vi.stubGlobal("fetch", async () => {
+    if (page === undefined) throw new TypeError("no network");
+    return new Response(page);
+  });
+  expect(await findHostRelease()).toBe(release);
 });
 
 it.each([

@@ -1,6 +1,6 @@
 /**
- * Recovers when a page's files can no longer be fetched, as happens to an open page after a new release: the caches
- * are cleared and the page loads again, by itself at most once in ten seconds.
+ * Code that did not arrive. After a new release the files of an open page are gone from the host: the caches are cleared
+ * and the page loads again, by itself at most once in ten seconds. In every other case the network is to blame.
  */
 
 const LAST_RELOAD_KEY = "dw_chunk_reload_at";
@@ -21,12 +21,21 @@ export function isChunkLoadError(error: unknown): boolean {
   return LOAD_FAILURES.some((pattern) => pattern.test(text));
 }
 
-/** `navigator.onLine` stays true when only the host is gone. The worker never answers this path from a cache. */
-const isHostReachable = () =>
-  fetch("/api/health", { cache: "no-store" }).then(
-    ({ status }) => status < 500,
-    () => false,
-  );
+export type Release = "this" | "another" | "unknown";
+
+/** Which release the host has: its page names the script that this one began with, or another. */
+export async function findHostRelease(): Promise<Release> {
+  const entry = document.querySelector<HTMLScriptElement>('script[type="module"][src]')?.src;
+  try {
+    // The worker lets requests of this kind through to the host.
+    const reply = await fetch("/", { cache: "no-store", signal: AbortSignal.timeout(PAUSE_MS) });
+    const page = await reply.text();
+    if (!entry || !reply.ok || !page.includes('id="root"')) return "unknown";
+    return page.includes(new URL(entry).pathname) ? "this" : "another";
+  } catch {
+    return "unknown";
+  }
+}
 
 async function clearCaches(): Promise<void> {
   const names = "caches" in window ? await caches.keys() : [];
@@ -36,13 +45,6 @@ async function clearCaches(): Promise<void> {
 async function unregisterWorkers(): Promise<void> {
   const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
   await Promise.allSettled(registrations.map((registration) => registration.unregister()));
-}
-
-/** Without the host the caches are all there is of the app: they stay, and only the user's wish reloads. */
-async function clearCachesAndReload(force: boolean): Promise<void> {
-  const isReachable = navigator.onLine !== false && (await isHostReachable());
-  if (isReachable) await Promise.allSettled([clearCaches(), unregisterWorkers()]);
-  if (isReachable || force) window.location.reload();
 }
 
 /** Without storage there is no telling how often the page has reloaded: then only the user may ask for it. */
@@ -58,15 +60,9 @@ function mayReloadByItself(now: number): boolean {
   }
 }
 
-/** True when the recovery has begun. */
-export function reloadForNewChunks(force = false): boolean {
-  if (force) {
-    try {
-      sessionStorage.setItem(LAST_RELOAD_KEY, String(Date.now()));
-    } catch {
-      // The user asked for it; it needs no record.
-    }
-  } else if (navigator.onLine === false || !mayReloadByItself(Date.now())) return false;
-  void clearCachesAndReload(force);
-  return true;
+/** Only for a host that has another release: without one, the caches are all there is of the app. */
+export async function loadNewRelease({ force = false } = {}): Promise<void> {
+  if (!force && !mayReloadByItself(Date.now())) return;
+  await Promise.allSettled([clearCaches(), unregisterWorkers()]);
+  window.location.reload();
 }

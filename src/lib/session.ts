@@ -1,17 +1,26 @@
 /** Asks the service who is signed in. */
 import { apiClient } from "./api/client.ts";
+import { failureStatus } from "./api/errors.ts";
 import type { SessionUser } from "./api/types.ts";
 import { authStore } from "./stores/auth.ts";
 
-/** Null when nobody is, or when the service can't be reached. A lapsed session is not renewed for this. */
-export async function fetchSessionUser(): Promise<SessionUser | null> {
+/**
+ * Null when nobody is: only the service's own refusal says so. Fails when it gives no answer. A lapsed session is not
+ * renewed for this.
+ */
+export async function askForSession(): Promise<SessionUser | null> {
   try {
-    const reply = await apiClient.get<{ user?: SessionUser }>("/v1/auth/me", { retry401: false });
+    // A page in the place of the answer, such as a train's sign-in page, must not count as a refusal.
+    const reply = JSON.parse((await apiClient.getText("/v1/auth/me", { retry401: false })) ?? "");
     return reply?.user ?? null;
-  } catch {
-    return null;
+  } catch (failure) {
+    if (failureStatus(failure) === 401) return null;
+    throw failure;
   }
 }
+
+/** Null also when the service can't be reached. */
+export const fetchSessionUser = (): Promise<SessionUser | null> => askForSession().catch(() => null);
 
 /** Repeats the test until it holds or the time is up. */
 export async function pollUntil(

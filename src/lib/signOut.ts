@@ -1,13 +1,66 @@
-/** A sign-out by hand: it also removes what waits on this device to be sent or saved. */
+/** A sign-out by hand: it leaves nothing of the account in this browser, in no tab and on no disk. */
+import { localStore } from "#ui/helpers/storage.ts";
+import { SIGNING_OUT_KEY } from "./api/endSession.ts";
 import { clearDrafts } from "./drafts/draftStore.ts";
 import { removeFromOutbox } from "./history/outbox.ts";
-import { authStore } from "./stores/auth.ts";
+import { authStore, signOutOtherTabs } from "./stores/auth.ts";
+import { accountOf } from "./vault/deviceAccount.ts";
+
+/**
+ * The look, the layout and plain choices from lists: they say nothing about anybody. Whatever else is stored goes, so
+ * that a name, a text or a picture that is stored one day is not forgotten here.
+ */
+const KEPT_KEYS = [
+  SIGNING_OUT_KEY,
+  "corvane:consent",
+  "corvane_mixpanel_cap",
+  "dw:sw-update:",
+  "dw_install_dismissed",
+  "corvane.theme",
+  "corvane.customThemes",
+  "corvane.matchSystem",
+  "corvane.hcRepair",
+  "theme_preset",
+  "dw_theme",
+  "dw_color_theme",
+  "dw_high_contrast",
+  "dw_reduce_motion",
+  "dw_font_",
+  "dw_density",
+  "dw_radius",
+  "dw_rightrail_",
+  "corvane.sidebar_more",
+  "corvane.run_settings_open",
+  "corvane.composer_view",
+  "corvane.chat.composerHeight",
+  "corvane.simple_home",
+  "corvane.work_view",
+  "dw_chat_",
+  "dw_composer_privacy",
+  "dw_context_strategy",
+  "dw_length_target",
+  "dw_plan_execution_mode",
+  "dw_pro_settings",
+  "dw_rephrase_mode",
+  "dw_tone",
+  "dw_user_preferences",
+  "dw_verification_prefs",
+  "dw_verify_mode",
+] as const;
+
+function clearAccountTraces(): void {
+  for (const key of localStore.keys())
+    if (!KEPT_KEYS.some((start) => key.startsWith(start))) localStore.remove(key);
+}
 
 export const forgetUnsent = (): Promise<unknown> => Promise.all([removeFromOutbox(), clearDrafts()]);
 
 /** The session ends at once, so that the caller can lead to another page before the guards do. */
 export async function signOutByHand(): Promise<void> {
+  const account = accountOf(authStore.getState().user);
   const forgotten = forgetUnsent();
   await authStore.getState().logout();
+  clearAccountTraces();
+  signOutOtherTabs(account);
   await forgotten;
 }

@@ -3,9 +3,10 @@
  * documents never come from here.
  */
 declare const self: ServiceWorkerGlobalScope;
-/** Both are filled in by the build. */
+/** The build fills these in: what the app needs to open, and the code of its pages. */
 declare const __VERSION__: string;
 declare const __PRECACHE_URLS__: readonly string[];
+declare const __PAGE_URLS__: readonly string[];
 
 const CACHE_PREFIX = "dw-shell-";
 const SHELL_CACHE = CACHE_PREFIX + __VERSION__;
@@ -16,8 +17,49 @@ const TOKEN_PAGES =
 
 const OFFLINE_PAGE = `<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Offline</title><h1>Driftwell is offline</h1><p>Check your connection and reload.</p></html>`;
 
+const AT_ONCE = 6;
+const PAUSES_MS = [300, 1_000] as const;
+
+/** A train's network loses single requests. */
+async function fetchPersistently(request: RequestInfo): Promise<Response> {
+  for (const pause of PAUSES_MS) {
+    try {
+      return await fetch(request);
+    } catch {
+      await new Promise((resolve) => setTimeout(resolve, pause));
+    }
+  }
+  return fetch(request);
+}
+
+const isPage = (response: Response) => (response.headers.get("content-type") ?? "").includes("text/html");
+
+/** A browser refuses to open a page whose answer was led there from elsewhere, as before the first account. */
+const withoutRedirect = async (response: Response) =>
+  new Response(await response.blob(), { headers: response.headers });
+
+/** Fetches what the cache does not have yet. */
+async function keepFiles(urls: readonly string[]): Promise<void> {
+  const cache = await caches.open(SHELL_CACHE);
+  const kept = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname));
+  const missing = urls.filter((url) => !kept.has(url));
+  const keepNext = async (): Promise<void> => {
+    for (let url = missing.pop(); url; url = missing.pop()) {
+      const isAsset = url.startsWith("/assets/");
+      // An asset's name changes with its content, so the copy of an earlier release will do.
+      const response = (isAsset && (await caches.match(url))) || (await fetchPersistently(url));
+      if (!response.ok || (isAsset && isPage(response))) throw new Error(`${url} is not there.`);
+      await cache.put(url, response.redirected ? await withoutRedirect(response) : response);
+    }
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, keepNext));
+}
+
+/** The app also works without them; what did not arrive is asked for when the app opens again. */
+const keepPages = () => keepFiles(__PAGE_URLS__).catch(() => {});
+
 self.addEventListener("install", (event) => {
-  event.waitUntil(caches.open(SHELL_CACHE).then((cache) => cache.addAll(__PRECACHE_URLS__)));
+  event.waitUntil(keepFiles(__PRECACHE_URLS__).then(keepPages));
 });
 
 self.addEventListener("activate", (event) => {
@@ -30,7 +72,9 @@ self.addEventListener("activate", (event) => {
   event.waitUntil(clean());
 });
 
-self.addEventListener("message", ({ data, ports }) => {
+self.addEventListener("message", (event) => {
+  const { data, ports } = event;
+  if (data?.type === "KEEP_PAGES") event.waitUntil(keepPages());
   if (data?.type === "SKIP_WAITING") void self.skipWaiting();
   if (data?.type === "GET_VERSION") ports[0]?.postMessage({ type: "SW_VERSION", version: __VERSION__ });
 });
@@ -44,6 +88,8 @@ self.addEventListener("fetch", (event) => {
     event.respondWith(kill());
     return;
   }
+  // Whoever asks so wants to know what the host has now.
+  if (request.cache === "no-store") return;
   if (url.hostname.startsWith("api.") || /^\/(api|v1)\//.test(url.pathname)) return;
   // These are documents of their own, which must not take the app's place in the cache.
   if (/^\/(tester-supplement-.*\.html$|docs\/)/.test(url.pathname)) return;
@@ -70,30 +116,48 @@ function store(key: RequestInfo, response: Response): void {
     .catch(() => {});
 }
 
+const APP_PATH = /^\/(app(\/|$)|$)/;
+/** After that the app opens from here, and its own requests tell how the network is. */
+const PATIENCE_MS = 4_000;
+const GATEWAY_ERRORS = [502, 503, 504];
+
 /** The network first, so that a new release shows with the next page. */
 async function answerNavigation(request: Request, { pathname }: URL): Promise<Response> {
   const mayStore = !TOKEN_PAGES.test(pathname);
+  const fetched = fetch(request).then((response) => {
+    if (GATEWAY_ERRORS.includes(response.status)) throw new Error("No service there.");
+    return response;
+  });
+  // All of the app's addresses show one page. They name conversations, so none of them may stay here.
+  if (APP_PATH.test(pathname)) {
+    const kept = await caches.match("/");
+    if (!kept) return fetched.catch(offlinePage);
+    const late = new Promise<Response>((resolve) => setTimeout(() => resolve(kept), PATIENCE_MS));
+    return Promise.race([fetched, late]).catch(() => kept);
+  }
   try {
-    const response = await fetch(request);
+    const response = await fetched;
     // The query and the fragment may hold what nobody else should find here.
     if (mayStore && response.ok && !response.redirected) store(pathname, response);
     return response;
   } catch {
     const cached = (mayStore && (await caches.match(pathname))) || (await caches.match("/"));
-    return cached || new Response(OFFLINE_PAGE, { headers: { "Content-Type": "text/html" } });
+    return cached || offlinePage();
   }
 }
+
+const offlinePage = () => new Response(OFFLINE_PAGE, { headers: { "Content-Type": "text/html" } });
 
 /** Files keep their names only while their content stays, so the copy is as good as the original. */
 async function answerFile(request: Request, { pathname }: URL, isOwn: boolean): Promise<Response> {
   // Where a file is missing, the host answers with the app's page; that must not pass for the file.
-  const isPageForFile = (response: Response) =>
-    pathname.startsWith("/assets/") && (response.headers.get("content-type") ?? "").includes("text/html");
+  const isAsset = pathname.startsWith("/assets/");
+  const isPageForFile = (response: Response) => isAsset && isPage(response);
   // A precached file was fetched without the `Origin` header that a module script sends.
   const cached = await caches.match(request, { ignoreVary: true });
   if (cached && !isPageForFile(cached)) return cached;
   try {
-    const response = await fetch(request);
+    const response = await (isOwn && isAsset ? fetchPersistently(request) : fetch(request));
     if (response.ok && isOwn && !isPageForFile(response)) store(request, response);
     return response;
   } catch {

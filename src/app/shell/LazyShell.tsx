@@ -3,6 +3,8 @@
  * fallback for 300 ms, and the page inside the frame has a wait of its own.
  */
 import { useLoad } from "#ui/index.ts";
+import { FrameOutline } from "../FrameOutline.tsx";
+import { MissingCode } from "../MissingCode.tsx";
 
 export async function loadShell() {
   const module = await import("./AppShell.tsx");
@@ -12,7 +14,7 @@ export async function loadShell() {
 }
 
 export function LazyShell() {
-  const { data, error } = useLoad(loadShell);
-  if (error) throw error;
-  return data && <data.AppShell />;
+  const { data, error, loading, reload } = useLoad(loadShell);
+  if (data) return <data.AppShell />;
+  return error && !loading ? <MissingCode onRetry={reload} /> : <FrameOutline />;
 }

@@ -1,20 +1,22 @@
-/** Says so while the browser has no connection. */
+/** Says so while there is no connection: to any network, or to the service. */
 import { useState } from "react";
 import { LinkButton, Notice } from "#ui/index.ts";
+import { isOnline, tryConnection } from "../../lib/api/connection.ts";
 import { offlineBannerId, useOnlineStatus } from "../../lib/preferences/useBrowser.ts";
 
 export const OfflineBanner = () => !useOnlineStatus() && <OfflineNotice />;
 
 function OfflineNotice() {
   const [retried, setRetried] = useState(false);
-  const retry = () => {
-    window.dispatchEvent(new Event(navigator.onLine ? "online" : "offline"));
-    setRetried(!navigator.onLine);
+  const retry = async () => {
+    await tryConnection();
+    setRetried(!isOnline());
   };
   return (
     <div className="app__offline" id={offlineBannerId} role="status">
-      <Notice kind="warning" action={<LinkButton onClick={retry}>Retry</LinkButton>}>
-        You are offline. Messages cannot be sent until the connection returns.
+      <Notice kind="warning" action={<LinkButton onClick={() => void retry()}>Retry</LinkButton>}>
+        {navigator.onLine === false ? "You are offline. " : "Corvane can't be reached. "}
+        Messages cannot be sent until the connection returns.
         {retried && " The connection is still unavailable."}
       </Notice>
     </div>

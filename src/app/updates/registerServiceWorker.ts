@@ -37,6 +37,7 @@ export async function registerServiceWorker(workers: ServiceWorkerContainer = na
 
   try {
     const registration = await workers.register("/sw.js");
+    registration.active?.postMessage({ type: "KEEP_PAGES" });
     if (registration.waiting && workers.controller) announce(registration.waiting);
     registration.addEventListener("updatefound", () => {
       const { installing } = registration;

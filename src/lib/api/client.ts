@@ -6,8 +6,10 @@
 import { randomId } from "../randomId.ts";
 import { type AnswerOptions, readAnswer } from "./answerStream.ts";
 import { resolveApiBase } from "./base.ts";
+import { doubtConnection } from "./connection.ts";
 import { clientDiagnostics } from "./diagnostics.ts";
-import { ApiError, errorFromBody } from "./errors.ts";
+import { deliverSignOut } from "./endSession.ts";
+import { ApiError, errorFromBody, unreachable } from "./errors.ts";
 import { fetchWithTimeout, type PendingReply } from "./fetchWithTimeout.ts";
 import { readActivePrivacyMode } from "./privacyMode.ts";
 import { hardLogout, refreshSession, type SessionRefresh } from "./sessionRefresh.ts";
@@ -74,14 +76,22 @@ export function createApiClient({
     const mode = options.privacyMode ?? readActivePrivacyMode();
     if (mode) headers["X-DW-Privacy-Mode"] = mode;
 
+    const exempt = REFRESH_EXEMPT_PATHS.some((prefix) => path.startsWith(prefix));
+    if (exempt) await deliverSignOut();
+
     const sentAt = performance.now();
     const reply = await fetchWithTimeout(
       send,
       base + path,
       { method, headers, credentials: "include", ...(hasBody ? { body: JSON.stringify(body) } : {}) },
       options,
-    );
-    const exempt = REFRESH_EXEMPT_PATHS.some((prefix) => path.startsWith(prefix));
+    ).catch((failure: unknown) => {
+      if (failure instanceof ApiError && failure.code === "canceled") throw failure;
+      doubtConnection();
+      throw failure instanceof ApiError ? failure : unreachable();
+    });
+    // A proxy answers for a service that is gone.
+    if ([502, 503, 504].includes(reply.response.status) && !isJson(reply.response)) doubtConnection();
     if (reply.response.status !== 401 || options.retry401 === false || exempt) return { reply, ended: false };
 
     reply.release();

@@ -27,6 +27,13 @@ export class ApiError extends Error {
   }
 }
 
+/** For a request that got no answer at all. */
+export const unreachable = (): ApiError =>
+  new ApiError({
+    message: "Corvane can't be reached right now. Check your connection and try again.",
+    code: "unreachable",
+  });
+
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null;
 

@@ -4,8 +4,9 @@
  */
 import { clearEncryptionKey } from "../crypto/contentKey.ts";
 import { openChannel } from "../openChannel.ts";
-import { authStore, sendSignOut, signedOutHere } from "../stores/auth.ts";
+import { authStore, signedOutHere } from "../stores/auth.ts";
 import { resolveApiBase } from "./base.ts";
+import { sendSignOut } from "./endSession.ts";
 
 const LOCK = "corvane-auth-refresh";
 const TIMEOUT_MS = 15_000;

@@ -13,6 +13,10 @@ export function clearChatTraces(): void {
     if (key.startsWith(CONVERSATION_SETTINGS_PREFIX) || key.startsWith(UNSENT_BLOCKS_PREFIX))
       localStore.remove(key);
   localStore.remove("dw_prompt_prefs");
-  sessionStore.remove(CONTINUE_MODEL_KEY);
-  sessionStore.remove(ACTIVE_PRIVACY_KEY);
+  clearTabTraces();
+}
+
+/** Other tabs have their own. */
+export function clearTabTraces(): void {
+  for (const key of [CONTINUE_MODEL_KEY, ACTIVE_PRIVACY_KEY, "dw_auth_next"]) sessionStore.remove(key);
 }

@@ -42,6 +42,21 @@ export async function transact<T>(
   }
 }
 
+const KEPT = "kept:";
+const keptKeys = () => IDBKeyRange.bound(KEPT, `${KEPT}\uffff`);
+
+/** What the app shows while the service can't be reached. It goes with the session. */
+export const readKept = <T>(name: string) => read<T>(KEPT + name);
+export const writeKept = (name: string, value: unknown) => write(KEPT + name, value);
+export const removeKept = (name: string) => remove(KEPT + name);
+export const listKept = () => transact("readonly", (store) => store.getAllKeys(keptKeys()));
+
+/** Never fails. */
+export async function clearKeptOnDevice(): Promise<void> {
+  if (isDeviceKeyStoreAvailable())
+    await transact("readwrite", (store) => store.delete(keptKeys())).catch(() => {});
+}
+
 const read = <T>(key: string) =>
   transact<T | undefined>("readonly", (store) => store.get(key) as IDBRequest<T | undefined>);
 const write = (key: string, value: unknown) => transact("readwrite", (store) => store.put(value, key));

@@ -5,7 +5,7 @@
 import { createStore } from "zustand";
 import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
 import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
-import { authStore, signedOutHere } from "../stores/auth.ts";
+import { authStore, onSignOutElsewhere, signedOutHere } from "../stores/auth.ts";
 import { openOnDevice, type SealedOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 import { findOpenTabs, tabId } from "./tabs.ts";
 
@@ -122,9 +122,11 @@ function followAccount(): void {
   loading = loadDrafts(accountId).catch(() => {});
 }
 
+const forgetDrafts = () => draftStore.setState({ accountId: undefined, byName: new Map() });
+
 /** Removes all drafts from this browser, for a sign-out by hand. */
 export async function clearDrafts(): Promise<void> {
-  draftStore.setState({ accountId: undefined, byName: new Map() });
+  forgetDrafts();
   await Promise.all(writing.values());
   if (isDeviceKeyStoreAvailable())
     await transact("readwrite", (store) => store.delete(allDrafts())).catch(() => {});
@@ -133,5 +135,6 @@ export async function clearDrafts(): Promise<void> {
 authStore.subscribe((state, earlier) => {
   if (state.user?.id !== earlier.user?.id) followAccount();
 });
+onSignOutElsewhere(forgetDrafts);
 window.addEventListener(ENCRYPTION_KEY_CHANGED, followAccount);
 followAccount();

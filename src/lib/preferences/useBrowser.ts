@@ -1,5 +1,7 @@
 /** What the browser says about its window and its network, followed live. */
 import { useCallback, useSyncExternalStore } from "react";
+import { useStore } from "zustand";
+import { connectionStore } from "../api/connection.ts";
 
 function useWindowValue<T>(events: readonly string[], read: () => T): T {
   const subscribe = useCallback(
@@ -15,9 +17,13 @@ function useWindowValue<T>(events: readonly string[], read: () => T): T {
 }
 
 const NETWORK_EVENTS = ["online", "offline"] as const;
-const isOnline = () => navigator.onLine !== false;
+const hasNetwork = () => navigator.onLine !== false;
 
-export const useOnlineStatus = (): boolean => useWindowValue(NETWORK_EVENTS, isOnline);
+/** False without a network, and while the service does not answer. */
+export function useOnlineStatus(): boolean {
+  const isLost = useStore(connectionStore, (state) => state.isLost);
+  return useWindowValue(NETWORK_EVENTS, hasNetwork) && !isLost;
+}
 
 /** The offline banner's element id, which controls that need the network point to. */
 export const offlineBannerId = "offline-banner";

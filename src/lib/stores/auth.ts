@@ -1,11 +1,15 @@
 /** Who is signed in. Signing out removes from this browser everything that belongs to the account. */
 import { create } from "zustand";
-import { resolveApiBase } from "../api/base.ts";
+import { forgetSignOut, sendSignOut } from "../api/endSession.ts";
 import type { SessionUser } from "../api/types.ts";
-import { clearChatTraces } from "../chat/accountTraces.ts";
+import { clearChatTraces, clearTabTraces } from "../chat/accountTraces.ts";
+import { setEncryptionKey } from "../crypto/contentKey.ts";
+import { clearKeptOnDevice } from "../crypto/deviceKeyStore.ts";
 import { openChannel } from "../openChannel.ts";
 import { requestCache } from "../requestCache.ts";
 import { accountOf, clearDeviceSecrets } from "../vault/deviceAccount.ts";
+import { clearVendorKeys } from "../vault/vendorKeys.ts";
+import { forgetLastUser, rememberLastUser } from "./lastUser.ts";
 
 export interface AuthState {
   user: SessionUser | null;
@@ -16,24 +20,24 @@ export interface AuthState {
   /** Tokens that a reply carries are not kept: the session lives in cookies. */
   login(user: SessionUser | null, tokens?: unknown): void;
   logout(): Promise<void>;
+  /** The session has ended by itself. What the same account's next sign-in needs stays in this browser. */
+  lapse(): void;
   setUser(user: SessionUser): void;
   setBootChecked(): void;
 }
 
 let signedOut = false;
 
-/** True between a sign-out in this tab and the next sign-in. */
+/** True between a sign-out, in this tab or by hand in another one, and the next sign-in. */
 export const signedOutHere = (): boolean => signedOut;
 
-/** Asks the service to end the session, without waiting for it. */
-export function sendSignOut(): void {
-  if (typeof fetch === "undefined") return;
-  for (const path of ["/v1/auth/logout", "/auth/logout"]) {
-    fetch(resolveApiBase() + path, { method: "POST", credentials: "include" }).catch(() => {});
-  }
-}
-
 const signIns = openChannel("corvane:signed-in");
+const signOuts = openChannel("corvane:signed-out");
+
+const leaveOtherTab = new Set<() => void>();
+
+/** Runs when the user has signed out by hand in another tab, for what would outlast an ended session. */
+export const onSignOutElsewhere = (forget: () => void): void => void leaveOtherTab.add(forget);
 
 export const authStore = create<AuthState>()((set, get) => {
   const forget = () => {
@@ -48,6 +52,16 @@ export const authStore = create<AuthState>()((set, get) => {
   signIns?.addEventListener("message", ({ data }) => {
     if (isAnother(data)) window.location.reload();
   });
+  // The tab of the sign-out has cleaned the browser's storage, where another account may have moved in by now.
+  signOuts?.addEventListener("message", ({ data }) => {
+    if (isAnother(data)) return;
+    signedOut = true;
+    setEncryptionKey(null);
+    clearVendorKeys();
+    clearTabTraces();
+    forget();
+    for (const leave of leaveOtherTab) leave();
+  });
 
   return {
     user: null,
@@ -55,19 +69,32 @@ export const authStore = create<AuthState>()((set, get) => {
     bootChecked: false,
     login(user) {
       signedOut = false;
+      forgetSignOut();
       const account = accountOf(user);
       if (isAnother(account)) forget();
       set({ user, isLoggedIn: true, bootChecked: true });
+      if (user) rememberLastUser(user);
       signIns?.postMessage(account);
     },
     async logout() {
       signedOut = true;
+      forgetLastUser();
       void clearDeviceSecrets();
+      void clearKeptOnDevice();
       clearChatTraces();
       forget();
       sendSignOut();
     },
-    setUser: (user) => set({ user }),
+    lapse() {
+      forgetLastUser();
+      void clearKeptOnDevice();
+      forget();
+      set({ bootChecked: true });
+    },
+    setUser(user) {
+      set({ user });
+      rememberLastUser(user);
+    },
     setBootChecked: () => set({ bootChecked: true }),
   };
 });
@@ -78,3 +105,6 @@ export function onSignOut(forget: () => void): void {
     if (earlier.isLoggedIn && !state.isLoggedIn) forget();
   });
 }
+
+/** After a sign-out by hand: the other tabs show the account no longer, either. */
+export const signOutOtherTabs = (account: string | undefined): void => signOuts?.postMessage(account);

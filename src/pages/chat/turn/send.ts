@@ -1,5 +1,6 @@
 /** What the user can do to start, continue or stop a turn. A conversation runs one at a time. */
 import type { ModelPin } from "#common/chat/wire.ts";
+import { isOnline } from "../../../lib/api/connection.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { writeConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
@@ -95,7 +96,7 @@ async function holdForReview(turn: Turn): Promise<boolean> {
 
 /** Sends the draft. */
 export async function submit(page: ChatPage): Promise<void> {
-  if (!page.getState().input.trim() || navigator.onLine === false) return;
+  if (!page.getState().input.trim() || !isOnline()) return;
   await occupy(page, async (conversation, signal) => {
     if (page.loading !== null) await untilAborted(page.loading, signal);
     const state = page.getState();
