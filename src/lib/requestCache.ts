@@ -94,6 +94,15 @@ export function useCachedQuery<T>(
     };
   }, [refetch]);
 
+  // What a lost connection has cost comes with the next one.
+  const hasFailed = Boolean(shown.error);
+  useEffect(() => {
+    if (!hasFailed) return;
+    const retry = () => void refetch();
+    window.addEventListener("online", retry);
+    return () => window.removeEventListener("online", retry);
+  }, [hasFailed, refetch]);
+
   const setData = useCallback(
     (next: T | ((current: T | undefined) => T)) => {
       const data =

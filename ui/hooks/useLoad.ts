@@ -73,5 +73,14 @@ export function useLoad<T>(
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new key or revision is the reason to ask again
   useEffect(() => void reload(), [reload, id, revision]);
 
+  // What a lost connection has cost comes with the next one.
+  const hasFailed = error !== undefined;
+  useEffect(() => {
+    if (!hasFailed) return;
+    const retry = () => void reload();
+    window.addEventListener("online", retry);
+    return () => window.removeEventListener("online", retry);
+  }, [hasFailed, reload]);
+
   return { data, error, loading, reload, setData };
 }

@@ -7,6 +7,7 @@ import { RightRailProvider, useRightRail } from "../../lib/inspector/RightRailPr
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../../lib/navigation/routePlan.ts";
 import { useIsMobile } from "../../lib/preferences/useBrowser.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { RightRailPanel } from "../inspector/RightRailPanel.tsx";
@@ -48,6 +49,10 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
   const [runSettingsOpen, toggleRunSettings] = useStoredToggle("corvane.run_settings_open");
   useWindowEvent("dw:toggle-run-settings", toggleRunSettings);
   useEffect(() => void projectsStore.getState().load(), []);
+  useWindowEvent("online", () => {
+    void projectsStore.getState().load();
+    if (personaStore.getState().status === "error") void personaStore.getState().hydrate();
+  });
 
   return (
     <div className="app">

@@ -4,11 +4,13 @@ import type { workspacesApi } from "#common/api/workspaces.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
+import { loadOrRecall } from "../../lib/history/keptAnswers.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 
 export interface ConversationLink {
   id: string;
   title?: string | null;
+  updated_at?: string;
 }
 
 export type NotificationItem = Notification;
@@ -26,7 +28,7 @@ async function listNewest(count: number): Promise<ConversationLink[]> {
   return (await apiClient.get<Conversations>(`/v1/sync/delta?limit=${count}`))?.conversations ?? [];
 }
 
-export const listRecentConversations = () => listNewest(10);
+export const listRecentConversations = () => loadOrRecall("recent", () => listNewest(10));
 export const listConversations = () => listNewest(50);
 
 export const listPersonas = async () =>

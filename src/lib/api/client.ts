@@ -34,6 +34,9 @@ const REFRESH_EXEMPT_PATHS = [
   "/v1/auth/salt",
 ] as const;
 
+/** A network that is lost on the way may leave a request hanging for minutes. */
+const LONG_SILENCE_MS = 8_000;
+
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 type Json = Record<string, unknown>;
 
@@ -80,16 +83,19 @@ export function createApiClient({
     if (exempt) await deliverSignOut();
 
     const sentAt = performance.now();
+    const impatient = setTimeout(doubtConnection, LONG_SILENCE_MS);
     const reply = await fetchWithTimeout(
       send,
       base + path,
       { method, headers, credentials: "include", ...(hasBody ? { body: JSON.stringify(body) } : {}) },
       options,
-    ).catch((failure: unknown) => {
-      if (failure instanceof ApiError && failure.code === "canceled") throw failure;
-      doubtConnection();
-      throw failure instanceof ApiError ? failure : unreachable();
-    });
+    )
+      .catch((failure: unknown) => {
+        if (failure instanceof ApiError && failure.code === "canceled") throw failure;
+        doubtConnection();
+        throw failure instanceof ApiError ? failure : unreachable();
+      })
+      .finally(() => clearTimeout(impatient));
     // A proxy answers for a service that is gone.
     if ([502, 503, 504].includes(reply.response.status) && !isJson(reply.response)) doubtConnection();
     if (reply.response.status !== 401 || options.retry401 === false || exempt) return { reply, ended: false };

@@ -67,6 +67,11 @@ export function isRetryable(error: unknown): boolean {
   return status < 400 || status >= 500 || [408, 425, 429].includes(status);
 }
 
+/** The service gave no answer: there is no connection, or a proxy stands in for it. */
+export const isConnectionFailure = (error: unknown): boolean =>
+  ["unreachable", "request_timeout"].includes(failureCode(error) ?? "") ||
+  (failureCode(error) === "NON_JSON_RESPONSE" && [502, 503, 504].includes(failureStatus(error) ?? 0));
+
 export const failureCode = (error: unknown): string | undefined =>
   isObject(error) ? text(error.code) : undefined;
 

@@ -49,7 +49,10 @@ const keptKeys = () => IDBKeyRange.bound(KEPT, `${KEPT}\uffff`);
 export const readKept = <T>(name: string) => read<T>(KEPT + name);
 export const writeKept = (name: string, value: unknown) => write(KEPT + name, value);
 export const removeKept = (name: string) => remove(KEPT + name);
-export const listKept = () => transact("readonly", (store) => store.getAllKeys(keptKeys()));
+export const listKept = async (): Promise<string[]> =>
+  (await transact("readonly", (store) => store.getAllKeys(keptKeys()))).map((key) =>
+    String(key).slice(KEPT.length),
+  );
 
 /** Never fails. */
 export async function clearKeptOnDevice(): Promise<void> {

@@ -8,6 +8,7 @@ import { getEncryptionKey, restoreEncryptionKey } from "../crypto/contentKey.ts"
 import type { Bytes } from "../crypto/encoding.ts";
 import { authStore } from "../stores/auth.ts";
 import { hasLocalVault } from "../vault/localVault.ts";
+import { loadOrRecall, nameOfConversation } from "./keptAnswers.ts";
 import type { ConversationRecord, HistoryMessage } from "./record.ts";
 
 export interface StoredConversation {
@@ -96,11 +97,16 @@ const toMessage = (message: Record<string, unknown>): HistoryMessage => ({
   content: textOrUndefined(message.content) ?? "",
 });
 
+/** For reading. What builds on the stored copy needs the service's own. */
+export const fetchOrRecallConversation = (id: string): Promise<StoredConversation> =>
+  loadOrRecall(nameOfConversation(id), () => fetchStoredConversation(id));
+
 /** Loads and decrypts a conversation. Fails with an `ApiError` or an `UnreadableConversation`. */
 export async function loadConversation(
   id: string,
+  fetchStored = fetchStoredConversation,
 ): Promise<ConversationRecord & Pick<StoredConversation, "revision">> {
-  const stored = await fetchStoredConversation(id);
+  const stored = await fetchStored(id);
   const record = asRecord(await openConversationBody(stored));
   return {
     ...record,

@@ -5,6 +5,7 @@ import { authStore } from "../stores/auth.ts";
 import { currentEncryptionSalt, withCurrentEncryption } from "../vault/encryptionMode.ts";
 import { encryptIfNeeded } from "../vault/useEncryption.ts";
 import { announceConversationsChanged } from "./changes.ts";
+import { keepAnswer, nameOfConversation } from "./keptAnswers.ts";
 import { sealHead } from "./privateList.ts";
 import { type ConversationRecord, toHistoryMessage } from "./record.ts";
 
@@ -30,13 +31,18 @@ export async function uploadConversation(
     const encryption_salt = currentEncryptionSalt();
     const { body, encrypted } = await encryptIfNeeded(record);
     if (onlyEncrypted && !encrypted) throw new Error("Private mode was switched off.");
-    return apiClient.post("/v1/sync/upload", {
-      ...options,
+    const stored = {
       tool: record.tool,
       title: encrypted ? ENCRYPTED_TITLE : record.title,
       storageMode: encrypted ? "e2e" : "standard",
       encrypted,
       blob: body,
+    };
+    const { conversationId } = options;
+    if (conversationId) void keepAnswer(nameOfConversation(conversationId), stored);
+    return apiClient.post("/v1/sync/upload", {
+      ...options,
+      ...stored,
       ...(encrypted && { sealedHead: await sealHead(record) }),
       encryption_salt,
     });

@@ -64,7 +64,10 @@ export function useFirstRun() {
     ] as const;
     void Promise.all(asked).then(([conversations, moved]) => {
       if (mounted)
-        setCounts({ conversations, hasImported: moved?.import_complete || moved?.memory_complete });
+        setCounts({
+          conversations,
+          hasImported: moved && Boolean(moved.import_complete || moved.memory_complete),
+        });
     });
     return () => {
       mounted = false;
@@ -97,7 +100,9 @@ export function useFirstRun() {
   }, []);
 
   const starterVisible = counts?.conversations === 0;
-  const checklistVisible = eligible && !dismissed && (!allDone || allSet);
+  // Without an answer nobody knows what is done.
+  const isKnown = counts?.conversations !== undefined && counts.hasImported !== undefined;
+  const checklistVisible = isKnown && eligible && !dismissed && (!allDone || allSet);
   return {
     items,
     doneCount,

@@ -1,11 +1,24 @@
 /**
  * Who was signed in last, kept in this browser until the session ends: with it the app opens while the service can't be
- * reached. It has what the frame shows, and what decides how unsent text is encrypted.
+ * reached. It has what the frame shows, and what decides how unsent text is encrypted. A cookie that lasts as long as
+ * the session's own goes with it: who does not stay signed in is forgotten when the browser closes.
  */
 import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import type { SessionUser } from "../api/types.ts";
 
 const KEY = "dw_last_user";
+const COOKIE = "corvane_signed_in";
+const STAY_S = 30 * 24 * 3_600;
+
+const isMarked = () => document.cookie.split("; ").includes(`${COOKIE}=1`);
+
+function mark(lifetime: string): void {
+  // biome-ignore lint/suspicious/noDocumentCookie: the newer cookie store is missing in some browsers
+  document.cookie = `${COOKIE}=1; path=/; SameSite=Lax${lifetime}`;
+}
+
+/** For a user who asked to stay signed in. Call it before the session is entered. */
+export const staySignedIn = (): void => mark(`; max-age=${STAY_S}`);
 
 export function rememberLastUser(user: SessionUser): void {
   const { id, email, name, display_name, encryption_mode, encryption_salt, created_at, createdAt } = user;
@@ -19,11 +32,15 @@ export function rememberLastUser(user: SessionUser): void {
     ...((created_at || createdAt) && { created_at: created_at ?? createdAt }),
   } as SessionUser;
   localStore.set(KEY, JSON.stringify(kept));
+  if (!isMarked()) mark("");
 }
 
 export function recallLastUser(): SessionUser | null {
   const user: SessionUser = readStoredObject(localStore, KEY);
-  return typeof user.id === "string" ? user : null;
+  return typeof user.id === "string" && isMarked() ? user : null;
 }
 
-export const forgetLastUser = (): void => localStore.remove(KEY);
+export function forgetLastUser(): void {
+  localStore.remove(KEY);
+  mark("; max-age=0");
+}

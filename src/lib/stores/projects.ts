@@ -3,6 +3,7 @@ import { create } from "zustand";
 import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
 import { trackProductEvent } from "../consent/productEvents.ts";
+import { loadOrRecall } from "../history/keptAnswers.ts";
 import { onSignOut } from "./auth.ts";
 
 export interface Project {
@@ -48,7 +49,7 @@ async function createOnService(title: string): Promise<Project> {
 /** As the service has them. Unlike loading the store, this makes none and activates none. */
 export async function listProjects(): Promise<Project[]> {
   type Listed = Project & { project_id?: string };
-  const reply = await apiClient.get<{ projects?: Listed[] }>("/v1/projects");
+  const reply = await loadOrRecall("projects", () => apiClient.get<{ projects?: Listed[] }>("/v1/projects"));
   return (reply?.projects ?? []).map((project) => ({
     ...project,
     id: project.id ?? project.project_id,

@@ -6,7 +6,7 @@
 import type { SessionUser } from "../api/types.ts";
 import { clearChatTraces } from "../chat/accountTraces.ts";
 import { clearEncryptionKey } from "../crypto/contentKey.ts";
-import { readDeviceAccount, writeDeviceAccount } from "../crypto/deviceKeyStore.ts";
+import { clearKeptOnDevice, readDeviceAccount, writeDeviceAccount } from "../crypto/deviceKeyStore.ts";
 import { clearLocalVault } from "./localVault.ts";
 import { clearVendorKeys } from "./vendorKeys.ts";
 
@@ -29,7 +29,10 @@ export async function claimDeviceFor(user: SessionUser): Promise<void> {
     const earlier = await readDeviceAccount();
     if (earlier === owner) return;
     if (earlier !== undefined) await clearDeviceSecrets();
-    if (earlier !== undefined && earlier.split(" ")[0] !== account) clearChatTraces();
+    if (earlier !== undefined && earlier.split(" ")[0] !== account) {
+      clearChatTraces();
+      await clearKeptOnDevice();
+    }
     await writeDeviceAccount(owner);
   } catch {
     // A device store that fails keeps no key either.

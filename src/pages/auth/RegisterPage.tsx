@@ -13,6 +13,7 @@ import { onSubmit } from "../../lib/onSubmit.ts";
 import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
 import { reportSignUp } from "../../lib/signUpEvent.ts";
 import { authStore } from "../../lib/stores/auth.ts";
+import { staySignedIn } from "../../lib/stores/lastUser.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
 import { useSiteConfig } from "../../lib/useSiteConfig.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
@@ -72,6 +73,7 @@ export function RegisterPage() {
     removeLocalVaultRecord();
     await clearEncryptionKey();
     await claimDeviceFor(user);
+    if (rememberMe) staySignedIn();
     await keepPasswordKey(email, password, keys);
     authStore.getState().login(user);
     reportSignUp();

@@ -4,6 +4,7 @@ import type { SessionUser } from "../../lib/api/types.ts";
 import type { SignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { restoreEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { enterSession } from "../../lib/session.ts";
+import { staySignedIn } from "../../lib/stores/lastUser.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { saveLocalVault, saveVaultEmail } from "../../lib/vault/localVault.ts";
 import { hasOwnPassphrase } from "../../lib/vault/privateMode.ts";
@@ -78,6 +79,7 @@ export async function keepPasswordKey(email: string, password: string, keys: Sig
 export async function completePasswordSignIn(user: SessionUser, attempt: SignInAttempt): Promise<void> {
   const { keys, password, request } = attempt;
   await claimDeviceFor(user);
+  if (request.rememberMe) staySignedIn();
   if (hasOwnPassphrase(user)) {
     // This account's content is under its passphrase; the password's key would open nothing and spoil what is new.
     await restoreEncryptionKey();

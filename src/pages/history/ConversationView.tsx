@@ -5,7 +5,11 @@ import { EarlierPassphraseDialog } from "../../components/EarlierPassphraseDialo
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import type { ConversationRecord } from "../../lib/history/record.ts";
-import { loadConversation, UnreadableConversation } from "../../lib/history/stored.ts";
+import {
+  fetchOrRecallConversation,
+  loadConversation,
+  UnreadableConversation,
+} from "../../lib/history/stored.ts";
 import { isOwnChat } from "../../lib/history/tools.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
@@ -31,7 +35,14 @@ export default function ConversationView() {
   const { id = "" } = useParams();
   const navigate = useNavigate();
   const goBack = () => void navigate(-1);
-  const { data: record, error, loading, reload } = useLoad(() => loadConversation(id), { key: id });
+  const {
+    data: record,
+    error,
+    loading,
+    reload,
+  } = useLoad(() => loadConversation(id, fetchOrRecallConversation), {
+    key: id,
+  });
   const snapshots = useLoad(() => getSnapshots(id), { key: id }).data ?? [];
 
   const problem = error instanceof UnreadableConversation ? error.problem : undefined;

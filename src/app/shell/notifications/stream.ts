@@ -70,7 +70,8 @@ export async function followStream(
         endedAfterEvents = events > 0;
       }
     } catch {
-      // The user is not told: the bell catches up when the stream is back.
+      // The bell catches up when the stream is back. Meanwhile the count's request finds out whether all is lost.
+      if (!signal.aborted) emit({ type: "recount" });
     }
     if (endedAfterEvents || signal.aborted) continue;
     await pause(delay, signal);

@@ -6,8 +6,10 @@ import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { applyAnalyticsConsent } from "../../../lib/consent/applyConsent.ts";
 import { readConsent } from "../../../lib/consent/record.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
+import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { useVault } from "../../../lib/vault/useVault.ts";
 import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
+import { sendOutbox } from "../state/history.ts";
 import { planApprovalStore } from "../state/planApprovalStore.ts";
 import { runPlan } from "../turn/send.ts";
 import { startOpeningLoads } from "./openingLoads.ts";
@@ -64,6 +66,7 @@ export function ChatController() {
   });
   useActivePrivacy();
   useEffect(() => startOpeningLoads(page), [page]);
+  useWindowEvent("online", () => void sendOutbox());
   // A turn that waits for the vault ends when its dialog goes with the page.
   useEffect(() => handleCancel, [handleCancel]);
   useChatAddress();

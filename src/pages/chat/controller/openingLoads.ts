@@ -2,6 +2,8 @@
 
 import { summarizeBanditStates } from "#common/learning.ts";
 import { DEFAULT_MODEL_SURFACE } from "#common/preferences.ts";
+import { nextChance } from "../../../lib/api/connection.ts";
+import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
@@ -20,6 +22,8 @@ import { sendOutbox } from "../state/history.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
 import { applyAccountPrivacy } from "./switching.ts";
+
+const RETRY_MS = 3_000;
 
 async function loadAccountPreferences(page: ChatPage): Promise<void> {
   const account = await getAccountPreferences();
@@ -80,9 +84,21 @@ async function loadCommandState(page: ChatPage): Promise<void> {
   }));
 }
 
+/** What a lost connection has cost is asked for again: a turn must not go out on the defaults in its place. */
+async function loadPersistently(page: ChatPage, load: (page: ChatPage) => Promise<void>): Promise<void> {
+  for (;;) {
+    try {
+      return await load(page);
+    } catch (failure) {
+      if (!isConnectionFailure(failure) || !page.host) throw failure;
+      await nextChance(RETRY_MS);
+    }
+  }
+}
+
 export function startOpeningLoads(page: ChatPage): void {
   const settle = (...loads: ((page: ChatPage) => Promise<void>)[]) =>
-    Promise.allSettled(loads.map((load) => load(page)));
+    Promise.allSettled(loads.map((load) => loadPersistently(page, load)));
   // A turn sent before these have arrived could go out in the wrong privacy mode, without the user's key, past a lock,
   // without the approval that the account asks for, or to another model than the one that its ratings have locked in.
   const needed = [

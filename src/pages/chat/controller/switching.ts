@@ -2,7 +2,8 @@
 
 import { localStore } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
-import { failureStatus } from "../../../lib/api/errors.ts";
+import { nextChance } from "../../../lib/api/connection.ts";
+import { failureStatus, isConnectionFailure } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
@@ -18,6 +19,8 @@ import {
 } from "../state/conversation.ts";
 import { readMessages } from "../state/history.ts";
 import type { ChatPage } from "../state/page.ts";
+
+const RETRY_MS = 15_000;
 
 /**
  * The conversation of an address. A stored one starts as `opening`: `loadStoredMessages` fills it. One from another
@@ -74,6 +77,15 @@ function followPickedModel(conversation: Conversation, messages: readonly ChatMe
   changeSettings(conversation, { model, modelOptions: {}, storedPick });
 }
 
+/** What is typed meanwhile stays a draft of this conversation. */
+async function waitForConnection(page: ChatPage, conversation: Conversation, isWanted: () => boolean) {
+  conversation.setState({ notice: "This conversation opens as soon as there is a connection." });
+  await nextChance(RETRY_MS);
+  if (!isWanted()) return;
+  await loadStoredMessages(page, conversation, isWanted);
+  if (conversation.getState().phase !== "opening") conversation.setState({ notice: null });
+}
+
 /** A conversation that can't be read gives way to a new id: a turn under its own would replace all that is stored. */
 export async function loadStoredMessages(
   page: ChatPage,
@@ -94,6 +106,7 @@ export async function loadStoredMessages(
     conversation.setState({ messages, phase: "idle" });
   } catch (failure) {
     if (!isWanted()) return;
+    if (isConnectionFailure(failure)) return waitForConnection(page, conversation, isWanted);
     const reason = failureStatus(failure) === 404 ? "It is not in your history." : errorText(failure);
     const fresh = createConversation(randomId(), {
       notice: `That conversation could not be opened, so this is a new one.\n${reason}`,

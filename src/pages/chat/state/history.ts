@@ -17,7 +17,11 @@ import {
   removeFromOutbox,
 } from "../../../lib/history/outbox.ts";
 import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
-import { loadConversation, UnreadableConversation } from "../../../lib/history/stored.ts";
+import {
+  fetchOrRecallConversation,
+  loadConversation,
+  UnreadableConversation,
+} from "../../../lib/history/stored.ts";
 import { saveChatConversation } from "../../../lib/history/upload.ts";
 import type { SessionLogEntry } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
@@ -31,10 +35,27 @@ function toChatMessage(stored: HistoryMessage): ChatMessage {
   return { ...toHistoryMessage(stored), role, id: randomId() };
 }
 
+/** The turns that still wait for their upload, as without a connection, stand in the conversation already. */
+async function addWaitingTurns(conversationId: string, load: () => Promise<HistoryMessage[]>) {
+  const entries = (await listOutbox().catch(() => [])).filter(
+    (entry) => entry.conversationId === conversationId,
+  );
+  const waiting = await Promise.all(entries.map((entry) => openOutboxEntry(entry).catch(() => undefined)));
+  const isNew = waiting.some((turns) => turns?.from === 0);
+  let messages = await load().catch((failure) => (isNew ? [] : Promise.reject(failure)));
+  for (const turns of waiting)
+    if (turns && turns.from <= messages.length && messages.length < turns.from + turns.messages.length)
+      messages = [...messages.slice(0, turns.from), ...turns.messages];
+  return messages;
+}
+
 /** Fails with an `ApiError` or an `UnreadableConversation`. */
 export async function readMessages(conversationId: string): Promise<ChatMessage[]> {
   await sendOutbox(conversationId);
-  const { messages } = await loadConversation(conversationId);
+  const messages = await addWaitingTurns(
+    conversationId,
+    async () => (await loadConversation(conversationId, fetchOrRecallConversation)).messages,
+  );
   return messages.map((stored, index) => ({
     ...toChatMessage(stored),
     session_id: conversationId,

@@ -4,13 +4,14 @@ import type { HistoryListItem } from "#common/api/history.ts";
 import { useLatest, useLoad } from "#ui/index.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../../lib/history/changes.ts";
+import { loadOrRecall } from "../../../lib/history/keptAnswers.ts";
 import { hasPrivateList } from "../../../lib/history/privateList.ts";
 import { type ListPage, usePagedList } from "../../../lib/usePagedList.ts";
 import { useSettledValue } from "../../../lib/useSettledValue.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { getHistoryChoices, searchByMeaning, searchHistory } from "../api.ts";
 import { type SearchProgress, searchContent } from "./contentSearch.ts";
-import { buildHistoryQuery, createMatcher, type HistoryFilters } from "./filters.ts";
+import { buildHistoryQuery, createMatcher, type HistoryFilters, hasActiveFilter } from "./filters.ts";
 import { loadWholeList } from "./wholeList.ts";
 
 interface HistoryPage extends ListPage<HistoryListItem> {
@@ -62,10 +63,13 @@ export function useHistoryList(wanted: Request) {
       return { items: hits, found: "by-meaning", notice: NO_RESULT_TEXTS[mode], waiting };
     }
     const query = buildHistoryQuery(filters, projectId);
+    // Without filters the list also opens when there is no connection.
+    const load = <T>(ask: () => Promise<T>) =>
+      cursor || hasActiveFilter(filters) ? ask() : loadOrRecall(`history:${projectId ?? ""}`, ask);
     // The service looks for parts of a title only, and knows no title of an end-to-end encrypted conversation.
     if (hasPrivateList() || (q && filters.mode !== "contains"))
-      return { items: (await loadWholeList(query, isNewest)).hits };
-    const page = await searchHistory({ ...query, cursor });
+      return { items: (await load(() => loadWholeList(query, isNewest))).hits };
+    const page = await load(() => searchHistory({ ...query, cursor }));
     return { items: page.hits, cursor: page.cursor };
   }
 
