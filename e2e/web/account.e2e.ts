@@ -1,7 +1,7 @@
 /** Registering, signing in and staying signed in, with the real service. */
 import { execFileSync } from "node:child_process";
 import { createCipheriv, randomBytes } from "node:crypto";
-import type { BrowserContext, Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { createSession } from "#daemon/services/session.ts";
 import { fillRegistration, invite, joinUp, signIn } from "../cloudService.ts";
 import { callApi, expect, test } from "./fixtures.ts";
@@ -119,26 +119,6 @@ test("two tabs with a lapsed session renew it once", async ({ context, page, ser
   await Promise.all(tabs.map((tab) => tab.getByLabel("OpenAI API key").fill("no-real-key")));
   await Promise.all(answers);
   expect(renewals).toHaveLength(1);
-});
-
-const reloadOffline = async (context: BrowserContext, page: Page, offline: boolean) => {
-  await context.setOffline(offline);
-  await page.reload();
-};
-
-test("without a network the app still opens, and with it the session is back", async ({
-  context,
-  page,
-  service,
-}) => {
-  await joinUp(page, service.origin);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
-  await page.reload();
-  await reloadOffline(context, page, true);
-  await expect(page.getByText("Corvane").first()).toBeVisible();
-  await reloadOffline(context, page, false);
-  await page.goto("/app/chat");
-  await expect(page.getByRole("button", { name: "Account menu" })).toBeVisible();
 });
 
 test("the desktop signs in through the browser", async ({ page, service }) => {

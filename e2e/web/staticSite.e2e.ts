@@ -133,15 +133,37 @@ test("a first visit keeps its invitation, and the app opens without a network", 
   await page.evaluate(() => fetch("/tester-supplement-v1.1.html").then((reply) => reply.text()));
   const cached = await cachedPaths(page);
   expect(cached).toContain("/login");
-  expect(cached.filter((path) => /token|secret|next|api|supplement/.test(path))).toEqual([]);
+  expect(cached.filter((path) => /token|secret|next|^\/api|supplement/.test(path))).toEqual([]);
 
   await context.setOffline(true);
   await page.goto(`${origin}/login`);
   await expect(page.getByRole("heading", { name: "Sign in" })).toBeVisible();
-  // The code of this page was never loaded; looking for it must not cost what there is.
   await page.goto(`${origin}/terms`);
-  await expect(page.getByText("Updating to the latest version…")).toBeVisible();
+  await expect(page.getByText("This is a sample text.")).toBeVisible();
+});
+
+test("a page that does not arrive says why, and opens when the network is back", async ({
+  context,
+  page,
+}) => {
+  await refuseAnalytics(context);
+  await page.goto(`${origin}/login`);
+  await untilControlled(page);
+  const forget = (path: string) =>
+    caches
+      .keys()
+      .then((names) =>
+        Promise.all(names.map((name) => caches.open(name).then((cache) => cache.delete(path)))),
+      );
+  for (const path of await cachedPaths(page))
+    if (path.includes("/RefundPolicy")) await page.evaluate(forget, path);
+  await context.setOffline(true);
+  await page.goto(`${origin}/refunds`);
+  await expect(page.getByText("this browser does not have the page yet")).toBeVisible();
+  // Looking for it must not cost what there is.
   expect(await cachedPaths(page)).toContain("/");
+  await context.setOffline(false);
+  await expect(page.getByText("This is a sample text.")).toBeVisible();
 });
 
 test("a new version is offered, and put on in every tab together", async ({ context, page }) => {

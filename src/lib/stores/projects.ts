@@ -3,7 +3,7 @@ import { create } from "zustand";
 import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
 import { trackProductEvent } from "../consent/productEvents.ts";
-import { loadOrRecall } from "../history/keptAnswers.ts";
+import { keepAnswer, loadOrRecall } from "../history/keptAnswers.ts";
 import { onSignOut } from "./auth.ts";
 
 export interface Project {
@@ -31,6 +31,7 @@ interface CreatedProject {
 }
 
 const ACTIVE_PROJECT_KEY = "dw_active_project_id";
+const KEPT = "projects";
 const FIRST_PROJECT_TITLE = "My Project";
 
 const projectPath = (id: string) => `/v1/projects/${pathSegment(id)}`;
@@ -49,7 +50,7 @@ async function createOnService(title: string): Promise<Project> {
 /** As the service has them. Unlike loading the store, this makes none and activates none. */
 export async function listProjects(): Promise<Project[]> {
   type Listed = Project & { project_id?: string };
-  const reply = await loadOrRecall("projects", () => apiClient.get<{ projects?: Listed[] }>("/v1/projects"));
+  const reply = await loadOrRecall(KEPT, () => apiClient.get<{ projects?: Listed[] }>("/v1/projects"));
   return (reply?.projects ?? []).map((project) => ({
     ...project,
     id: project.id ?? project.project_id,
@@ -63,6 +64,7 @@ async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeP
     const first = { ...(await createOnService(FIRST_PROJECT_TITLE)), is_active: 1 };
     await activateOnService(first.id);
     remember(first.id);
+    void keepAnswer(KEPT, { projects: [...projects, first] });
     return { projects: [...projects, first], activeProject: first };
   }
   const stored = localStorage.getItem(ACTIVE_PROJECT_KEY);

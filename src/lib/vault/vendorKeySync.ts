@@ -46,14 +46,6 @@ export const listVendorRecords = async () =>
 const recordPath = (vendor: string) => `${PREFIX}/${pathSegment(vendor)}`;
 const readVendorRecord = (vendor: string) => byokRequest("get", recordPath(vendor));
 
-export async function hasServerVendorKeys(): Promise<boolean> {
-  try {
-    return (await listVendorRecords()).length > 0;
-  } catch {
-    return false;
-  }
-}
-
 function parseBlob(record: VendorKeyRecord | undefined): HexBlob | null {
   try {
     return JSON.parse(record?.key_blob ?? "null") as HexBlob | null;

@@ -2,13 +2,13 @@
 
 import { summarizeBanditStates } from "#common/learning.ts";
 import { DEFAULT_MODEL_SURFACE } from "#common/preferences.ts";
-import { nextChance } from "../../../lib/api/connection.ts";
+import { isOnline, nextChance } from "../../../lib/api/connection.ts";
 import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
-import { hasServerVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
+import { listVendorRecords, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
   getAccountPreferences,
   getAppPrefs,
@@ -23,7 +23,8 @@ import { type ChatPage, changePrefs } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
 import { applyAccountPrivacy } from "./switching.ts";
 
-const RETRY_MS = 3_000;
+const RETRY_MS = 2_000;
+const MOST_TRIES = 4;
 
 async function loadAccountPreferences(page: ChatPage): Promise<void> {
   const account = await getAccountPreferences();
@@ -52,7 +53,8 @@ async function loadTeamLocks(page: ChatPage): Promise<void> {
 }
 
 async function loadSavedKeys(page: ChatPage): Promise<void> {
-  const [hasSavedKeys] = await Promise.all([hasServerVendorKeys(), restoreEncryptionKey()]);
+  const [records] = await Promise.all([listVendorRecords(), restoreEncryptionKey()]);
+  const hasSavedKeys = records.length > 0;
   page.setState({ hasSavedKeys, areKeysLocked: hasSavedKeys && !getEncryptionKey() });
   if (hasSavedKeys) await syncVendorKeysFromServer();
 }
@@ -84,13 +86,17 @@ async function loadCommandState(page: ChatPage): Promise<void> {
   }));
 }
 
-/** What a lost connection has cost is asked for again: a turn must not go out on the defaults in its place. */
+/**
+ * What a lost connection has cost is asked for again: a turn must not go out on the defaults in its place. A single
+ * request that gets no answer, while the service gives others, must not hold the turns up for ever.
+ */
 async function loadPersistently(page: ChatPage, load: (page: ChatPage) => Promise<void>): Promise<void> {
-  for (;;) {
+  for (let tries = 1; ; ) {
     try {
       return await load(page);
     } catch (failure) {
-      if (!isConnectionFailure(failure) || !page.host) throw failure;
+      if (!isConnectionFailure(failure) || !page.host || tries === MOST_TRIES) throw failure;
+      if (isOnline()) tries += 1;
       await nextChance(RETRY_MS);
     }
   }
