@@ -17,25 +17,3 @@ test("without any account the first page makes one; afterwards it asks to sign i
   await visitor.goto("/");
   await expect(visitor).toHaveURL("/login");
 });
-
-test("with the service gone, a page that is not loaded yet leaves the app standing", async ({
-  page,
-  signUp,
-  service,
-}) => {
-  await signUp(page);
-  await page.evaluate(() => navigator.serviceWorker.ready);
-  const cacheNames = await page.evaluate(() => caches.keys());
-  await service.stop();
-  await page.evaluate(() => {
-    history.pushState({}, "", "/app/projects");
-    dispatchEvent(new PopStateEvent("popstate"));
-  });
-  await expect(page.getByText(/Updating/)).toBeVisible();
-
-  const devtools = await page.context().newCDPSession(page);
-  await devtools.send("Network.clearBrowserCache");
-  await page.goto("/login");
-  await expect(page.getByLabel("Password")).toBeVisible();
-  expect(await page.evaluate(() => caches.keys())).toEqual(expect.arrayContaining(cacheNames));
-});

@@ -66,6 +66,31 @@ test("without the service the frame, its pages and the last conversation open, a
   await expect(page.getByTitle("Open execution trace")).toHaveCount(2);
 });
 
+test("a page that this browser has never had leaves the frame standing, and opens when the service is back", async ({
+  page,
+  signUp,
+  service,
+}) => {
+  await signUp(page);
+  await messageBox(page).fill("Half a thought");
+  const cacheNames = await page.evaluate(() => navigator.serviceWorker.ready.then(() => caches.keys()));
+  await service.stop();
+  await page.evaluate(() => {
+    history.pushState({}, "", "/app/admin/metrics");
+    dispatchEvent(new PopStateEvent("popstate"));
+  });
+  await expect(page.getByText("this browser does not have the page yet")).toBeVisible();
+  await expect(lost(page)).toBeVisible();
+  await expect(nav(page)).toBeVisible();
+  await expect(page.getByText(/Updating/)).toHaveCount(0);
+  expect(await page.evaluate(() => caches.keys())).toEqual(expect.arrayContaining(cacheNames));
+
+  await service.start();
+  await expect(page.getByRole("heading", { name: "KPI Dashboard" })).toBeVisible();
+  await nav(page).getByRole("link", { name: "Chat" }).click();
+  await expect(messageBox(page)).toHaveValue("Half a thought");
+});
+
 test("a browser that knows nobody says that the service is gone, and goes on when it is back", async ({
   page,
   service,

@@ -23,18 +23,21 @@ it("puts a new release on by itself once in ten seconds, and whenever the user a
   expect(reload).toHaveBeenCalledTimes(3);
 });
 
+const typed = (type: string) => new Response("", { headers: { "Content-Type": type } });
+
 it.each([
-  ['<div id="root"></div><script src="/assets/own.js">', "this"],
-  ['<div id="root"></div><script src="/assets/next.js">', "another"],
-  ["<h1>Welcome aboard! Sign in to our Wi-Fi</h1>", "unknown"],
-  [undefined, "unknown"],
-])("tells a new release from a lost connection: %s", async (page, release) => {
-  const script = Object.assign(document.createElement("script"), { type: "module" });
-  script.setAttribute("src", "/assets/own.js");
-  vi.spyOn(document, "querySelector").mockReturnValue(script);
-  vi.stubGlobal("fetch", async () => {
-    if (page === undefined) throw new TypeError("no network");
-    return new Response(page);
+  ["text/javascript", "application/json", "this"],
+  ["text/html", "application/json", "another"],
+  // Such as the sign-in page of a train's network.
+  ["text/html", "text/html", "unknown"],
+  [undefined, undefined, "unknown"],
+])("tells a new release from a lost connection: %s and %s", async (script, health, release) => {
+  const entry = Object.assign(document.createElement("script"), { src: "/assets/index.js" });
+  vi.spyOn(document, "querySelector").mockReturnValue(entry);
+  vi.stubGlobal("fetch", async (url: string) => {
+    const type = url.endsWith(".js") ? script : health;
+    if (!type) throw new TypeError("no network");
+    return typed(type);
   });
   expect(await findHostRelease()).toBe(release);
 });

@@ -3,6 +3,8 @@
  * and the page loads again, by itself at most once in ten seconds. In every other case the network is to blame.
  */
 
+import { isServiceThere } from "../lib/api/connection.ts";
+
 const LAST_RELOAD_KEY = "dw_chunk_reload_at";
 const PAUSE_MS = 10_000;
 
@@ -23,15 +25,17 @@ export function isChunkLoadError(error: unknown): boolean {
 
 export type Release = "this" | "another" | "unknown";
 
-/** Which release the host has: its page names the script that this one began with, or another. */
+/** Which release the host has: another one has replaced the script that this page began with. */
 export async function findHostRelease(): Promise<Release> {
   const entry = document.querySelector<HTMLScriptElement>('script[type="module"][src]')?.src;
+  if (!entry) return "unknown";
   try {
-    // The worker lets requests of this kind through to the host.
-    const reply = await fetch("/", { cache: "no-store", signal: AbortSignal.timeout(PAUSE_MS) });
-    const page = await reply.text();
-    if (!entry || !reply.ok || !page.includes('id="root"')) return "unknown";
-    return page.includes(new URL(entry).pathname) ? "this" : "another";
+    // The worker answers only GET. Where a file is missing, the host sends the app's page in its place.
+    const signal = AbortSignal.timeout(PAUSE_MS);
+    const reply = await fetch(entry, { method: "HEAD", cache: "no-store", signal });
+    if (reply.ok && reply.headers.get("content-type")?.includes("javascript")) return "this";
+    // So does the sign-in page of a train's network.
+    return (await isServiceThere()) ? "another" : "unknown";
   } catch {
     return "unknown";
   }

@@ -88,8 +88,6 @@ self.addEventListener("fetch", (event) => {
     event.respondWith(kill());
     return;
   }
-  // Whoever asks so wants to know what the host has now.
-  if (request.cache === "no-store") return;
   if (url.hostname.startsWith("api.") || /^\/(api|v1)\//.test(url.pathname)) return;
   // These are documents of their own, which must not take the app's place in the cache.
   if (/^\/(tester-supplement-.*\.html$|docs\/)/.test(url.pathname)) return;
