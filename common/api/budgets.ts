@@ -8,7 +8,7 @@ import {
   ENVELOPE_SCOPES,
 } from "../usage.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
-import { requiredText } from "./schemas.ts";
+import { requiredText, saveBase } from "./schemas.ts";
 
 /** US dollars; null for no limit. An emptied field of a form arrives as an empty text. */
 const limit = z.preprocess(
@@ -32,7 +32,7 @@ export const spendLimitsApi = {
   "PUT /v1/account/spend-limits": {
     access: "account",
     sessionOnly: true,
-    body: spendLimits,
+    body: spendLimits.extend({ base: saveBase }),
     reply: limitsAndSpending,
   },
 } satisfies Contract;

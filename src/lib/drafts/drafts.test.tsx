@@ -11,6 +11,7 @@ import { AiPreferencesForm } from "../../pages/settings/context/AiPreferencesFor
 import { GuidelinesEditor } from "../../pages/settings/context/GuidelinesEditor.tsx";
 import { NotificationsSection } from "../../pages/settings/notifications/NotificationsSection.tsx";
 import { SyncSettingsSection } from "../../pages/settings/storage/SyncSettingsSection.tsx";
+import BudgetSettings from "../../pages/usage/BudgetSettings.tsx";
 import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
 import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
 import { signOutByHand } from "../signOut.ts";
@@ -54,6 +55,7 @@ test("another account neither sees a draft nor leaves it on the device", async (
 
 const PREFERENCES = "/v1/account/preferences";
 const GUIDELINES = "/v1/rooms/users/me/guidelines";
+const SPEND_LIMITS = "/v1/account/spend-limits";
 const NOTIFICATIONS = "/v1/account/notification-prefs";
 const QUIET = { enabled: true, start: "21:00", end: "06:00", tz: "UTC" };
 
@@ -112,12 +114,23 @@ test.each<[path: string, Form: ComponentType, elsewhere: object, here: () => Pro
       },
       { interval: 60_000, localStoragePath: "/backup" },
     ],
+    [
+      SPEND_LIMITS,
+      BudgetSettings,
+      { per_day_usd: 3 },
+      async () => {
+        await userEvent.type(await screen.findByLabelText("Per month, in US dollars"), "$20");
+        await press("Save limits");
+      },
+      { per_message_usd: null, per_day_usd: 3, per_month_usd: 20 },
+    ],
   ],
 )("a form over %s keeps what another device saved", async (path, Form, elsewhere, here, both) => {
   const { account } = await startTestService();
   renderPage(<Form />);
   await waitFor(() => expect(screen.queryByText(/^Loading/)).toBeNull());
-  const save = path === NOTIFICATIONS || path === "/v1/sync/settings" ? account.patch : account.post;
+  const isPatched = path === NOTIFICATIONS || path === "/v1/sync/settings";
+  const save = path === SPEND_LIMITS ? account.put : isPatched ? account.patch : account.post;
   expect((await save(path, elsewhere)).status).toBe(200);
   await here();
   await waitFor(async () => expect((await account.get(path)).body).toMatchObject(both));

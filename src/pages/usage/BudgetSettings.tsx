@@ -8,6 +8,7 @@ import { addBudgetRule, deleteBudgetRule, loadBudgetRules, replaceBudgetRule } f
 import { BudgetRuleForm } from "./budgets/BudgetRuleForm.tsx";
 import { BudgetRuleTable } from "./budgets/BudgetRuleTable.tsx";
 import { OtherLimits } from "./budgets/OtherLimits.tsx";
+import { SpendLimits } from "./budgets/SpendLimits.tsx";
 
 export default function BudgetSettings() {
   const rules = useLoad(loadBudgetRules);
@@ -78,6 +79,7 @@ export default function BudgetSettings() {
           </>
         )}
       </ReportState>
+      <SpendLimits onSaved={() => void rules.reload()} />
     </ReportPage>
   );
 }

@@ -1,6 +1,6 @@
 /** The requests of the usage pages. */
 import type { metricsApi } from "#common/api/admin/metrics.ts";
-import type { BudgetRuleFields, budgetRulesApi } from "#common/api/budgets.ts";
+import type { BudgetRuleFields, budgetRulesApi, SpendLimits, spendLimitsApi } from "#common/api/budgets.ts";
 import type { InputOf } from "#common/api/contract.ts";
 import type { vendorMemoryApi } from "#common/api/memory.ts";
 import type { notificationsApi } from "#common/api/notifications.ts";
@@ -41,6 +41,7 @@ const call = clientFor<
     typeof reportsApi &
     typeof communityApi &
     typeof budgetRulesApi &
+    typeof spendLimitsApi &
     typeof metricsApi &
     typeof notificationsApi &
     typeof vendorMemoryApi
@@ -180,6 +181,10 @@ export const loadSavingsByContext = (group_by: ContextGrouping) =>
 // Budgets
 
 export const loadBudgetState = () => call("GET /v1/budget/state");
+export const loadSpendLimits = () => call("GET /v1/account/spend-limits");
+export type StoredSpendLimits = Awaited<ReturnType<typeof loadSpendLimits>>;
+export const saveSpendLimits = (body: SpendLimits & { base: object }) =>
+  call("PUT /v1/account/spend-limits", { body: { ...body, base: { ...body.base } } });
 export const loadBudgetRules = () => call("GET /v1/finops/budgets");
 export const addBudgetRule = (body: BudgetRuleFields) => call("POST /v1/finops/budgets", { body });
 export const replaceBudgetRule = (id: string, body: BudgetRuleFields) =>

@@ -1,12 +1,13 @@
 /** The chat's tables and figures. */
 import { expect, test, vi } from "vitest";
+import { parseSpendAmount } from "#common/spendLimits.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { filterModelCatalog, modelTexts } from "./models/catalog.ts";
 import { loadChatPrefs } from "./preferences.ts";
 import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
 import { SpendingError, spendingApi } from "./spending/api.ts";
 import { createEstimateRequester, localCostEstimate } from "./spending/estimate.ts";
-import { decideSendGate, parseSpendAmount, saveSpendLimits } from "./spending/limits.ts";
+import { decideSendGate, saveSpendLimits } from "./spending/limits.ts";
 import { chatCostTotals, estimateShortParts, estimateText, turnCostText, usdText } from "./spending/texts.ts";
 import { contextText, costText, latencyText, tokensText } from "./thread/texts.ts";
 

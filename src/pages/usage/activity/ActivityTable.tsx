@@ -16,7 +16,7 @@ const Detail = ({ title, children }: { title: string; children: ReactNode }) => 
 );
 
 function ActivityRowDetails({
-  row: { prompt_preview, trace_text, attribution, summary },
+  row: { task_class, context, prompt_preview, trace_text, attribution, summary },
 }: {
   row: ActivityRow;
 }) {
@@ -45,6 +45,8 @@ function ActivityRowDetails({
       <Detail title="Summary">
         <DescriptionList
           pairs={[
+            ["Task", task_class ?? "—"],
+            ["Context", context],
             ["Model calls", summary.model_calls],
             ["Escalations", summary.escalations],
             ["Cost", formatDollars(summary.total_cost_usd), "cost"],

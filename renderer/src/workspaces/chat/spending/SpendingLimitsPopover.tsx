@@ -1,6 +1,7 @@
 /** The form that sets the account's spending limits. It keeps what it was opened with. */
 import { X } from "lucide-react";
 import { type FormEvent, useState } from "react";
+import { SPEND_LIMIT_FIELDS, type SpendLimitField } from "#common/spendLimits.ts";
 import {
   AlertLine,
   Button,
@@ -15,13 +16,7 @@ import {
 import { isAnonymous } from "../chatState.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import type { SpendLimits } from "./api.ts";
-import {
-  SPEND_LIMIT_FIELDS,
-  type SpendLimitDraft,
-  type SpendLimitErrors,
-  type SpendLimitField,
-  saveSpendLimits,
-} from "./limits.ts";
+import { type SpendLimitDraft, type SpendLimitErrors, saveSpendLimits } from "./limits.ts";
 import { usdText } from "./texts.ts";
 
 const spentText = (spent: number | undefined, limit: number | null | undefined) =>

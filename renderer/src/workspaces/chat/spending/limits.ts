@@ -1,4 +1,5 @@
 /** Spending limits: the form that sets them, and the gate that a message passes before it is sent. */
+import { parseSpendAmount, SPEND_LIMIT_FIELDS, type SpendLimitField } from "#common/spendLimits.ts";
 import { errorText } from "#ui/index.ts";
 import {
   type CostEstimate,
@@ -9,13 +10,6 @@ import {
   type SpendLimitsChange,
 } from "./api.ts";
 import type { EstimateState } from "./estimate.ts";
-
-export const SPEND_LIMIT_FIELDS = [
-  { field: "per_message_usd", label: "Per message" },
-  { field: "per_day_usd", label: "Per day" },
-  { field: "per_month_usd", label: "Per month" },
-] as const;
-export type SpendLimitField = (typeof SPEND_LIMIT_FIELDS)[number]["field"];
 
 export const LIMIT_EXCEEDED_LABELS: Record<LimitName, string> = {
   per_message: "per message",
@@ -69,17 +63,6 @@ export function gateFromSendError(error: {
   if (error.code?.toLowerCase() !== "spend_limit_exceeded") return null;
   const exceeded = typeof error.exceeded === "string" ? error.exceeded : "";
   return error.overridable === true ? { action: "confirm", exceeded } : blocked(exceeded, error.message);
-}
-
-export function parseSpendAmount(text: unknown): { value: number | null } | { error: string } {
-  const amount = String(text ?? "")
-    .trim()
-    .replace(/^\$/, "");
-  if (amount === "") return { value: null };
-  if (!/^\d+(\.\d{1,4})?$/.test(amount)) return { error: "Enter an amount with at most 4 decimals." };
-  const value = Number(amount);
-  if (value < 0.01 || value > 10_000) return { error: "Enter an amount from $0.01 to $10,000." };
-  return { value };
 }
 
 export type SpendLimitDraft = Record<SpendLimitField, string>;
