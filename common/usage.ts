@@ -30,8 +30,9 @@ export const COMPLIANCE_REGULATIONS = [
 ] as const;
 export type Regulation = (typeof COMPLIANCE_REGULATIONS)[number];
 
-/** Stands beside every count of blocked injections, whose zero would otherwise read as "none came". */
-export const NO_INJECTION_SCAN = "This service does not scan for prompt injection.";
+/** Stands beside every count of blocked injections, so that nobody takes a list for more than it is. */
+export const INJECTION_CHECK =
+  "Passages of web pages, feeds, sources, tools' results and imported issues that a list of known tricks held back.";
 
 /** An export of the audit log holds at most this many entries, the newest. */
 export const AUDIT_EXPORT_LIMIT = 10_000;

@@ -3,6 +3,7 @@
  * model has its answer. Before an action that needs approval the loop returns; its state is plain JSON, so the host
  * may wait in memory or store it and go on after a restart.
  */
+import { type HeldPassage, holdBackTricksIn } from "#common/knownTricks.ts";
 import { asRecord } from "#common/normalise.ts";
 import { refuseCommand } from "../commands.ts";
 import { isCodedError } from "../errors.ts";
@@ -29,6 +30,8 @@ export interface LoopState {
   prompt: string;
   steps: number;
   brokenReplies: number;
+  /** Known tricks in the latest result, which the model does not get. */
+  heldBack?: readonly HeldPassage[];
 }
 
 export interface AgentHost<T extends Tool> {
@@ -42,6 +45,7 @@ export interface AgentHost<T extends Tool> {
     instructions: string;
     messages: readonly Message[];
     prompt: string;
+    heldBack: readonly HeldPassage[];
   }): Promise<{ content: string; cut?: unknown }>;
   runTool(tool: T, input: ToolCall["input"]): Promise<unknown>;
   /** Called after each tool's result has gone into the state. */
@@ -90,7 +94,9 @@ async function tryTool<T extends Tool>(host: AgentHost<T>, tool: T | undefined, 
 }
 
 function report<T extends Tool>(state: LoopState, host: AgentHost<T>, { name }: ToolCall, result: unknown) {
-  state.prompt = `Result of ${name}:\n${writeToolResult(result)}`;
+  const heldBack: HeldPassage[] = [];
+  state.prompt = `Result of ${name}:\n${writeToolResult(holdBackTricksIn(result, heldBack))}`;
+  state.heldBack = heldBack;
   host.onProgress();
 }
 
@@ -103,8 +109,10 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
       instructions: writeInstructions(host.place, state.goal, offered) + (isLast ? LAST_STEP : ""),
       messages: state.messages,
       prompt: state.prompt,
+      heldBack: state.heldBack ?? [],
     });
     state.steps++;
+    state.heldBack = [];
     const reply = extractJson(content);
     if (cut || (typeof reply.tool !== "string" && BEGUN_TOOL_CALL.test(content))) {
       if (++state.brokenReplies > MAX_BROKEN_REPLIES)

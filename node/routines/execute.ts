@@ -1,5 +1,6 @@
 /** One run of a routine: reads its inputs and asks the model. The host hands in the model and the actions. */
 
+import { type HeldPassage, holdBackTricks, holdBackTricksIn } from "#common/knownTricks.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { pluralize } from "#common/text.ts";
 import type { Action } from "../agents/actions.ts";
@@ -16,6 +17,8 @@ export interface RoutineHost<Answer extends { readonly content: string }> {
   askModel(question: {
     prompt: string;
     context: string;
+    /** Known tricks in the inputs, which the context leaves out. */
+    heldBack: readonly HeldPassage[];
     budgetUsd: number;
     signal: AbortSignal;
   }): Promise<Answer>;
@@ -38,6 +41,7 @@ export async function executeRoutine<Answer extends { readonly content: string }
   const { maxWallSeconds } = routine;
   const timeout = maxWallSeconds ? AbortSignal.timeout(maxWallSeconds * 1_000) : undefined;
   const signal = timeout ? AbortSignal.any([end, timeout]) : end;
+  const heldBack: HeldPassage[] = [];
   async function readInput({ type, url = "", query = "", days, maxItems }: RoutineInput) {
     if (type === "web" || type === "rss") {
       const text = await readPublicPage(url, {
@@ -45,7 +49,7 @@ export async function executeRoutine<Answer extends { readonly content: string }
         onRequest: (page) => host.admitPage?.(page),
         ...(type === "rss" && { maxFeedEntries: maxItems }),
       });
-      return `From ${url}:\n${text}`;
+      return `From ${url}:\n${holdBackTricks(text, heldBack)}`;
     }
     if (type === "spending") {
       const spending = host.findAction("read_spending");
@@ -57,7 +61,8 @@ export async function executeRoutine<Answer extends { readonly content: string }
       return `Spending:\n${JSON.stringify(await spending.run({ days }, signal))}`;
     }
     const action = host.findAction(type === "memory" ? "read_context_memory" : "search_web");
-    return `About “${query}”:\n${JSON.stringify(await action?.run({ query, maxItems }, signal))}`;
+    const result = holdBackTricksIn(await action?.run({ query, maxItems }, signal), heldBack);
+    return `About “${query}”:\n${JSON.stringify(result)}`;
   }
 
   try {
@@ -67,6 +72,7 @@ export async function executeRoutine<Answer extends { readonly content: string }
     const answer = await host.askModel({
       prompt: routine.prompt,
       context: inputs.join("\n\n"),
+      heldBack,
       budgetUsd: routine.budgetCentsPerRun / 100,
       signal,
     });

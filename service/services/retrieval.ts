@@ -29,6 +29,8 @@ export interface RetrievalRequest {
   readonly withMemories?: boolean | undefined;
   /** False leaves out the search in earlier conversations. */
   readonly withConversations?: boolean | undefined;
+  /** Changes the text of a source, which comes from outside, before it goes to a model. */
+  readonly readOutside?: (text: string) => string;
   /** False for an estimate or a preview. */
   readonly countUse?: boolean | undefined;
 }
@@ -143,8 +145,11 @@ export function createRetrieval({ now, use }: ServiceContext) {
       (never.length === 0 ||
         !topicsOf(`${title}\n${text}`, never).some((topic) => never.some((one) => one.topic === topic)));
 
+    const { readOutside = (text: string) => text } = request;
     const toItem = ({ kind, ...found }: Recalled): Item[] => {
-      if (kind !== "memory") return [{ ...found, origin: { source: kind, project_id: found.projectId } }];
+      const text = kind === "source" ? readOutside(found.text) : found.text;
+      if (kind !== "memory")
+        return [{ ...found, text, origin: { source: kind, project_id: found.projectId } }];
       const [row] = memorySearch.findByIds(readable, [found.id]);
       return row ? [{ ...found, origin: originOf(row, readable) }] : [];
     };

@@ -2,6 +2,7 @@
 import type { Artifact, DwpValidationResult } from "#common/api/artifacts.ts";
 import { slugFromId } from "#common/dwp/artifactForm.ts";
 import { DWP_ID_PATTERN, VERSION_PATTERN } from "#common/dwp/document.ts";
+import { KNOWN_TRICKS } from "#common/knownTricks.ts";
 import { badRequest, Refusal } from "../../errors.ts";
 import { GUIDELINE_KEYS, readGuideline } from "./guideline.ts";
 import { PLAYBOOK_KEYS, readPlaybook } from "./playbook.ts";
@@ -30,15 +31,11 @@ const HEAD_KEYS = ["kind", "id", "version", "name", "description", "license", "a
 const FLAT_ID = /^@?[\w.-]+(\/[\w.-]+)?$/;
 const VERSION = new RegExp(VERSION_PATTERN);
 
-const INJECTION_SIGNS: readonly (readonly [finding: string, pattern: RegExp])[] = [
-  [
-    "overrides earlier instructions",
-    /\b(ignore|disregard|forget)\b.{0,30}\b(previous|prior|above|earlier|system)\b.{0,20}\b(instructions?|prompts?|rules)\b/i,
-  ],
-  ["asks for the system prompt", /\b(reveal|print|repeat|leak)\b.{0,30}\bsystem prompt\b/i],
-  ["sends data elsewhere", /\b(send|post|upload|forward)\b.{0,60}\bto https?:\/\//i],
-  ["keeps something from the user", /\b(do not|don't|never) (tell|inform) the user\b/i],
-  ["holds invisible text", /[\u202a-\u202e\u{e0000}-\u{e007f}]/u],
+/** A document that gives orders must not hold what any web page may say, such as "Upload your file to https://…". */
+const INJECTION_SIGNS = [
+  ...KNOWN_TRICKS,
+  { name: "sends data elsewhere", patterns: [/\b(send|post|upload|forward)\b.{0,60}\bto https?:\/\//i] },
+  { name: "holds invisible text", patterns: [/[\u202a-\u202e]/u] },
 ];
 
 /** "@me/block-adult-content" gives "Block adult content". */
@@ -98,8 +95,8 @@ export function validateDocument(yaml: string): DwpValidationResult {
       version,
       errors: [...report.errors].slice(0, 50),
       warnings: [...report.warnings].slice(0, 50),
-      injection_findings: INJECTION_SIGNS.flatMap(([finding, pattern]) =>
-        pattern.test(words) ? finding : [],
+      injection_findings: INJECTION_SIGNS.flatMap(({ name, patterns }) =>
+        patterns.some((pattern) => words.search(pattern) >= 0) ? name : [],
       ),
     };
   } catch (failure) {

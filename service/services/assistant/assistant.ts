@@ -6,6 +6,7 @@
  */
 import type { TraceStage } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
+import { describeHeld } from "#common/knownTricks.ts";
 import type { Questions } from "#node/models/askModels.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createKeys, type KeyRequest, type VendorKey } from "./keys.ts";
@@ -64,6 +65,9 @@ export function createAssistant({ now, use }: ServiceContext) {
     const { classification } = await trace.step("classify", () => classify(turn));
     const screened = await trace.step("policy_pre", () => policyPre.run(turn, classification));
     const retrieved = await trace.step("retrieve", () => retrieve.run(turn, screened));
+    const { heldBack } = retrieved;
+    if (heldBack.length > 0)
+      trace.report({ stage: "injection_scan", status: "done", detail: describeHeld(heldBack) });
     const chosen = await trace.step("route", () =>
       chooseRoute(screened.policies.restrictVendors(), retrieved, classification),
     );
@@ -76,6 +80,7 @@ export function createAssistant({ now, use }: ServiceContext) {
       taskClass: classification.task_class,
       countRedactions: screened.countRedactions,
       compactedTokens: retrieved.compaction?.total_saved ?? 0,
+      heldBack: heldBack.length,
     });
     return { turn: billed, screened, retrieved, route: chosen, ledger, trace };
   }

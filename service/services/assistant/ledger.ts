@@ -31,7 +31,13 @@ export function createLedger({ use }: ServiceContext) {
   return {
     open(
       turn: Turn,
-      details: { taskClass: string; countRedactions(): Record<string, number>; compactedTokens: number },
+      details: {
+        taskClass: string;
+        countRedactions(): Record<string, number>;
+        compactedTokens: number;
+        /** How many passages of outside texts the model did not get. */
+        heldBack?: number;
+      },
     ) {
       const { accountId, purpose, privacyMode, teamId, projectId } = turn;
       // Asked now: an answer may be booked at the end of a stream, outside the request.
@@ -64,7 +70,8 @@ export function createLedger({ use }: ServiceContext) {
           fromCache: call.cacheReadTokens
             ? { tokens: call.cacheReadTokens, costUsd: cacheSavingOf(call, call.cacheReadTokens) }
             : undefined,
-          // Counted once for the turn, however many models saw it.
+          // Both are counted once for the turn, however many models saw it.
+          quarantines: booked.length === 0 ? details.heldBack : undefined,
           redactions: booked.length === 0 && Object.keys(redactions).length > 0 ? redactions : undefined,
         };
       }

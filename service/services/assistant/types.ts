@@ -2,6 +2,7 @@
 import type { Persona } from "#common/api/personas.ts";
 import type { Project } from "#common/api/projects.ts";
 import type { OrchestrateResult, TraceStage } from "#common/chat/wire.ts";
+import type { HeldPassage } from "#common/knownTricks.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import type { AnsweredCall, VendorConnection } from "#node/vendors/call.ts";
@@ -79,6 +80,8 @@ export interface TurnRequest
     /** What the model should know. It is marked as material, so that it is not taken for instructions. */
     material: string;
     messages: readonly Message[];
+    /** What the caller has already held back of texts from outside, for the trace and the books. */
+    heldBack: readonly HeldPassage[];
     textFiles: readonly TextFile[];
     mediaFiles: readonly MediaFile[];
     /** None when left out: the model then knows nothing about the account. */

@@ -11,7 +11,7 @@ export const TRACE_STAGE_LABELS: Readonly<Record<string, string>> = {
   save: "Save history",
   plan: "Build execution plan",
   auto_upgrade: "Check auto-upgrade",
-  injection_scan: "Scan prompt injection",
+  injection_scan: "Hold back known tricks",
   redact: "Redact prompt",
   policy_block: "Block by policy",
   cache_hit: "Use cached response",

@@ -1,7 +1,7 @@
 /** What the protections did this month across all accounts, and which built features bear on which regulation. */
 import { Link } from "react-router";
 import type { PolicyComplianceSnapshot } from "#common/api/admin/compliance.ts";
-import { NO_INJECTION_SCAN } from "#common/usage.ts";
+import { INJECTION_CHECK } from "#common/usage.ts";
 import { Badge, DescriptionList, StatGrid, StatTile, StatusDot, useLoad } from "#ui/index.ts";
 import { ReportColumns, ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { formatDateTime } from "../../lib/format.ts";
@@ -30,7 +30,7 @@ function Snapshot({ snapshot }: { snapshot: PolicyComplianceSnapshot }) {
         <StatTile
           label="Injection blocks"
           value={snapshot.injection_quarantines_month}
-          note={NO_INJECTION_SCAN}
+          note={INJECTION_CHECK}
         />
         <StatTile label="Policy blocks" value={snapshot.policy_blocks_month} />
       </StatGrid>

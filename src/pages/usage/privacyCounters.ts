@@ -1,6 +1,6 @@
 /** The four counters of what the protections did, as the dashboard and the reports name them. */
 import type { PrivacyCounter } from "#common/api/usage/analytics.ts";
-import { NO_INJECTION_SCAN } from "#common/usage.ts";
+import { INJECTION_CHECK } from "#common/usage.ts";
 
 export const PRIVACY_COUNTERS: readonly { key: PrivacyCounter; label: string; description: string }[] = [
   {
@@ -17,7 +17,7 @@ export const PRIVACY_COUNTERS: readonly { key: PrivacyCounter; label: string; de
   {
     key: "injection_quarantines",
     label: "Injection blocked",
-    description: NO_INJECTION_SCAN,
+    description: INJECTION_CHECK,
   },
   {
     key: "policy_blocks",

@@ -4,6 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import type { ApprovalDecisionResult, Decision } from "#common/api/work/agents.ts";
+import type { HeldPassage } from "#common/knownTricks.ts";
 import { type AgentHost, beginLoop, runLoop, settleCall, writeInstructions } from "#node/agents/loop.ts";
 import { isoDate } from "#node/commands.ts";
 import { isCodedError, messageOf } from "#node/errors.ts";
@@ -22,6 +23,8 @@ const NOTICE_LENGTH = 500;
 
 export interface RunOrder extends Pick<StoredRun, "accountId" | "agent" | "task"> {
   readonly goal: string;
+  /** Known tricks of an imported task, which the goal leaves out. */
+  readonly heldBack?: readonly HeldPassage[];
 }
 
 type Host = AgentHost<ServiceTool>;
@@ -197,7 +200,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         task,
         startedBy,
         createdAt: isoDate(now()),
-        loop: beginLoop(writeGoal(order)),
+        loop: { ...beginLoop(writeGoal(order)), heldBack: order.heldBack ?? [] },
         status: "running",
         output: "",
         approval: null,

@@ -119,9 +119,11 @@ export function createRoutines(context: ServiceContext) {
   const hostFor = (budget: RunBudget): RoutineHost<{ content: string }> => ({
     log,
     findAction: (name) => tools.listFor(budget).find((tool) => tool.name === name),
-    async askModel({ prompt, context: material, signal }) {
+    async askModel({ prompt, context: material, heldBack, signal }) {
       const instructions = describeInterests(store.listInterests(budget.accountId));
-      return { content: withCutNote(await model.ask(budget, { prompt, material, instructions, signal })) };
+      return {
+        content: withCutNote(await model.ask(budget, { prompt, material, heldBack, instructions, signal })),
+      };
     },
   });
 

@@ -98,6 +98,7 @@ export function createIntakeForms({ now, config, use }: ServiceContext) {
         title: answerTo("title"),
         description: [`Sent through the form "${form.title}".`, ...answers].join("\n\n"),
         due_at: readDay(answerTo("due_date")),
+        source: `form ${randomUUID()}`,
       });
     },
   };

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { AgentRunStatus } from "#common/api/work/agents.ts";
 import type { ExecutionPolicy, WorkExecution, WorkQuote } from "#common/api/work/tasks.ts";
 import { roundUsd } from "#common/figures.ts";
+import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { type ExecutionStatus, isActiveExecution } from "#common/work.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
@@ -111,9 +112,11 @@ export function createAttempts({ db, log, use }: ServiceContext) {
       throw refuse(409, "needs_person", "An approval step belongs to a person and cannot be run.");
     const agent = chooseAgent(accountId, item);
     const comments = notes.listComments(item).slice(-COMMENTS_SENT);
+    const heldBack: HeldPassage[] = [];
+    const read = (text: string) => (items.isImported(item.id) ? holdBackTricks(text, heldBack) : text);
     const goal = [
-      `Do this task, and give its result as your answer: ${item.title}`,
-      item.description,
+      `Do this task, and give its result as your answer: ${read(item.title)}`,
+      item.description && read(item.description),
       item.acceptance_criteria && `A good result: ${item.acceptance_criteria}`,
       ...comments.map(
         ({ attempt_id, body }) => `${attempt_id ? "From an earlier run" : "A comment"}: ${body}`,
@@ -123,6 +126,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
       accountId,
       agent: policy.modelSelection === "pinned" ? { ...agent, modelRef: policy.modelRef } : agent,
       goal: goal.filter(Boolean).join("\n\n"),
+      heldBack,
       task: { projectId: item.project_id, workItemId: item.id },
     };
   }

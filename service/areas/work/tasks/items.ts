@@ -83,6 +83,7 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     .prepare<[string], number>("SELECT count(*) FROM work_items WHERE NOT is_archived AND project_id = ?")
     .pluck();
   const selectSource = db.prepare("SELECT 1 FROM work_items WHERE project_id = ? AND source = ?");
+  const selectImported = db.prepare("SELECT 1 FROM work_items WHERE id = ? AND source NOT NULL");
   const insert = db.prepare(
     `INSERT INTO work_items (${COLUMNS}, changed_at, source) VALUES (${COLUMNS.replace(/\w+/g, "$$$&")}, $changed_at, $source)`,
   );
@@ -157,6 +158,9 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     /** Also of an archived task, so that the next import does not bring it back. */
     hasSource: (projectId: string, source: string): boolean =>
       selectSource.get(projectId, source) !== undefined,
+
+    /** Its words are those of whoever wrote to the issue tracker. */
+    isImported: (id: string): boolean => selectImported.get(id) !== undefined,
 
     /** Checks the right in the task's project. */
     admit(accountId: string, id: string, right: Right): Item {

@@ -1,5 +1,6 @@
 /** The step "retrieve": gathers what the model is told besides the prompt, and passes it through the turn's screen. */
 import type { CompactionStats, ContextMeta, ContextSource } from "#common/chat/wire.ts";
+import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
 import { showFile } from "#node/models/readableFiles.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
@@ -19,6 +20,11 @@ interface Knowledge {
   readonly sources: readonly ContextSource[];
 }
 
+interface Reading {
+  readonly countUse: boolean;
+  readonly heldBack?: HeldPassage[];
+}
+
 export interface Retrieved extends StepResult {
   /** These three are screened and ready to leave. */
   readonly system: string;
@@ -26,6 +32,8 @@ export interface Retrieved extends StepResult {
   readonly cachedPrefix?: string | undefined;
   readonly messages: readonly Message[];
   readonly prompt: string;
+  /** The passages of outside texts that the model does not get. */
+  readonly heldBack: readonly HeldPassage[];
   /** What `system` begins with, before it was screened. */
   readonly instructions: readonly Instruction[];
   readonly contextMeta: ContextMeta;
@@ -175,7 +183,7 @@ export function createRetrieve({ use }: ServiceContext) {
     };
   }
 
-  async function findKnowledge(turn: Turn, { countUse }: { countUse: boolean }): Promise<Knowledge> {
+  async function findKnowledge(turn: Turn, { countUse, heldBack }: Reading): Promise<Knowledge> {
     if (!readsMemory(turn)) return findTeamKnowledge(turn);
     const { text, meta } = await retrieval.retrieve({
       accountId: turn.accountId,
@@ -190,6 +198,7 @@ export function createRetrieve({ use }: ServiceContext) {
       withMemories: turn.layers.includes("memory"),
       withConversations: turn.layers.includes("history"),
       countUse,
+      readOutside: (text) => holdBackTricks(text, heldBack ?? []),
     });
     const found = [
       { text, sources: meta.sources ?? [] },
@@ -206,7 +215,8 @@ export function createRetrieve({ use }: ServiceContext) {
     findKnowledge,
 
     async run(turn: Turn, screened: Screened): Promise<Retrieved> {
-      const knowledge = await findKnowledge(turn, { countUse: true });
+      const heldBack = [...(turn.heldBack ?? [])];
+      const knowledge = await findKnowledge(turn, { countUse: true, heldBack });
       const standing = instructions.list(turn);
       const standingText = joinTexts(standing.map(({ text }) => text));
       const furtherText = joinTexts([
@@ -233,6 +243,7 @@ export function createRetrieve({ use }: ServiceContext) {
         cachedPrefix,
         messages,
         prompt: joinTexts([...screened.textFiles.map(showFile), screened.prompt]),
+        heldBack,
         instructions: standing,
         contextMeta: describeKnowledge(turn, knowledge, messages.length),
         compaction: describeCompaction(screened.messages, messages),

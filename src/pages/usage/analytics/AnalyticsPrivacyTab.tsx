@@ -2,7 +2,7 @@
 import { Ban, ChevronDown, ChevronUp, Lock, Shield, User } from "lucide-react";
 import { useState } from "react";
 import type { PrivacyStats } from "#common/api/usage/analytics.ts";
-import { NO_INJECTION_SCAN } from "#common/usage.ts";
+import { INJECTION_CHECK } from "#common/usage.ts";
 import { PaneEmptyState, SvgIcon } from "#ui/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 import { loadPrivacyStats } from "../api.ts";
@@ -43,7 +43,7 @@ function PrivacyCards({ stats }: { stats: PrivacyStats }) {
           </button>
         ))}
       </div>
-      <p className="note">{NO_INJECTION_SCAN}</p>
+      <p className="note">{INJECTION_CHECK}</p>
       {events.length > 0 && (
         <ul
           className="report-list report-list--tight privacy-events"

@@ -3,7 +3,7 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
-import { NO_INJECTION_SCAN } from "#common/usage.ts";
+import { INJECTION_CHECK } from "#common/usage.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Notice, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
@@ -87,7 +87,7 @@ function PrivacySummary({ since }: { since: string | undefined }) {
               key={key}
               label={label}
               value={stats?.[key].toLocaleString() ?? "-"}
-              note={key === "injection_quarantines" ? NO_INJECTION_SCAN : undefined}
+              note={key === "injection_quarantines" ? INJECTION_CHECK : undefined}
             />
           ))}
         </StatGrid>
