@@ -1,7 +1,7 @@
 /** From another assistant's export to a conversation, and from a remembered fact to the vendor's request and back out. */
 
 import { button } from "../locators.ts";
-import { packExport } from "../web/chatExport.ts";
+import { packExport, STATED_FACT } from "../web/chatExport.ts";
 import { expect, findBarriers, test } from "./fixtures.ts";
 import {
   addKeyOnWeb,
@@ -83,5 +83,41 @@ test("an export is found again, and a memory is in the answer until it is withdr
     await askOnWeb(page, "Who keeps my geese?", "I do not know.");
     expect(vendors.questions.at(-1)?.raw).not.toContain("Kim");
     await expect(page.getByText(/^Answered by/)).not.toContainText("memory");
+  });
+});
+
+test("facts are drawn from an import, and one of them is in an answer", async ({
+  page,
+  vendors,
+  step,
+}, info) => {
+  const fact = {
+    ...{ text: STATED_FACT, quote: STATED_FACT, kind: "fact", topic: "family", people: [], places: [] },
+    ...{ projects: [], confidence: 1, sensitive: false, known: null, relation: "new" },
+  };
+  vendors.learn(({ raw }) => (raw.includes(STATED_FACT) ? JSON.stringify(fact) : ""));
+  await createFirstAccount(page);
+  await addKeyOnWeb(page);
+  await startNewChat(page);
+  await button(page, /^Bring in history from another assistant/).click();
+  await page.getByLabel("Drop any export file here").setInputFiles(packExport(info.outputPath("export")));
+  await button(page, "Add to my history").click();
+  await expect(page.getByText("All done!")).toBeVisible();
+
+  await step("OpenAI reads the import for facts", page, async () => {
+    await openSettings(page, "Chat");
+    await openTab(page, "What Corvane remembers");
+    await button(page, /^Find facts in 25 conversations with OpenAI/).click();
+    await expect(page.getByText(/^25 ChatGPT conversations read: 1 new fact/)).toBeVisible({
+      timeout: 90_000,
+    });
+  });
+
+  await step("the fact goes along with a question about it", page, async () => {
+    await startNewChat(page);
+    await askOnWeb(page, "When do I visit my sister in Husum?", "Each spring.");
+    expect(vendors.questions.at(-1)?.system).toContain(STATED_FACT);
+    // The fact, and the conversation that it comes from.
+    await expect(page.getByText(/used 2 memories/)).toBeVisible();
   });
 });

@@ -1,7 +1,9 @@
-/** Another assistant's export with 25 conversations, of which "Chat 3" speaks of a night train. */
+/** Another assistant's export with 25 conversations, of which "Chat 3" speaks of a night train and holds `STATED_FACT`. */
 import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+
+export const STATED_FACT = "I visit my sister in Husum each spring.";
 
 const conversation = (at: number) => ({
   id: `c${at}`,
@@ -18,7 +20,11 @@ const conversation = (at: number) => ({
       },
     },
     question: {
-      message: { author: { role: "user" }, create_time: 2, content: { parts: [`Question ${at}`] } },
+      message: {
+        author: { role: "user" },
+        create_time: 2,
+        content: { parts: [at === 3 ? `Question 3. ${STATED_FACT}` : `Question ${at}`] },
+      },
     },
   },
 });
