@@ -1,10 +1,11 @@
-/** A team's service under a public name: nginx in front, as the guide for operators sets it up, and two browsers. */
+/** A team's service under a public name: nginx in front, as the guide for operators sets it up, a mail server, and three browsers. */
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, expect, type Page, test } from "@playwright/test";
+import { startMailServer } from "#service/testing/mailServer.ts";
 import {
   acceptAgreement,
   type CloudService,
@@ -27,6 +28,7 @@ let folder: string;
 let service: CloudService;
 let proxy: ChildProcess;
 let origin: string;
+let mails: Awaited<ReturnType<typeof startMailServer>>;
 
 /** The configuration in the guide, with this test's names and ports. */
 function writeProxySettings(port: number, servicePort: number): string {
@@ -62,7 +64,12 @@ test.beforeAll(async () => {
   );
   const port = await freePort();
   origin = `https://${HOST}:${port}`;
-  service = await startCloudService({ CORVANE_PUBLIC_URL: origin });
+  mails = await startMailServer();
+  service = await startCloudService({
+    CORVANE_PUBLIC_URL: origin,
+    CORVANE_SMTP_URL: mails.url,
+    CORVANE_MAIL_FROM: "Corvane <corvane@example.org>",
+  });
   proxy = spawn("/usr/sbin/nginx", ["-e", "stderr", "-c", writeProxySettings(port, service.port)], {
     stdio: ["ignore", "ignore", "inherit"],
   });
@@ -70,6 +77,7 @@ test.beforeAll(async () => {
 test.afterAll(async () => {
   if (proxy.kill()) await once(proxy, "exit");
   await service.end();
+  await mails.stop();
   rmSync(folder, { recursive: true });
 });
 
@@ -93,10 +101,10 @@ const askForAccess = (page: Page, email: string) =>
     return (await fetch("/api/api/tester/signup", { method: "POST", headers, body })).status;
   }, email);
 
-test("the operator lets a colleague in, and both write on one whiteboard under the public name", async ({
+test("the operator lets a colleague in, who writes on her whiteboard, and another follows a mailed invitation", async ({
   browser,
 }) => {
-  const [ada, ben] = [await openBrowser(browser), await openBrowser(browser)];
+  const [ada, ben, cy] = [await openBrowser(browser), await openBrowser(browser), await openBrowser(browser)];
   await expect.poll(() => service.firstAccountLink()).toContain(origin);
   await ada.goto(service.firstAccountLink());
   await fillRegistration(ada, "ada@example.org");
@@ -131,4 +139,18 @@ test("the operator lets a colleague in, and both write on one whiteboard under t
   await ben.getByRole("textbox", { name: "Sticky note" }).fill("Lamps");
   await ben.getByRole("textbox", { name: "Sticky note" }).blur();
   await expect(ada.locator(".board-block .board-text")).toHaveText("Lamps");
+
+  await ada.goto("/app/team");
+  await ada.getByLabel("Team name").fill("Farm");
+  await ada.getByRole("button", { name: "Create team" }).click();
+  await ada.getByLabel("Email").fill("cy@example.org");
+  await ada.getByRole("button", { name: "Invite", exact: true }).click();
+  const invitation = () => mails.state.received.find(({ to }) => to[0] === "cy@example.org")?.text ?? "";
+  await expect.poll(invitation).toContain(`${origin}/invite/`);
+  await cy.goto(String(/https:\S+\/invite\/\S+/.exec(invitation())));
+  await cy.getByRole("link", { name: "Create your account" }).click();
+  await fillRegistration(cy, "cy@example.org");
+  await acceptAgreement(cy);
+  await cy.getByRole("button", { name: "Accept invite" }).click();
+  await expect(cy.getByRole("link", { name: /Farm/ })).toBeVisible();
 });

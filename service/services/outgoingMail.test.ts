@@ -1,39 +1,21 @@
 /** Mails through a real SMTP server on this machine. */
-import { once } from "node:events";
-import type { AddressInfo } from "node:net";
-import { SMTPServer } from "smtp-server";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { startWorkScene } from "../areas/work/testing/workScene.ts";
+import { startMailServer } from "../testing/mailServer.ts";
 import { register, startTestCloud } from "../testing/testCloud.ts";
 import { createMailbox } from "./mailbox.ts";
 import { createScheduler } from "./scheduler.ts";
 
-async function startMailServer() {
-  const state = { isAway: false, received: [] as { to: string[]; text: string }[] };
-  const server = new SMTPServer({
-    authOptional: true,
-    disabledCommands: ["STARTTLS"],
-    onMailFrom: (_address, _session, done) =>
-      done(state.isAway ? Object.assign(new Error("Come back later"), { responseCode: 451 }) : null),
-    async onData(stream, session, done) {
-      const pieces: Buffer[] = [];
-      for await (const piece of stream) pieces.push(piece as Buffer);
-      const text = Buffer.concat(pieces).toString().replace(/=\r\n/g, "").replaceAll("=3D", "=");
-      state.received.push({ to: session.envelope.rcptTo.map(({ address }) => address), text });
-      done();
-    },
-  });
-  server.on("error", () => {});
-  const listener = server.listen(0, "127.0.0.1");
-  await once(listener, "listening");
-  onTestFinished(() => new Promise<void>((resolve) => server.close(resolve)));
-  return { state, url: `smtp://127.0.0.1:${(listener.address() as AddressInfo).port}` };
+async function startMails() {
+  const mails = await startMailServer();
+  onTestFinished(mails.stop);
+  return mails;
 }
 
 test("a mail is sent in the background, again after a failure that the operator sees, and never twice", async () => {
-  const { state, url } = await startMailServer();
+  const { state, url } = await startMails();
   const cloud = startTestCloud({
     env: { CORVANE_SMTP_URL: url, CORVANE_MAIL_FROM: "Corvane <corvane@example.org>" },
   });
@@ -81,7 +63,7 @@ test("a mail is sent in the background, again after a failure that the operator 
 });
 
 test("a routine's result goes by mail to its owner, once the address is known to be theirs", async () => {
-  const { state, url } = await startMailServer();
+  const { state, url } = await startMails();
   const { cloud, vendors, runDueAt } = await startWorkScene({
     env: {
       CORVANE_VENDOR_KEY_OPENAI: TEST_KEY,
