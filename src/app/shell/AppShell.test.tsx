@@ -2,11 +2,14 @@ import { fireEvent, render, screen, waitFor, within } from "@testing-library/rea
 import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes, useLocation } from "react-router";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createNotifications } from "#service/services/notifications/notifications.ts";
 import { press } from "#tests/press.ts";
 import { startTestService, type TestService } from "#tests/testService.tsx";
+import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { readPromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { UserModeProvider } from "../../lib/preferences/userMode.tsx";
+import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { ThemeProvider } from "../../theme/ThemeProvider.tsx";
 import { AppShell } from "./AppShell.tsx";
 import { resolvePageTitle } from "./pageTitle.ts";
@@ -110,6 +113,8 @@ describe("the bell", () => {
     open("/app/chat");
     await press("Notifications — 1 unread");
     await screen.findByText("Earlier");
+    // It is no list of notifications, and an Advanced feature.
+    expect(screen.queryByRole("link", { name: /Audit log/ })).toBeNull();
     notify("Just now");
     const row = (await screen.findByText("Just now")).closest("li") as HTMLElement;
     await screen.findByRole("button", { name: "Notifications — 2 unread" });
@@ -153,6 +158,17 @@ describe("the palette", () => {
     await expectAt("/app/chat?thread=t1");
   });
 
+  it("takes a choice of model or strategy to the chat, and knows the account's keys on every page", async () => {
+    const key = crypto.getRandomValues(new Uint8Array(32));
+    setEncryptionKey(key);
+    await storeVendorKey(key, "mistral", TEST_KEY);
+    open("/app/projects", ADVANCED);
+    await search("mistral large");
+    const [model] = await screen.findAllByRole("option", { name: /^Mistral Large/ });
+    await userEvent.click(model as HTMLElement);
+    await expectAt("/app/chat?model=mistral%3Amistral-large-latest");
+  });
+
   it("offers the other strategies only with Advanced features, and says when nothing fits", async () => {
     open("/app/chat");
     await search("strategy");
@@ -160,6 +176,20 @@ describe("the palette", () => {
     await userEvent.keyboard("zz{ArrowDown}{Enter}");
     screen.getByText('No results for "strategyzz"');
   });
+});
+
+it("beside the chat in a narrow window, the sidebar makes room for the inspector", async () => {
+  vi.stubGlobal("matchMedia", (query: string) => ({
+    matches: query.includes("1099px"),
+    addEventListener() {},
+    removeEventListener() {},
+  }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  open("/app/chat", { dw_rightrail_open: "1" });
+  await screen.findByRole("complementary", { name: "Inspector" });
+  expect(screen.queryByRole("navigation", { name: "Main" })).toBeNull();
+  await press("Close inspector");
+  await screen.findByRole("navigation", { name: "Main" });
 });
 
 describe("the inspector", () => {

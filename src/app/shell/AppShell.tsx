@@ -5,7 +5,7 @@ import { Navigate, Outlet, useLocation } from "react-router";
 import { PageSkeleton } from "../../components/PageSkeleton.tsx";
 import { RightRailProvider, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../../lib/navigation/routePlan.ts";
-import { useIsMobile } from "../../lib/preferences/useBrowser.ts";
+import { useIsMobile, useIsNarrow } from "../../lib/preferences/useBrowser.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
@@ -45,8 +45,14 @@ export function AppShell() {
 
 function Frame({ pathname, children }: { pathname: string; children: ReactNode }) {
   const isMobile = useIsMobile();
+  const isNarrow = useIsNarrow();
   const isChatPage = pathname.startsWith("/app/chat");
   const [runSettingsOpen, toggleRunSettings] = useStoredToggle("corvane.run_settings_open");
+  const { showAdvanced } = useUserMode();
+  const { open: inspectorOpen } = useRightRail();
+  const offersRunSettings = runSettingsOpen && showAdvanced && !isMobile;
+  // The chat keeps its room: where there is not enough for three columns, the sidebar goes into its drawer.
+  const usesDrawer = isMobile || (isNarrow && isChatPage && (inspectorOpen || offersRunSettings));
   useWindowEvent("dw:toggle-run-settings", toggleRunSettings);
   useEffect(() => void projectsStore.getState().load(), []);
   useWindowEvent("online", () => {
@@ -59,9 +65,9 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
       <a className="app__skip button" href={`#${MAIN_CONTENT_ID}`}>
         Skip to main content
       </a>
-      {!isMobile && <Sidebar />}
+      {!usesDrawer && <Sidebar />}
       <div className="app__column">
-        {isMobile && <PhoneHeader />}
+        {usesDrawer && <PhoneHeader />}
         <OfflineBanner />
         <div className="app__row">
           <main className="page-area" id={MAIN_CONTENT_ID} tabIndex={-1}>
@@ -69,7 +75,8 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
               <Suspense fallback={<PageSkeleton />}>{children}</Suspense>
             </RouteErrorBoundary>
           </main>
-          {isChatPage && <SidePanel offersRunSettings={runSettingsOpen && !isMobile} />}
+          {/* The inspector and the Run settings share one place, and the inspector comes first. */}
+          {isChatPage && (inspectorOpen ? <RightRailPanel /> : offersRunSettings && <RunSettingsPanel />)}
         </div>
       </div>
       {!isChatPage && !PAGES_WITHOUT_ASK.some((start) => pathname.startsWith(start)) && (
@@ -81,12 +88,4 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
       <CommandPalette />
     </div>
   );
-}
-
-/** The inspector and the Run settings share one place, and the inspector comes first. */
-function SidePanel({ offersRunSettings }: { offersRunSettings: boolean }) {
-  const { open } = useRightRail();
-  const { showAdvanced } = useUserMode();
-  if (open) return <RightRailPanel />;
-  return offersRunSettings && showAdvanced && <RunSettingsPanel />;
 }

@@ -1,17 +1,19 @@
 /** Ctrl or Cmd with K: a search over everything that can be opened or switched. */
-import { useReducer, useState } from "react";
+import { useEffect, useReducer, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { CommandList, Dialog, KeyCap, SvgIcon, useLoad } from "#ui/index.ts";
+import { restoreEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { filterAvailableModels } from "../../lib/preferences/modelFilter.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
+import { loadOwnKeys } from "../../lib/vault/ownKeys.ts";
 import { VENDOR_KEYS_CHANGED } from "../../lib/vault/vendorKeys.ts";
 import { useTheme } from "../../theme/ThemeProvider.tsx";
 import { listModels } from "../inspector/api.ts";
 import { listConversations, listPersonas } from "./api.ts";
-import { buildPaletteEntries, matchesSubsequence, type PaletteSources } from "./paletteEntries.ts";
+import { buildPaletteEntries, matchesSubsequence, type PaletteSources, tellChat } from "./paletteEntries.ts";
 import { useNewChat } from "./useNewChat.ts";
 
 export function CommandPalette() {
@@ -34,7 +36,10 @@ export function CommandPalette() {
   const { data: conversations = [] } = useLoad(listConversations, atEachOpening);
   const { data: personas = [] } = useLoad(listPersonas, atEachOpening);
   const { data: models } = useLoad(listModels, { enabled: openings > 0 });
-  // The account's keys may still be on their way when the palette opens.
+  // They decide which models can be used, and after a reload only the chat has fetched them.
+  useEffect(() => {
+    if (openings > 0) void restoreEncryptionKey().then(loadOwnKeys);
+  }, [openings]);
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   useWindowEvent(VENDOR_KEYS_CHANGED, () => redraw());
 
@@ -78,6 +83,10 @@ function PaletteSearch({
       openWithView(view);
       // The open chat has its conversation in the address, which a navigation would drop.
       if (pathname !== "/app/chat") void navigate("/app/chat");
+    },
+    chooseInChat(what, value) {
+      if (pathname === "/app/chat") tellChat(`dw:set-${what}`, { [what]: value });
+      else void navigate(`/app/chat?${new URLSearchParams({ [what]: value })}`);
     },
     async activatePersona(id) {
       const { _personas, hydrate, activate } = personaStore.getState();

@@ -47,6 +47,8 @@ export interface PaletteSources {
   goTo(path: string): void;
   startNewChat(): void;
   openInspector(view: RailView): void;
+  /** Leads to the chat, where the choice then holds. */
+  chooseInChat(what: "strategy" | "model", value: string): void;
   setThemeId(id: string): void;
   activatePersona(id: string): void;
 }
@@ -73,7 +75,7 @@ const STRATEGY_COMMANDS = [
 ];
 
 const iconOf = (path: string) => FURTHER_ICONS[path] ?? navIcon(path);
-const tellChat = (event: string, detail: object) =>
+export const tellChat = (event: string, detail: object) =>
   void window.dispatchEvent(new CustomEvent(event, { detail }));
 
 type Draft = Omit<PaletteEntry, "category" | "breadcrumb"> & { breadcrumb?: string };
@@ -163,7 +165,7 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
           id,
           label,
           icon: Zap,
-          run: () => tellChat("dw:set-strategy", { strategy: value }),
+          run: () => sources.chooseInChat("strategy", value),
         }),
       ),
     ),
@@ -184,7 +186,7 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
         label: model.display_name || model.model_id,
         icon: Sparkles,
         breadcrumb: model.vendor,
-        run: () => tellChat("dw:set-model", { model: pinOf(model) }),
+        run: () => sources.chooseInChat("model", pinOf(model)),
       })),
     ),
     ...group(

@@ -46,6 +46,9 @@ function useMediaQuery(query: string): boolean {
 /** Unlike `useResponsive`, this does not draw its component again at every pixel of a resize. */
 export const useIsMobile = (): boolean => useMediaQuery("(max-width: 767px)");
 
+/** Too narrow for the sidebar, a page and a panel beside it. */
+export const useIsNarrow = (): boolean => useMediaQuery("(max-width: 1099px)");
+
 export function useResponsive() {
   return {
     isMobile: useIsMobile(),

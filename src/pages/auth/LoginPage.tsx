@@ -26,6 +26,7 @@ export function LoginPage() {
   const isUsable = () => hasLocalVault() && getVaultEmail() && !query.has("reset");
   const [mode, setMode] = useState(() => (isUsable() ? "unlock" : "login"));
   const [notice, setNotice] = useState("");
+  const [email, setEmail] = useState("");
   const [secondStep, setSecondStep] = useState<SignInAttempt | null>(null);
   const [vaultNeeded, setVaultNeeded] = useState(false);
   const site = useSiteConfig();
@@ -50,6 +51,7 @@ export function LoginPage() {
   };
 
   const signInAgain = (message = "") => {
+    setEmail(getVaultEmail() ?? "");
     clearLocalVault();
     setNotice(message);
     setMode("login");
@@ -99,6 +101,7 @@ export function LoginPage() {
         <SignInForm
           providers={site.providers}
           notice={notice}
+          lastEmail={email}
           onSecondStep={setSecondStep}
           onSignedIn={onSignedIn}
         />

@@ -25,21 +25,23 @@ const startsOpen = () => window.matchMedia?.("(max-width: 640px), (pointer: coar
 export function SignInForm({
   providers,
   notice,
+  lastEmail,
   onSecondStep,
   onSignedIn,
 }: {
   providers: readonly SignInProvider[] | undefined;
   notice: string;
+  lastEmail: string;
   onSecondStep(attempt: SignInAttempt): void;
   onSignedIn(user: SessionUser): Promise<void>;
 }) {
-  const [email, setEmail] = useState("");
+  const [email, setEmail] = useState(lastEmail);
   const [password, setPassword] = useState("");
   const [rememberMe, setRememberMe] = useState(false);
   const { busy, error, run } = useAction(loginErrorMessage, notice);
   const finding = useAction();
   const [deriving, setDeriving] = useState(false);
-  const [open] = useState(() => Boolean(notice) || startsOpen());
+  const [open] = useState(() => Boolean(notice || lastEmail) || startsOpen());
 
   const signIn = async () => {
     const salt = await fetchAccountSalt(email);

@@ -1,23 +1,20 @@
 /** Signs in again from the vault on this device: only the password is asked for. */
 import { useState } from "react";
-import { Button, LinkButton, TextField, useAction } from "#ui/index.ts";
+import { Button, errorText, LinkButton, TextField, useAction } from "#ui/index.ts";
 import { DerivingKeys, EntryError, EntryHead } from "../../components/EntryPage.tsx";
-import { failureCode, failureText } from "../../lib/api/errors.ts";
+import { ApiError, failureStatus } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { enterSession } from "../../lib/session.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
-import { getVaultEmail, unlockLocalVault } from "../../lib/vault/localVault.ts";
+import { getVaultEmail, hasLocalVault, unlockLocalVault } from "../../lib/vault/localVault.ts";
 import { sendLogin } from "./api.ts";
-import { deviceFields, type SignInAttempt, userOf } from "./passwordSignIn.ts";
+import { deviceFields, loginErrorMessage, type SignInAttempt, userOf } from "./passwordSignIn.ts";
 
-/** The vault does not open: a wrong password, or one that has changed since. */
-const isVaultFailure = (failure: unknown) =>
-  failureCode(failure) === "INVALID_VAULT" ||
-  failureText(failure, "").includes("Incorrect password") ||
-  (failure as Error | null)?.name === "OperationError";
+/** The service knows another password by now, or the account no longer. */
+const isRefusal = (failure: unknown) => [401, 404].includes(failureStatus(failure) ?? 0);
 
 export function UnlockForm({
   onSecondStep,
@@ -30,16 +27,21 @@ export function UnlockForm({
 }) {
   const [password, setPassword] = useState("");
   const [deriving, setDeriving] = useState(false);
+  const email = getVaultEmail() ?? "";
   const { busy, error, run } = useAction((failure) => {
-    if (!isVaultFailure(failure)) return failureText(failure, "Incorrect password");
-    onSignInAgain("Your saved encryption vault is out of date. Please sign in again.");
+    if (!isRefusal(failure))
+      return failure instanceof ApiError ? loginErrorMessage(failure) : errorText(failure);
+    // The password opens this vault and no longer the account: the vault has had its day.
+    onSignInAgain("Your password has changed since your last sign-in here. Please sign in again.");
     return "";
   });
 
   const unlock = async () => {
-    const vault = await unlockLocalVault(password);
-    setEncryptionKey(vault.encKey);
-    const email = getVaultEmail() ?? "";
+    // Another tab has removed it.
+    if (!hasLocalVault()) return onSignInAgain();
+    const vault = await unlockLocalVault(password).catch(() => {
+      throw new Error("Incorrect password");
+    });
     setDeriving(true);
     const { authKeyHex } = await deriveSignInKeys(password, vault.salt).finally(() => setDeriving(false));
     const request = { email, authKeyHex, ...deviceFields() };
@@ -47,13 +49,18 @@ export function UnlockForm({
     if (answer?.requires_2fa) return onSecondStep({ request, keys: { ...vault, authKeyHex }, password });
     const user = userOf(answer);
     await claimDeviceFor(user);
+    setEncryptionKey(vault.encKey);
     await enterSession(user);
     await onSignedIn(user);
   };
 
   return (
     <>
-      <EntryHead title="Welcome back">Enter your password to unlock your vault</EntryHead>
+      <EntryHead title="Welcome back">
+        Enter your password to unlock your vault
+        <br />
+        <strong>{email}</strong>
+      </EntryHead>
       <form className="entry__form" onSubmit={onSubmit(() => run(unlock))}>
         <TextField
           label="Password"

@@ -6,7 +6,7 @@ import { type FakeService, fakeService } from "#tests/fakeService.ts";
 import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { safeNextPath } from "../../lib/navigation/nextPath.ts";
-import { hasLocalVault } from "../../lib/vault/localVault.ts";
+import { hasLocalVault, saveLocalVault, saveVaultEmail } from "../../lib/vault/localVault.ts";
 import { LoginPage } from "./LoginPage.tsx";
 import { TrayAuthorizePage } from "./TrayAuthorizePage.tsx";
 
@@ -48,6 +48,27 @@ it("offers the providers that the service has a client for, and no others", asyn
   expect(links.map((link) => link.getAttribute("href"))).toEqual([
     expect.stringMatching(/\/v1\/oauth\/github$/),
   ]);
+});
+
+it("a wrong letter costs no vault; a password that only the vault still knows does", async () => {
+  const service = fakeService({ "POST /v1/auth/login": 401 });
+  await saveLocalVault("correct horse", new Uint8Array(32).fill(1), new Uint8Array(16).fill(2));
+  saveVaultEmail("mara@example.org");
+  open("/login");
+  screen.getByText("mara@example.org");
+  const password = screen.getByLabelText(/^Password/);
+  await userEvent.type(password, "correct house{Enter}");
+  await screen.findByText("Incorrect password");
+  expect([hasLocalVault(), service.calls]).toEqual([
+    true,
+    expect.not.arrayContaining(["POST /v1/auth/login"]),
+  ]);
+
+  await userEvent.clear(password);
+  await userEvent.type(password, "correct horse{Enter}");
+  await screen.findByText(/^Your password has changed/);
+  expect(screen.getByLabelText("Email")).toHaveProperty("value", "mara@example.org");
+  expect([hasLocalVault(), getEncryptionKey()]).toEqual([false, null]);
 });
 
 describe("signing in with a password", () => {

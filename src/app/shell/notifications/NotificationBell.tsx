@@ -13,6 +13,7 @@ import {
   PopoverHead,
   SvgIcon,
 } from "#ui/index.ts";
+import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
 import type { NotificationItem } from "../api.ts";
 import { createInbox } from "./inbox.ts";
@@ -31,6 +32,7 @@ export function NotificationBell({ onNavigate }: { onNavigate(): void }) {
   const [inbox] = useState(createInbox);
   const { unread, items, status } = useStore(inbox.store);
   const [open, setOpen] = useState(false);
+  const { showAdvanced } = useUserMode();
   useEffect(() => inbox.connect(accountId), [inbox, accountId]);
   const leave = () => {
     setOpen(false);
@@ -88,9 +90,11 @@ export function NotificationBell({ onNavigate }: { onNavigate(): void }) {
           ))}
         </ul>
       )}
-      <Link className="notifications__all" to="/app/activity" onClick={leave}>
-        View all activity →
-      </Link>
+      {showAdvanced && (
+        <Link className="notifications__all" to="/app/activity" onClick={leave}>
+          Audit log: model calls and data access →
+        </Link>
+      )}
     </Popover>
   );
 }

@@ -1,12 +1,13 @@
 /**
  * Keeps the page and its address in step: `thread` names the conversation, `continue` one from another tool that a new
- * one begins with, `q` a draft, `free` the free router.
+ * one begins with, `q` a draft, `free` the free router, `model` and `strategy` what was chosen on another page.
  */
 import { useEffect } from "react";
 import { useSearchParams } from "react-router";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { useChatPage, useConversation } from "../state/context.ts";
 import { addToComposerDraft } from "../state/page.ts";
+import { chooseMode, chooseModel, modeOfStrategy } from "./settingsCommands.ts";
 import { conversationFor, loadStoredMessages, showConversation, startNewChat } from "./switching.ts";
 
 /** Sets parameters, or removes those given as null, in place of the present history entry. */
@@ -28,6 +29,7 @@ export function useChatAddress(): void {
   const [params, setParams] = useSearchParams();
   const writeParams = useParamWriter();
   const [thread, draft, freeRouter] = [params.get("thread"), params.get("q"), params.get("free") === "1"];
+  const [model, strategy] = [params.get("model"), params.get("strategy")];
   const continued = thread ? null : params.get("continue");
 
   useEffect(() => page.setState({ freeRouter }), [page, freeRouter]);
@@ -38,6 +40,14 @@ export function useChatAddress(): void {
     addToComposerDraft(page, draft);
     writeParams({ q: null });
   }, [page, draft]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a choice is taken once, when it appears
+  useEffect(() => {
+    const mode = modeOfStrategy(strategy ?? undefined);
+    if (model) chooseModel(page, model === "auto" ? null : model);
+    if (mode) chooseMode(page, mode);
+    if (model || strategy) writeParams({ model: null, strategy: null });
+  }, [page, model, strategy]);
 
   // The id that the page itself writes is that of the open conversation, and so no switch.
   useEffect(() => {
