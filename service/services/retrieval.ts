@@ -6,6 +6,7 @@ import type { ContextMeta, ContextSource } from "#common/chat/wire.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../context.ts";
+import type { Repeats } from "./assistant/repeats.ts";
 import { createMemoryScopes, type Scope } from "./memories/scopes.ts";
 import { createMemorySearch } from "./memories/search.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "./memories/store.ts";
@@ -33,6 +34,8 @@ export interface RetrievalRequest {
   readonly readOutside?: (text: string) => string;
   /** False for an estimate or a preview. */
   readonly countUse?: boolean | undefined;
+  /** What else goes along with the question, so that nothing is sent twice. */
+  readonly repeats?: Repeats | undefined;
 }
 
 interface Item extends Omit<Recalled, "kind"> {
@@ -73,10 +76,11 @@ function describe(
   items: readonly Item[],
   strategy: string,
   notes: readonly string[],
+  repeats?: Repeats,
 ): { text: string; meta: ContextMeta } {
   const blocks = items.map(({ origin, title, text }) => {
     const heading = HEADINGS[origin.source ?? ""];
-    return heading ? `[${heading}: ${title}]\n${text}` : `[Memory] ${text}`;
+    return heading ? `[${heading}: ${title}]\n${repeats?.replacePassages(text) ?? text}` : `[Memory] ${text}`;
   });
   const text = [...(items.length > 0 ? [INTRODUCTION, ...blocks] : []), ...notes].join("\n\n");
   const scores = items.map(({ score }) => score);
@@ -212,11 +216,14 @@ export function createRetrieval({ now, use }: ServiceContext) {
       const strategy =
         request.strategy && Object.hasOwn(BREADTHS, request.strategy) ? request.strategy : "smart";
       const breadth = BREADTHS[strategy];
-      const items = breadth ? await select(request, breadth) : [];
+      const found = breadth ? await select(request, breadth) : [];
+      const items = found.filter(
+        ({ origin, text }) => !origin.canonical_memory_id || !request.repeats?.isRepeatedMemory(text),
+      );
       if (request.countUse ?? true)
         for (const { origin } of items)
           if (origin.canonical_memory_id) memorySearch.countUse(origin.canonical_memory_id);
-      return describe(items, strategy, breadth ? noteChanges(request, items) : []);
+      return describe(items, strategy, breadth ? noteChanges(request, items) : [], request.repeats);
     },
   };
 }

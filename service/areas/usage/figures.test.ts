@@ -32,7 +32,7 @@ beforeAll(async () => {
   teamId = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body.team.id;
   const inSession = { conversationId: "c1", taskClass: "factual.quick" };
   const redactions = { "Email address": 2, "Contextual secret": 1 };
-  const saved = { kind: "history_compression", tokens: 500, costUsd: 0.002 } as const;
+  const compacted = { tokens: 500, costUsd: 0.002 };
   bookCall(cloud, ada.id, { ...inSession, costUsd: 1, teamId, redactions });
   bookCall(cloud, ada.id, {
     ...inSession,
@@ -40,7 +40,7 @@ beforeAll(async () => {
     at: NOW - 2 * DAY_MS,
     vendor: "mistral",
     modelId: "small",
-    saved,
+    compacted,
   });
   bookCall(cloud, ada.id, { ...inSession, costUsd: 0.25, at: NOW - 6 * DAY_MS });
   bookCall(cloud, ada.id, { ...inSession, costUsd: 0.000001, modelId: FORMULA, latencyMs: 4_000 });
@@ -253,9 +253,9 @@ test("projects, tasks and conversations stand under their names, and what is gon
     await cleo.post(`/v1/work-management/projects/${project.id}/items`, { title: "Count the herons" })
   ).body;
   await uploadConversation(cleo, { id: "herons", title: "Which heron is this?" });
-  const saved = { kind: "history_compression", tokens: 500, costUsd: 0.002 } as const;
+  const compacted = { tokens: 500, costUsd: 0.002 };
   const place = { projectId: project.id, workItemId: item.id, conversationId: "herons" };
-  bookCall(cloud, cleo.id, { ...place, saved });
+  bookCall(cloud, cleo.id, { ...place, compacted });
   bookCall(cloud, cleo.id, { conversationId: "gone", costUsd: 0.01 });
 
   const contexts = async (grouping: string) =>

@@ -81,6 +81,7 @@ export function createAssistant({ now, use }: ServiceContext) {
       countRedactions: screened.countRedactions,
       compactedTokens: retrieved.compaction?.total_saved ?? 0,
       heldBack: heldBack.length,
+      repeatedTokens: retrieved.repeatedTokens,
     });
     return { turn: billed, screened, retrieved, route: chosen, ledger, trace };
   }

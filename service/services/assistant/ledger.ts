@@ -34,7 +34,9 @@ export function createLedger({ use }: ServiceContext) {
       details: {
         taskClass: string;
         countRedactions(): Record<string, number>;
+        /** Of earlier messages that were left out, and of what would have stood in the request twice. */
         compactedTokens: number;
+        repeatedTokens: number;
         /** How many passages of outside texts the model did not get. */
         heldBack?: number;
       },
@@ -47,12 +49,10 @@ export function createLedger({ use }: ServiceContext) {
         figure: "inputTokens" | "outputTokens" | "costUsd" | "cacheReadTokens" | "reasoningTokens",
       ) => booked.reduce((total, call) => total + (call[figure] ?? 0), 0);
 
-      /** Every call that answered would have been sent the messages that were left out. */
-      function savingOf(call: BookedCall) {
-        const tokens = call.role === "answer" && !call.errorCode ? details.compactedTokens : 0;
-        return tokens > 0
-          ? ({ kind: "history_compression", tokens, costUsd: costOf(call, tokens, 0) } as const)
-          : undefined;
+      /** Every call that answered would have been sent what was left out. */
+      function savingOf(call: BookedCall, tokens: number) {
+        const isSaved = tokens > 0 && call.role === "answer" && !call.errorCode;
+        return isSaved ? { tokens, costUsd: costOf(call, tokens, 0) } : undefined;
       }
 
       function describe(call: BookedCall) {
@@ -66,7 +66,8 @@ export function createLedger({ use }: ServiceContext) {
           program,
           taskClass: details.taskClass,
           role: call.role,
-          saved: savingOf(call),
+          compacted: savingOf(call, details.compactedTokens),
+          repeated: savingOf(call, details.repeatedTokens),
           fromCache: call.cacheReadTokens
             ? { tokens: call.cacheReadTokens, costUsd: cacheSavingOf(call, call.cacheReadTokens) }
             : undefined,

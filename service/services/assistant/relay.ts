@@ -54,6 +54,7 @@ export function createRelay({ use, onClose }: ServiceContext) {
         taskClass: classification.task_class,
         countRedactions: screen.countRedactions,
         compactedTokens: 0,
+        repeatedTokens: 0,
       });
       const startedAt = performance.now();
       let settle = () => {};

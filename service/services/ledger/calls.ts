@@ -63,7 +63,7 @@ export interface NewCall {
   /** How many pieces of outside content were held back as prompt injections. */
   readonly quarantines?: number | undefined;
   /** Earlier messages that did not have to be sent, and what they would have cost. */
-  readonly saved?: ({ readonly kind: "history_compression" } & SavedInput) | undefined;
+  readonly compacted?: SavedInput | undefined;
   /** Files and passages that stood twice in the request and were sent once. */
   readonly repeated?: SavedInput | undefined;
   /** The part of the input that the vendor read from its own cache, and how much less that cost. */
@@ -188,12 +188,12 @@ export function createCalls({ db, now, use }: ServiceContext) {
   const insert = db.prepare(
     `INSERT OR IGNORE INTO calls (id, at, account_id, team_id, project_id, conversation_id, turn_id, work_item_id,
        persona_id, purpose, task_class, role, vendor, model, key_source, input_tokens, output_tokens, cost_usd,
-       baseline_cost_usd, latency_ms, status, privacy_mode, redactions, reuse_kind, saved_tokens, saved_cost_usd,
+       baseline_cost_usd, latency_ms, status, privacy_mode, redactions, saved_tokens, saved_cost_usd,
        secret_redactions, personal_redactions, quarantines, turn_index, program,
        cache_read_tokens, cache_saved_usd, repeated_tokens, repeated_cost_usd)
      VALUES ($id, $at, $accountId, $teamId, $projectId, $conversationId, $turnId, $workItemId, $personaId, $purpose,
        $taskClass, $role, $vendor, $modelId, $keySource, $inputTokens, $outputTokens, $costUsd, $baselineCostUsd,
-       $latencyMs, $status, $privacyMode, $redactions, $reuseKind, $savedTokens, $savedCostUsd,
+       $latencyMs, $status, $privacyMode, $redactions, $savedTokens, $savedCostUsd,
        $secretRedactions, $personalRedactions, $quarantines, $turnIndex, $program,
        $cacheReadTokens, $cacheSavedUsd, $repeatedTokens, $repeatedCostUsd)`,
   );
@@ -284,9 +284,8 @@ export function createCalls({ db, now, use }: ServiceContext) {
         status: call.status ?? "ok",
         privacyMode: call.privacyMode ?? "smart",
         redactions: call.redactions && hasAccount ? JSON.stringify(call.redactions) : null,
-        reuseKind: call.saved?.kind ?? null,
-        savedTokens: Math.round(call.saved?.tokens ?? 0),
-        savedCostUsd: call.saved?.costUsd ?? 0,
+        savedTokens: Math.round(call.compacted?.tokens ?? 0),
+        savedCostUsd: call.compacted?.costUsd ?? 0,
         cacheReadTokens: call.fromCache?.tokens ?? 0,
         cacheSavedUsd: call.fromCache?.costUsd ?? 0,
         repeatedTokens: Math.round(call.repeated?.tokens ?? 0),

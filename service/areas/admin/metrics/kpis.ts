@@ -1,7 +1,9 @@
 /** The indicators that the ledger can give. Routing by the crowd and the quality of retrieval are not measured. */
 import type { KpiAlert, KpiSnapshot } from "#common/api/admin/metrics.ts";
-import { roundTo, roundUsd } from "#common/figures.ts";
+import { roundTo, roundUsd, sumBy } from "#common/figures.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { isoDate } from "#node/commands.ts";
+import { describeModel } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
 
@@ -36,19 +38,31 @@ export function createKpis({ db, now, use }: ServiceContext) {
      )`,
   );
 
+  /** How much of the models' windows the average call filled. Models whose window is not known are left out. */
+  function measureContextUse(since: number): number | undefined {
+    const known = reports
+      .group({ since, only: "answered" }, ["vendor", "model"], ["calls", "tokens_in"])
+      .flatMap(({ vendor, model, calls, tokens_in }) => {
+        const { contextWindow } = isVendorId(vendor) ? describeModel({ vendor, modelId: model }) : {};
+        return contextWindow ? { calls, windows: tokens_in / contextWindow } : [];
+      });
+    const calls = sumBy(known, (row) => row.calls);
+    return calls > 0 ? roundTo(sumBy(known, (row) => row.windows) / calls, 4) : undefined;
+  }
+
   return (since: number): KpiSnapshot => {
-    const { calls, turns, rated, liked, liked_cost_usd } = reports.sum({ since }, [
-      "calls",
-      "turns",
-      "rated",
-      "liked",
-      "liked_cost_usd",
-    ]);
+    const { calls, turns, rated, liked, liked_cost_usd, tokens_in, context_dedup_tokens } = reports.sum(
+      { since },
+      ["calls", "turns", "rated", "liked", "liked_cost_usd", "tokens_in", "context_dedup_tokens"],
+    );
+    const [context_utilization, wholeInput] = [measureContextUse(since), tokens_in + context_dedup_tokens];
     const { escalated = 0, rescued = 0 } = selectEscalations.get(since) ?? {};
     const kpis = {
       ...(turns > 0 && { escalation_rate: roundTo(escalated / turns, 4) }),
       ...(escalated > 0 && { escalation_success_rate: roundTo(rescued / escalated, 4) }),
       ...(liked > 0 && { avg_cost_per_satisfactory: roundUsd(liked_cost_usd / liked) }),
+      ...(context_utilization !== undefined && { context_utilization }),
+      ...(wholeInput > 0 && { dedup_rate: roundTo(context_dedup_tokens / wholeInput, 4) }),
       total_events: calls,
       model_rank_sample_count: rated,
     };

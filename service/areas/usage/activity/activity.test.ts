@@ -7,7 +7,7 @@ import { createAccounts } from "../../../services/accounts.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
 import { register } from "../../../testing/testCloud.ts";
-import { type ChatUser, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { attachment, type ChatUser, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { noteCall, startWorkScene, toolCall } from "../../work/testing/workScene.ts";
 import { bookCall } from "../testing/calls.ts";
 
@@ -79,6 +79,36 @@ test("messages that were left out of a long conversation are booked as savings",
       event_count: 1,
     },
   ]);
+});
+
+test("a repeated file is sent once, and it and what the vendor read from its cache are booked as savings", async () => {
+  const user = await scene.newUser();
+  const text = "The north pier needs new timber before spring. ".repeat(100);
+  const usage = {
+    prompt_tokens: 3_000,
+    completion_tokens: 10,
+    prompt_tokens_details: { cached_tokens: 2_000 },
+  };
+  scene.vendors.answerNext({ text: "Yes.", extra: { usage } });
+  await user.ask({
+    prompt: "Are these the same?",
+    prompt_options: { model_pin: "openai:gpt-4o" },
+    attachments: ["pier.txt", "copy.txt"].map((name) => attachment(name, "text/plain", text)),
+  });
+  const sent = scene.vendors.questions.at(-1)?.raw ?? "";
+  expect(sent.split("north pier")).toHaveLength(101);
+  expect(sent).toContain("The same text as in the file “pier.txt”");
+
+  const rows = (await user.get("/v1/finops/token-savings")).body;
+  expect(rows).toMatchObject([
+    { reuse_kind: "context_dedup", event_count: 1 },
+    { reuse_kind: "vendor_cache", total_tokens_saved: 2_000, event_count: 1 },
+  ]);
+  expect(rows[0].total_tokens_saved).toBeGreaterThan(1_000);
+  expect(rows[1].total_cost_saved).toBeGreaterThan(0);
+  const { totals } = (await user.get("/v1/metering/sessions/s1/events")).body;
+  expect(totals.tokens_from_cache).toBe(2_000);
+  expect((await user.get("/v1/analytics/latency")).body.cache_hit_pct).toBe(66.7);
 });
 
 test("the tool audit names the vendor that asked, and also holds what the user denied", async () => {

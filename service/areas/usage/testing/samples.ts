@@ -48,7 +48,7 @@ function addCall({ cloud, ada, ben, teamId, projectId }: SampleScene, n: number)
       },
     }),
     ...(n % 8 === 4 && {
-      saved: { kind: "history_compression", tokens: 6_000, costUsd: costOf(model, 6_000, 0) },
+      compacted: { tokens: 6_000, costUsd: costOf(model, 6_000, 0) },
     }),
   });
   if (n % 4 === 1) cloud.db.prepare("UPDATE calls SET rating = ? WHERE id = ?").run(n % 11 < 3 ? 1 : 5, id);

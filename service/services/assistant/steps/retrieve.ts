@@ -10,6 +10,7 @@ import { createRetrieval } from "../../retrieval.ts";
 import { createPromotedConversations } from "../../teams/promotedConversations.ts";
 import { createTeamMemory } from "../../teams/teamMemory.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
+import { createRepeats, type Repeats } from "../repeats.ts";
 import type { Instruction, StepResult, Turn } from "../types.ts";
 import { createInstructions } from "./instructions.ts";
 import type { Screened } from "./policyPre.ts";
@@ -21,8 +22,10 @@ interface Knowledge {
 }
 
 interface Reading {
+  /** False for an estimate, which must not count as a use of the memories that it finds. */
   readonly countUse: boolean;
   readonly heldBack?: HeldPassage[];
+  readonly repeats?: Repeats;
 }
 
 export interface Retrieved extends StepResult {
@@ -38,6 +41,8 @@ export interface Retrieved extends StepResult {
   readonly instructions: readonly Instruction[];
   readonly contextMeta: ContextMeta;
   readonly compaction: CompactionStats | undefined;
+  /** Of what would have been sent twice. */
+  readonly repeatedTokens: number;
 }
 
 /** How much of the conversation is sent. */
@@ -132,7 +137,7 @@ export function createRetrieve({ use }: ServiceContext) {
   }
 
   /** The texts of earlier turns' files, but for those that came along again. */
-  function findEarlierFiles(turn: Turn): Knowledge[] {
+  function findEarlierFiles(turn: Turn, repeats: Repeats): Knowledge[] {
     const { accountId, conversationId, retrieval, textFiles = [], mediaFiles = [] } = turn;
     const present = [...textFiles, ...mediaFiles].map(({ name }) => name);
     return (conversationId ? attachedTexts.list(accountId, conversationId) : []).flatMap((file) => {
@@ -144,11 +149,11 @@ export function createRetrieve({ use }: ServiceContext) {
         tokens: estimateTokens(text.length),
         snippet: text.slice(0, SNIPPET_LENGTH).toWellFormed(),
       };
-      return [{ text: showFile(file), sources: [{ id, title: name, source: "attachment", ...figures }] }];
+      const shown = showFile({ name, text: repeats.replaceFile(file) ?? text });
+      return [{ text: shown, sources: [{ id, title: name, source: "attachment", ...figures }] }];
     });
   }
 
-  /** `countUse` is false for an estimate, which must not count as a use of the memories that it finds. */
   /** What members of the team have promoted to it, for a turn in one of its projects or rooms. */
   async function findPromoted(turn: Turn): Promise<Knowledge> {
     const { accountId, teamId, projectId, prompt, privacyMode, purpose, retrieval } = turn;
@@ -183,8 +188,12 @@ export function createRetrieve({ use }: ServiceContext) {
     };
   }
 
-  async function findKnowledge(turn: Turn, { countUse, heldBack }: Reading): Promise<Knowledge> {
+  async function findKnowledge(
+    turn: Turn,
+    { countUse, heldBack, repeats = createRepeats() }: Reading,
+  ): Promise<Knowledge> {
     if (!readsMemory(turn)) return findTeamKnowledge(turn);
+    const earlierFiles = findEarlierFiles(turn, repeats);
     const { text, meta } = await retrieval.retrieve({
       accountId: turn.accountId,
       question: turn.prompt,
@@ -199,12 +208,9 @@ export function createRetrieve({ use }: ServiceContext) {
       withConversations: turn.layers.includes("history"),
       countUse,
       readOutside: (text) => holdBackTricks(text, heldBack ?? []),
+      repeats,
     });
-    const found = [
-      { text, sources: meta.sources ?? [] },
-      await findTeamKnowledge(turn),
-      ...findEarlierFiles(turn),
-    ];
+    const found = [{ text, sources: meta.sources ?? [] }, await findTeamKnowledge(turn), ...earlierFiles];
     return {
       text: joinTexts(found.map((piece) => piece.text)),
       sources: found.flatMap(({ sources }) => sources),
@@ -215,8 +221,14 @@ export function createRetrieve({ use }: ServiceContext) {
     findKnowledge,
 
     async run(turn: Turn, screened: Screened): Promise<Retrieved> {
+      const repeats = createRepeats();
+      const files = screened.textFiles.map((file, at) => {
+        // Told by the texts as they came: those of earlier turns are not screened yet either.
+        const note = repeats.replaceFile(turn.textFiles?.[at] ?? file);
+        return note ? { ...file, text: screened.screen(note) } : file;
+      });
       const heldBack = [...(turn.heldBack ?? [])];
-      const knowledge = await findKnowledge(turn, { countUse: true, heldBack });
+      const knowledge = await findKnowledge(turn, { countUse: true, heldBack, repeats });
       const standing = instructions.list(turn);
       const standingText = joinTexts(standing.map(({ text }) => text));
       const furtherText = joinTexts([
@@ -242,11 +254,12 @@ export function createRetrieve({ use }: ServiceContext) {
           : screened.screen(joinTexts([standingText, furtherText])),
         cachedPrefix,
         messages,
-        prompt: joinTexts([...screened.textFiles.map(showFile), screened.prompt]),
+        prompt: joinTexts([...files.map(showFile), screened.prompt]),
         heldBack,
         instructions: standing,
         contextMeta: describeKnowledge(turn, knowledge, messages.length),
         compaction: describeCompaction(screened.messages, messages),
+        repeatedTokens: repeats.countSavedTokens(),
         trace:
           readsMemory(turn) || sources.length > 0
             ? { detail: `${sources.length} found`, sources }
