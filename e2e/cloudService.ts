@@ -30,6 +30,7 @@ export interface CloudService {
   firstAccountLink(): string;
   /** Where its database lies. */
   readonly folder: string;
+  readonly pid: number;
   /** Kills the process and keeps its data. */
   stop(): Promise<void>;
   start(): Promise<void>;
@@ -74,6 +75,9 @@ export async function startCloudService(
     start,
     stop,
     port,
+    get pid() {
+      return service.pid ?? 0;
+    },
     origin: `http://127.0.0.1:${port}`,
     mailedLink: (email) =>
       log

@@ -12,6 +12,7 @@ import type { ServiceContext } from "./context.ts";
 import { NO_APPLICATION_KEY } from "./dialectErrors.ts";
 import { forbidden, refuse } from "./errors.ts";
 import { csrfGuard, limitBody, noStore, speakDialect } from "./guards.ts";
+import { createLoopTurns } from "./loopTurns.ts";
 import { parseInput, readJson } from "./requests.ts";
 import type { Route } from "./routes.ts";
 import { createAccessLog } from "./services/accessLog.ts";
@@ -57,6 +58,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const [programs, accessLog] = [use(createPrograms), use(createAccessLog)];
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const heavyWork = use(createHeavyWork);
+  const takeTurn = createLoopTurns();
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
 
@@ -75,21 +77,27 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     return { account, session };
   }
 
-  async function readBody({ req }: Context): Promise<unknown> {
-    if (!(Number(req.header("content-length")) >= LARGE_BODY) || !req.raw.body || req.raw.bodyUsed)
-      return readJson(await req.text());
+  /** Answers with what parses the body: many arrive together, and are parsed one by one. */
+  async function receiveBody({ req }: Context): Promise<() => unknown> {
+    if (!(Number(req.header("content-length")) >= LARGE_BODY) || !req.raw.body || req.raw.bodyUsed) {
+      const text = await req.text();
+      return () => readJson(text);
+    }
     const pieces: Uint8Array[] = [];
     for await (const piece of req.raw.body) pieces.push(piece);
-    return heavyWork.run("readJson", pieces);
+    const body = await heavyWork.run("readJson", pieces);
+    return () => body;
   }
 
   async function serve(c: Context, { key, endpoint, handle }: Route): Promise<Response> {
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
+    const parseBody = endpoint.body && (await receiveBody(c));
+    await takeTurn(caller.account?.id ?? "");
     const request = {
       ...caller,
       params: c.req.param(),
       query: endpoint.query && parseInput(endpoint.query, c.req.query()),
-      body: endpoint.body && parseInput(endpoint.body, await readBody(c)),
+      body: endpoint.body && parseInput(endpoint.body, parseBody?.()),
       signal: c.req.raw.signal,
       c,
     };

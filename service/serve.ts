@@ -51,6 +51,8 @@ function run(): void {
   const checkpoints = createCheckpoints(db);
   const cloud = start(deployment, db, checkpoints.writeBack);
 
+  // The router sorts its thousand paths with the first request, which then need not be somebody's.
+  void cloud.request(`${deployment.webOrigin}/api/health`);
   const server = listen(cloud, deployment.port, { hostname: deployment.hostname });
   server.once("listening", () => {
     log(`The web app is at ${deployment.webOrigin}`);
