@@ -50,3 +50,27 @@ export function readPeriodStart(period: string | number | undefined, now: number
   // A longer period is counted in whole days, so that "30 days" gives the same figures on every page.
   return now - time > 2 * DAY_MS ? Math.ceil(time / DAY_MS) * DAY_MS : time;
 }
+
+/** A calendar quarter, as "2026-Q3". It names the same days whenever a report is repeated. */
+export type Quarter = `${number}-Q${number}`;
+export const QUARTER_PATTERN = /^(\d{4})-Q([1-4])$/;
+
+export const quarterOf = (time: number): Quarter => {
+  const date = new Date(time);
+  return `${date.getUTCFullYear()}-Q${Math.floor(date.getUTCMonth() / 3) + 1}`;
+};
+
+/** The present quarter and those before it. */
+export const listQuarters = (now: number, count = 5): Quarter[] =>
+  Array.from({ length: count }, (_, n) => quarterOf(startOfMonth(now, -3 * n)));
+
+/** A period with its end, which only a quarter has. */
+export function readPeriod(
+  period: string | number | undefined,
+  now: number,
+): { since: number; until?: number } {
+  const [, year, quarter] = QUARTER_PATTERN.exec(String(period)) ?? [];
+  if (!year) return { since: readPeriodStart(period, now) };
+  const month = (Number(quarter) - 1) * 3;
+  return { since: Date.UTC(Number(year), month), until: Date.UTC(Number(year), month + 3) };
+}

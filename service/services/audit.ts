@@ -90,8 +90,8 @@ const conditionOf = (query: AuditQuery): string =>
     ...Object.entries(FILTERS).flatMap(([name, sql]) => (query[name as keyof AuditQuery] ? sql : [])),
   ].join(" AND ");
 
-/** The check of the chain holds the service's thread no longer than these take. */
-const CHECKED_AT_ONCE = 1_000;
+/** Long walks over the log hold the service's thread no longer than these take. */
+const READ_AT_ONCE = 1_000;
 
 export interface ChainCheck {
   readonly isIntact: boolean;
@@ -166,6 +166,13 @@ export function createAudit({ db, now, use }: ServiceContext) {
     audit_programs: selectPrograms.all(accountId),
   }));
 
+  const list = (query: AuditQuery): AuditEntry[] =>
+    db
+      .prepare<[object], AuditEntry>(
+        `SELECT * FROM audit_events WHERE ${conditionOf(query)} ORDER BY id DESC LIMIT $limit OFFSET $offset`,
+      )
+      .all({ limit: -1, offset: 0, ...query });
+
   function ensureActor(accountId: string): string {
     const known = selectActor.get(accountId);
     if (known) return known;
@@ -215,12 +222,20 @@ export function createAudit({ db, now, use }: ServiceContext) {
       new Map(selectPrograms.all(accountId).map(({ event_id, program }) => [event_id, program])),
 
     /** The newest first. */
-    list: (query: AuditQuery): AuditEntry[] =>
-      db
-        .prepare<[object], AuditEntry>(
-          `SELECT * FROM audit_events WHERE ${conditionOf(query)} ORDER BY id DESC LIMIT $limit OFFSET $offset`,
-        )
-        .all({ limit: -1, offset: 0, ...query }),
+    list,
+    /** The newest entries as JSON lines, the oldest of them first. Others are answered between the pieces. */
+    async writeLines(query: AuditQuery, limit: number): Promise<string> {
+      const pieces: string[] = [];
+      for (let [beforeId, left] = [query.beforeId, limit]; left > 0; ) {
+        const entries = list({ ...query, beforeId, limit: Math.min(left, READ_AT_ONCE) });
+        if (entries.length === 0) break;
+        beforeId = entries.at(-1)?.id;
+        left -= entries.length;
+        pieces.unshift(toJsonLines(entries.reverse()));
+        await pause();
+      }
+      return pieces.join("");
+    },
     count: (query: AuditQuery): number =>
       db
         .prepare<[object], number>(`SELECT count(*) FROM audit_events WHERE ${conditionOf(query)}`)
@@ -231,7 +246,7 @@ export function createAudit({ db, now, use }: ServiceContext) {
     async verify(exported: AuditQuery): Promise<ChainCheck> {
       const selectPiece = db.prepare<[object], AuditEntry & { isExported: 0 | 1 }>(
         `SELECT *, ${conditionOf(exported)} AS isExported FROM audit_events
-         WHERE id > $lastId ORDER BY id LIMIT ${CHECKED_AT_ONCE}`,
+         WHERE id > $lastId ORDER BY id LIMIT ${READ_AT_ONCE}`,
       );
       const exportHash = createHash("sha256");
       let [isIntact, count, root] = [true, 0, GENESIS_HASH];
@@ -244,7 +259,7 @@ export function createAudit({ db, now, use }: ServiceContext) {
         }
         count += piece.length;
         lastId = piece.at(-1)?.id ?? lastId;
-        isFull = piece.length === CHECKED_AT_ONCE;
+        isFull = piece.length === READ_AT_ONCE;
       }
       return { isIntact, count, root, exportHash: exportHash.digest("hex") };
     },

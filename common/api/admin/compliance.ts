@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { COMPLIANCE_REGULATIONS } from "../../usage.ts";
 import { type Contract, rawReply, reply } from "../contract.ts";
-import { dayCount } from "../usage/periods.ts";
+import { dayCount, quarter } from "../usage/periods.ts";
 
 export interface PolicyComplianceSnapshot {
   redaction_hits_month: number;
@@ -16,6 +16,8 @@ export interface PolicyComplianceSnapshot {
 const exportChoice = z.object({
   format: z.enum(["csv", "json", "jsonl"]),
   days: dayCount,
+  /** In place of the days. */
+  quarter: quarter.optional(),
   regulation: z.enum(COMPLIANCE_REGULATIONS),
 });
 export type ComplianceExportChoice = z.output<typeof exportChoice>;

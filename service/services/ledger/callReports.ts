@@ -10,6 +10,8 @@ export interface CallScope {
   readonly teamId?: string | undefined;
   readonly projectId?: string | undefined;
   readonly since?: number;
+  /** The first moment that no longer counts. */
+  readonly until?: number;
   readonly only?: keyof typeof CONDITIONS;
 }
 
@@ -104,6 +106,7 @@ export function createCallReports({ db, use }: ServiceContext) {
       scope.projectId !== undefined && "project_id = $projectId",
       scope.accountId === undefined && `purpose != '${DESKTOP_PURPOSE}'`,
       "at >= $since",
+      scope.until !== undefined && "at < $until",
       CONDITIONS[scope.only ?? "sent"],
     ].filter(Boolean);
     return db

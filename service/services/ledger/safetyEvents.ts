@@ -35,13 +35,17 @@ export function createSafetyEvents({ db, use }: ServiceContext) {
     },
 
     /** The newest first. Without `accountId`, those of all accounts. */
-    list: (type: PrivacyEventType, { accountId, since = 0 }: CallScope, limit = -1) =>
+    list: (
+      type: PrivacyEventType,
+      { accountId, since = 0, until = Number.MAX_SAFE_INTEGER }: CallScope,
+      limit = -1,
+    ) =>
       db
         .prepare<[object], SafetyEvent>(
           `SELECT id, at, account_id, vendor, model, $type AS type, ${COUNTS[type]} AS count FROM calls
-           WHERE ${accountId === undefined ? "" : "account_id = $accountId AND"} at >= $since AND count > 0
+           WHERE ${accountId === undefined ? "" : "account_id = $accountId AND"} at >= $since AND at < $until AND count > 0
              AND privacy_mode != 'incognito' ORDER BY at DESC LIMIT $limit`,
         )
-        .all({ type, accountId, since, limit }),
+        .all({ type, accountId, since, until, limit }),
   };
 }

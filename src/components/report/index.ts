@@ -3,6 +3,7 @@ import "./report.css";
 
 export * from "./HashLine.tsx";
 export * from "./PillSelector.tsx";
+export * from "./QuarterSelect.tsx";
 export * from "./ReportPage.tsx";
 export * from "./ReportSection.tsx";
 export * from "./ReportState.tsx";

@@ -81,7 +81,7 @@ export default function AuditLog() {
         <div>
           <HashLine label="Export SHA-256:" value={exported.hash} />
           <p className="note">
-            The file holds all {exported.count.toLocaleString()} entries of this vendor and time.
+            The saved file holds all {exported.count.toLocaleString()} entries that were asked for.
           </p>
         </div>
       )}

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { ComplianceExportChoice } from "#common/api/admin/compliance.ts";
 import { COMPLIANCE_REGULATIONS, type Regulation } from "#common/usage.ts";
 import { Button, downloadBlob } from "#ui/index.ts";
-import { PillSelector, ReportPage, ReportSection } from "../../components/report/index.ts";
+import { PillSelector, QuarterSelect, ReportPage, ReportSection } from "../../components/report/index.ts";
 import { fetchComplianceExport } from "./api.ts";
 
 const REGULATION_LABELS: Record<Regulation, string> = {
@@ -18,11 +18,9 @@ const FORMATS = (["csv", "json", "jsonl"] as const).map((key) => ({ key, label: 
 
 async function download(choice: ComplianceExportChoice): Promise<void> {
   const file = await fetchComplianceExport(choice).catch(() => undefined);
-  if (file)
-    downloadBlob(
-      `compliance-export-${choice.regulation.toLowerCase()}-${choice.days}d.${choice.format}`,
-      file,
-    );
+  const { regulation, quarter, days, format } = choice;
+  const period = quarter?.toLowerCase() ?? `${days}d`;
+  if (file) downloadBlob(`compliance-export-${regulation.toLowerCase()}-${period}.${format}`, file);
 }
 
 export default function ComplianceExport() {
@@ -37,12 +35,18 @@ export default function ComplianceExport() {
       lead="Includes all team members' safety events for the selected period."
     >
       <ReportSection title="Date range">
-        <PillSelector
-          label="Date range"
-          options={PERIODS}
-          value={choice.days}
-          onChange={(days) => setChoice({ ...choice, days })}
-        />
+        <div className="row">
+          <PillSelector
+            label="Date range"
+            options={PERIODS}
+            value={choice.quarter ? 0 : choice.days}
+            onChange={(days) => setChoice({ ...choice, days, quarter: undefined })}
+          />
+          <QuarterSelect
+            value={choice.quarter ?? ""}
+            onPick={(quarter) => setChoice({ ...choice, quarter })}
+          />
+        </div>
       </ReportSection>
       <ReportSection title="Regulatory framework">
         <PillSelector

@@ -62,7 +62,7 @@ test("an export of more entries than one answer holds is one file with all of th
   const hash = (await screen.findByText("Export SHA-256:")).querySelector("code")?.textContent;
   const text = await (saved[0] as Blob).text();
   const lines = text.trim().split("\n");
-  screen.getByText(`The file holds all ${lines.length.toLocaleString()} entries of this vendor and time.`);
+  screen.getByText(`The saved file holds all ${lines.length.toLocaleString()} entries that were asked for.`);
   const ids = lines.map((line) => JSON.parse(line).id);
   expect(ids.length).toBeGreaterThan(20_500);
   expect(ids).toEqual([...new Set(ids)].sort((a, b) => a - b));

@@ -3,7 +3,13 @@ import { RefreshCw } from "lucide-react";
 import { useState } from "react";
 import { Button, Chip, Select, Skeleton, SvgIcon, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
-import { PillSelector, ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
+import {
+  PillSelector,
+  QuarterSelect,
+  ReportPage,
+  ReportSection,
+  ReportState,
+} from "../../components/report/index.ts";
 import { Term } from "../../components/Term.tsx";
 import { loadWorkspaces, type SpendChoice } from "./api.ts";
 import { BREAKDOWN_DIMENSIONS, BreakdownTable, dimensionLabel } from "./costs/BreakdownTable.tsx";
@@ -79,7 +85,12 @@ export default function SpendDashboard() {
                 </>
               }
               note="The figures above and the quota count this month. The period is for what follows."
-              actions={<PillSelector label="Period" options={SPEND_RANGES} {...bind("range")} />}
+              actions={
+                <>
+                  <PillSelector label="Period" options={SPEND_RANGES} {...bind("range")} />
+                  <QuarterSelect value={choice.range} onPick={bind("range").onChange} />
+                </>
+              }
             >
               <QuotaBar used={readTokensUsed(data)} quota={data.finopsState?.tokens_quota} />
             </ReportSection>

@@ -3,7 +3,7 @@ import { type AuditFilters, auditApi } from "#common/api/admin/audit.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { isoDate } from "#node/commands.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
-import { fileReply, JSON_LINES, toJsonLines } from "../../../files.ts";
+import { fileReply, JSON_LINES } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAudit } from "../../../services/audit.ts";
 
@@ -30,12 +30,13 @@ export default defineRoutes(auditApi, ({ now, use }) => {
       };
     },
 
-    "GET /audit/export": ({ query: { before_id: beforeId, limit, ...query } }) => {
+    "GET /audit/export": async ({ query: { before_id: beforeId, limit, ...query } }) => {
       const filters = { ...readFilters(query), beforeId };
-      const lines = toJsonLines(audit.list({ ...filters, limit }).reverse());
+      const total = audit.count(filters);
+      const lines = await audit.writeLines(filters, limit);
       return fileReply("audit-export.jsonl", JSON_LINES, lines, {
         "X-Audit-Hash": sha256Hex(lines),
-        "X-Audit-Total": String(audit.count(filters)),
+        "X-Audit-Total": String(total),
       });
     },
 

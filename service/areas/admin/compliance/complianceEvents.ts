@@ -1,10 +1,14 @@
 /** The safety events of all accounts that bear on a regulation. Accounts stand under their pseudonym of the audit log. */
+import { setImmediate as pause } from "node:timers/promises";
 import type { PrivacyEventType } from "#common/api/usage/analytics.ts";
+import type { readPeriod } from "#common/periods.ts";
 import type { Regulation } from "#common/usage.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { type AuditQuery, createAudit } from "../../../services/audit.ts";
 import { createSafetyEvents } from "../../../services/ledger/safetyEvents.ts";
+
+type Period = ReturnType<typeof readPeriod>;
 
 export const COMPLIANCE_COLUMNS = [
   "occurred_at",
@@ -54,15 +58,15 @@ const KINDS: Record<Regulation, readonly EventKind[]> = {
 export function createComplianceEvents({ use }: ServiceContext) {
   const [audit, safetyEvents] = [use(createAudit), use(createSafetyEvents)];
 
-  function listOfKind(event: EventKind, since: number): ComplianceEvent[] {
+  function listOfKind(event: EventKind, { since, until }: Period): ComplianceEvent[] {
     const source: PrivacyEventType | AuditQuery = SOURCES[event];
     if (typeof source === "string")
-      return safetyEvents.list(source, { since }).map(({ at, account_id, count, vendor, model }) => {
+      return safetyEvents.list(source, { since, until }).map(({ at, account_id, count, vendor, model }) => {
         const actor = audit.actorOf(account_id);
         return { occurred_at: isoDate(at), actor, event, count, vendor, model, action: null, status: null };
       });
     return audit
-      .list({ ...source, after: isoDate(since) })
+      .list({ ...source, after: isoDate(since), ...(until && { before: isoDate(until - 1) }) })
       .map(({ occurred_at, actor, vendor, model_id: model, action, status }) => ({
         occurred_at,
         actor,
@@ -75,9 +79,13 @@ export function createComplianceEvents({ use }: ServiceContext) {
       }));
   }
 
-  /** The oldest first. */
-  return (regulation: Regulation, since: number): ComplianceEvent[] =>
-    KINDS[regulation]
-      .flatMap((event) => listOfKind(event, since))
-      .sort((a, b) => String(a.occurred_at).localeCompare(String(b.occurred_at)));
+  /** The oldest first. Others are answered between one kind and the next. */
+  return async (regulation: Regulation, period: Period): Promise<ComplianceEvent[]> => {
+    let events: ComplianceEvent[] = [];
+    for (const event of KINDS[regulation]) {
+      events = events.concat(listOfKind(event, period));
+      await pause();
+    }
+    return events.sort((a, b) => String(a.occurred_at).localeCompare(String(b.occurred_at)));
+  };
 }

@@ -1,6 +1,6 @@
 /** This month's protections across all accounts, and the export of safety events. */
 import { complianceApi } from "#common/api/admin/compliance.ts";
-import { readPeriodStart, startOfMonth } from "#common/periods.ts";
+import { readPeriod, startOfMonth } from "#common/periods.ts";
 import { isoDate } from "#node/commands.ts";
 import { CSV, fileReply, JSON_LINES, toCsv, toJsonLines } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -31,12 +31,17 @@ export default defineRoutes(complianceApi, ({ now, use }) => {
       };
     },
 
-    "GET /admin/analytics/compliance-export": ({ query: { format, days, regulation } }) => {
-      const events = listEvents(regulation, readPeriodStart(days, now()));
-      const name = `compliance-export-${regulation.toLowerCase()}-${days}d.${format}`;
+    "GET /admin/analytics/compliance-export": async ({ query: { format, days, quarter, regulation } }) => {
+      const events = await listEvents(regulation, readPeriod(quarter ?? days, now()));
+      const period = quarter ? quarter.toLowerCase() : `${days}d`;
+      const name = `compliance-export-${regulation.toLowerCase()}-${period}.${format}`;
       if (format === "csv") return fileReply(name, CSV, toCsv(COMPLIANCE_COLUMNS, events));
       if (format === "jsonl") return fileReply(name, JSON_LINES, toJsonLines(events));
-      return fileReply(name, "application/json", JSON.stringify({ regulation, days, events }, null, 2));
+      return fileReply(
+        name,
+        "application/json",
+        JSON.stringify({ regulation, ...(quarter ? { quarter } : { days }), events }, null, 2),
+      );
     },
   };
 });

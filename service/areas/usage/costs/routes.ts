@@ -2,7 +2,7 @@
 import type { Context } from "hono";
 import { costsApi, type SavedTokens } from "#common/api/usage/costs.ts";
 import { roundAmounts, roundUsd } from "#common/figures.ts";
-import { dayKey, readPeriodStart } from "#common/periods.ts";
+import { dayKey, readPeriod, readPeriodStart } from "#common/periods.ts";
 import { REUSE_KINDS } from "#common/usage.ts";
 import { isoDate } from "#node/commands.ts";
 import { RIGHT_OF_ROLE } from "#node/people/members.ts";
@@ -35,6 +35,8 @@ const DETAIL_FIGURES = [
   "cost_saved_usd",
 ] as const;
 
+type Period = ReturnType<typeof readPeriod>;
+
 const toSavedTokens = (row: Record<(typeof SAVINGS)[number], number>): SavedTokens => ({
   total_tokens_saved: row.tokens_saved,
   total_cost_saved: roundUsd(row.cost_saved_usd),
@@ -46,6 +48,7 @@ export default defineRoutes(costsApi, ({ now, use }) => {
   const [budgets, alerts, accessLog] = [use(createBudgets), use(createBudgetAlerts), use(createAccessLog)];
   const contextNames = use(createContextNames);
   const startOf = (range: string) => readPeriodStart(range, now());
+  const periodOf = (range: string) => readPeriod(range, now());
 
   /** The account's own calls, or those of the workspace that the request names, if the account is one of its members. */
   function admitOwner(accountId: string, c: Context): { owner: CallScope; viewer: Viewer } {
@@ -61,35 +64,38 @@ export default defineRoutes(costsApi, ({ now, use }) => {
   const savingsOf = (accountId: string) => ({ accountId, since: startOf("30d"), only: "saving" }) as const;
 
   const csvWriters = {
-    "spend-detail": (accountId: string, since: number) =>
+    "spend-detail": (accountId: string, period: Period) =>
       toCsv(
         [...DETAIL_KEYS, ...DETAIL_FIGURES],
         reports
-          .group({ accountId, since }, DETAIL_KEYS, DETAIL_FIGURES)
+          .group({ accountId, ...period }, DETAIL_KEYS, DETAIL_FIGURES)
           .map((row) => ({ ...row, day: dayKey(row.day) })),
       ),
-    "spend-summary": (accountId: string, since: number) =>
+    "spend-summary": (accountId: string, period: Period) =>
       toCsv(
         ["vendor", ...SPEND_FIGURES],
-        reports.group({ accountId, since }, ["vendor"], SPEND_FIGURES, { top: "cost_usd" }),
+        reports.group({ accountId, ...period }, ["vendor"], SPEND_FIGURES, { top: "cost_usd" }),
       ),
-    "budget-alerts": (accountId: string, since: number) =>
+    "budget-alerts": (accountId: string, period: Period) =>
       toCsv(
         ["at", "level", "budget", "metric", "used", "quota"],
-        alerts.list(accountId, since).map((alert) => ({ ...alert, at: isoDate(alert.at) })),
+        alerts
+          .list(accountId, period.since)
+          .filter(({ at }) => period.until === undefined || at < period.until)
+          .map((alert) => ({ ...alert, at: isoDate(alert.at) })),
       ),
   };
 
   return {
     "GET /v1/finops/breakdown": ({ account, query, c }) => {
       const { owner, viewer } = admitOwner(account.id, c);
-      return spend.breakDown(viewer, { ...owner, since: startOf(query.range) }, query.dimension);
+      return spend.breakDown(viewer, { ...owner, ...periodOf(query.range) }, query.dimension);
     },
 
     "GET /v1/finops/timeseries": ({ account, query: { metric, granularity, range }, c }) => {
       const { owner, viewer } = admitOwner(account.id, c);
       return {
-        buckets: spend.listBuckets(viewer, { ...owner, since: startOf(range) }, metric, granularity),
+        buckets: spend.listBuckets(viewer, { ...owner, ...periodOf(range) }, metric, granularity),
       };
     },
 
@@ -132,14 +138,14 @@ export default defineRoutes(costsApi, ({ now, use }) => {
     },
 
     "GET /v1/finops/export.csv": ({ account, query: { type, range } }) =>
-      fileReply(`corvane-${type}-${range}.csv`, CSV, csvWriters[type](account.id, startOf(range))),
+      fileReply(`corvane-${type}-${range}.csv`, CSV, csvWriters[type](account.id, periodOf(range))),
 
     "GET /v1/finops/export.pdf": async ({ account, query: { range } }) => {
-      const scope = { accountId: account.id, since: startOf(range) };
+      const scope = { accountId: account.id, ...periodOf(range) };
       const viewer = { accountId: account.id, seesMembers: true };
       const pdf = await renderSpendPdf({
         account: account.email,
-        period: `${dayKey(scope.since)} to ${dayKey(now())}`,
+        period: `${dayKey(scope.since)} to ${dayKey(Math.min(now(), (scope.until ?? Infinity) - 1))}`,
         tables: {
           Vendor: spend.breakDown(viewer, scope, "vendor"),
           Model: spend.breakDown(viewer, scope, "model"),

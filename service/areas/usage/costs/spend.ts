@@ -85,21 +85,23 @@ export function createSpend({ now, use }: ServiceContext) {
       if (groups.length === 0) return [];
       const [{ startOf, length }, nameOf] = [STEPS[granularity], createNamer(viewer)];
       const byStart = groupBy(groups, ({ day }) => startOf(day));
-      return listSteps(startOf(scope.since), now(), length).map((start) => {
-        const rows = byStart.get(start) ?? [];
-        const shares = DIMENSIONS.flatMap((dimension) => [
-          ...sumByKey(
-            rows,
-            (row) => nameOf(dimension, row[KEYS[dimension]]),
-            (row) => row[metric],
-          ),
-        ]);
-        return {
-          ...Object.fromEntries(shares.map(([name, sum]) => [name, roundUsd(sum)])),
-          date: dayKey(start),
-          [metric]: roundUsd(sumBy(rows, (row) => row[metric])),
-        };
-      });
+      return listSteps(startOf(scope.since), Math.min(now(), (scope.until ?? Infinity) - 1), length).map(
+        (start) => {
+          const rows = byStart.get(start) ?? [];
+          const shares = DIMENSIONS.flatMap((dimension) => [
+            ...sumByKey(
+              rows,
+              (row) => nameOf(dimension, row[KEYS[dimension]]),
+              (row) => row[metric],
+            ),
+          ]);
+          return {
+            ...Object.fromEntries(shares.map(([name, sum]) => [name, roundUsd(sum)])),
+            date: dayKey(start),
+            [metric]: roundUsd(sumBy(rows, (row) => row[metric])),
+          };
+        },
+      );
     },
   };
 }

@@ -1,10 +1,12 @@
 /** Cost or tokens over time, as one area or stacked by what the breakdown shows. */
 import type { SpendBucket } from "#common/api/usage/costs.ts";
 import { sumBy } from "#common/figures.ts";
+import { quarterOf } from "#common/periods.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Chart } from "#ui/chart/index.tsx";
 import type { Series } from "#ui/chart/types.ts";
 import { AlertLine, PaneEmptyState } from "#ui/index.ts";
+import { isQuarter } from "../../../components/report/index.ts";
 import { formatCompactCount, formatUtcDay } from "../../../lib/format.ts";
 import { DOLLAR_CHART, lookOfVendor } from "../formats.ts";
 import type { SpendData } from "./useSpendData.ts";
@@ -51,7 +53,7 @@ export function SpendChart({ data, stacked }: { data: SpendData; stacked: boolea
       x={({ date }) => formatUtcDay(date)}
       series={series}
       stacked={stacked}
-      openEnd
+      openEnd={!isQuarter(choice.range) || choice.range === quarterOf(Date.now())}
       {...(isCost ? DOLLAR_CHART : { formatValue: formatCompactCount })}
     />
   );

@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createAccountPeople } from "../../services/people.ts";
-import { register, startTestCloud } from "../../testing/testCloud.ts";
+import { newProof, register, startTestCloud } from "../../testing/testCloud.ts";
 import { bookCall } from "./testing/calls.ts";
 
 test("deleting an account changes no figure of its team or of the service, and leaves nothing of the person", async () => {
@@ -69,4 +69,59 @@ test("deleting an account changes no figure of its team or of the service, and l
     expect(JSON.stringify(stored)).not.toContain(personal);
   for (const name of readdirSync(cloud.folder).filter((file) => file.startsWith("cloud.sqlite")))
     expect(readFileSync(join(cloud.folder, name)).includes("ben@example.org"), name).toBe(false);
+});
+
+test("what was reported of a quarter in March can be reported again in June", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const moveTo = (day: string) => {
+    cloud.clock.now = Date.parse(day);
+  };
+  moveTo("2026-01-01T00:00:00Z");
+  const proof = newProof();
+  const [ada, ben] = [
+    await register(cloud, "ada@example.org", proof),
+    await register(cloud, "ben@example.org", proof),
+  ];
+  const teamId = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body.team.id;
+  cloud.use(createAccountPeople).members.add(teamId, ben.id, "member");
+  const call = { teamId, redactions: { "Email address": 1 } };
+  for (const [day, { id }] of [
+    ["2026-01-01T00:00:00Z", ada],
+    ["2026-03-30T23:59:59Z", ben],
+  ] as const) {
+    moveTo(day);
+    bookCall(cloud, id, { ...call, at: cloud.clock.now });
+  }
+  moveTo("2026-04-01T00:00:00Z");
+
+  const report = async () => {
+    await ada.post("/v1/auth/login", { email: ada.email, ...proof });
+    const inTeam = async (path: string) =>
+      (await ada.send("GET", `/v1/finops/${path}&range=2026-Q1`, undefined, { "x-workspace-id": teamId }))
+        .text;
+    const read = async (path: string) => (await ada.get(path)).text;
+    return {
+      byModel: await inTeam("breakdown?dimension=model"),
+      weeks: (JSON.parse(await inTeam("timeseries?granularity=week")).buckets as { date: string }[]).map(
+        ({ date, ...bucket }) => [date, (bucket as Record<string, unknown>).cost_usd],
+      ),
+      own: await read("/v1/finops/export.csv?type=spend-detail&range=2026-Q1"),
+      safety: await read(
+        "/admin/analytics/compliance-export?format=csv&days=90&quarter=2026-Q1&regulation=GDPR-ART30",
+      ),
+      log: await read("/audit/export?after=2026-01-01T00:00:00Z&before=2026-03-31T23:59:59.999Z"),
+    };
+  };
+  const inMarch = await report();
+  expect(JSON.parse(inMarch.byModel).totals.cost_usd).toBe(0.5);
+  expect(inMarch.weeks).toHaveLength(14);
+  expect(inMarch.safety.match(/personal_data_redaction/g)).toHaveLength(2);
+
+  await ben.post("/v1/auth/login", { email: ben.email, ...proof });
+  await ben.delete("/v1/auth/me", { confirm: "DELETE" });
+  bookCall(cloud, ada.id, { ...call, at: cloud.clock.now });
+  moveTo("2026-06-20T12:00:00Z");
+  bookCall(cloud, ada.id, { ...call, at: cloud.clock.now });
+  expect(await report()).toEqual(inMarch);
 });

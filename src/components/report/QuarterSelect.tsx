@@ -1,0 +1,26 @@
+/** A calendar quarter as the period, beside the pills that count back from today. Its figures can be had again later. */
+import { listQuarters, QUARTER_PATTERN, type Quarter } from "#common/periods.ts";
+import { Select } from "#ui/index.ts";
+
+/** "2026-Q3" reads "Q3 2026". */
+const labelOf = (quarter: Quarter) => quarter.split("-").reverse().join(" ");
+
+export interface QuarterSelectProps {
+  /** Anything else than a quarter shows as none. */
+  value: string | number;
+  onPick(quarter: Quarter): void;
+}
+
+export const isQuarter = (period: string | number): period is Quarter => QUARTER_PATTERN.test(String(period));
+
+export const QuarterSelect = ({ value, onPick }: QuarterSelectProps) => (
+  <Select
+    aria-label="Quarter"
+    value={isQuarter(value) ? value : ""}
+    options={[
+      ["", "Quarter…"],
+      ...listQuarters(Date.now()).map((quarter) => [quarter, labelOf(quarter)] as const),
+    ]}
+    onPick={(quarter) => quarter && onPick(quarter)}
+  />
+);
