@@ -22,16 +22,16 @@ export const LONGEST_FALLBACK_CHAIN = 5;
 /** `updatedBy` of the shared settings when their last change was the choice of a default model, not a command. */
 export const DEFAULT_MODEL_SURFACE = "preferences";
 
-export interface ModelRef {
+export type ModelRef = {
   vendor: string;
   model_id: string;
-}
+};
 
 /** A favourite is kept whole, with whatever else the catalogue said of it. */
-export interface FavoriteModel extends ModelRef {
+export type FavoriteModel = ModelRef & {
   label?: string | undefined;
   display_name?: string | undefined;
-}
+};
 
 /** A field that was never saved is absent. */
 export interface AccountPreferences {

@@ -1,7 +1,11 @@
 /** Where a conversation is stored, whether the user's desktop can open it, and its removal from the service. */
 
-import { pathSegment } from "#common/pathSegment.ts";
-import { apiClient } from "./api/client.ts";
+import type { accountApi, Device } from "#common/api/account.ts";
+import type { historyApi } from "#common/api/history.ts";
+import { clientFor } from "./api/clientFor.ts";
+
+const callAccount = clientFor<typeof accountApi>();
+const callHistory = clientFor<typeof historyApi>();
 
 export const PLANE_LABELS = {
   "private-device": { label: "Private on this device", tone: "private" },
@@ -32,27 +36,17 @@ export function conversationPlane(record: { plane?: unknown } | null | undefined
 export const isPrivatePlane = (plane: Plane | null): boolean =>
   plane === "private-device" || plane === "private-synced";
 
-interface Device {
-  platform?: string;
-  name?: string;
-  last_seen_at?: string;
-}
-
 export async function getDesktopPairingStatus(): Promise<{ paired: boolean; online: boolean }> {
-  const reply = await apiClient.get<{ devices?: Device[] }>("/v1/auth/devices");
-  const desktops = (reply?.devices ?? []).filter(({ platform, name }) =>
-    /desktop/i.test(`${platform} ${name}`),
-  );
-  const isOnline = ({ last_seen_at }: Device) =>
-    Date.now() - Date.parse(last_seen_at ?? "") < ONLINE_WITHIN_MS;
+  const { devices } = await callAccount("GET /v1/auth/devices");
+  const desktops = devices.filter(({ platform, name }) => /desktop/i.test(`${platform} ${name}`));
+  const isOnline = ({ last_seen_at }: Device) => Date.now() - Date.parse(last_seen_at) < ONLINE_WITHIN_MS;
   return { paired: desktops.length > 0, online: desktops.some(isOnline) };
 }
 
-const hardDeletePath = (contextId: string) => `/v1/contexts/${pathSegment(contextId)}/hard-delete`;
-
-export const requestHardDelete = (contextId: string) => apiClient.post(hardDeletePath(contextId), {});
+export const requestHardDelete = (contextId: string) =>
+  callHistory("POST /v1/contexts/:id/hard-delete", { params: { id: contextId } });
 
 export async function getHardDeleteStatus(contextId: string): Promise<"confirmed" | "requested"> {
-  const reply = await apiClient.get<{ status?: string }>(hardDeletePath(contextId));
-  return reply?.status === "confirmed" ? "confirmed" : "requested";
+  const { status } = await callHistory("GET /v1/contexts/:id/hard-delete", { params: { id: contextId } });
+  return status === "confirmed" ? "confirmed" : "requested";
 }

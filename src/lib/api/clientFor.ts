@@ -1,4 +1,4 @@
-/** Typed calls to the endpoints of a contract, through `apiClient`. Only an area's `api.ts` uses this. */
+/** Typed calls to the endpoints of a contract, through `apiClient`. Only an area's `api.ts` uses this, and what pages share. */
 
 import type { Contract, Method, ReplyOf } from "#common/api/contract.ts";
 import {

@@ -1,7 +1,10 @@
 /** The app's own product events, sent to the service up to a monthly limit in each browser. */
 
+import type { telemetryApi } from "#common/api/telemetry.ts";
 import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
-import { apiClient } from "../api/client.ts";
+import { clientFor } from "../api/clientFor.ts";
+
+const call = clientFor<typeof telemetryApi>();
 
 const CAP_KEY = "corvane_mixpanel_cap_v1";
 const MONTHLY_LIMITS = { events: 800_000, replays: 8_000 } as const;
@@ -43,5 +46,5 @@ export function consumeAnalyticsQuota(
 
 export function trackProductEvent(kind: string, meta: Record<string, unknown> = {}): void {
   if (!consumeAnalyticsQuota("event")) return;
-  apiClient.post("/v1/analytics/event", { kind, meta }).catch(() => {});
+  call("POST /v1/analytics/event", { body: { kind, meta } }).catch(() => {});
 }

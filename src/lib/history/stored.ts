@@ -1,8 +1,8 @@
 /** Reads a conversation back from the history: the one place that decides whether it is encrypted, and decrypts it. */
 
+import type { historyApi } from "#common/api/history.ts";
 import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
-import { pathSegment } from "#common/pathSegment.ts";
-import { apiClient } from "../api/client.ts";
+import { clientFor } from "../api/clientFor.ts";
 import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../crypto/contentKey.ts";
 import type { Bytes } from "../crypto/encoding.ts";
@@ -25,6 +25,8 @@ export interface StoredConversation {
   ciphertext?: string;
   authTag?: string;
 }
+
+const call = clientFor<typeof historyApi>();
 
 const PROBLEM_TEXTS = {
   "vault-locked": "Unlock your vault to read this conversation.",
@@ -83,11 +85,8 @@ export async function openConversationBody(stored: StoredConversation): Promise<
   return body;
 }
 
-export async function fetchStoredConversation(id: string): Promise<StoredConversation> {
-  const stored = await apiClient.get<StoredConversation>(`/v1/sync/conversation/${pathSegment(id)}`);
-  if (!stored) throw new Error("The session has ended.");
-  return stored;
-}
+export const fetchStoredConversation = (id: string): Promise<StoredConversation> =>
+  call("GET /v1/sync/conversation/:id", { params: { id } });
 
 const textOrUndefined = (value: unknown) => (typeof value === "string" && value ? value : undefined);
 

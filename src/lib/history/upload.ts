@@ -1,6 +1,7 @@
 /** Sends conversations to the account's history, encrypted first when the account keeps its key to itself. */
 
-import { apiClient } from "../api/client.ts";
+import type { historyApi } from "#common/api/history.ts";
+import { clientFor } from "../api/clientFor.ts";
 import { authStore } from "../stores/auth.ts";
 import { currentEncryptionSalt, withCurrentEncryption } from "../vault/encryptionMode.ts";
 import { encryptIfNeeded } from "../vault/useEncryption.ts";
@@ -8,6 +9,8 @@ import { announceConversationsChanged } from "./changes.ts";
 import { keepAnswer, nameOfConversation } from "./keptAnswers.ts";
 import { sealHead } from "./privateList.ts";
 import { type ConversationRecord, toHistoryMessage } from "./record.ts";
+
+const call = clientFor<typeof historyApi>();
 
 const ENCRYPTED_TITLE = "Private conversation";
 const TITLE_LENGTH = 100;
@@ -27,27 +30,22 @@ export async function uploadConversation(
   record: ConversationRecord,
   { onlyEncrypted, ...options }: UploadOptions = {},
 ): Promise<void> {
-  const reply = await withCurrentEncryption(async () => {
+  await withCurrentEncryption(async () => {
     const encryption_salt = currentEncryptionSalt();
     const { body, encrypted } = await encryptIfNeeded(record);
     if (onlyEncrypted && !encrypted) throw new Error("Private mode was switched off.");
     const stored = {
       tool: record.tool,
       title: encrypted ? ENCRYPTED_TITLE : record.title,
-      storageMode: encrypted ? "e2e" : "standard",
+      storageMode: encrypted ? ("e2e" as const) : ("standard" as const),
       encrypted,
       blob: body,
     };
     const { conversationId } = options;
     if (conversationId) void keepAnswer(nameOfConversation(conversationId), stored);
-    return apiClient.post("/v1/sync/upload", {
-      ...options,
-      ...stored,
-      ...(encrypted && { sealedHead: await sealHead(record) }),
-      encryption_salt,
-    });
+    const sealed = encrypted && { sealedHead: await sealHead(record) };
+    return call("POST /v1/sync/upload", { body: { ...options, ...stored, ...sealed, encryption_salt } });
   });
-  if (!reply) throw new Error("The session has ended.");
 }
 
 export interface ChatSave {

@@ -1,7 +1,9 @@
 /** The three one-click corrections of a memory, each a request that says why. */
 
-import { pathSegment } from "#common/pathSegment.ts";
-import { apiClient } from "../api/client.ts";
+import type { memoryApi } from "#common/api/memory.ts";
+import { clientFor } from "../api/clientFor.ts";
+
+const call = clientFor<typeof memoryApi>();
 
 export const MEMORY_CORRECTION_REASONS = [
   { reason: "wrong", label: "Wrong" },
@@ -19,19 +21,28 @@ export async function submitMemoryCorrection(
   projectScopeId?: string | null,
 ): Promise<unknown> {
   if (!memoryId) throw new Error("A memory ID is required to submit a correction");
-  const path = `/v1/tesk/memory/${pathSegment(memoryId)}`;
+  const params = { id: memoryId };
   switch (reason) {
     case "wrong":
-      return apiClient.post(`${path}/withdraw`, { rationale: "User marked this memory as wrong" });
+      return call("POST /v1/tesk/memory/:id/withdraw", {
+        params,
+        body: { rationale: "User marked this memory as wrong" },
+      });
     case "outdated":
-      return apiClient.patch(path, { action: "expire", rationale: "User marked this memory as outdated" });
+      return call("PATCH /v1/tesk/memory/:id", {
+        params,
+        body: { action: "expire", rationale: "User marked this memory as outdated" },
+      });
     case "project_only":
-      if (!UUID.test(projectScopeId ?? ""))
+      if (!projectScopeId || !UUID.test(projectScopeId))
         throw new Error("No project is available to scope this memory to");
-      return apiClient.post(`${path}/reparent`, {
-        scope_type: "project",
-        scope_id: projectScopeId,
-        rationale: "User marked this memory as only relevant to this project",
+      return call("POST /v1/tesk/memory/:id/reparent", {
+        params,
+        body: {
+          scope_type: "project",
+          scope_id: projectScopeId,
+          rationale: "User marked this memory as only relevant to this project",
+        },
       });
     default:
       throw new Error(`Unknown correction reason: ${reason}`);

@@ -1,14 +1,18 @@
 /** The getting-started list of a new account: ask a question, bring in history, add a model key. */
 import { useCallback, useEffect, useState } from "react";
-import type { MigrationStatus } from "#common/api/usage/analytics.ts";
+import type { historyApi } from "#common/api/history.ts";
+import type { analyticsApi } from "#common/api/usage/analytics.ts";
 import { localStore } from "#ui/helpers/storage.ts";
-import { apiClient } from "../api/client.ts";
+import { clientFor } from "../api/clientFor.ts";
 import type { SessionUser } from "../api/types.ts";
 import { CONVERSATIONS_CHANGED } from "../history/changes.ts";
 import { authStore } from "../stores/auth.ts";
 import { useWindowEvent } from "../useWindowEvent.ts";
 import { getVendorKeys, VENDOR_KEYS_CHANGED } from "../vault/vendorKeys.ts";
 import { useStoredChoice } from "./useStoredChoice.ts";
+
+const callHistory = clientFor<typeof historyApi>();
+const callAnalytics = clientFor<typeof analyticsApi>();
 
 const DISMISSED = "corvane.first_run_dismissed";
 const REQUESTED = "corvane.first_run_requested";
@@ -32,12 +36,12 @@ export function createdSince(user: SessionUser | null, moment: number): boolean 
 
 const countKeys = () => Object.keys(getVendorKeys()).length;
 
-/** The length of a reply's list; unknown when the call fails or has none. */
-async function countOf(path: string, field: string): Promise<number | undefined> {
-  const reply = await apiClient.get(path).catch(() => undefined);
-  const list = reply?.[field];
-  return Array.isArray(list) ? list.length : undefined;
-}
+/** Whether there is any: 0 or 1. Unknown when the call fails. */
+const countConversations = (): Promise<number | undefined> =>
+  callHistory("GET /v1/sync/delta", { query: { limit: 1, heads: "only" } }).then(
+    ({ conversations }) => conversations.length,
+    () => undefined,
+  );
 
 export function useFirstRun() {
   const user = authStore((state) => state.user);
@@ -59,8 +63,8 @@ export function useFirstRun() {
   useEffect(() => {
     let mounted = true;
     const asked = [
-      countOf("/v1/sync/delta?limit=1", "conversations"),
-      apiClient.get<MigrationStatus>("/v1/me/migration-status").catch(() => undefined),
+      countConversations(),
+      callAnalytics("GET /v1/me/migration-status").catch(() => undefined),
     ] as const;
     void Promise.all(asked).then(([conversations, moved]) => {
       if (mounted)

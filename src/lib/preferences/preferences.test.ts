@@ -55,13 +55,17 @@ it("does not replace favourites that it has not loaded", async () => {
   expect(service.calls).not.toContain("POST /v1/account/preferences");
 
   service.answers["GET /v1/account/preferences"] = { favorite_models: stored };
+  service.answers["POST /v1/account/preferences"] = {};
   await act(() => result.current.toggle(model));
   expect(service.bodies.at(-1)).toEqual({
-    favorite_models: [
-      { ...stored[0], label: "One" },
-      { vendor: "b", model_id: "2", label: "Two" },
-    ],
+    favorite_models: [...stored, { vendor: "b", model_id: "2", label: "Two" }],
+    base: { favorite_models: stored, favorite_vendors: [] },
   });
+  expect(result.current.favorites[0]).toMatchObject({ label: "One" });
+
+  service.answers["POST /v1/account/preferences"] = 500;
+  await act(() => result.current.toggle({ vendor: "c", model_id: "3" }));
+  expect(result.current.favorites).toHaveLength(1);
 });
 
 it("takes the account's mode on a browser that has made no choice of its own", async () => {

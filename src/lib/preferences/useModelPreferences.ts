@@ -1,50 +1,41 @@
 /** The model catalogue with the account's favourites and its default model. */
 import { useCallback, useEffect, useRef, useState } from "react";
-import { apiClient } from "../api/client.ts";
+import type { ReplyOf } from "#common/api/contract.ts";
+import type { modelsApi } from "#common/api/models.ts";
+import type { preferencesApi } from "#common/api/settings/preferences.ts";
+import {
+  type AccountPreferences,
+  type FavoriteModel,
+  isSameModel,
+  type ModelRef,
+} from "#common/preferences.ts";
+import { clientFor } from "../api/clientFor.ts";
 import { continueModelInNewChats } from "../chat/conversationSettings.ts";
-import type { ModelDescriptor } from "./modelFilter.ts";
 
-export interface ModelRef {
-  vendor: string;
-  model_id: string;
-  label?: string;
-  display_name?: string;
-}
+type Catalog = ReplyOf<(typeof modelsApi)["GET /v1/models"]>;
+type Choices = Pick<AccountPreferences, "favorite_models" | "favorite_vendors" | "default_model">;
 
-interface ModelCatalog {
-  models?: ModelDescriptor[];
-  keyless_allowed_models?: string[];
-  keyless_default_model?: unknown;
-}
-
-interface Choices {
-  favorite_models: ModelRef[];
-  favorite_vendors: string[];
-  default_model: Pick<ModelRef, "vendor" | "model_id"> | null;
-}
+const callModels = clientFor<typeof modelsApi>();
+const callPreferences = clientFor<typeof preferencesApi>();
 
 const NO_CHOICES: Choices = { favorite_models: [], favorite_vendors: [], default_model: null };
 
-const isSame = (one: ModelRef, other: ModelRef) =>
-  one.vendor === other.vendor && one.model_id === other.model_id;
-
 const listOf = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : []);
 
-const labelOf = (model: ModelRef) => model.label || model.display_name || model.model_id;
+const labelOf = (model: FavoriteModel) => model.label || model.display_name || model.model_id;
 
 const loadChoices = async (): Promise<Choices | null> => {
-  const reply = await apiClient.get<Partial<Choices>>("/v1/account/preferences").catch(() => undefined);
+  const reply = await callPreferences("GET /v1/account/preferences").catch(() => undefined);
   if (!reply) return null;
   return {
-    // The settings pages keep a favourite as the catalogue names it, without a label.
-    favorite_models: listOf(reply.favorite_models).map((model) => ({ ...model, label: labelOf(model) })),
+    favorite_models: listOf(reply.favorite_models),
     favorite_vendors: listOf(reply.favorite_vendors),
     default_model: reply.default_model ?? null,
   };
 };
 
 export function useModelPreferences() {
-  const [catalog, setCatalog] = useState<ModelCatalog>({});
+  const [catalog, setCatalog] = useState<Partial<Catalog>>({});
   const [choices, setChoices] = useState(NO_CHOICES);
   const [loading, setLoading] = useState(true);
   /** The choices as last loaded or changed; null until the account's own have arrived. */
@@ -58,7 +49,7 @@ export function useModelPreferences() {
 
   useEffect(() => {
     let mounted = true;
-    const models = apiClient.get<ModelCatalog>("/v1/models").catch(() => undefined);
+    const models = callModels("GET /v1/models").catch(() => undefined);
     void Promise.all([models, loadChoices()]).then(([loadedCatalog, loadedChoices]) => {
       if (!mounted) return;
       setCatalog(loadedCatalog ?? {});
@@ -70,30 +61,36 @@ export function useModelPreferences() {
     };
   }, [learn]);
 
-  /** A list is saved whole, so one that was never loaded must not replace the account's. */
+  /** Shows the change at once. What the service refuses does not stay on the screen. */
   const change = useCallback(
     async (edit: (current: Choices) => Partial<Choices>) => {
       if (!known.current) learn(await loadChoices());
-      if (!known.current) return;
-      const changed = edit(known.current);
-      learn({ ...known.current, ...changed });
-      await apiClient.post("/v1/account/preferences", changed).catch(() => {});
+      const current = known.current;
+      if (!current) return;
+      const changed = edit(current);
+      learn({ ...current, ...changed });
+      // The lists go along as they were, so that what another page or device has starred meanwhile stays.
+      const { default_model: _, ...base } = current;
+      const body = changed.default_model === undefined ? { ...changed, base } : changed;
+      await callPreferences("POST /v1/account/preferences", { body }).catch(async () =>
+        learn(await loadChoices()),
+      );
     },
     [learn],
   );
 
   return {
-    favorites: choices.favorite_models,
+    favorites: choices.favorite_models.map((model) => ({ ...model, label: labelOf(model) })),
     favoriteVendors: choices.favorite_vendors,
     defaultModel: choices.default_model,
     availableModels: listOf(catalog.models),
     keylessAllowedModels: listOf(catalog.keyless_allowed_models),
     keylessDefaultModel: catalog.keyless_default_model ?? null,
     loading,
-    toggle: (model: ModelRef) =>
+    toggle: (model: FavoriteModel) =>
       change(({ favorite_models: favorites }) => {
         const { vendor, model_id } = model;
-        const others = favorites.filter((favorite) => !isSame(favorite, model));
+        const others = favorites.filter((favorite) => !isSameModel(favorite, model));
         const removed = others.length < favorites.length;
         return {
           favorite_models: removed ? others : [...others, { vendor, model_id, label: labelOf(model) }],
@@ -110,8 +107,8 @@ export function useModelPreferences() {
           ? vendors.filter((favorite) => favorite !== vendor)
           : [...vendors, vendor],
       })),
-    isFavorite: (model: ModelRef) => choices.favorite_models.some((favorite) => isSame(favorite, model)),
-    isDefault: (model: ModelRef) => choices.default_model !== null && isSame(choices.default_model, model),
+    isFavorite: (model: ModelRef) => choices.favorite_models.some((favorite) => isSameModel(favorite, model)),
+    isDefault: (model: ModelRef) => isSameModel(choices.default_model, model),
     isVendorFavorite: (vendor: string) => choices.favorite_vendors.includes(vendor),
   };
 }

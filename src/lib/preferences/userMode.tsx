@@ -3,13 +3,16 @@
  * choice of its own takes the account's.
  */
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from "react";
+import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import { localStore } from "#ui/helpers/storage.ts";
-import { apiClient } from "../api/client.ts";
+import { clientFor } from "../api/clientFor.ts";
 import { openChannel } from "../openChannel.ts";
 import { authStore } from "../stores/auth.ts";
 
 export type UserMode = "simple" | "standard" | "advanced";
 export type Level = "novice" | "intermediate" | "expert";
+
+const call = clientFor<typeof preferencesApi>();
 
 const MODE_KEY = "dw_user_mode";
 const CHANNEL = "dw_persona_sync";
@@ -99,10 +102,9 @@ export function UserModeProvider({ children }: { children: ReactNode }) {
   useEffect(() => {
     if (!userId || hasOwnChoice()) return;
     let isWanted = true;
-    apiClient
-      .get<{ prefs?: { user_mode?: unknown } }>("/v1/prefs")
-      .then((reply) => {
-        const mode = reply?.prefs?.user_mode;
+    call("GET /v1/prefs")
+      .then(({ prefs }) => {
+        const mode = prefs.user_mode;
         if (isWanted && isUserMode(mode) && !hasOwnChoice()) setMode(mode);
       })
       .catch(() => {});
@@ -122,7 +124,7 @@ export function UserModeProvider({ children }: { children: ReactNode }) {
           userMode: mode,
           showAdvanced: mode === "advanced",
         });
-        apiClient.patch("/v1/prefs", { user_mode: mode }, { retry401: false }).catch(() => {});
+        call("PATCH /v1/prefs", { body: { user_mode: mode }, retry401: false }).catch(() => {});
       }),
     [userMode],
   );

@@ -1,7 +1,7 @@
 /** Which persona answers. Switching shows at once and rolls back on failure; the other tabs follow. */
 import { create } from "zustand";
-import { pathSegment } from "#common/pathSegment.ts";
-import { apiClient } from "../api/client.ts";
+import type { personasApi } from "#common/api/personas.ts";
+import { clientFor } from "../api/clientFor.ts";
 import { failureStatus, failureText } from "../api/errors.ts";
 import { openChannel } from "../openChannel.ts";
 import { onSignOut } from "./auth.ts";
@@ -47,6 +47,8 @@ export interface PersonaState extends ActivePersona {
 /** The built-in one, which adds nothing to an answer. */
 export const DEFAULT_PERSONA_ID = "corvane-default";
 
+const call = clientFor<typeof personasApi>();
+
 const CHANNEL = "corvane:active-persona";
 const RETRY = { primary: { label: "Retry", kind: "retry" } };
 
@@ -80,11 +82,8 @@ export type ActivationResult =
 
 export async function activatePersona(id: string): Promise<ActivationResult> {
   try {
-    const reply = await apiClient.post<{ active_id?: string }>(
-      `/v1/corvane/personas/${pathSegment(id)}/activate`,
-      {},
-    );
-    return { ok: true, activeId: reply?.active_id ?? id };
+    const { active_id } = await call("POST /v1/corvane/personas/:id/activate", { params: { id } });
+    return { ok: true, activeId: active_id ?? id };
   } catch (failure) {
     const message = failureText(failure, "Failed to switch profile");
     const status = failureStatus(failure);
@@ -124,11 +123,10 @@ export const personaStore = create<PersonaState>()((set, get) => ({
     const mine = session;
     set({ status: "pending", lastError: null });
     try {
-      const reply = await apiClient.get<{ personas?: Persona[]; active_id?: string }>("/v1/corvane/personas");
+      const { personas, active_id } = await call("GET /v1/corvane/personas");
       if (mine !== session) return;
-      const personas = reply?.personas ?? [];
       const chosen =
-        personas.find((persona) => persona.id === reply?.active_id) ??
+        personas.find((persona) => persona.id === active_id) ??
         personas.find((persona) => persona.is_default);
       const asked = get()._pendingActivate;
       set({

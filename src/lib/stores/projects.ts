@@ -1,7 +1,7 @@
 /** The account's projects and the one that is being worked in. There is always one. */
 import { create } from "zustand";
-import { pathSegment } from "#common/pathSegment.ts";
-import { apiClient } from "../api/client.ts";
+import type { projectsApi } from "#common/api/projects.ts";
+import { clientFor } from "../api/clientFor.ts";
 import { trackProductEvent } from "../consent/productEvents.ts";
 import { keepAnswer, loadOrRecall } from "../history/keptAnswers.ts";
 import { onSignOut } from "./auth.ts";
@@ -25,36 +25,28 @@ export interface ProjectsState {
   remove(id: string): Promise<void>;
 }
 
-interface CreatedProject {
-  id?: string;
-  memory_scope_id?: string;
-}
-
 const ACTIVE_PROJECT_KEY = "dw_active_project_id";
 const KEPT = "projects";
 const FIRST_PROJECT_TITLE = "My Project";
 
-const projectPath = (id: string) => `/v1/projects/${pathSegment(id)}`;
-const activateOnService = (id: string) => apiClient.post(`${projectPath(id)}/activate`);
+const call = clientFor<typeof projectsApi>();
+const activateOnService = (id: string) => call("POST /v1/projects/:id/activate", { params: { id } });
 const remember = (id: string) => localStorage.setItem(ACTIVE_PROJECT_KEY, id);
 
 async function createOnService(title: string): Promise<Project> {
-  const reply = await apiClient.post<CreatedProject & { project?: CreatedProject }>("/v1/projects", {
-    title,
-  });
-  const { id, memory_scope_id } = reply?.project ?? reply ?? {};
-  if (!id) throw new Error("The project could not be created.");
+  const reply = await call("POST /v1/projects", { body: { title } });
+  // Services differ in whether the project stands in a field of its own.
+  const { id, memory_scope_id } = reply.project ?? reply;
   return { id, memory_scope_id, title, is_active: 0 };
 }
 
 /** As the service has them. Unlike loading the store, this makes none and activates none. */
 export async function listProjects(): Promise<Project[]> {
-  type Listed = Project & { project_id?: string };
-  const reply = await loadOrRecall(KEPT, () => apiClient.get<{ projects?: Listed[] }>("/v1/projects"));
-  return (reply?.projects ?? []).map((project) => ({
+  const { projects = [] } = await loadOrRecall(KEPT, () => call("GET /v1/projects"));
+  return projects.map((project: Project & { project_id?: string }) => ({
     ...project,
     id: project.id ?? project.project_id,
-  })) as Project[];
+  }));
 }
 
 async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeProject">> {
@@ -118,7 +110,7 @@ export const projectsStore = create<ProjectsState>()((set, get) => {
     },
 
     async rename(id, title) {
-      await apiClient.patch(projectPath(id), { title });
+      await call("PATCH /v1/projects/:id", { params: { id }, body: { title } });
       const renamed = (project: Project) => (project.id === id ? { ...project, title } : project);
       const { projects, activeProject } = get();
       set({ projects: projects.map(renamed), activeProject: activeProject && renamed(activeProject) });
@@ -126,7 +118,7 @@ export const projectsStore = create<ProjectsState>()((set, get) => {
 
     async remove(id) {
       if (get().projects.length <= 1) throw new Error("Cannot delete the last project");
-      await apiClient.delete(projectPath(id));
+      await call("DELETE /v1/projects/:id", { params: { id } });
       const projects = get().projects.filter((project) => project.id !== id);
       set({ projects });
       const [next] = projects;

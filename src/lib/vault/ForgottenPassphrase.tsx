@@ -1,12 +1,15 @@
 /** Under a question for Private mode's passphrase: the ways on for who has forgotten it. */
 import { type ReactNode, useState } from "react";
+import type { encryptionApi } from "#common/api/settings/encryption.ts";
 import { Button, errorText, LinkButton, Notice, useAction } from "#ui/index.ts";
-import { apiClient } from "../api/client.ts";
+import { clientFor } from "../api/clientFor.ts";
 import { failureText } from "../api/errors.ts";
 import type { Bytes } from "../crypto/encoding.ts";
 import { switchEncryptionMode } from "./encryptionMode.ts";
 import { recoverContentKey } from "./recoveryCodes.ts";
 import { SecretForm } from "./SecretForm.tsx";
+
+const call = clientFor<typeof encryptionApi>();
 
 /** Asks for one of the codes that were shown when the passphrase was chosen. */
 export function RecoveryCodeForm({
@@ -42,7 +45,7 @@ export function RecoveryCodeForm({
 export function LeavePrivateMode({ onLeft, onBack }: { onLeft(): void; onBack(): void }) {
   const { busy, error, run } = useAction((failure) => failureText(failure, "Failed to switch mode"));
   const leave = async () => {
-    await switchEncryptionMode(null, null, () => apiClient.post("/v1/user/encryption/disable"));
+    await switchEncryptionMode(null, null, () => call("POST /v1/user/encryption/disable"));
     onLeft();
   };
   return (

@@ -3,6 +3,7 @@
  * the content key changes.
  */
 
+import type { StoredVendorKey } from "#common/api/vendorKeys.ts";
 import { pathSegment } from "#common/pathSegment.ts";
 import { apiClient } from "../api/client.ts";
 import { failureStatus } from "../api/errors.ts";
@@ -15,12 +16,7 @@ import { getVendorKeys, setVendorKey } from "./vendorKeys.ts";
 export const VENDOR_KEYS_UNDECRYPTABLE = "dw:byok-undecryptable";
 
 /** What the service keeps of one vendor. */
-export interface VendorKeyRecord {
-  vendor?: string;
-  key_blob?: string;
-  label?: string;
-  extras?: unknown;
-}
+export type VendorKeyRecord = Partial<StoredVendorKey>;
 
 const PREFIX = "/v1/byok";
 const SHORTEST_KEY = 9;
