@@ -93,7 +93,7 @@ export function RoutineRunPanel({ runId, onClose }: { runId: string; onClose(): 
   }, [run]);
   if (run?.status === "success")
     return (
-      <div ref={box}>
+      <div ref={box} className="work-row-panel">
         <RoutineOutputPanel
           key={runId}
           title={`Output of ${formatDateTime(run.started_at)}`}

@@ -1,5 +1,5 @@
 /** The tab "Campus view": the drawing, and around it counters, providers, approvals and the latest runs. */
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { useSearchParams } from "react-router";
 import type { AgentsOverview } from "#common/api/work/agents.ts";
 import { Button, CardHeader, cx, PaneEmptyState, StatGrid, StatTile } from "#ui/index.ts";
@@ -29,6 +29,10 @@ interface CampusRoomDetailProps {
 function CampusRoomDetail({ room, openRunId, onOpenRun, onClose }: CampusRoomDetailProps) {
   const latest = room.runs.slice(0, DETAIL_RUNS);
   const opened = room.runs.find(({ runId }) => runId === openRunId);
+  const openedRow = useRef<HTMLLIElement>(null);
+  const openedId = opened?.runId;
+  // The drawing fills the screen above it.
+  useEffect(() => void (openedId && openedRow.current?.scrollIntoView?.({ block: "nearest" })), [openedId]);
 
   return (
     <section className="flow" aria-label={`${room.name} runs`}>
@@ -45,7 +49,7 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose }: CampusRoomDet
       {room.runs.length === 0 && <p className="note">This agent has not run yet.</p>}
       <ul className="ruled-list">
         {(opened && !latest.includes(opened) ? [...latest, opened] : latest).map((run) => (
-          <li key={run.runId}>
+          <li key={run.runId} ref={run === opened ? openedRow : undefined}>
             <p className="ruled-list__main">
               <span>
                 <i className="campus__dot" data-status={run.status} /> {RUN_STATUS_LABELS[run.status]}{" "}
