@@ -1,12 +1,13 @@
 /** One room: its header, its stream and composer, and the panel beside them. */
 import { ArrowLeft, Lock, type LucideIcon, StickyNote, Zap } from "lucide-react";
-import { lazy, Suspense, useState } from "react";
+import { lazy, Suspense, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { Room, RoomActivityEvent, RoomEntry, RoomMode } from "#common/api/people/rooms.ts";
 import { ROOM_MODES } from "#common/vocabulary.ts";
 import { Chip, LoadingState, Segments, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { useCatchUp } from "../../../lib/useCatchUp.ts";
 import { useEventStream } from "../../../lib/useEventStream.ts";
 import { AmbientSummaryPanel } from "./AmbientSummaryPanel.tsx";
 import { activityUrl, type CanvasPositions, listEntries, setRoomMode } from "./api.ts";
@@ -73,18 +74,29 @@ export function RoomView({
   const panel = chosenPanel === "Whiteboard" && !hasCanvas(room.mode) ? undefined : chosenPanel;
   const { label, icon } = ROOM_MODE_LOOKS[room.mode];
 
-  const append = (...added: RoomEntry[]) => (entries ? setData((all) => addNew(all, added)) : void reload());
-  useEventStream<RoomActivityEvent>(activityUrl(room.id), (event) => {
+  /** Shown at once. The list brings them again, in their place among what others have written meanwhile. */
+  const [own, setOwn] = useState<readonly RoomEntry[]>([]);
+  const shown = entries && addNew(entries, own);
+  const hasChangedBefore = useRef(false);
+  const catchUp = useCatchUp(async () => {
     const newest = entries?.at(-1);
-    // Notes that were moved or grouped are old ones.
-    if (!newest || (event && !ADDING_ACTIVITIES.has(event.kind))) void reload();
-    else
-      listEntries(room.id, newest.id).then(
-        (added) => added.length > 0 && append(...added),
-        // What could not be loaded comes with the next event.
-        () => {},
-      );
+    if (!newest || hasChangedBefore.current) {
+      hasChangedBefore.current = false;
+      return reload();
+    }
+    // What can't be loaded comes with the next event.
+    const added = await listEntries(room.id, newest.id).catch(() => []);
+    if (added.length > 0) setData((all) => addNew(all, added));
   });
+  useEventStream<RoomActivityEvent>(activityUrl(room.id), (event) => {
+    // Notes that were moved or grouped are old ones.
+    if (event && !ADDING_ACTIVITIES.has(event.kind)) hasChangedBefore.current = true;
+    catchUp();
+  });
+  function append(...added: RoomEntry[]) {
+    setOwn((before) => addNew(before, added));
+    catchUp();
+  }
   function keepPositions(positions: CanvasPositions) {
     const moved = new Map(positions.map(({ entryId, x, y }) => [entryId, { canvas: { x, y } }]));
     setData((all) =>
@@ -129,8 +141,8 @@ export function RoomView({
       {showsModes && <RoomModeSwitcher room={room} onSwitched={switchMode} />}
       <div className="room__body" data-panel={panel}>
         <div className="room__talk">
-          {entries ? (
-            <RoomStream entries={entries} />
+          {shown ? (
+            <RoomStream entries={shown} />
           ) : (
             <div className="room__stream">
               {error ? (
@@ -142,11 +154,11 @@ export function RoomView({
           )}
           <RoomComposer room={room} onEntry={append} />
         </div>
-        {panel === "Aside" && <PrivateAsidePanel roomId={room.id} entries={entries ?? []} />}
+        {panel === "Aside" && <PrivateAsidePanel roomId={room.id} entries={shown ?? []} />}
         {panel === "Ambient" && <AmbientSummaryPanel roomId={room.id} />}
-        {panel === "Whiteboard" && entries && (
+        {panel === "Whiteboard" && shown && (
           <Suspense fallback={<LoadingState label="Loading whiteboard…" />}>
-            <WhiteboardPanel roomId={room.id} entries={entries} onEntries={append} onMoved={keepPositions} />
+            <WhiteboardPanel roomId={room.id} entries={shown} onEntries={append} onMoved={keepPositions} />
           </Suspense>
         )}
       </div>

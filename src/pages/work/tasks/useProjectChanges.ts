@@ -1,11 +1,8 @@
-/** Tells a page when somebody has changed a project's tasks. An import changes many at once and is told once. */
-import { useDelay } from "../../../lib/useDelay.ts";
+/** Loads again when somebody has changed a project's tasks. */
+import { useCatchUp } from "../../../lib/useCatchUp.ts";
 import { useEventStream } from "../../../lib/useEventStream.ts";
 import { workManagementApi } from "../api.ts";
 
-const GATHER_MS = 150;
-
-export function useProjectChanges(projectId: string, onChange: () => void): void {
-  const delay = useDelay();
-  useEventStream(workManagementApi.streamUrl(projectId), () => delay.start(onChange, GATHER_MS));
+export function useProjectChanges(projectId: string, reload: () => Promise<void>): void {
+  useEventStream(workManagementApi.streamUrl(projectId), useCatchUp(reload));
 }

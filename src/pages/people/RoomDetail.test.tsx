@@ -1,0 +1,25 @@
+import { screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, test } from "vitest";
+import { createAccountPeople } from "#service/services/people.ts";
+import { register } from "#service/testing/testCloud.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
+import RoomDetail from "./RoomDetail.tsx";
+
+test("what others wrote just before the own message is there too, in its place", async () => {
+  const { account, cloud } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  const ben = await register(cloud, "ben@example.org");
+  cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+  const write = (content: string) => ben.post(`/v1/rooms/room/${room.id}/entries`, { content });
+  await write("First");
+  renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
+  await screen.findByText("First");
+
+  await write("Second");
+  await userEvent.type(screen.getByLabelText("Message"), "Third{Enter}");
+  await screen.findByText("Third");
+  await screen.findByText("Second");
+  expect(screen.getByRole("log").textContent).toMatch(/First.*Second.*Third/);
+});
