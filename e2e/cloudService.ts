@@ -40,8 +40,11 @@ export interface CloudService {
 export async function startCloudService(
   settings: Record<string, string> = {},
   application = join(import.meta.dirname, ".."),
+  /** Puts the files of another service into its folder. */
+  restore: (folder: string) => void = () => {},
 ): Promise<CloudService> {
   const folder = mkdtempSync(join(tmpdir(), "corvane-web-"));
+  restore(folder);
   let port = await freePort();
   let log = "";
   let service: ChildProcess;
