@@ -5,6 +5,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { HELP_ARTICLES, type HelpArticle } from "#common/help/articles.ts";
 import { formatHelpInline, type HelpBlock, parseHelpMarkdown } from "#common/help/markdown.ts";
+import { migrate } from "#node/database.ts";
 import { compareVectors } from "#node/recall/passageIndex.ts";
 import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -20,18 +21,20 @@ export interface Passage {
 }
 
 /** What the three ways to fit a question count: to be asked alike, to hold its words, and to mean the same. */
-const [PHRASE_WEIGHT, TEXT_WEIGHT, MEANING_WEIGHT] = [1, 0.5, 1.2];
+const [PHRASE_WEIGHT, TEXT_WEIGHT, MEANING_WEIGHT] = [1, 0.6, 1.5];
 /** What stands in a title is the subject of the whole article, and only partly the passage's. */
 const IN_TITLE = 0.6;
 /** Of the words that say nothing of the subject: "who" and "how" tell two questions about one thing apart. */
 const SMALL_WORDS = 0.1;
 /** A passage with less in common shares a word by chance. */
 const LEAST_FIT = 0.35;
+const JUST_SO = 0.8;
 /** A question that is this much alike needs no word in common. */
 const MUCH_ALIKE = 0.6;
 /** As rare as a word in a fifth of the passages. */
 const UNKNOWN_WORD = 2;
-const PATIENCE_MS = 300;
+/** The model starts within a second. */
+const PATIENCE_MS = 1_500;
 
 const plain = (line: string) =>
   formatHelpInline(line)
@@ -90,7 +93,7 @@ const wordsOf = (text: string): Words => {
   return words;
 };
 
-export function createPassageSearch({ use, log }: ServiceContext) {
+export function createPassageSearch({ db, use, log }: ServiceContext) {
   const sentences = use(createSentences);
   const indexed = [...HELP_ARTICLES.values()].flatMap(passagesOf).map((passage) => {
     const { article, heading, text, asked } = passage;
@@ -103,12 +106,22 @@ export function createPassageSearch({ use, log }: ServiceContext) {
     };
   });
 
-  /** The vectors of the headings and questions, which takes some seconds in a thread of its own. */
+  migrate(db, "help-vectors", [
+    "CREATE TABLE help_vectors (text TEXT PRIMARY KEY, vector BLOB NOT NULL) STRICT, WITHOUT ROWID",
+  ]);
+  const find = db.prepare<[string], Buffer>("SELECT vector FROM help_vectors WHERE text = ?").pluck();
+  const keep = db.prepare("INSERT OR REPLACE INTO help_vectors VALUES (?, ?)");
+
+  /** The vectors of the headings and questions. The first time takes some seconds, in a thread of its own. */
   async function learn(): Promise<void> {
     for (const { passage, vectors } of indexed)
       for (const question of [passage.heading, ...passage.asked]) {
-        const vector = await sentences.embed(question);
-        if (vector) vectors.push(vector);
+        const known = db.open ? find.get(question) : undefined;
+        const vector = known ? new Int8Array(known) : await sentences.embed(question);
+        if (!db.open) return;
+        if (!vector) continue;
+        if (!known) keep.run(question, Buffer.from(vector.buffer));
+        vectors.push(vector);
       }
   }
   let isLearning = false;
@@ -126,11 +139,16 @@ export function createPassageSearch({ use, log }: ServiceContext) {
   }
 
   const rarities = new Map<string, number>();
-  /** A word that many passages have tells little of one, and a word that none has tells nothing of any. */
+  /**
+   * A word that is asked for in many places, such as "delete", tells little of one: "project" does. A word that no passage
+   * has tells nothing of any.
+   */
   function rarityOf(subject: string): number {
     const known = rarities.get(subject);
     if (known !== undefined) return known;
-    const holders = indexed.filter(({ text }) => text.has(subject)).length;
+    const holders =
+      indexed.filter(({ phrases }) => phrases.some((phrase) => phrase.has(subject))).length ||
+      indexed.filter(({ text }) => text.has(subject)).length;
     const rarity = holders === 0 ? UNKNOWN_WORD : Math.log(2 + indexed.length / holders);
     rarities.set(subject, rarity);
     return rarity;
@@ -145,7 +163,8 @@ export function createPassageSearch({ use, log }: ServiceContext) {
     const vector = await embedQuestion(question);
     const words = wordsOf(question);
     const all = sum(words);
-    if (![...words.values()].some((telling) => telling > SMALL_WORDS)) return [];
+    // "What does it know about me?" has small words alone, and must be asked just so.
+    const leastAsked = [...words.values()].some((telling) => telling > SMALL_WORDS) ? LEAST_FIT : JUST_SO;
     return indexed
       .map(({ passage, phrases, title, text, vectors }) => {
         const asked = Math.max(
@@ -157,7 +176,7 @@ export function createPassageSearch({ use, log }: ServiceContext) {
         const alike = vector ? Math.max(0, ...vectors.map((other) => compareVectors(vector, 0, other))) : 0;
         return {
           passage,
-          isFound: asked >= LEAST_FIT || held >= 2 * LEAST_FIT || alike >= MUCH_ALIKE,
+          isFound: asked >= leastAsked || held >= 2 * leastAsked || alike >= MUCH_ALIKE,
           score: PHRASE_WEIGHT * asked + TEXT_WEIGHT * held + MEANING_WEIGHT * alike,
         };
       })

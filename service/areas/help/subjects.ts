@@ -3,28 +3,28 @@ import { stemmer } from "stemmer";
 
 const STOP_WORDS = new Set(
   `a about after again all also always am an and any anything are as at be been before but by can cannot could did do does
-  doing done each ever every for from get getting give go goes going got had has have having he help her here his how i if
+  doing done each ever every find for from get getting give go goes going got had has have having he help her here his how i if
   in into is isn it its just keep know let like make many may me mean might more most much must my need no not now of off
-  on one only or other our out over please possible put really same see set should so some somebody someone something
+  on one only or other our out over please possible put really same should so some something
   still such take tell than that the their them then there these they thing things this those to too try under until up
   us use used using very want was way we well went were what when where which while who whom whose why will with without
-  won work works would yet you your don say said mean next two same once didn doesn isn wasn couldn ll ve corvane app application`
+  won work works would yet you your don say said mean next two same once didn doesn isn wasn couldn ll ve ai ais corvane app application`
     .split(/\s+/)
     .map(stemmer),
 );
 
 /** Each line's first word stands for all of them. */
 const SAME = `
-  delete remove erase wipe clear
+  delete remove erase wipe clear rid
   chat conversation thread discussion talk message
-  cost price pricing priced expensive cheap cheaper cheapest free fee charge pay payment paid bill billing subscription money dollar euro
+  cost price pricing priced expensive cheap cheaper cheapest fee charge pay payment paid bill billing subscription money dollar euro
   spend spending spent
   hide hidden redact anonymise anonymize mask conceal censor
   phone mobile smartphone iphone android tablet ipad
   computer laptop pc desktop device machine
   picture image photo screenshot
-  person people colleague coworker teammate member friend somebody
-  web internet online website
+  person people colleague coworker teammate member friend somebody someone
+  web internet online website browse
   theme color colour dark appearance
   small tiny little
   shortcut hotkey keyboard
@@ -32,11 +32,11 @@ const SAME = `
   login signin logon
   mail email
   export download
-  import upload migrate migration
+  import migrate migration transfer
   remember memory memories recall fact forget forgot
   model models llm
   vendor provider company companies
-  safe secure safety security
+  safe secure safety security protect
   private privacy confidential secret
   answer reply response respond
   question prompt ask
@@ -44,13 +44,16 @@ const SAME = `
   disappear gone lost lose missing vanish
   write writing written typed type
   notify notified notification alert warn warning
-  document pdf file attachment attach
+  document pdf file attachment attach upload
   boss employer
   limit cap budget maximum
   language german french spanish italian
   picture draw
   speak voice dictation microphone dictate
   stop disable
+  connect link add
+  read see view look
+  start begin
 `
   .trim()
   .split("\n")

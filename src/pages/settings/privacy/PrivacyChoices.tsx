@@ -29,7 +29,7 @@ const PSEUDONYMIZER_MODES = [
   {
     value: "off",
     title: "Off",
-    note: "The service hides only passwords and API keys. Your browser still replaces the names and contact details that it finds.",
+    note: "The service hides only passwords and API keys. In the chat, your browser still replaces contact details and account numbers, and in Private mode also names.",
   },
   {
     value: "balanced",
@@ -39,7 +39,7 @@ const PSEUDONYMIZER_MODES = [
   {
     value: "strict",
     title: "Strict",
-    note: "Balanced substitutions plus IP addresses, dates, long numbers, names after a greeting or title, and any additional packs you have installed.",
+    note: "Balanced substitutions plus IP addresses, dates, long numbers, and names after a greeting or title.",
   },
 ] as const;
 
