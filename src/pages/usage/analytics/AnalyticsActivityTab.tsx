@@ -4,6 +4,7 @@ import { Chart, DonutChart } from "#ui/chart/index.tsx";
 import { resolveColor } from "#ui/chart/paint.tsx";
 import { StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportColumns, ReportSection, ReportState } from "../../../components/report/index.ts";
+import { toolLabel } from "../../../lib/history/tools.ts";
 import { loadToolActivity } from "../api.ts";
 import { MonthlyCostChart } from "./MonthlyCostChart.tsx";
 import { ANALYTICS_FAILURE, NoData } from "./panelParts.tsx";
@@ -20,7 +21,7 @@ function ToolActivity({
     color: resolveColor(undefined, index),
   }));
   const slices = tools.map(({ tool, count, color }) => ({
-    label: `${tool} ${Math.round((count / total) * 100)}%`,
+    label: `${toolLabel(tool)} ${Math.round((count / total) * 100)}%`,
     value: count,
     color,
   }));
@@ -46,7 +47,7 @@ function ToolActivity({
               type="bar"
               named
               rows={tools}
-              x={(row) => row.tool}
+              x={(row) => toolLabel(row.tool)}
               series={[{ key: "count", label: "Conversations" }]}
               barColor={(row) => row.color}
             />

@@ -45,8 +45,9 @@ export function PrivacyReport() {
     <>
       <ReportSection
         title="Privacy protection"
+        note="This month"
         actions={
-          <Link className="link" to="/app/analytics">
+          <Link className="link" to="/app/analytics?panel=privacy">
             Full analytics →
           </Link>
         }
