@@ -1,7 +1,8 @@
 /** Beside the chat: the model, temperature, length, web search and instructions that go with each turn. */
 import "./inspector.css";
 import type { ReactNode } from "react";
-import { Checkbox, Select, Slider, useLoad } from "#ui/index.ts";
+import { AlertLine, Checkbox, Select, Slider, useLoad } from "#ui/index.ts";
+import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
 import { modelOfPin, pinOf } from "../../lib/chat/models.ts";
 import { filterAvailableModels } from "../../lib/preferences/modelFilter.ts";
 import { listModels } from "./api.ts";
@@ -21,7 +22,7 @@ function useModelOptions(chosen: string): [value: string, label: string][] {
 }
 
 export function RunSettingsPanel() {
-  const { settings, change, chooseModel, writeInstructions } = useRunSettings();
+  const { settings, change, chooseModel, instructions, writeInstructions } = useRunSettings();
   const { temperature, temperatureAuto, maxTokens, webSearch } = settings;
   const modelPin = settings.modelPin || "auto";
   const modelOptions = useModelOptions(modelPin);
@@ -78,6 +79,10 @@ export function RunSettingsPanel() {
             value={settings.systemPrompt}
             onChange={({ target }) => writeInstructions(target.value)}
           />
+          {instructions.save.error && (
+            <AlertLine onRetry={() => instructions.submit()}>{instructions.save.error}</AlertLine>
+          )}
+          <SaveConflictNotice conflict={instructions.conflict} nameOf={() => "System instructions"} />
         </RunSettingsRow>
       </div>
     </aside>

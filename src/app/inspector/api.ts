@@ -1,23 +1,21 @@
 /** What the inspector and the Run settings ask of the service. */
-import { pathSegment } from "#common/pathSegment.ts";
-import { apiClient } from "../../lib/api/client.ts";
-import type { StoredTrace } from "../../lib/inspector/trace.ts";
-import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
+import type { historyApi } from "#common/api/history.ts";
+import type { modelsApi } from "#common/api/models.ts";
+import type { preferencesApi } from "#common/api/settings/preferences.ts";
+import type { AccountPreferences } from "#common/preferences.ts";
+import { clientFor } from "../../lib/api/clientFor.ts";
 
-interface RunPreferences {
-  system_prompt?: string | null;
-  default_model?: { vendor: string; model_id: string } | null;
-  prompt_defaults?: Record<string, unknown> | null;
-}
+const call = clientFor<typeof historyApi & typeof modelsApi & typeof preferencesApi>();
 
-export const loadStoredTrace = async (threadId: string) =>
-  (await apiClient.get<StoredTrace>(`/v1/sync/conversation/${pathSegment(threadId)}/trace`)) ?? {};
+export const loadStoredTrace = (id: string) =>
+  call("GET /v1/sync/conversation/:id/trace", { params: { id } });
 
-export const listModels = async () =>
-  (await apiClient.get<{ models?: ModelDescriptor[] }>("/v1/models"))?.models;
+export const listModels = async () => (await call("GET /v1/models")).models;
 
-export const loadRunPreferences = async () =>
-  (await apiClient.get<RunPreferences>("/v1/account/preferences")) ?? {};
+export const loadPreferences = () => call("GET /v1/account/preferences");
 
-export const saveRunPreferences = (change: RunPreferences) =>
-  apiClient.post("/v1/account/preferences", change);
+export const savePreferences = (
+  body: Partial<Pick<AccountPreferences, "system_prompt" | "default_model">> & {
+    base?: Record<string, unknown>;
+  },
+) => call("POST /v1/account/preferences", { body });

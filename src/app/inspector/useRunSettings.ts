@@ -1,14 +1,16 @@
 /** The Run settings: this browser's values under the account's, and the user's edits over both. */
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
+import type { AccountPreferences } from "#common/preferences.ts";
 import { useLoad } from "#ui/index.ts";
 import { modelOfPin, pinOf } from "../../lib/chat/models.ts";
+import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
 import {
   readPromptPrefs,
   savePromptPrefs,
   usePromptPrefsListener,
 } from "../../lib/preferences/promptPrefs.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
-import { loadRunPreferences, saveRunPreferences } from "./api.ts";
+import { loadPreferences, savePreferences } from "./api.ts";
 
 const DEFAULT_RUN_SETTINGS = {
   modelPin: "auto",
@@ -21,62 +23,88 @@ const DEFAULT_RUN_SETTINGS = {
 
 type RunSettings = typeof DEFAULT_RUN_SETTINGS;
 
+const NOT_LOADED = {};
 const TYPING_PAUSE_MS = 600;
 
-/** The last save. A panel that opens again waits for it, or it would show the text from before. */
+/** The last save. A panel that opens again waits for it, or it would show what stood there before. */
 let lastSave: Promise<unknown> = Promise.resolve();
 
-function saveToAccount(change: Parameters<typeof saveRunPreferences>[0]): void {
-  lastSave = lastSave.then(() => saveRunPreferences(change)).catch(() => {});
+function save(change: Parameters<typeof savePreferences>[0]): Promise<unknown> {
+  const saving = savePreferences(change);
+  lastSave = saving.catch(() => {});
+  return saving;
 }
 
-async function loadAccountSettings(): Promise<Partial<RunSettings>> {
+async function loadAccountSettings() {
   await lastSave;
-  const { system_prompt, default_model, prompt_defaults } = await loadRunPreferences();
-  return {
-    ...prompt_defaults,
-    ...(system_prompt != null && { systemPrompt: system_prompt }),
-    ...(default_model && { modelPin: pinOf(default_model) }),
-  };
+  return loadPreferences();
 }
 
-/** Posts the instructions when the typing pauses, and at once when the panel or the page goes. */
-function useInstructionsSaver(): (text: string) => void {
-  const waiting = useRef<{ text: string; timer: ReturnType<typeof setTimeout> } | null>(null);
-  const [flush] = useState(() => () => {
-    if (!waiting.current) return;
-    clearTimeout(waiting.current.timer);
-    saveToAccount({ system_prompt: waiting.current.text });
-    waiting.current = null;
+/**
+ * The account's instructions, saved when the typing pauses, and at once when the panel or the page goes. What could not
+ * be saved is a draft until it can.
+ */
+function useInstructions(ofAccount: Partial<AccountPreferences> = NOT_LOADED) {
+  const form = useRecordForm<Pick<Partial<AccountPreferences>, "system_prompt">>(
+    "run-instructions",
+    ofAccount,
+    save,
+  );
+  const { busy, error } = form.save;
+  const text = form.hasChanges ? form.values.system_prompt : undefined;
+  const isWaiting = text !== undefined && !busy && !error && !form.conflict;
+  const flush = useEffectEvent(() => {
+    if (isWaiting) void form.submit("The instructions are not saved.");
   });
-  useEffect(() => flush, [flush]);
-  useWindowEvent("pagehide", flush);
-  return (text) => {
-    clearTimeout(waiting.current?.timer);
-    waiting.current = { text, timer: setTimeout(flush, TYPING_PAUSE_MS) };
+  useEffect(() => {
+    if (text === undefined || !isWaiting) return;
+    const timer = setTimeout(() => flush(), TYPING_PAUSE_MS);
+    return () => clearTimeout(timer);
+  }, [text, isWaiting]);
+  useEffect(() => () => flush(), []);
+  useWindowEvent("pagehide", () => flush());
+
+  const { conflict } = form;
+  return {
+    ...form,
+    conflict: conflict && {
+      ...conflict,
+      takeTheirs() {
+        // The chat sends this browser's copy.
+        savePromptPrefs({ systemPrompt: conflict.conflicts[0]?.theirs });
+        return conflict.takeTheirs();
+      },
+    },
   };
 }
 
 export function useRunSettings() {
-  const [stored] = useState(readPromptPrefs);
+  const [stored] = useState(() => ({ ...DEFAULT_RUN_SETTINGS, ...readPromptPrefs() }) as RunSettings);
   const { data: ofAccount } = useLoad(loadAccountSettings);
   const [edits, setEdits] = useState<Partial<RunSettings>>({});
   usePromptPrefsListener((changed) => setEdits((earlier) => ({ ...earlier, ...changed })));
-  const saveInstructions = useInstructionsSaver();
+  const instructions = useInstructions(ofAccount);
 
   return {
-    settings: { ...DEFAULT_RUN_SETTINGS, ...stored, ...ofAccount, ...edits },
+    settings: {
+      ...stored,
+      ...ofAccount?.prompt_defaults,
+      ...(ofAccount?.default_model && { modelPin: pinOf(ofAccount.default_model) }),
+      ...edits,
+      systemPrompt: instructions.values.system_prompt ?? stored.systemPrompt,
+    },
     change: (change: Partial<RunSettings>) => void savePromptPrefs(change),
     chooseModel(modelPin: string) {
       savePromptPrefs({ modelPin, modelPinExplicit: true });
       const [vendor = ""] = modelPin.split(":");
-      saveToAccount({
-        default_model: modelPin === "auto" ? null : { vendor, model_id: modelOfPin(modelPin) },
-      });
+      const default_model = modelPin === "auto" ? null : { vendor, model_id: modelOfPin(modelPin) };
+      save({ default_model }).catch(() => {});
     },
+    instructions,
     writeInstructions(systemPrompt: string) {
       savePromptPrefs({ systemPrompt });
-      saveInstructions(systemPrompt);
+      instructions.save.clearError();
+      instructions.change({ system_prompt: systemPrompt });
     },
   };
 }
