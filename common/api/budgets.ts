@@ -122,7 +122,7 @@ export type BudgetEnvelope = Envelope & { name: string; current_usage_usd: numbe
 
 export const envelopesApi = {
   "GET /v1/budget": { access: "admin", audit: "budget_envelopes.read", reply: reply<BudgetEnvelope[]>() },
-  /** Replaces the envelope of the same scope, id and period. A user may also be named by e-mail address. */
+  /** Replaces the envelope of the same scope, id and period. A user may also be named by e-mail address, a team or project by name. */
   "PUT /v1/budget": {
     access: "admin",
     audit: "budget_envelope.set",

@@ -56,6 +56,7 @@ it.each([
   ["/app/settings/chat", member, "Chat"],
   ["/app/settings/vendors/bulk", member, "Set up multiple API keys"],
   ["/app/usage", member, "This is an Advanced feature"],
+  ["/app/settings/budgets", member, "Usage"],
   ["/nowhere", null, "Page not found"],
 ])("%s shows %o the page %s", async (address, user, heading) => {
   open(address, user);

@@ -22,7 +22,7 @@ import { TesterAccept } from "../pages/tester/TesterAccept.tsx";
 import { TesterConfirmPage } from "../pages/tester/TesterConfirmPage.tsx";
 import { TesterSignupWizard } from "../pages/tester/TesterSignupWizard.tsx";
 import { checkSessionAtBoot } from "./bootSession.tsx";
-import { AdvancedFeatureGate, RequireLevel, RequireLogin } from "./guards.tsx";
+import { AdvancedFeatureGate, RequireLevel, RequireLogin, UsageGate } from "./guards.tsx";
 import { LAZY_PAGES } from "./lazyPages.ts";
 import { AppNotFoundPage, NotFoundPage } from "./notFound.tsx";
 import { AppHomeRedirect, MemoryLibraryIdRedirect, RootRedirect, WorkHomeRedirect } from "./redirects.tsx";
@@ -112,12 +112,11 @@ const APP_PAGES: readonly (readonly [path: string, page: PageName, guard?: Guard
   ["settings/vendor-preferences", "VendorPreferences"],
   ["settings/memory-context", "MemoryContext"],
   ["settings/vendors/bulk", "VendorsBulk"],
-  // Whoever is stopped by a budget is led here, with the advanced features or without.
   ["settings/budgets", "BudgetSettings"],
   ["vendors", "Vendors"],
   ["privacy", "PrivacyPage"],
   ["advanced", "Advanced", advanced],
-  ["usage", "Usage", advanced],
+  ["usage", "Usage", (element) => <UsageGate>{element}</UsageGate>],
   ["dashboard", "Dashboard"],
   ["activity", "Activity"],
   ["analytics", "Analytics"],

@@ -1,6 +1,6 @@
 /** Who may see a page. */
 import type { ReactNode } from "react";
-import { Navigate, useLocation } from "react-router";
+import { Navigate, useLocation, useSearchParams } from "react-router";
 import { sessionStore } from "#ui/helpers/storage.ts";
 import { Button } from "#ui/index.ts";
 import { type Level, useUserMode } from "../lib/preferences/userMode.tsx";
@@ -34,6 +34,12 @@ export function RequireLogin({ children }: { children: ReactNode }) {
 export function RequireLevel({ children }: { min: Level; children: ReactNode }) {
   const first = useSignInFirst();
   return first === undefined ? children : first;
+}
+
+/** Whoever is stopped by a budget is led to the Budgets tab, with the advanced features or without. */
+export function UsageGate({ children }: { children: ReactNode }) {
+  const [search] = useSearchParams();
+  return search.get("tab") === "budgets" ? children : <AdvancedFeatureGate>{children}</AdvancedFeatureGate>;
 }
 
 export function AdvancedFeatureGate({ children }: { children: ReactNode }) {

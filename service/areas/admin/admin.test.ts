@@ -169,6 +169,20 @@ describe("data-loss prevention", () => {
   );
 });
 
+test("an envelope finds a team by its name, as long as only one has it", async () => {
+  const makeTeam = async () => (await admin.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body.team.id;
+  const envelope = { scope: "team", period: "daily", cap_usd: 5, on_breach: "warn" };
+  const id = await makeTeam();
+  expect((await admin.put("/v1/budget", { ...envelope, scope_id: "harbour" })).status).toBe(200);
+  await makeTeam();
+  expect((await admin.put("/v1/budget", { ...envelope, scope_id: "Harbour" })).body.message).toContain(
+    "several teams",
+  );
+  const [stored] = (await admin.get("/v1/budget")).body;
+  expect(stored).toMatchObject({ scope_id: id, name: "Harbour" });
+  await admin.delete(`/v1/budget/${stored.id}`);
+});
+
 test("an envelope needs somebody to bind, replaces its like, and goes with its user", async () => {
   const user = await scene.newUser();
   const envelope = {

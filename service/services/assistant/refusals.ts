@@ -38,7 +38,7 @@ export function explainBreach(
   if (canConfirm) return new CostNeedsConfirmation(message, expectedUsd);
   if (!period) return refuse(402, "cost_cap_exceeded", message);
   const advice = [
-    cheaper && `${cheaper} would still fit.`,
+    cheaper ? `${cheaper} would still fit.` : "Until then everything works that asks no model.",
     period.isAdministrators && "An administrator of this service can raise it.",
   ].filter(Boolean);
   const starts_anew = isoDate(period.endsAt);

@@ -37,7 +37,11 @@ export function createBudgetRules({ use }: ServiceContext) {
 }
 
 const OWNER_COLUMNS = { user: "account_id", team: "team_id", project: "project_id" } as const;
-const OWNER_TABLES = { user: "accounts", team: "spaces", project: "projects" } as const;
+const OWNERS = {
+  user: { table: "accounts", name: "email" },
+  team: { table: "spaces", name: "name" },
+  project: { table: "projects", name: "title" },
+} as const;
 
 export function createEnvelopes({ db, use }: ServiceContext) {
   use(createProjects);
@@ -69,6 +73,21 @@ export function createEnvelopes({ db, use }: ServiceContext) {
   const remove = db.prepare("DELETE FROM budget_envelopes WHERE id = ?");
   use(createAccountExport).add((accountId) => ({ budget_envelopes: selectOf.all(accountId, null, null) }));
 
+  /** People know a team or a project by its name. A cap on a mistyped one would look set and bind nobody. */
+  function findOwner({ scope, scope_id }: EnvelopeFields): string {
+    const { table, name } = OWNERS[scope];
+    const found = db
+      .prepare<[object], { id: string }>(
+        `SELECT id FROM ${table} WHERE id = $scope_id OR ${name} = $scope_id COLLATE NOCASE ORDER BY id <> $scope_id LIMIT 2`,
+      )
+      .all({ scope_id: scope_id.trim() });
+    const [first, second] = found;
+    if (!first) throw badRequest(`There is no ${scope} with that ID.`);
+    if (second && first.id !== scope_id)
+      throw badRequest(`There are several ${scope}s with that name. Enter the ID of one.`);
+    return first.id;
+  }
+
   return {
     list: () => selectAll.all(),
     listFor: (payer: { accountId: string; teamId?: string | undefined; projectId?: string | undefined }) =>
@@ -77,10 +96,8 @@ export function createEnvelopes({ db, use }: ServiceContext) {
     /** Those that bind the account's calls in a project or a team, each with that one's name. */
     listShared: (accountId: string) => selectShared.all({ accountId }),
 
-    put(fields: EnvelopeFields): void {
-      // A cap on a mistyped id would look set and bind nobody.
-      if (!db.prepare(`SELECT 1 FROM ${OWNER_TABLES[fields.scope]} WHERE id = ?`).get(fields.scope_id))
-        throw badRequest(`There is no ${fields.scope} with that ID.`);
+    put(given: EnvelopeFields): void {
+      const fields = { ...given, scope_id: findOwner(given) };
       db.prepare(
         `INSERT INTO budget_envelopes (id, scope, scope_id, period, cap_usd, on_breach, ${OWNER_COLUMNS[fields.scope]})
          VALUES ($id, $scope, $scope_id, $period, $cap_usd, $on_breach, $scope_id)

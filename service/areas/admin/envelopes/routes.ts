@@ -2,12 +2,10 @@
 import { envelopesApi } from "#common/api/budgets.ts";
 import { roundUsd } from "#common/figures.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createAccounts } from "../../../services/accounts.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 
 export default defineRoutes(envelopesApi, ({ use }) => {
-  const accounts = use(createAccounts);
   const [budgets, envelopes] = [use(createBudgets), use(createEnvelopes)];
   return {
     "GET /v1/budget": () =>
@@ -15,8 +13,7 @@ export default defineRoutes(envelopesApi, ({ use }) => {
         .list()
         .map((envelope) => ({ ...envelope, current_usage_usd: roundUsd(budgets.sumEnvelope(envelope)) })),
     "PUT /v1/budget": ({ body }) => {
-      const named = body.scope === "user" ? accounts.find(body.scope_id) : undefined;
-      envelopes.put({ ...body, scope_id: named?.id ?? body.scope_id });
+      envelopes.put(body);
       return {};
     },
     "DELETE /v1/budget/:id": ({ params }) => {

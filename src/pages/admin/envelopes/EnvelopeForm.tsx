@@ -61,7 +61,7 @@ export function EnvelopeForm({ draft, onChange, onSaved, onCancel }: EnvelopeFor
           </Field>
           <TextField
             label="Scope ID"
-            placeholder={draft.scope === "user" ? "UUID or email address" : "UUID"}
+            placeholder={draft.scope === "user" ? "UUID or email address" : "UUID or name"}
             value={draft.scope_id}
             onChange={(event) => change({ scope_id: event.target.value })}
           />
