@@ -225,10 +225,8 @@ it("says when the connection is gone", async () => {
   onTestFinished(() => online.mockRestore());
   open("/app/chat");
   await press("Retry");
-  expect(document.getElementById("offline-banner")?.textContent).toContain(
-    "The connection is still unavailable.",
-  );
+  await screen.findByText(/The connection is still unavailable\./);
   online.mockReturnValue(true);
   await press("Retry");
-  expect(document.getElementById("offline-banner")).toBeNull();
+  await waitFor(() => expect(document.getElementById("offline-banner")).toBeNull());
 });
