@@ -28,7 +28,10 @@ export function SourceStage({ wizard }: { wizard: ImportWizard }) {
       </PageIntro>
       <p className="note">
         Working in a repository?{" "}
-        <Link to="/app/import">Import the decisions in its CLAUDE.md, AGENTS.md and Cursor rules</Link>.
+        <Link to="/app/memory/settings">
+          Import the decisions in its CLAUDE.md, AGENTS.md and Cursor rules
+        </Link>
+        .
       </p>
       {!pending && !error && (
         <FileDrop
