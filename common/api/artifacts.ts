@@ -168,6 +168,8 @@ export const artifactsApi = {
       artifacts: z
         .array(z.object({ kind: z.string(), content_yaml: z.string(), suggested_name: z.string() }))
         .max(200),
+      /** False stores new artifacts switched off. */
+      enable: z.boolean().default(true),
     }),
     reply: reply<{ saved: number; total: number; failed: number; skipped: number }>(),
     maxBodyBytes,

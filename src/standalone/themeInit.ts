@@ -3,7 +3,7 @@
  * releases. Whatever fails here, the page must still start.
  */
 import { modeWithoutChoice } from "../theme/colorScheme.ts";
-import { customThemeVariables, findCustomTheme } from "../theme/customThemes.ts";
+import { customThemeVariables, findCustomTheme, wearScheme } from "../theme/customThemes.ts";
 import { THEME_KEYS } from "../theme/keys.ts";
 
 declare const __VERSION__: string;
@@ -16,6 +16,7 @@ function showStoredTheme(): void {
   root.dataset.theme = themeId;
   document.body.dataset.theme = themeId;
   if (mode === "light") document.body.classList.add("light");
+  wearScheme(root, themeId);
   for (const [name, value] of Object.entries(customThemeVariables(findCustomTheme(themeId)))) {
     root.style.setProperty(name, value);
   }

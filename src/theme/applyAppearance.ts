@@ -1,7 +1,7 @@
 /** Puts a theme and the appearance settings on the document: attributes, body classes and --dw-… variables. */
 
 import { resolveThemeMode } from "./colorScheme.ts";
-import { customThemeVariables, findCustomTheme } from "./customThemes.ts";
+import { customThemeVariables, findCustomTheme, wearScheme } from "./customThemes.ts";
 import {
   ACCENTS,
   type AppearanceState,
@@ -126,6 +126,7 @@ export function applyAppearance(themeId: string, appearance: AppearanceState, ow
   const { documentElement: root, body } = document;
   root.dataset.theme = themeId;
   body.dataset.theme = themeId;
+  wearScheme(root, themeId);
   root.dataset.density = Object.hasOwn(DENSITIES, appearance.density) ? appearance.density : "comfortable";
   root.dataset.surface = THEME_MAPPINGS.surface[THEMES_BY_ID.get(themeId)?.appearance.background ?? "solid"];
 

@@ -38,3 +38,10 @@ export const findCustomTheme = (id: string | null): CustomTheme | undefined =>
 /** The variables that put a custom theme on the root element; no stylesheet knows its colours. */
 export const customThemeVariables = (theme: CustomTheme | undefined): Record<string, string> =>
   theme ? { "color-scheme": theme.dark ? "dark" : "light", ...theme.tokens } : {};
+
+/** The build turns light-dark() into rules that need a selector, so the variables alone are not enough. */
+export function wearScheme(root: HTMLElement, themeId: string | null): void {
+  const theme = findCustomTheme(themeId);
+  if (theme) root.dataset.scheme = theme.dark ? "dark" : "light";
+  else delete root.dataset.scheme;
+}

@@ -118,5 +118,6 @@ export const PICKABLE_THEMES: readonly TokenTheme[] = TOKEN_THEMES.filter((theme
 /** Spread on an element of class "themed", these dress it in a theme other than the page's, as for a preview. */
 export const themeAttributes = ({ id, dark, tokens }: Pick<TokenTheme, "id" | "dark" | "tokens">) => ({
   "data-theme": id,
+  "data-scheme": tokens && (dark ? "dark" : "light"),
   style: tokens && { colorScheme: dark ? "dark" : "light", ...tokens },
 });

@@ -1,8 +1,16 @@
-/** A file chooser that a button or a menu opens, and that hands over the chosen file's text. */
+/** A file chooser that a button or a menu opens. */
 import { useRef } from "react";
 
+export interface FilePickerOptions {
+  readonly accept?: string | undefined;
+  readonly multiple?: boolean;
+}
+
 /** Render `input` anywhere. */
-export function useFilePicker(accept: string | undefined, onText: (text: string) => void) {
+export function useFilePicker(
+  { accept, multiple = false }: FilePickerOptions,
+  onFiles: (files: File[]) => void,
+) {
   const ref = useRef<HTMLInputElement>(null);
   const input = (
     <input
@@ -10,10 +18,12 @@ export function useFilePicker(accept: string | undefined, onText: (text: string)
       type="file"
       hidden
       accept={accept}
+      multiple={multiple}
       onChange={({ target }) => {
-        void target.files?.[0]?.text().then(onText);
+        const files = [...(target.files ?? [])];
         // So that the same file can be chosen again.
         target.value = "";
+        if (files.length > 0) onFiles(files);
       }}
     />
   );

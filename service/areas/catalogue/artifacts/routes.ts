@@ -67,7 +67,11 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
    * A second save of a batch sends everything again: what is stored just so is skipped. Another text under the same id
    * stays, and the new one gets "-2".
    */
-  function saveConverted(accountId: string, { content_yaml, suggested_name }: ConvertedArtifact) {
+  function saveConverted(
+    accountId: string,
+    { content_yaml, suggested_name }: ConvertedArtifact,
+    enable: boolean,
+  ) {
     try {
       const { body, kind, artifact_id, name } = requireValidDocument(content_yaml);
       const head = "meta" in body ? ["meta"] : [];
@@ -79,7 +83,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
         const stored = artifacts.findOwn(accountId, id, kind);
         if (stored?.source_yaml === numbered) return "skipped";
         if (stored) continue;
-        artifacts.importYaml(accountId, numbered);
+        artifacts.setEnabled(artifacts.importYaml(accountId, numbered), enable);
         return "saved";
       }
     } catch (failure) {
@@ -142,7 +146,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     },
     "POST /v1/dwp/save-batch": ({ account, body }) => {
       const outcomes = body.artifacts.map((converted) =>
-        limits.takeTime(account.id, () => saveConverted(account.id, converted)),
+        limits.takeTime(account.id, () => saveConverted(account.id, converted, body.enable)),
       );
       const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;
       return {

@@ -50,8 +50,17 @@ export const convertGpt = (exported: unknown) =>
   call("POST /import/chatgpt-gpt", { body: { export: exported } });
 export const convertContinueConfig = (config: unknown) =>
   call("POST /import/continue-config", { body: { config } });
-export const saveBatch = (artifacts: readonly ConvertedArtifact[]) =>
-  call("POST /v1/dwp/save-batch", { body: { artifacts: [...artifacts] } });
+const BATCH_SIZE = 200;
+
+export async function saveBatch(artifacts: readonly ConvertedArtifact[], enable: boolean) {
+  const sum = { saved: 0, total: 0, failed: 0, skipped: 0 };
+  for (let at = 0; at < artifacts.length; at += BATCH_SIZE) {
+    const batch = artifacts.slice(at, at + BATCH_SIZE);
+    const counts = await call("POST /v1/dwp/save-batch", { body: { artifacts: batch, enable } });
+    for (const key of ["saved", "total", "failed", "skipped"] as const) sum[key] += counts[key];
+  }
+  return sum;
+}
 
 export const listPacks = async () => (await call("GET /v1/packs")).packs;
 export const installPack = (id: string, acknowledged = false) =>

@@ -216,6 +216,26 @@ it("sends no vendor key of a Continue configuration", async () => {
   expect(init?.body).toBe('{"config":{"models":[{"title":"m"}],"systemMessage":"Be dry."}}');
 });
 
+it("imports many rule files at once, each under a name of its own, and names what could not be read", async () => {
+  renderPage(<RulesBehavior />);
+  await press("Import from another tool");
+  const card = within(await screen.findByRole("article", { name: "Cursor rules" }));
+  const rules = Array.from(
+    { length: 3 },
+    (_, at) => new File([`---\nglobs: *.ts\n---\nUse rule number ${at}.`], `year-${at}.mdc`),
+  );
+  const input = card.getByText("Choose files").closest("article")?.querySelector("input") as HTMLInputElement;
+  await userEvent.upload(input, [...rules, new File(["---\n---\n"], "empty.mdc")]);
+  await screen.findByText(/^Converted 3 artifacts/);
+  screen.getByText("empty.mdc: This file holds no instructions.");
+  await press("Save 3 artifacts");
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  const stored = await listed("/guidelines");
+  expect(stored).toHaveLength(3);
+  expect(stored.map(({ name }: { name: string }) => name)).toContain("Year 2");
+  expect(JSON.stringify(stored)).toContain("Use rule number 2.");
+});
+
 it("ranks packs by the private profile, and installs a restricted one only once it is acknowledged", async () => {
   const profile_blob = await encryptBlob(getEncryptionKey() ?? new Uint8Array(), {
     profession_tags: ["security"],

@@ -4,6 +4,7 @@ import type { Conversion, ConvertedArtifact } from "#common/api/artifacts.ts";
 import {
   Badge,
   Button,
+  Checkbox,
   cx,
   Dialog,
   Notice,
@@ -15,7 +16,20 @@ import {
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { useFilePicker } from "../../../../components/dwp/useFilePicker.tsx";
 import { saveBatch } from "../api.ts";
-import { IMPORT_SOURCES, type ImportSource } from "./importSources.ts";
+import { convertFiles, IMPORT_SOURCES, type ImportSource } from "./importSources.ts";
+
+/** More than this in every message is nothing to switch on unasked. */
+const MANY_TOKENS = 4_000;
+const CHARACTERS_PER_TOKEN = 4;
+
+/** What the guidelines among them add to every message. */
+const countStandingTokens = (artifacts: readonly ConvertedArtifact[]) =>
+  Math.ceil(
+    artifacts.reduce(
+      (sum, { kind, content_yaml }) => sum + (kind === "guideline" ? content_yaml.length : 0),
+      0,
+    ) / CHARACTERS_PER_TOKEN,
+  );
 
 const countArtifacts = ({ length }: readonly unknown[]) =>
   `${length} ${length === 1 ? "artifact" : "artifacts"}`;
@@ -24,12 +38,12 @@ interface SourceCardProps {
   source: ImportSource;
   isChosen: boolean;
   onChoose(): void;
-  onText(text: string): void;
+  onFiles(files: readonly File[]): void;
 }
 
-function SourceCard({ source, isChosen, onChoose, onText }: SourceCardProps) {
-  const file = useFilePicker(source.accept, onText);
-  const { isOver, dropProps } = useFileDrop(([dropped]) => void dropped?.text().then(onText));
+function SourceCard({ source, isChosen, onChoose, onFiles }: SourceCardProps) {
+  const file = useFilePicker({ accept: source.accept, multiple: true }, onFiles);
+  const { isOver, dropProps } = useFileDrop(onFiles);
   return (
     <article
       className={cx("rules-card", (isChosen || isOver) && "rules-card--chosen")}
@@ -46,7 +60,7 @@ function SourceCard({ source, isChosen, onChoose, onText }: SourceCardProps) {
             file.open();
           }}
         >
-          Choose file
+          Choose files
         </Button>
         <Button small onClick={onChoose}>
           Paste
@@ -102,14 +116,19 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
   const [chosen, setChosen] = useState<ImportSource>();
   const [pasted, setPasted] = useState("");
   const [result, setResult] = useState<Conversion & { source: ImportSource }>();
+  const [isOn, setIsOn] = useState<boolean>();
   const action = useAction();
+  const tokens = countStandingTokens(result?.artifacts ?? []);
+  const switchesOn = isOn ?? tokens <= MANY_TOKENS;
 
   const convert = (source: ImportSource, text: string) =>
     action.run(async () => setResult({ ...(await source.convert(text)), source }), "Import failed");
+  const convertAll = (source: ImportSource, files: readonly File[]) =>
+    action.run(async () => setResult({ ...(await convertFiles(source, files)), source }), "Import failed");
 
   async function save(artifacts: readonly ConvertedArtifact[]) {
     if (artifacts.length === 0) return;
-    const { saved, total, failed, skipped } = await saveBatch(artifacts);
+    const { saved, total, failed, skipped } = await saveBatch(artifacts, switchesOn);
     onImported();
     if (failed > 0)
       throw new Error(
@@ -120,6 +139,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
 
   function startOver() {
     setResult(undefined);
+    setIsOn(undefined);
     setChosen(undefined);
     setPasted("");
     action.clearError();
@@ -156,6 +176,17 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
                 ))}
               </Notice>
             )}
+            {tokens > 0 && (
+              <>
+                <Checkbox checked={switchesOn} onChange={({ target }) => setIsOn(target.checked)}>
+                  Switch them on
+                </Checkbox>
+                <p className="note">
+                  Guidelines that are on go along with every message: these add about{" "}
+                  {tokens.toLocaleString()} tokens to each. You can switch every one on and off in My library.
+                </p>
+              </>
+            )}
             <ul className="flow">
               {[...result.artifacts.entries()].map(([at, artifact]) => (
                 <ConvertedCard
@@ -176,7 +207,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
                 source={source}
                 isChosen={source === chosen}
                 onChoose={() => setChosen(source)}
-                onText={(text) => convert(source, text)}
+                onFiles={(files) => convertAll(source, files)}
               />
             ))}
           </div>

@@ -22,6 +22,7 @@ import { ValidationNotes } from "../../../../components/dwp/ValidationNotes.tsx"
 import { useDraft } from "../../../../lib/drafts/useDraft.ts";
 import { importDocument } from "../../../../lib/dwp/api.ts";
 import { useValidation } from "../../../../lib/dwp/useValidation.ts";
+import { notifyToast } from "../../../../lib/toastBus.ts";
 import { useWindowEvent } from "../../../../lib/useWindowEvent.ts";
 import { giveFreeId } from "../api.ts";
 import type { LibraryTab } from "../library/libraryTabs.ts";
@@ -110,8 +111,15 @@ export function YamlImportDialog({
     if (text !== "") validation.checkLater(text, 0);
     setIsOpen(true);
   }
-  const file = useFilePicker(DWP_FILE_EXTENSIONS, openWith);
-  const { dropProps } = useFileDrop(([dropped]) => void dropped?.text().then(changeText));
+  const file = useFilePicker(
+    { accept: DWP_FILE_EXTENSIONS },
+    ([picked]) => void picked?.text().then(openWith),
+  );
+  const { dropProps } = useFileDrop(([dropped, ...others]) => {
+    void dropped?.text().then(changeText);
+    if (others.length > 0)
+      notifyToast(`Only ${dropped?.name} was opened. Import the other files one at a time.`, "warning");
+  });
   useWindowEvent<CustomEvent<{ yaml: string }>>(USE_TEMPLATE_EVENT, ({ detail }) =>
     openTemplate(detail.yaml),
   );
