@@ -8,10 +8,10 @@ import { join } from "node:path";
 import { Hono } from "hono";
 import { html, raw } from "hono/html";
 import type { ServiceContext } from "./context.ts";
-import { refuse } from "./errors.ts";
+import { Refusal, refuse } from "./errors.ts";
 import { createAccounts } from "./services/accounts.ts";
-import { createInvitations } from "./services/auth/invitations.ts";
-import { createOneTimeTokens, hashToken, newToken } from "./services/auth/tokens.ts";
+import { createParentalConsent } from "./services/auth/parentalConsent.ts";
+import { hashToken, newToken } from "./services/auth/tokens.ts";
 import { createBugReports, type StoredBugReport } from "./services/bugReports.ts";
 import { createMailbox, type SentMail } from "./services/mailbox.ts";
 
@@ -20,9 +20,8 @@ const lookOf = (webFolder: string) =>
   raw(/<link rel="stylesheet"[^>]*>/.exec(readFileSync(join(webFolder, "index.html"), "utf8"))?.[0] ?? "");
 
 export function createLocalPage({ config: { webOrigin, webFolder }, use }: ServiceContext) {
-  const [accounts, invitations] = [use(createAccounts), use(createInvitations)];
-  const [mailbox, tokens] = [use(createMailbox), use(createOneTimeTokens)];
-  const bugReports = use(createBugReports);
+  const [accounts, mailbox] = [use(createAccounts), use(createMailbox)];
+  const [bugReports, parentalConsent] = [use(createBugReports), use(createParentalConsent)];
   const key = newToken();
   const app = new Hono();
 
@@ -107,11 +106,12 @@ export function createLocalPage({ config: { webOrigin, webFolder }, use }: Servi
   app.get("/:key", (c) => c.html(page()));
   app.post("/:key", async (c) => {
     const { code } = await c.req.parseBody();
-    const asked = tokens.read<{ email: string }>("parental-consent", code);
-    if (!asked || asked === "expired") return c.html(page("That code is not valid, or it has expired."));
-    tokens.spend(String(code));
-    invitations.giveParentalConsent(asked.email);
-    return c.html(page(`${asked.email} can register now.`));
+    try {
+      return c.html(page(`${parentalConsent.accept(String(code))} can register now.`));
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      return c.html(page(failure.message));
+    }
   });
 
   return { app, path: `/local/${key}` };

@@ -45,6 +45,8 @@ test("it answers under its own names only, to its own pages only, and has no pag
   const foreign = { method: "POST", headers: { origin: "https://other.example.org" }, body: "{}" };
   expect((await cloud.request(`${BEHIND}/api/v1/auth/login`, foreign)).status).toBe(403);
   expect(cloud.localPath).toBeUndefined();
+  const site = await cloud.request(`${BEHIND}/api/v1/corvane/site-config`);
+  expect(await site.json()).toMatchObject({ operator_decides: true, mails: "logged" });
 });
 
 test("only the printed link makes the first account; later ones wait for the operator, whose keys wait for a confirmed address", async () => {

@@ -131,7 +131,10 @@ test.each<[call: string, reply: object, body?: object]>([
 
 test.each<[call: string, reply: object, body?: object]>([
   ["GET /health", {}],
-  ["GET /v1/corvane/site-config", { invite_only: true, operator_decides: false, providers: [] }],
+  [
+    "GET /v1/corvane/site-config",
+    { invite_only: true, operator_decides: false, mails: "local", providers: [] },
+  ],
   ["GET /v1/social/share/link/{share}", { iv: "00", authTag: "ff", tool: "web" }],
   [
     "GET /v1/shares/receipt/{receipt}",

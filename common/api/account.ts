@@ -49,6 +49,8 @@ export interface SiteConfig {
   invite_only: boolean;
   /** Where strangers reach the service, its operator decides on each request for access. Elsewhere it is granted at once. */
   operator_decides: boolean;
+  /** Without a mail server they stand on the operator's local page, or their links in the log of a service that others reach. */
+  mails: "sent" | "local" | "logged";
   /** Those that the operator has set a client for. */
   providers: SignInProvider[];
 }

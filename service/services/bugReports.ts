@@ -1,4 +1,4 @@
-/** The bug reports of users, which the operator reads on the service's local page. */
+/** The bug reports of users, which the operator reads. */
 import type { BugReport } from "#common/api/help.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";

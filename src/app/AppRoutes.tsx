@@ -135,6 +135,7 @@ const APP_PAGES: readonly (readonly [path: string, page: PageName, guard?: Guard
 
 const ADMIN_PAGES: readonly (readonly [path: string, page: PageName])[] = [
   ["admin/access", "AccessRequests"],
+  ["admin/bug-reports", "BugReports"],
   ["admin/moderation", "AdminModeration"],
   ["admin/metrics", "Metrics"],
   ["admin/metrics/alpha-cohort", "AlphaCohortMetrics"],

@@ -92,6 +92,7 @@ export const LAZY_PAGES = {
   Help: lazyPage(() => import("../pages/help/Help.tsx")),
   OperatorDashboard: lazyPage(() => import("../pages/admin/OperatorDashboard.tsx")),
   AccessRequests: lazyPage(() => import("../pages/admin/AccessRequests.tsx")),
+  BugReports: lazyPage(() => import("../pages/admin/BugReports.tsx")),
   AdminModeration: lazyPage(() => import("../pages/admin/AdminModeration.tsx")),
   Metrics: lazyPage(() => import("../pages/admin/Metrics.tsx")),
   AlphaCohortMetrics: lazyPage(() => import("../pages/admin/AlphaCohortMetrics.tsx")),

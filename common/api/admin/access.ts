@@ -1,5 +1,7 @@
-/** Who asks for access to a service that strangers reach. An operator decides. */
+/** Who asks for access to a service that strangers reach, and the children whose parents agree. An operator decides. */
+import { z } from "zod";
 import { type Contract, emptyReply, reply } from "../contract.ts";
+import { requiredText } from "../schemas.ts";
 
 export interface AccessRequest {
   readonly email: string;
@@ -24,5 +26,12 @@ export const accessApi = {
     access: "operator",
     audit: "access_request.decline",
     reply: emptyReply,
+  },
+  /** Allows the account of a child, who got the code. */
+  "POST /v1/admin/parental-consents": {
+    access: "operator",
+    audit: "parental_consent.accept",
+    body: z.object({ code: requiredText(128) }),
+    reply: reply<{ email: string }>(),
   },
 } satisfies Contract;

@@ -1,9 +1,10 @@
-/** The people who ask for access to this service, for the operator's yes. */
+/** The people who ask for access to this service, and the parents of children, for the operator's yes. */
 import { Check } from "lucide-react";
+import { type FormEvent, useState } from "react";
 import type { AccessRequest } from "#common/api/admin/access.ts";
-import { Button, PaneEmptyState, SvgIcon, useAction, useLoad } from "#ui/index.ts";
-import { ReportPage, ReportState } from "../../components/report/index.ts";
-import { approveAccess, declineAccess, loadAccessRequests } from "./api.ts";
+import { Button, PaneEmptyState, SvgIcon, TextField, useAction, useLoad } from "#ui/index.ts";
+import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
+import { acceptConsent, approveAccess, declineAccess, loadAccessRequests } from "./api.ts";
 
 function RequestRow({ request, onDecided }: { request: AccessRequest; onDecided(): void }) {
   const decision = useAction();
@@ -36,6 +37,41 @@ function RequestRow({ request, onDecided }: { request: AccessRequest; onDecided(
   );
 }
 
+function ParentalConsentForm() {
+  const [code, setCode] = useState("");
+  const [allowed, setAllowed] = useState("");
+  const consent = useAction();
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    setAllowed("");
+    void consent.run(async () => {
+      setAllowed((await acceptConsent(code.trim())).email);
+      setCode("");
+    });
+  };
+  return (
+    <ReportSection
+      title="A parent’s consent"
+      note="Children under 13 get a code when they register, which is good for 30 minutes. Once their parent agrees, enter it here."
+    >
+      <form className="row" onSubmit={submit}>
+        <TextField
+          label="Code"
+          required
+          autoComplete="off"
+          value={code}
+          error={consent.error}
+          onChange={(event) => setCode(event.target.value)}
+        />
+        <Button type="submit" busy={consent.busy && "Checking…"}>
+          Allow the account
+        </Button>
+      </form>
+      {allowed && <p role="status">{allowed} can register now.</p>}
+    </ReportSection>
+  );
+}
+
 export default function AccessRequests() {
   const requests = useLoad(loadAccessRequests);
   return (
@@ -62,6 +98,7 @@ export default function AccessRequests() {
           )
         }
       </ReportState>
+      <ParentalConsentForm />
     </ReportPage>
   );
 }

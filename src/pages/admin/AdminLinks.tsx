@@ -13,7 +13,11 @@ const PAGES = {
   sso: "Single Sign-On",
   storage: "Storage",
 };
-const OPERATOR_PAGES = { dashboard: "Operator Dashboard", access: "Access Requests" };
+const OPERATOR_PAGES = {
+  dashboard: "Operator Dashboard",
+  access: "Access Requests",
+  "bug-reports": "Bug Reports",
+};
 export type AdminPage = keyof typeof PAGES;
 
 export function AdminLinks({ of }: { of?: readonly AdminPage[] }) {

@@ -4,12 +4,16 @@ import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import { bookCall } from "#service/areas/usage/testing/calls.ts";
+import { createInvitations } from "#service/services/auth/invitations.ts";
+import { newProof } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
+import AccessRequests from "./AccessRequests.tsx";
 import AdminModeration from "./AdminModeration.tsx";
 import AuditLog from "./AuditLog.tsx";
 import { NO_AUDIT_FILTERS, toAuditFilters } from "./audit/AuditFilterBar.tsx";
 import BudgetsAdmin from "./BudgetsAdmin.tsx";
+import BugReports from "./BugReports.tsx";
 import DlpAdmin from "./DlpAdmin.tsx";
 import OperatorDashboard from "./OperatorDashboard.tsx";
 
@@ -67,6 +71,28 @@ test("an export of more entries than one answer holds is one file with all of th
   expect(ids.length).toBeGreaterThan(20_500);
   expect(ids).toEqual([...new Set(ids)].sort((a, b) => a - b));
   expect(hash).toBe(createHash("sha256").update(text).digest("hex"));
+});
+
+test("the operator reads bug reports, and allows a child's account with the code that the child got", async () => {
+  const report = { client_id: "a", happened: "The gate sticks.", diagnostics: { page: "/app/chat" } };
+  await service.account.post("/v1/feedback/bug", report);
+  const { unmount } = renderPage(<BugReports />);
+  await screen.findByText("The gate sticks.");
+  unmount();
+
+  const child = { email: "kim@example.org", ...newProof(), date_of_birth: "2020-01-01" };
+  service.cloud.use(createInvitations).invite(child.email);
+  const register = () => service.cloud.browser().post("/v1/auth/register", child);
+  const { body } = await register();
+  renderPage(<AccessRequests />);
+  await userEvent.type(await screen.findByLabelText(/Code/), "wrong");
+  await press("Allow the account");
+  await screen.findByText("That code is not valid, or it has expired.");
+  await userEvent.clear(screen.getByLabelText(/Code/));
+  await userEvent.type(screen.getByLabelText(/Code/), body.consent_token);
+  await press("Allow the account");
+  await screen.findByText("kim@example.org can register now.");
+  expect((await register()).status).toBe(200);
 });
 
 test("the DLP profile cannot be saved before it has loaded; once saved it redacts", async () => {

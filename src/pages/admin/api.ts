@@ -8,6 +8,7 @@ import type {
   AuditPage,
   auditApi,
 } from "#common/api/admin/audit.ts";
+import type { bugReportsApi } from "#common/api/admin/bugReports.ts";
 import type { ComplianceExportChoice, complianceApi } from "#common/api/admin/compliance.ts";
 import type { DlpProfile, dlpApi } from "#common/api/admin/dlp.ts";
 import type { metricsApi } from "#common/api/admin/metrics.ts";
@@ -21,6 +22,7 @@ import { sha256 } from "../../lib/crypto/recovery.ts";
 
 const call = clientFor<
   typeof accessApi &
+    typeof bugReportsApi &
     typeof auditApi &
     typeof complianceApi &
     typeof dlpApi &
@@ -142,6 +144,10 @@ export const approveAccess = (email: string) =>
   call("POST /v1/admin/access-requests/:email/approve", { params: { email } });
 export const declineAccess = (email: string) =>
   call("DELETE /v1/admin/access-requests/:email", { params: { email } });
+
+export const acceptConsent = (code: string) => call("POST /v1/admin/parental-consents", { body: { code } });
+
+export const loadBugReports = async () => (await call("GET /v1/admin/bug-reports")).reports;
 
 // Moderation and metrics
 

@@ -1,8 +1,10 @@
 /** Tells a young user what a parent has to do, with the code that the parent needs. */
 import { LOCAL_MAILS_LINK } from "#common/localMails.ts";
 import { Notice } from "#ui/index.ts";
+import { useSiteConfig } from "../../lib/useSiteConfig.ts";
 
 export function ParentalConsent({ token }: { token: string }) {
+  const { operator_decides } = useSiteConfig();
   const copy = () => {
     navigator.clipboard?.writeText(token).catch(() => {});
   };
@@ -18,10 +20,14 @@ export function ParentalConsent({ token }: { token: string }) {
             {token}
           </button>
           <p>Share this code with your parent or guardian to approve this account.</p>
-          <p>
-            Whoever runs Corvane on this computer enters it on{" "}
-            <a href={LOCAL_MAILS_LINK}>the service’s local page</a>.
-          </p>
+          {operator_decides === false ? (
+            <p>
+              Whoever runs Corvane on this computer enters it on{" "}
+              <a href={LOCAL_MAILS_LINK}>the service’s local page</a>.
+            </p>
+          ) : (
+            <p>Your parent gives it to whoever runs this service, who allows the account.</p>
+          )}
         </>
       )}
     </Notice>

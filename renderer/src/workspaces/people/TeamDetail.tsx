@@ -97,7 +97,7 @@ function Invitations({ team: { id, invites }, busy, onAct }: TeamDetailInput) {
       </form>
       {invites.length > 0 && (
         <p className="note">
-          The service sends no real mail:{" "}
+          A service without a mail server sends none. If yours runs on this computer,{" "}
           <a href={LOCAL_MAILS_LINK} target="_blank" rel="noreferrer">
             open its mails
           </a>{" "}

@@ -9,11 +9,12 @@ import { createAccounts } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createFirstAccount } from "../../../services/auth/firstAccount.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
+import { createParentalConsent } from "../../../services/auth/parentalConsent.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createSignIn } from "../../../services/auth/signIn.ts";
 import { listConfiguredProviders } from "../../../services/auth/signInProviders.ts";
-import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 
 /** Younger people need a parent's word. */
@@ -30,20 +31,23 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, invitations] = [use(createSecondFactor), use(createInvitations)];
   const firstAccount = use(createFirstAccount);
-  const [tokens, limits, vendorKeys] = [use(createOneTimeTokens), use(createRateLimits), use(createKeys)];
+  const parentalConsent = use(createParentalConsent);
+  const isPublic = isPublicOrigin(config.webOrigin);
+  const [limits, vendorKeys] = [use(createRateLimits), use(createKeys)];
 
-  /** A child's account waits until a parent has entered the code on the service's own page. */
+  /** A child's account waits until whoever runs the service has entered the code. */
   function checkConsent(email: string, dateOfBirth: string): boolean {
     if (dateOfBirth === "" || ageOn(now(), dateOfBirth) >= AGE_OF_CONSENT) return false;
     if (invitations.hasParentalConsent(email)) return true;
-    const consent_token = tokens.issue("parental-consent", { email }, { minutes: 30 });
+    const consent_token = parentalConsent.issueCode(email);
     throw refuse(403, "parental_consent_required", "A parent has to agree first.", { consent_token });
   }
 
   return {
     "GET /v1/corvane/site-config": () => ({
       invite_only: invitations.areNeeded(),
-      operator_decides: isPublicOrigin(config.webOrigin),
+      operator_decides: isPublic,
+      mails: use(createMailbox).sendsReally ? "sent" : isPublic ? "logged" : "local",
       providers: listConfiguredProviders(config.env),
     }),
 

@@ -1,11 +1,12 @@
-/** What an operator looks after: who asks for access, and mails that do not arrive. */
+/** What an operator looks after: who gets in, and mails that do not arrive. */
 import { accessApi } from "#common/api/admin/access.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccessRequests } from "../../../services/auth/accessRequests.ts";
+import { createParentalConsent } from "../../../services/auth/parentalConsent.ts";
 import { reportMailFailures } from "../../../services/notifications/mailFailures.ts";
 
 export default defineRoutes(accessApi, ({ use }) => {
-  const requests = use(createAccessRequests);
+  const [requests, parentalConsent] = [use(createAccessRequests), use(createParentalConsent)];
   use(reportMailFailures);
   return {
     "GET /v1/admin/access-requests": () => ({ requests: requests.list() }),
@@ -17,5 +18,6 @@ export default defineRoutes(accessApi, ({ use }) => {
       requests.decline(params.email);
       return {};
     },
+    "POST /v1/admin/parental-consents": ({ body }) => ({ email: parentalConsent.accept(body.code) }),
   };
 });
