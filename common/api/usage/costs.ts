@@ -54,6 +54,9 @@ export type ContextSavingsRow = SavedTokens & { context_id: string; name: string
 const grouping = z.enum(["project_id", "task_id", "conversation_id"]);
 export type ContextGrouping = z.output<typeof grouping>;
 
+/** Of a file, which is a link and carries no header. */
+const workspace = z.string().max(128).optional();
+
 export const costsApi = {
   "GET /v1/finops/breakdown": {
     access: "account",
@@ -82,8 +85,16 @@ export const costsApi = {
 
   "GET /v1/finops/export.csv": {
     access: "account",
-    query: z.object({ type: z.enum(["spend-detail", "spend-summary", "budget-alerts"]), range: spendRange }),
+    query: z.object({
+      type: z.enum(["spend-detail", "spend-summary", "budget-alerts"]),
+      range: spendRange,
+      workspace,
+    }),
     reply: rawReply,
   },
-  "GET /v1/finops/export.pdf": { access: "account", query: z.object({ range: spendRange }), reply: rawReply },
+  "GET /v1/finops/export.pdf": {
+    access: "account",
+    query: z.object({ range: spendRange, workspace }),
+    reply: rawReply,
+  },
 } satisfies Contract;

@@ -163,6 +163,8 @@ test("a workspace's members see its total and their own share, its managers ever
     expect((await ask(`/v1/finops/${path}`)).status, path).toBe(403);
   expect((await get("/v1/workspaces", ben)).workspaces).toMatchObject([{ id: teamId, is_guest: true }]);
 
+  expect((await ben.get(`/v1/finops/export.csv?type=spend-summary&workspace=${teamId}`)).status).toBe(403);
+
   members.changeRole(ada.id, teamId, ben.id, "member");
   bookCall(cloud, ben.id, { teamId, costUsd: 0.5 });
   const { rows, totals } = (await askMembers()).body;
@@ -178,6 +180,10 @@ test("a workspace's members see its total and their own share, its managers ever
     { dimension: "ada@example.org" },
     { dimension: "ben@example.org" },
   ]);
+  const { text } = await ben.get(
+    `/v1/finops/export.csv?type=spend-summary&range=2026-Q1&workspace=${teamId}`,
+  );
+  expect(total(readCsv(text), "cost_usd")).toBe(1.5);
 });
 
 test("days and months without calls count as 0, and shares of ratings are of the rated answers", async () => {

@@ -69,8 +69,7 @@ export default function SpendDashboard() {
           <Button variant="quiet" small disabled={spend.loading} onClick={spend.reload}>
             <SvgIcon of={RefreshCw} small /> Refresh
           </Button>
-          {/* A link carries no workspace, so there it would give personal figures. */}
-          {!choice.workspaceId && <ExportMenu range={choice.range} />}
+          <ExportMenu choice={choice} />
         </div>
       </div>
 

@@ -147,19 +147,30 @@ export const loadWorkspaces = async () =>
     ({ is_guest }) => !is_guest,
   );
 
-const csvUrl = (type: "spend-detail" | "spend-summary" | "budget-alerts") => (range: SpendRange) =>
-  resolveApiBase() + call.path("GET /v1/finops/export.csv", { query: { type, range } });
+type ExportChoice = Pick<SpendChoice, "range" | "workspaceId">;
 
-export const FINOPS_EXPORT_LINKS = [
+const csvUrl =
+  (type: "spend-detail" | "spend-summary" | "budget-alerts") =>
+  ({ range, workspaceId }: ExportChoice) =>
+    resolveApiBase() +
+    call.path("GET /v1/finops/export.csv", { query: { type, range, workspace: workspaceId ?? undefined } });
+
+const FINOPS_EXPORT_LINKS = [
   { label: "CSV — Spend detail", href: csvUrl("spend-detail") },
   { label: "CSV — Spend summary", href: csvUrl("spend-summary") },
-  { label: "CSV — Budget alerts", href: csvUrl("budget-alerts") },
+  { label: "CSV — Budget alerts", href: csvUrl("budget-alerts"), isPersonal: true },
   {
     label: "PDF Summary",
-    href: (range: SpendRange) =>
-      resolveApiBase() + call.path("GET /v1/finops/export.pdf", { query: { range } }),
+    href: ({ range, workspaceId }: ExportChoice) =>
+      resolveApiBase() +
+      call.path("GET /v1/finops/export.pdf", { query: { range, workspace: workspaceId ?? undefined } }),
   },
 ];
+/** A workspace has no budget alerts of its own. */
+export const listExportLinks = (choice: ExportChoice) =>
+  FINOPS_EXPORT_LINKS.filter(({ isPersonal }) => !isPersonal || !choice.workspaceId).map(
+    ({ label, href }) => ({ label, href: href(choice) }),
+  );
 
 async function loadSavings<Row extends SavedTokens>(path: string): Promise<Row[]> {
   const reply = await directJson(path, {

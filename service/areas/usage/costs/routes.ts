@@ -43,6 +43,8 @@ const toSavedTokens = (row: Record<(typeof SAVINGS)[number], number>): SavedToke
   event_count: row.calls,
 });
 
+const workspaceOf = (c: Context) => c.req.header("x-workspace-id");
+
 export default defineRoutes(costsApi, ({ now, use }) => {
   const [reports, spend, { members }] = [use(createCallReports), use(createSpend), use(createAccountPeople)];
   const [budgets, alerts, accessLog] = [use(createBudgets), use(createBudgetAlerts), use(createAccessLog)];
@@ -51,8 +53,7 @@ export default defineRoutes(costsApi, ({ now, use }) => {
   const periodOf = (range: string) => readPeriod(range, now());
 
   /** The account's own calls, or those of the workspace that the request names, if the account is one of its members. */
-  function admitOwner(accountId: string, c: Context): { owner: CallScope; viewer: Viewer } {
-    const teamId = c.req.header("x-workspace-id");
+  function admitOwner(accountId: string, teamId: string | undefined): { owner: CallScope; viewer: Viewer } {
     if (!teamId) return { owner: { accountId }, viewer: { accountId, seesMembers: true } };
     const { id, role } = members.admit(accountId, teamId, "read", "workspace");
     if (role === "guest") throw forbidden("What a workspace spends is for its members.");
@@ -64,19 +65,20 @@ export default defineRoutes(costsApi, ({ now, use }) => {
   const savingsOf = (accountId: string) => ({ accountId, since: startOf("30d"), only: "saving" }) as const;
 
   const csvWriters = {
-    "spend-detail": (accountId: string, period: Period) =>
+    "spend-detail": (owner: CallScope, period: Period) =>
       toCsv(
         [...DETAIL_KEYS, ...DETAIL_FIGURES],
         reports
-          .group({ accountId, ...period }, DETAIL_KEYS, DETAIL_FIGURES)
+          .group({ ...owner, ...period }, DETAIL_KEYS, DETAIL_FIGURES)
           .map((row) => ({ ...row, day: dayKey(row.day) })),
       ),
-    "spend-summary": (accountId: string, period: Period) =>
+    "spend-summary": (owner: CallScope, period: Period) =>
       toCsv(
         ["vendor", ...SPEND_FIGURES],
-        reports.group({ accountId, ...period }, ["vendor"], SPEND_FIGURES, { top: "cost_usd" }),
+        reports.group({ ...owner, ...period }, ["vendor"], SPEND_FIGURES, { top: "cost_usd" }),
       ),
-    "budget-alerts": (accountId: string, period: Period) =>
+    /** Of the account, also where a workspace is named: it has no alerts of its own. */
+    "budget-alerts": (_: CallScope, period: Period, accountId: string) =>
       toCsv(
         ["at", "level", "budget", "metric", "used", "quota"],
         alerts
@@ -88,22 +90,22 @@ export default defineRoutes(costsApi, ({ now, use }) => {
 
   return {
     "GET /v1/finops/breakdown": ({ account, query, c }) => {
-      const { owner, viewer } = admitOwner(account.id, c);
+      const { owner, viewer } = admitOwner(account.id, workspaceOf(c));
       return spend.breakDown(viewer, { ...owner, ...periodOf(query.range) }, query.dimension);
     },
 
     "GET /v1/finops/timeseries": ({ account, query: { metric, granularity, range }, c }) => {
-      const { owner, viewer } = admitOwner(account.id, c);
+      const { owner, viewer } = admitOwner(account.id, workspaceOf(c));
       return {
         buckets: spend.listBuckets(viewer, { ...owner, ...periodOf(range) }, metric, granularity),
       };
     },
 
     "GET /v1/finops/forecast": ({ account, c }) =>
-      forecastMonth(reports, admitOwner(account.id, c).owner, now()).forecast,
+      forecastMonth(reports, admitOwner(account.id, workspaceOf(c)).owner, now()).forecast,
 
     "GET /v1/finops/state": ({ account, c }) => {
-      const { owner } = admitOwner(account.id, c);
+      const { owner } = admitOwner(account.id, workspaceOf(c));
       const {
         tokens,
         calls: _,
@@ -137,18 +139,22 @@ export default defineRoutes(costsApi, ({ now, use }) => {
         );
     },
 
-    "GET /v1/finops/export.csv": ({ account, query: { type, range } }) =>
-      fileReply(`corvane-${type}-${range}.csv`, CSV, csvWriters[type](account.id, periodOf(range))),
+    "GET /v1/finops/export.csv": ({ account, query: { type, range, workspace } }) => {
+      const { owner } = admitOwner(account.id, workspace);
+      const csv = csvWriters[type](owner, periodOf(range), account.id);
+      return fileReply(`corvane-${type}-${range}.csv`, CSV, csv);
+    },
 
-    "GET /v1/finops/export.pdf": async ({ account, query: { range } }) => {
-      const scope = { accountId: account.id, ...periodOf(range) };
-      const viewer = { accountId: account.id, seesMembers: true };
+    "GET /v1/finops/export.pdf": async ({ account, query: { range, workspace } }) => {
+      const { owner, viewer } = admitOwner(account.id, workspace);
+      const scope = { ...owner, ...periodOf(range) };
       const pdf = await renderSpendPdf({
-        account: account.email,
+        owner: workspace ? members.admit(account.id, workspace, "read").name : account.email,
         period: `${dayKey(scope.since)} to ${dayKey(Math.min(now(), (scope.until ?? Infinity) - 1))}`,
         tables: {
           Vendor: spend.breakDown(viewer, scope, "vendor"),
           Model: spend.breakDown(viewer, scope, "model"),
+          ...(workspace && { Member: spend.breakDown(viewer, scope, "workspace_member") }),
         },
       });
       return fileReply(`corvane-spend-${range}.pdf`, "application/pdf", pdf);

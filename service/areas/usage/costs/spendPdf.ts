@@ -5,7 +5,8 @@ import type { Breakdown, SpendFigures } from "#common/api/usage/costs.ts";
 import { formatFixedUsd } from "#common/figures.ts";
 
 export interface SpendSummary {
-  readonly account: string;
+  /** The account's address, or the workspace's name. */
+  readonly owner: string;
   readonly period: string;
   readonly tables: Readonly<Record<string, Breakdown>>;
 }
@@ -20,7 +21,7 @@ const figureCells = ({ calls, tokens, cost_usd }: SpendFigures) => [
 const toLatin1 = (text: string) => text.replace(/[^\u0020-\u007e\u00a0-\u00ff]/gu, "?");
 
 export async function renderSpendPdf({
-  account,
+  owner,
   period,
   tables,
 }: SpendSummary): Promise<Uint8Array<ArrayBuffer>> {
@@ -32,7 +33,7 @@ export async function renderSpendPdf({
     .font("Helvetica")
     .fontSize(10)
     .moveDown(0.5)
-    .text(toLatin1(account))
+    .text(toLatin1(owner))
     .text(`${period} (UTC). Amounts in US dollars.`);
 
   const numbers = { width: 90, align: { x: "right" } } as const;

@@ -1,12 +1,11 @@
 /** The four files of a period's spending, as links in a small menu. */
 import { ChevronDown, Download } from "lucide-react";
 import { useState } from "react";
-import type { SpendRange } from "#common/api/usage/periods.ts";
 import { Button, Menu, Popover, SvgIcon } from "#ui/index.ts";
-import { FINOPS_EXPORT_LINKS } from "../api.ts";
+import { listExportLinks, type SpendChoice } from "../api.ts";
 import "../usage.css";
 
-export function ExportMenu({ range }: { range: SpendRange }) {
+export function ExportMenu({ choice }: { choice: SpendChoice }) {
   const [open, setOpen] = useState(false);
   return (
     <Popover
@@ -22,14 +21,8 @@ export function ExportMenu({ range }: { range: SpendRange }) {
       }
     >
       <Menu label="Files">
-        {FINOPS_EXPORT_LINKS.map(({ label, href }) => (
-          <a
-            key={label}
-            className="menu__item"
-            role="menuitem"
-            href={href(range)}
-            onClick={() => setOpen(false)}
-          >
+        {listExportLinks(choice).map(({ label, href }) => (
+          <a key={label} className="menu__item" role="menuitem" href={href} onClick={() => setOpen(false)}>
             <span>{label}</span>
           </a>
         ))}
