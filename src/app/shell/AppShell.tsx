@@ -1,9 +1,10 @@
 /** The frame of every signed-in page: the navigation, the page area, and the panels that stand beside or above it. */
 import "./shell.css";
-import { lazy, type ReactNode, Suspense, useEffect } from "react";
+import { type ReactNode, Suspense, useEffect } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
 import { PageSkeleton } from "../../components/PageSkeleton.tsx";
 import { RightRailProvider, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
+import { lazyPart } from "../../lib/lazyPage.ts";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../../lib/navigation/routePlan.ts";
 import { useIsMobile, useIsNarrow } from "../../lib/preferences/useBrowser.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
@@ -24,10 +25,8 @@ import { useStoredToggle } from "./useStoredToggle.ts";
 /** Their own controls stand in the corner that the Ask widget would cover. */
 const PAGES_WITHOUT_ASK = ["/app/conversation", "/app/rooms/", "/app/whiteboard/"];
 
-/** It brings the help articles along. A page is usable without it, so a widget that fails to arrive is left out. */
-const AskWidget = lazy(
-  async () => (await import("../ask/AskWidget.tsx").catch(() => null)) ?? { default: () => null },
-);
+/** It brings the help articles along. */
+const AskWidget = lazyPart(() => import("../ask/AskWidget.tsx"));
 
 export function AppShell() {
   const { pathname, search, state } = useLocation();

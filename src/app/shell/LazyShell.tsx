@@ -3,11 +3,12 @@
  * fallback for 300 ms, and the page inside the frame has a wait of its own.
  */
 import { useLoad } from "#ui/index.ts";
+import { fetchCode } from "../../lib/lazyPage.ts";
 import { FrameOutline } from "../FrameOutline.tsx";
 import { MissingCode } from "../MissingCode.tsx";
 
 export async function loadShell() {
-  const module = await import("./AppShell.tsx");
+  const module = await fetchCode(() => import("./AppShell.tsx"));
   // A load that was cancelled ends without a module; the error boundaries know it by this text.
   if (!module) throw new Error("ChunkLoadError: the frame did not arrive.");
   return { AppShell: module.AppShell };

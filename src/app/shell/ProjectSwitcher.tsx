@@ -6,7 +6,7 @@ import { SidebarMenu } from "./SidebarMenu.tsx";
 
 export function ProjectSwitcher({ onNavigate }: { onNavigate(): void }) {
   const { projects, activeProject, activate } = projectsStore();
-  const activeTitle = activeProject?.title ?? "No project";
+  const activeTitle = activeProject?.title ?? "Projects";
   return (
     <SidebarMenu
       label="Projects"

@@ -1,6 +1,6 @@
 /** The vault dialogs for pages that rarely show them: their code comes when it is needed. */
-import { lazy } from "react";
+import { lazyPart } from "../lazyPage.ts";
 
-export const VaultSetupNeededDialog = lazy(async () => ({
+export const VaultSetupNeededDialog = lazyPart(async () => ({
   default: (await import("./VaultSetupNeededDialog.tsx")).VaultSetupNeededDialog,
 }));

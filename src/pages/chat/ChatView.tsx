@@ -1,7 +1,9 @@
 /** The chat from top to bottom: one banner, the thread, the composer, and the dialogs of a turn. */
-import { lazy, Suspense } from "react";
+
+import { Suspense } from "react";
 import { Skeleton } from "#ui/index.ts";
 import { useChatDesign } from "../../lib/chat/preferences.ts";
+import { lazyPart } from "../../lib/lazyPage.ts";
 import { useFirstRun } from "../../lib/preferences/firstRun.ts";
 import { ComposerBanners } from "./banners/ComposerBanners.tsx";
 import { ThreadNotices } from "./banners/ThreadNotices.tsx";
@@ -17,7 +19,7 @@ import { ThinkingLine } from "./thread/ThinkingLine.tsx";
 import { ThreadScroller } from "./thread/ThreadScroller.tsx";
 import "./chat.css";
 
-const TurnDialogs = lazy(() => import("./dialogs/TurnDialogs.tsx"));
+const TurnDialogs = lazyPart(() => import("./dialogs/TurnDialogs.tsx"));
 
 export function ChatView() {
   const page = useChatPage();

@@ -1,9 +1,11 @@
 /** The place where the user writes, with all that stands above and below it. */
-import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+
+import { type ReactNode, Suspense, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import { LinkButton } from "#ui/index.ts";
 import { costMultiplier } from "../../../lib/chat/modeCosts.ts";
 import { findModeEntry, MODE_DESCRIPTIONS } from "../../../lib/chat/modes.ts";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { DEFAULT_PERSONA_ID, personaStore } from "../../../lib/stores/personas.ts";
 import { CapViolationCard } from "../banners/CapViolationCard.tsx";
 import { chooseMode } from "../controller/settingsCommands.ts";
@@ -25,10 +27,10 @@ import { useComposerLayout } from "./useComposerLayout.ts";
 import { useComposerSize } from "./useComposerSize.ts";
 import "./composer.css";
 
-const ChatSettingsChips = lazy(() => import("../settings/ChatSettingsChips.tsx"));
-const ExecutionPlanPreview = lazy(() => import("../estimates/ExecutionPlanPreview.tsx"));
-const Estimates = lazy(() => import("../estimates/Estimates.tsx"));
-const WireXRay = lazy(async () => ({ default: (await import("../xray/WireXRay.tsx")).WireXRay }));
+const ChatSettingsChips = lazyPart(() => import("../settings/ChatSettingsChips.tsx"));
+const ExecutionPlanPreview = lazyPart(() => import("../estimates/ExecutionPlanPreview.tsx"));
+const Estimates = lazyPart(() => import("../estimates/Estimates.tsx"));
+const WireXRay = lazyPart(async () => ({ default: (await import("../xray/WireXRay.tsx")).WireXRay }));
 
 function LimitCard() {
   const page = useChatPage();

@@ -1,10 +1,12 @@
 /** The row of controls under the message box, in the phone's layout, the simple one and the full one. */
+
 import { Paperclip, Settings2, SlidersHorizontal } from "lucide-react";
-import { lazy, Suspense, useEffect, useRef, useState } from "react";
+import { Suspense, useEffect, useRef, useState } from "react";
 import { Button, IconButton, SvgIcon } from "#ui/index.ts";
 import { ATTACHMENT_LIMITS } from "../../../lib/chat/attachments.ts";
 import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { formatTokens } from "../../../lib/format.ts";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { setComposerView } from "../../../lib/preferences/composerView.ts";
 import { attachFiles } from "../controller/attachFiles.ts";
 import { useToggleTrace } from "../controller/useInspector.ts";
@@ -15,10 +17,10 @@ import { PrivacyModePicker } from "./PrivacyModePicker.tsx";
 import { SendButton } from "./SendButton.tsx";
 import { useComposerLayout } from "./useComposerLayout.ts";
 
-const Dictation = lazy(async () => ({ default: (await import("./draftTools.tsx")).Dictation }));
-const Refine = lazy(async () => ({ default: (await import("./draftTools.tsx")).Refine }));
-const ToolsSheet = lazy(async () => ({ default: (await import("./draftTools.tsx")).ToolsSheet }));
-const OptionsSheet = lazy(() => import("../settings/OptionsSheet.tsx"));
+const Dictation = lazyPart(async () => ({ default: (await import("./draftTools.tsx")).Dictation }));
+const Refine = lazyPart(async () => ({ default: (await import("./draftTools.tsx")).Refine }));
+const ToolsSheet = lazyPart(async () => ({ default: (await import("./draftTools.tsx")).ToolsSheet }));
+const OptionsSheet = lazyPart(() => import("../settings/OptionsSheet.tsx"));
 
 const SIZE_DELAY_MS = 150;
 const ATTACH_TIP = `Attach file — up to ${ATTACHMENT_LIMITS.maxFiles} files, 25 MB total. ${ATTACHMENT_LIMITS.allowedLabel}.`;

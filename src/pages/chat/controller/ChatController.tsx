@@ -1,11 +1,12 @@
 /** Connects the page's state to the address, the inspector, the vault and the rest of the app. */
 
-import { lazy, Suspense, useEffect, useLayoutEffect } from "react";
+import { Suspense, useEffect, useLayoutEffect } from "react";
 import { sessionStore } from "#ui/helpers/storage.ts";
 import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { applyAnalyticsConsent } from "../../../lib/consent/applyConsent.ts";
 import { readConsent } from "../../../lib/consent/record.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { useVault } from "../../../lib/vault/useVault.ts";
 import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
@@ -18,7 +19,7 @@ import { useChatAddress, useParamWriter } from "./useChatAddress.ts";
 import { useInspector } from "./useInspector.ts";
 import { useOutsideChanges } from "./useOutsideChanges.ts";
 
-const VaultUnlockModal = lazy(async () => ({
+const VaultUnlockModal = lazyPart(async () => ({
   default: (await import("../../../lib/vault/VaultUnlockModal.tsx")).VaultUnlockModal,
 }));
 

@@ -1,10 +1,12 @@
 /** How far the service trusts an answer that it has checked; pressing it shows why. */
-import { lazy, Suspense, useState } from "react";
+
+import { Suspense, useState } from "react";
 import type { ReplyVerification } from "#common/chat/wire.ts";
 import { SvgIcon } from "#ui/index.ts";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { VERDICTS } from "./verdicts.ts";
 
-const VerificationDetails = lazy(() => import("./VerificationDetails.tsx"));
+const VerificationDetails = lazyPart(() => import("./VerificationDetails.tsx"));
 
 export function VerificationBadge({
   verification,

@@ -1,10 +1,12 @@
 /** Says in plain words who answered, what was used and what it cost, and opens the details. */
-import { lazy, Suspense, useState } from "react";
+
+import { Suspense, useState } from "react";
 import { LinkButton } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { answerSummaryParts, answerWarnings } from "./labels.ts";
 
-const AnswerDetailsDialog = lazy(() => import("../details/AnswerDetailsDialog.tsx"));
+const AnswerDetailsDialog = lazyPart(() => import("../details/AnswerDetailsDialog.tsx"));
 
 export function AnswerSummaryLine({
   message,

@@ -1,6 +1,6 @@
 /** A reply: who answered, the answer, and when it is finished, what it used and what can be done with it. */
 
-import { lazy, Suspense } from "react";
+import { Suspense } from "react";
 import { Link } from "react-router";
 import { formatFixedUsd } from "#common/figures.ts";
 import { vendorLabel } from "#common/vendors.ts";
@@ -8,6 +8,7 @@ import { Badge, Button, cx, Notice, textDirection } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import { findPromptMessage } from "../../../lib/chat/messages.ts";
 import { formatAnsweringModel, modelOfPin } from "../../../lib/chat/models.ts";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { NextActionHints } from "../hints/NextActionHints.tsx";
 import { AnswerMetaLine } from "./AnswerMetaLine.tsx";
 import { AnswerSummaryLine } from "./AnswerSummaryLine.tsx";
@@ -17,12 +18,12 @@ import { answeringVendor, comparedAnswers, degradedText, relativeTime } from "./
 import type { MessageItemProps } from "./props.ts";
 import { ReplyActions } from "./ReplyActions.tsx";
 
-const ComparedAnswers = lazy(async () => ({
+const ComparedAnswers = lazyPart(async () => ({
   default: (await import("./ComparedAnswers.tsx")).ComparedAnswers,
 }));
-const PlanStepsView = lazy(() => import("../plan/PlanStepsView.tsx"));
-const LearnedFromTurn = lazy(() => import("./LearnedFromTurn.tsx"));
-const ReplyAppendix = lazy(() => import("./ReplyAppendix.tsx"));
+const PlanStepsView = lazyPart(() => import("../plan/PlanStepsView.tsx"));
+const LearnedFromTurn = lazyPart(() => import("./LearnedFromTurn.tsx"));
+const ReplyAppendix = lazyPart(() => import("./ReplyAppendix.tsx"));
 
 export function AssistantCard(props: MessageItemProps) {
   const { msg, onRetry, onContinue, onTryAnother } = props;

@@ -1,14 +1,16 @@
 /** The row of what can be done with a reply. */
+
 import { Undo2 } from "lucide-react";
-import { lazy, Suspense, useRef, useState } from "react";
+import { Suspense, useRef, useState } from "react";
 import { Button, SvgIcon } from "#ui/index.ts";
 import { ModelPicker } from "../../../components/ModelPicker.tsx";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { getKeyedVendors } from "../../../lib/preferences/modelFilter.ts";
 import { VerificationBadge } from "../details/VerificationBadge.tsx";
 import { FeedbackButtons } from "./Feedback.tsx";
 import type { MessageItemProps } from "./props.ts";
 
-const RewriteMessage = lazy(() => import("./RewriteMessage.tsx"));
+const RewriteMessage = lazyPart(() => import("./RewriteMessage.tsx"));
 
 export function ReplyActions(props: MessageItemProps) {
   const { msg, onTryAnother, onOpenTrace } = props;

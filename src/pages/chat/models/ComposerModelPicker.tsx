@@ -1,9 +1,11 @@
 /** The composer's "Model:" button. It chooses the model of the next turn; its menu is loaded when it first opens. */
+
 import { ChevronDown } from "lucide-react";
-import { lazy, Suspense, useMemo, useState } from "react";
+import { Suspense, useMemo, useState } from "react";
 import { Button, Popover, Skeleton, SvgIcon } from "#ui/index.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import {
   FREE_AUTO_MODEL,
   filterAvailableModels,
@@ -14,7 +16,7 @@ import { useConversationState, usePageState } from "../state/context.ts";
 import { settleModelPin } from "../state/modelPin.ts";
 import "./modelPicker.css";
 
-const ModelMenu = lazy(() => import("./ModelMenu.tsx"));
+const ModelMenu = lazyPart(() => import("./ModelMenu.tsx"));
 
 export function ComposerModelPicker({
   focused,

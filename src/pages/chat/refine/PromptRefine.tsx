@@ -1,15 +1,16 @@
 /** Has a model improve the draft in the composer. The draft only changes when the user accepts the result. */
 
 import { Palette, Sparkles } from "lucide-react";
-import { lazy, Suspense, useEffect, useState } from "react";
+import { Suspense, useEffect, useState } from "react";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, Menu, MenuItem, Popover, SvgIcon, useAction } from "#ui/index.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { ControlBubble } from "../tools/ControlBubble.tsx";
 import { enhancePrompt, type PromptEnhanceReply, type RefineChoice } from "./api.ts";
 import "./refine.css";
 
-const RefinePreviewDialog = lazy(() => import("./RefinePreviewDialog.tsx"));
+const RefinePreviewDialog = lazyPart(() => import("./RefinePreviewDialog.tsx"));
 
 const REPHRASE_STYLES = [
   ["concise", "More concise"],

@@ -1,12 +1,14 @@
 /** One room: its header, its stream and composer, and the panel beside them. */
+
 import { ArrowLeft, Lock, type LucideIcon, StickyNote, Zap } from "lucide-react";
-import { lazy, Suspense, useRef, useState } from "react";
+import { Suspense, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { Room, RoomActivityEvent, RoomEntry, RoomMode } from "#common/api/people/rooms.ts";
 import { ROOM_MODES } from "#common/vocabulary.ts";
 import { Chip, LoadingState, Segments, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { useCatchUp } from "../../../lib/useCatchUp.ts";
 import { useEventStream } from "../../../lib/useEventStream.ts";
 import { AmbientSummaryPanel } from "./AmbientSummaryPanel.tsx";
@@ -16,7 +18,7 @@ import { RoomComposer } from "./RoomComposer.tsx";
 import { RoomStream } from "./RoomStream.tsx";
 import { hasCanvas, ROOM_MODE_LOOKS } from "./tables.ts";
 
-const WhiteboardPanel = lazy(() => import("./canvas/WhiteboardPanel.tsx"));
+const WhiteboardPanel = lazyPart(() => import("./canvas/WhiteboardPanel.tsx"));
 
 /** What an activity that only adds entries is called. */
 const ADDING_ACTIVITIES = new Set([

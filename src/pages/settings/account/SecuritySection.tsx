@@ -1,16 +1,19 @@
 /** The account's second factor and its password. */
 
-import { lazy, Suspense, useState } from "react";
+import { Suspense, useState } from "react";
 import { Button, Dialog, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { lazyPart } from "../../../lib/lazyPage.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { disableSecondFactor, loadSecondFactor, loadUser, requestPasswordReset } from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow } from "../parts/index.ts";
 import { AuthenticatorCodeField, SHORTEST_CODE } from "./AuthenticatorCodeField.tsx";
 
-const TotpSetupModal = lazy(async () => ({ default: (await import("./TotpSetupModal.tsx")).TotpSetupModal }));
+const TotpSetupModal = lazyPart(async () => ({
+  default: (await import("./TotpSetupModal.tsx")).TotpSetupModal,
+}));
 
 function Disable2faDialog({ onClose, onDisabled }: { onClose(): void; onDisabled(): void }) {
   const [code, setCode] = useState("");
