@@ -1,9 +1,10 @@
 import { render, screen } from "@testing-library/react";
 import { MemoryRouter, useLocation } from "react-router";
-import { beforeEach, it, vi } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { fakeService } from "#tests/fakeService.ts";
 import type { SessionUser } from "../lib/api/types.ts";
 import { authStore } from "../lib/stores/auth.ts";
+import { recallLastUser, rememberLastUser } from "../lib/stores/lastUser.ts";
 import { ThemeProvider } from "../theme/ThemeProvider.tsx";
 import { AppRoutes } from "./AppRoutes.tsx";
 
@@ -12,11 +13,12 @@ function Address() {
   return <output>{pathname + search + hash}</output>;
 }
 
-function open(address: string, user: SessionUser | null) {
+function open(address: string, user: SessionUser | null, answers: object = {}) {
   window.history.replaceState({}, "", address);
   fakeService({
     "GET /v1/auth/me": user ? { user } : 401,
     "GET /v1/projects": { projects: [{ id: "p1", title: "One", is_active: 1 }] },
+    ...answers,
   });
   render(
     <MemoryRouter initialEntries={[address]}>
@@ -61,6 +63,17 @@ it.each([
 ])("%s shows %o the page %s", async (address, user, heading) => {
   open(address, user);
   await screen.findByRole("heading", { level: 1, name: heading });
+});
+
+it("opens for whoever was signed in last until the service answers, and believes only its refusal", async () => {
+  rememberLastUser({ id: "m", display_name: "Mara" });
+  let refuses = false;
+  open("/app/projects", null, { "GET /v1/auth/me": () => (refuses ? 401 : 502) });
+  await screen.findByRole("button", { name: /^Account menu: Mara/ });
+  refuses = true;
+  window.dispatchEvent(new Event("online"));
+  await screen.findByText("/login?next=%2Fapp%2Fprojects", { selector: "output" });
+  expect(recallLastUser()).toBeNull();
 });
 
 it("sends a new account to the agreement first, in the tab that signed up", async () => {

@@ -6,10 +6,10 @@
 import { randomId } from "../randomId.ts";
 import { type AnswerOptions, readAnswer } from "./answerStream.ts";
 import { resolveApiBase } from "./base.ts";
-import { doubtConnection } from "./connection.ts";
+import { doubtConnection, untilAnswered } from "./connection.ts";
 import { clientDiagnostics } from "./diagnostics.ts";
 import { deliverSignOut } from "./endSession.ts";
-import { ApiError, errorFromBody, unreachable } from "./errors.ts";
+import { ApiError, errorFromBody } from "./errors.ts";
 import { fetchWithTimeout, type PendingReply } from "./fetchWithTimeout.ts";
 import { readActivePrivacyMode } from "./privacyMode.ts";
 import { hardLogout, refreshSession, type SessionRefresh } from "./sessionRefresh.ts";
@@ -33,9 +33,6 @@ const REFRESH_EXEMPT_PATHS = [
   "/v1/auth/password-reset",
   "/v1/auth/salt",
 ] as const;
-
-/** A network that is lost on the way may leave a request hanging for minutes. */
-const LONG_SILENCE_MS = 8_000;
 
 type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
 type Json = Record<string, unknown>;
@@ -83,19 +80,13 @@ export function createApiClient({
     if (exempt) await deliverSignOut();
 
     const sentAt = performance.now();
-    const impatient = setTimeout(doubtConnection, LONG_SILENCE_MS);
-    const reply = await fetchWithTimeout(
-      send,
-      base + path,
-      { method, headers, credentials: "include", ...(hasBody ? { body: JSON.stringify(body) } : {}) },
-      options,
-    )
-      .catch((failure: unknown) => {
-        if (failure instanceof ApiError && failure.code === "canceled") throw failure;
-        doubtConnection();
-        throw failure instanceof ApiError ? failure : unreachable();
-      })
-      .finally(() => clearTimeout(impatient));
+    const init = { method, headers, credentials: "include", ...(hasBody && { body: JSON.stringify(body) }) };
+    const reply = await untilAnswered(
+      () => fetchWithTimeout(send, base + path, init as RequestInit, options),
+      {
+        mayRepeat: method === "GET",
+      },
+    );
     // A proxy answers for a service that is gone.
     if ([502, 503, 504].includes(reply.response.status) && !isJson(reply.response)) doubtConnection();
     if (reply.response.status !== 401 || options.retry401 === false || exempt) return { reply, ended: false };

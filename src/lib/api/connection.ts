@@ -4,6 +4,7 @@
  */
 import { createStore } from "zustand";
 import { resolveApiBase } from "./base.ts";
+import { ApiError, unreachable } from "./errors.ts";
 
 const PROBE_TIMEOUT_MS = 8_000;
 /** One lost request says little, so the second look comes soon. */
@@ -45,23 +46,31 @@ function noteAnswer(): void {
   announceConnection();
 }
 
-let isWatching = false;
+/** The present watch for an answer, if there is one. */
+let watch: symbol | null = null;
 
-async function watchUntilAnswered(): Promise<void> {
+async function watchUntilAnswered(own: symbol): Promise<void> {
   for (let attempt = 0; !(await isServiceThere()); attempt++) {
+    if (watch !== own) return;
     if (attempt > 0) connectionStore.setState({ isLost: true });
     await nextChance(PAUSES_MS[Math.min(attempt, PAUSES_MS.length - 1)] as number);
   }
+  if (watch !== own) return;
+  watch = null;
   noteAnswer();
 }
 
 /** Call it when a request got no answer: the connection counts as lost when a second one gets none either. */
 export function doubtConnection(): void {
-  if (isWatching) return;
-  isWatching = true;
-  void watchUntilAnswered().finally(() => {
-    isWatching = false;
-  });
+  if (watch) return;
+  watch = Symbol("watch");
+  void watchUntilAnswered(watch);
+}
+
+/** Begins anew, for tests: they share one page, and what an earlier one has lost is of no matter to the next. */
+export function trustConnection(): void {
+  watch = null;
+  connectionStore.setState({ isLost: false });
 }
 
 /** For users who don't want to wait any longer. Settles when it is known whether the service answers. */
@@ -70,4 +79,32 @@ export async function tryConnection(): Promise<void> {
     connectionStore.setState({ isLost: false });
     announceConnection();
   } else doubtConnection();
+}
+
+/** A network that is lost on the way may leave a request hanging for minutes. */
+const LONG_SILENCE_MS = 8_000;
+const REPEAT_PAUSES_MS = [250, 750] as const;
+
+/**
+ * Sends a request and notices when it gets no answer. A train's network loses single ones, so a request that changes
+ * nothing is sent again.
+ */
+export async function untilAnswered<T>(send: () => Promise<T>, { mayRepeat = false } = {}): Promise<T> {
+  const pauses = mayRepeat && isOnline() ? [...REPEAT_PAUSES_MS] : [];
+  for (;;) {
+    const impatient = setTimeout(doubtConnection, LONG_SILENCE_MS);
+    try {
+      return await send();
+    } catch (failure) {
+      // The caller has cancelled it, or it has waited long enough.
+      if (failure instanceof ApiError && failure.code === "canceled") throw failure;
+      doubtConnection();
+      if (failure instanceof ApiError) throw failure;
+      const pause = pauses.shift();
+      if (pause === undefined) throw unreachable();
+      await nextChance(pause);
+    } finally {
+      clearTimeout(impatient);
+    }
+  }
 }
