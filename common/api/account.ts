@@ -29,7 +29,7 @@ export interface Device {
   readonly current: boolean;
 }
 
-interface Tokens {
+export interface Tokens {
   readonly accessToken: string;
   readonly refreshToken: string;
 }

@@ -1,8 +1,9 @@
 /** What the frame asks of the service. */
+import type { historyApi } from "#common/api/history.ts";
 import type { Notification, notificationsApi } from "#common/api/notifications.ts";
+import type { personasApi } from "#common/api/personas.ts";
 import type { workspacesApi } from "#common/api/workspaces.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
-import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { loadOrRecall } from "../../lib/history/keptAnswers.ts";
 import { authStore } from "../../lib/stores/auth.ts";
@@ -15,9 +16,9 @@ export interface ConversationLink {
 
 export type NotificationItem = Notification;
 
-const call = clientFor<typeof notificationsApi & typeof workspacesApi>();
-
-type Conversations = { conversations?: ConversationLink[] };
+const call = clientFor<
+  typeof historyApi & typeof notificationsApi & typeof personasApi & typeof workspacesApi
+>();
 
 async function listNewest(count: number): Promise<ConversationLink[]> {
   // With end-to-end encryption, only this browser knows the titles and dates.
@@ -25,15 +26,13 @@ async function listNewest(count: number): Promise<ConversationLink[]> {
     const { loadPrivateList } = await import("../../lib/history/privateList.ts");
     return (await loadPrivateList()).slice(0, count);
   }
-  return (await apiClient.get<Conversations>(`/v1/sync/delta?limit=${count}`))?.conversations ?? [];
+  return (await call("GET /v1/sync/delta", { query: { limit: count } })).conversations;
 }
 
 export const listRecentConversations = () => loadOrRecall("recent", () => listNewest(10));
 export const listConversations = () => listNewest(50);
 
-export const listPersonas = async () =>
-  (await apiClient.get<{ personas?: { id: string; name?: string }[] }>("/v1/corvane/personas"))?.personas ??
-  [];
+export const listPersonas = async () => (await call("GET /v1/corvane/personas")).personas;
 
 export const listWorkspaces = async () => (await call("GET /v1/workspaces")).workspaces;
 

@@ -38,7 +38,7 @@ const countKeys = () => Object.keys(getVendorKeys()).length;
 
 /** Whether there is any: 0 or 1. Unknown when the call fails. */
 const countConversations = (): Promise<number | undefined> =>
-  callHistory("GET /v1/sync/delta", { query: { limit: 1, heads: "only" } }).then(
+  callHistory("GET /v1/sync/delta", { query: { limit: 1 } }).then(
     ({ conversations }) => conversations.length,
     () => undefined,
   );

@@ -1,14 +1,27 @@
 /** The requests of the pages that lead into an account. */
-import { pathSegment } from "#common/pathSegment.ts";
+import type { accountApi, oauthApi, recoveryApi, signInApi } from "#common/api/account.ts";
+import type { ssoApi } from "#common/api/people/sso.ts";
+import type { SpaceInvitation, spacesApi } from "#common/api/spaces.ts";
+import type { telemetryApi } from "#common/api/telemetry.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
-import { apiClient } from "../../lib/api/client.ts";
+import { clientFor } from "../../lib/api/clientFor.ts";
 import type { ApiRequestOptions, SessionUser } from "../../lib/api/types.ts";
 
+export type SpaceInvite = SpaceInvitation;
+
+const call = clientFor<
+  typeof accountApi &
+    typeof oauthApi &
+    typeof recoveryApi &
+    typeof signInApi &
+    typeof spacesApi &
+    typeof ssoApi &
+    typeof telemetryApi
+>();
+
 /** The address of the login page of the organisation that signs in this email address. */
-export async function findSingleSignOn(email: string): Promise<string> {
-  const found = await apiClient.post<{ path: string }>("/sso/saml/find", { email });
-  return resolveApiBase() + (found?.path ?? "");
-}
+export const findSingleSignOn = async (email: string): Promise<string> =>
+  resolveApiBase() + (await call("POST /sso/saml/find", { body: { email } })).path;
 
 export interface LoginRequest {
   email: string;
@@ -25,20 +38,9 @@ export interface LoginAnswer {
   requires_2fa?: boolean;
 }
 
-export interface OAuthAnswer {
-  requires_2fa?: boolean;
+export interface OAuthAnswer extends LoginAnswer {
   pending_token?: string;
-  user?: SessionUser;
   isNewUser?: boolean;
-}
-
-export interface SpaceInvite {
-  space_name: string;
-  space_type: string;
-  inviter_name?: string;
-  inviter_handle?: string;
-  role: string;
-  expires_at?: string;
 }
 
 interface NewAccount {
@@ -50,41 +52,37 @@ interface NewAccount {
   date_of_birth?: string;
 }
 
-interface TrayTokens {
-  accessToken: string;
-  refreshToken?: string;
-}
+export const registerAccount = (body: NewAccount): Promise<LoginAnswer> =>
+  call("POST /v1/auth/register", { body });
+export const verifyEmail = (token: string) => call("GET /v1/auth/verify-email", { query: { token } });
+export const resendVerification = () => call("POST /v1/auth/resend-verification");
 
-export const registerAccount = (account: NewAccount) =>
-  apiClient.post<LoginAnswer>("/v1/auth/register", account);
-export const verifyEmail = (token: string) =>
-  apiClient.get(`/v1/auth/verify-email?token=${encodeURIComponent(token)}`);
-export const resendVerification = () => apiClient.post("/v1/auth/resend-verification", {});
-
-export const sendLogin = (request: LoginRequest) => apiClient.post<LoginAnswer>("/v1/auth/login", request);
-export const sendMagicLogin = (token: string) =>
-  apiClient.post<LoginAnswer>("/v1/auth/magic-login", { token });
+export const sendLogin = (body: LoginRequest): Promise<LoginAnswer> => call("POST /v1/auth/login", { body });
+export const sendMagicLogin = (token: string): Promise<LoginAnswer> =>
+  call("POST /v1/auth/magic-login", { body: { token } });
 export const reportLoginAttempt = (attempt: { retry_index: number; status: number; response_ms: number }) =>
-  apiClient.post("/v1/telemetry/event", { event: "login_attempt", ...attempt });
+  call("POST /v1/telemetry/event", { body: { event: "login_attempt", ...attempt } });
 
-export const exchangeOAuthCode = (body: { code: string; state: string }) =>
-  apiClient.post<OAuthAnswer>("/v1/oauth/exchange", body);
-export const verifyOAuthSecondFactor = (body: { pending_token: string; totp_code: string }) =>
-  apiClient.post<OAuthAnswer>("/v1/oauth/2fa/verify", body);
+export const exchangeOAuthCode = (body: { code: string; state: string }): Promise<OAuthAnswer> =>
+  call("POST /v1/oauth/exchange", { body });
+export const verifyOAuthSecondFactor = (body: {
+  pending_token: string;
+  totp_code: string;
+}): Promise<OAuthAnswer> => call("POST /v1/oauth/2fa/verify", { body });
 
 export const requestPasswordReset = (email: string) =>
-  apiClient.post("/v1/auth/password-reset/request", { email });
+  call("POST /v1/auth/password-reset/request", { body: { email } });
 export const confirmPasswordReset = (body: {
   token: string;
   newAuthKeyHex: string;
   newArgon2Salt: string;
   vendor_keys?: Record<string, string>;
-}) => apiClient.post("/v1/auth/password-reset/confirm", body);
+}) => call("POST /v1/auth/password-reset/confirm", { body });
 
-export const loadSessionUser = (options: ApiRequestOptions) =>
-  apiClient.get<SessionUser & { user?: SessionUser }>("/v1/auth/me", options);
+export const loadSessionUser = (options: ApiRequestOptions): Promise<SessionUser & { user?: SessionUser }> =>
+  call("GET /v1/auth/me", options);
 export const issueTrayTokens = (nonce: string, options: ApiRequestOptions) =>
-  apiClient.post<TrayTokens>("/v1/auth/issue-tray-token", { nonce }, options);
+  call("POST /v1/auth/issue-tray-token", { ...options, body: { nonce } });
 
-export const loadInvite = (token: string) => apiClient.get<SpaceInvite>(`/v1/invites/${pathSegment(token)}`);
-export const acceptInvite = (token: string) => apiClient.post(`/v1/invites/${pathSegment(token)}/accept`, {});
+export const loadInvite = (token: string) => call("GET /v1/invites/:token", { params: { token } });
+export const acceptInvite = (token: string) => call("POST /v1/invites/:token/accept", { params: { token } });

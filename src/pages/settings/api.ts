@@ -5,6 +5,7 @@ import type { InputOf } from "#common/api/contract.ts";
 import type { historyApi } from "#common/api/history.ts";
 import type { AccessRequest, mcpApi } from "#common/api/mcp.ts";
 import type { memoryApi } from "#common/api/memory.ts";
+import type { modelsApi } from "#common/api/models.ts";
 import type { apiKeysApi } from "#common/api/settings/apiKeys.ts";
 import type { backupApi } from "#common/api/settings/backup.ts";
 import type { encryptionApi } from "#common/api/settings/encryption.ts";
@@ -13,11 +14,11 @@ import type { notificationSettingsApi } from "#common/api/settings/notifications
 import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import type { storageApi } from "#common/api/settings/storage.ts";
 import type { sourcesApi } from "#common/api/sources.ts";
+import type { telemetryApi } from "#common/api/telemetry.ts";
 import type { routinesApi } from "#common/api/work/routines.ts";
 import type { StoredGuidelines } from "#common/guidelines.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
-import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
 
 type Api = typeof preferencesApi &
   typeof notificationSettingsApi &
@@ -29,6 +30,8 @@ type Api = typeof preferencesApi &
   typeof mcpApi &
   typeof historyApi &
   typeof memoryApi &
+  typeof modelsApi &
+  typeof telemetryApi &
   typeof sourcesApi &
   typeof routinesApi &
   typeof accountApi &
@@ -45,8 +48,7 @@ export const loadPreferences = () => call("GET /v1/account/preferences");
 export const savePreferences = (body: PreferenceChange) => call("POST /v1/account/preferences", { body });
 export const loadAppPrefs = () => call("GET /v1/prefs");
 export const saveAppPrefs = (body: Body<"PATCH /v1/prefs">) => call("PATCH /v1/prefs", { body });
-export const loadModels = async () =>
-  (await apiClient.get<{ models?: ModelDescriptor[] }>("/v1/models"))?.models ?? [];
+export const loadModels = async () => (await call("GET /v1/models")).models;
 export const loadStaleFavorites = async () => (await call("GET /v1/models/favorites/validate")).stale;
 export const loadGuidelines = async () => (await call("GET /v1/rooms/users/me/guidelines")).body;
 export const saveGuidelines = (body: StoredGuidelines & { base: Record<string, unknown> }) =>
@@ -81,7 +83,7 @@ export const loadMutes = async () => (await call("GET /v1/rooms/mutes")).mutes;
 export const unmute = (scopeKind: string, scopeId: string) =>
   call("DELETE /v1/rooms/mutes/:scopeKind/:scopeId", { params: { scopeKind, scopeId } });
 export const recordConsent = (version: string) =>
-  apiClient.post("/v1/consent", { necessary: true, analytics: false, marketing: false, version });
+  call("POST /v1/consent", { body: { necessary: true, analytics: false, marketing: false, version } });
 export const linkTelegram = (body: Body<"POST /v1/account/notification-channels/telegram/link">) =>
   call("POST /v1/account/notification-channels/telegram/link", { body });
 export const testTelegram = () => call("POST /v1/account/notification-channels/telegram/test", { body: {} });

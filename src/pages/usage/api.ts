@@ -4,6 +4,7 @@ import type { BudgetRuleFields, budgetRulesApi, SpendLimits, spendLimitsApi } fr
 import type { InputOf } from "#common/api/contract.ts";
 import type { vendorMemoryApi } from "#common/api/memory.ts";
 import type { notificationsApi } from "#common/api/notifications.ts";
+import type { learningApi } from "#common/api/settings/learning.ts";
 import type {
   ActivityPage,
   activityApi,
@@ -26,16 +27,17 @@ import type {
 } from "#common/api/usage/costs.ts";
 import type { DayWindow, SpendRange } from "#common/api/usage/periods.ts";
 import type { reportsApi } from "#common/api/usage/reports.ts";
-import type { Workspace } from "#common/api/workspaces.ts";
+import type { workspacesApi } from "#common/api/workspaces.ts";
 import { asRecord } from "#common/normalise.ts";
-import { pathSegment } from "#common/pathSegment.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { directJson, directRequest } from "../../lib/api/directRequest.ts";
 
 const call = clientFor<
-  typeof analyticsApi &
+  typeof learningApi &
+    typeof workspacesApi &
+    typeof analyticsApi &
     typeof activityApi &
     typeof costsApi &
     typeof reportsApi &
@@ -71,7 +73,7 @@ export const loadQuality = (days: number) => call("GET /v1/analytics/quality", {
 export const loadLatency = (days: number) => call("GET /v1/analytics/latency", { query: { days } });
 export const loadLearningState = async () => (await call("GET /v1/analytics/learning-state")).task_classes;
 export const resetLearning = (taskClass: string) =>
-  apiClient.delete(`/v1/telemetry/bandit-state/${pathSegment(taskClass)}`);
+  call("DELETE /v1/telemetry/bandit-state/:taskClass", { params: { taskClass } });
 export const loadBetaCohort = async () => (await call("GET /v1/admin/analytics/beta-cohort")).rows;
 export const loadMeteringUsage = () => call("GET /v1/metering/usage");
 export const loadMigrationStatus = () => call("GET /v1/me/migration-status");
@@ -143,9 +145,7 @@ export const loadFinopsState = ({ workspaceId }: SpendChoice) =>
   getInWorkspace<FinopsState>(call.path("GET /v1/finops/state"), workspaceId);
 /** Those whose spending the account may see. */
 export const loadWorkspaces = async () =>
-  ((await apiClient.get<{ workspaces?: Workspace[] }>("/v1/workspaces"))?.workspaces ?? []).filter(
-    ({ is_guest }) => !is_guest,
-  );
+  (await call("GET /v1/workspaces")).workspaces.filter(({ is_guest }) => !is_guest);
 
 type ExportChoice = Pick<SpendChoice, "range" | "workspaceId">;
 
