@@ -100,7 +100,12 @@ export const rulesApi = {
   "GET /v1/skills": { access: "account", reply: reply<{ skills: Skill[] }>() },
 
   "GET /v1/packs": { access: "account", reply: reply<{ packs: Pack[] }>() },
-  "POST /v1/packs/:id/install": { ...change, body: z.object({ acknowledged: z.boolean().default(false) }) },
+  /** Answers the look that the pack brings: themes live in the browser, so the page puts it on. */
+  "POST /v1/packs/:id/install": {
+    ...change,
+    body: z.object({ acknowledged: z.boolean().default(false) }),
+    reply: reply<{ theme?: Readonly<Record<string, unknown>> }>(),
+  },
   "GET /v1/behaviors": {
     access: "account",
     reply: reply<{ behaviors: { id: string; name: string; description?: string | null }[] }>(),

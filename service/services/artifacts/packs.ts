@@ -10,6 +10,7 @@ import type { ServiceContext } from "../../context.ts";
 import { forbidden, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import type { Account } from "../accounts.ts";
+import { createPersonas } from "../personas.ts";
 import { createArtifacts, type NewArtifact } from "./artifacts.ts";
 import { BUILT_IN_ARTIFACTS } from "./builtIn.ts";
 import { BUILT_IN_PACKS, type BuiltInPack } from "./builtInPacks.ts";
@@ -40,7 +41,7 @@ function countMembers(members: readonly { kind: string }[]) {
 }
 
 export function createRulePacks({ db, use }: ServiceContext) {
-  const artifacts = use(createArtifacts);
+  const [artifacts, personas] = [use(createArtifacts), use(createPersonas)];
   migrate(db, "rule-packs", [
     `CREATE TABLE rule_pack_installs (
       pack_id TEXT NOT NULL, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, PRIMARY KEY (pack_id, account_id)
@@ -99,18 +100,21 @@ export function createRulePacks({ db, use }: ServiceContext) {
   const find = (accountId: string, id: string) => list(accountId).find((pack) => pack.id === id);
 
   /** What the account has of a member already stays as it is, and is switched on. */
-  function installMember(accountId: string, member: NewArtifact, source: string): void {
+  function installMember(accountId: string, member: NewArtifact, source: string): Artifact {
     const own = artifacts.findOwn(accountId, member.artifact_id ?? member.slug, member.kind);
     if (own) artifacts.setEnabled(own, true);
-    else artifacts.save(accountId, { ...member, source });
+    const artifact = own ?? artifacts.save(accountId, { ...member, source });
+    // A pack names its persona as what answers from now on.
+    if (artifact.kind === "persona") personas.activate(accountId, artifact);
+    return artifact;
   }
 
   return {
     list,
     find,
 
-    /** Checks the account's age and acknowledgement. All members are installed, or none. */
-    install({ id: accountId, is_child }: Account, id: string, isAcknowledged: boolean): void {
+    /** Checks the account's age and acknowledgement. All members are installed, or none. Answers them. */
+    install({ id: accountId, is_child }: Account, id: string, isAcknowledged: boolean): Artifact[] {
       const pack = find(accountId, id);
       if (!pack) throw notFound("There is no such pack.");
       if (pack.family_child_blocked && is_child)
@@ -125,9 +129,9 @@ export function createRulePacks({ db, use }: ServiceContext) {
       const members = builtIn
         ? listMembers(builtIn)
         : resolveRefs(accountId, artifacts.admit(accountId, id, "pack", "read"));
-      db.transaction(() => {
-        for (const member of members) installMember(accountId, member, id);
+      return db.transaction(() => {
         insertInstall.run(id, accountId);
+        return members.map((member) => installMember(accountId, member, id));
       })();
     },
   };

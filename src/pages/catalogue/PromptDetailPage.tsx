@@ -100,7 +100,7 @@ function Prompt({ slug }: { slug: string }) {
         <Link className="button" to={`/app/prompts/publish?fork=${encodeURIComponent(slug)}`}>
           Fork
         </Link>
-        {rated ? (
+        {item.data?.is_own ? null : rated ? (
           <span className="market-good" role="status">
             Rated!
           </span>

@@ -403,6 +403,13 @@ it("applies an installed pack, and wants a restricted one acknowledged by a grow
   expect(await install("security-research", { acknowledged: true })).toBe(403);
 });
 
+it("a pack's persona answers from then on", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/packs/%40driftwell%2Fdeveloper-focused/install");
+  await user.ask();
+  expect(scene.lastQuestion().system).toMatch(/cod(e|ing)/i);
+});
+
 describe("a strategy", () => {
   const run = async (graph: Partial<StrategyGraph>, more = "") => {
     const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, ...graph }) + more);

@@ -79,8 +79,9 @@ export default defineRoutes(rulesApi, ({ use }) => {
 
     "GET /v1/packs": ({ account }) => ({ packs: packs.list(account.id) }),
     "POST /v1/packs/:id/install": ({ account, params, body }) => {
-      packs.install(account, params.id, body.acknowledged);
-      return {};
+      const installed = packs.install(account, params.id, body.acknowledged);
+      const theme = installed.find(({ kind }) => kind === "theme")?.body;
+      return { ...(theme && { theme }) };
     },
     "GET /v1/behaviors": ({ account }) => ({
       behaviors: personas.list(account.id).map(({ id, name, description }) => ({ id, name, description })),

@@ -94,6 +94,7 @@ export function RatingBox({
   const [own, setOwn] = useState<OwnRating>({ rating: 0, review: "" });
   const [rated, setRated] = useState(false);
   const isBuiltIn = item.source === "builtin";
+  const isOpen = !isBuiltIn && !item.is_own;
   return (
     <Card padding="sm" className="stack">
       {count > 0 && !!average && (
@@ -106,7 +107,8 @@ export function RatingBox({
         </div>
       )}
       {isBuiltIn && <p className="note">Built-in — ratings are read-only</p>}
-      {!isBuiltIn && rated && (
+      {item.is_own && <p className="note">You published this, so others rate it.</p>}
+      {isOpen && rated && (
         <div className="market-spread">
           <span className="market-good" role="status">
             You've rated this ✓
@@ -116,7 +118,7 @@ export function RatingBox({
           </Button>
         </div>
       )}
-      {!isBuiltIn && !rated && (
+      {isOpen && !rated && (
         <RatingForm
           item={item}
           initial={own}

@@ -28,6 +28,12 @@ const EDITOR = (
   </ThemeProvider>
 );
 
+const LIBRARY = (
+  <ThemeProvider>
+    <RulesBehavior />
+  </ThemeProvider>
+);
+
 let service: TestService;
 beforeEach(async () => {
   service = await startTestService();
@@ -38,7 +44,7 @@ const fill = (label: string | RegExp, value: string) =>
 const listed = async (path: string) => (await service.account.get(path)).body.items;
 
 async function openTab(name: string) {
-  renderPage(<RulesBehavior />);
+  renderPage(LIBRARY);
   await press(name, "tab");
 }
 
@@ -200,7 +206,7 @@ it("shows the system prompt of a capability", async () => {
 });
 
 it("sends no vendor key of a Continue configuration", async () => {
-  renderPage(<RulesBehavior />);
+  renderPage(LIBRARY);
   await press("Import from another tool");
   await userEvent.click(
     within(screen.getByRole("article", { name: "Continue config" })).getByRole("button", { name: "Paste" }),
@@ -217,7 +223,7 @@ it("sends no vendor key of a Continue configuration", async () => {
 });
 
 it("imports many rule files at once, each under a name of its own, and names what could not be read", async () => {
-  renderPage(<RulesBehavior />);
+  renderPage(LIBRARY);
   await press("Import from another tool");
   const card = within(await screen.findByRole("article", { name: "Cursor rules" }));
   const rules = Array.from(
@@ -241,7 +247,7 @@ it("ranks packs by the private profile, and installs a restricted one only once 
     profession_tags: ["security"],
   });
   service.cloud.use(createRecords).put(service.account.id, "private-profile", { profile_blob });
-  renderPage(<RulesBehavior />);
+  renderPage(LIBRARY);
   const first = within((await screen.findAllByRole("article"))[0] as HTMLElement);
   first.getByText("matched your profession");
   await userEvent.click(first.getByRole("button", { name: "Install" }));

@@ -6,16 +6,16 @@ import { ActionError } from "../../../../components/ActionError.tsx";
 import { installPack } from "../api.ts";
 import type { RankedPack } from "./recommend.ts";
 
-type OnDone = (name: string) => void;
+type OnDone = (name: string, theme?: Readonly<Record<string, unknown>>) => void;
 
 function InstallPackDialog({ pack, onClose, onDone }: { pack: Pack; onClose(): void; onDone: OnDone }) {
   const [isAcknowledged, setIsAcknowledged] = useState(false);
   const installing = useAction();
   const isRestricted = pack.safety_tier === "restricted";
   async function install() {
-    await installPack(pack.id, isRestricted);
+    const { theme } = await installPack(pack.id, isRestricted);
     onClose();
-    onDone(pack.name);
+    onDone(pack.name, theme);
   }
   const foot = (
     <>
@@ -71,7 +71,7 @@ function PackCard({ pack, onDone }: { pack: RankedPack; onDone: OnDone }) {
   const install = () =>
     safety_tier === "restricted" || caution_banner
       ? setIsAsking(true)
-      : installing.run(() => installPack(id).then(() => onDone(name)));
+      : installing.run(() => installPack(id).then(({ theme }) => onDone(name, theme)));
   return (
     <article className="rules-card" aria-label={name}>
       <p className="row rules-spread">

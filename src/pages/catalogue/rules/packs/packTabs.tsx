@@ -6,6 +6,8 @@ import { LoadingState, Notice, SearchField, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../../../components/EmptyPanel.tsx";
 import { QueryError } from "../../../../components/QueryError.tsx";
 import { readPrivateProfile } from "../../../../lib/privateProfile/api.ts";
+import { personaStore } from "../../../../lib/stores/personas.ts";
+import { addInstalledTheme, useTheme } from "../../../../theme/index.ts";
 import { listBehaviors, listPacks } from "../api.ts";
 import { PackGrid } from "./PackGrid.tsx";
 import { QuickStartSection } from "./QuickStartSection.tsx";
@@ -19,6 +21,7 @@ interface PackTabProps {
 /** Nothing else on these tabs would show that an install has happened. */
 function useInstallNotice(onInstalled: () => void) {
   const [name, setName] = useState("");
+  const { setThemeId } = useTheme();
   return {
     notice: name && (
       <div className="rules-toolbar">
@@ -27,8 +30,12 @@ function useInstallNotice(onInstalled: () => void) {
         </Notice>
       </div>
     ),
-    onDone(installed: string) {
+    onDone(installed: string, theme?: Readonly<Record<string, unknown>>) {
       setName(installed);
+      const themeId = theme && addInstalledTheme(theme);
+      if (themeId) setThemeId(themeId);
+      // Its persona has become the active one.
+      void personaStore.getState().hydrate();
       onInstalled();
     },
   };
