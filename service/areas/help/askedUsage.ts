@@ -24,7 +24,7 @@ export interface KnownNames {
 
 /** The first whose words the question has. */
 const TOPICS: readonly (readonly [UsageTopic, RegExp])[] = [
-  ["limits", /\b(budgets?|caps?|limits?)\b/],
+  ["limits", /\b(budgets?|caps?|limits?|left|remaining)\b/],
   ["vendors", /\b(which|what|favou?rite|most)\b.*\b(vendors?|providers?|compan(y|ies))\b/],
   ["models", /\b(which|favou?rite|most)\b/],
   ["cost", /\b(spen[dt]|spending|costs?|pa(y|id)|bill|expenses|dollars?|money)\b/],
@@ -37,7 +37,7 @@ const TOPIC_WORDS =
 const LIMIT_WORDS =
   /\b(hit|reach(ed)?|exceed(ed)?|over|under|near|close|left|remaining|stand|where|still)\b/g;
 const SMALL_WORDS =
-  /\b(how|what|whats|which|much|many|most|was|is|are|were|did|do|does|have|has|had|i|ive|my|mine|me|we|a|an|the|of|on|for|to|with|from|in|at|by|it|s|so|please|tell|show|total|all|corvane|up|been|got|and|or|about)\b/g;
+  /\b(how|what|whats|which|much|many|most|was|is|are|were|did|do|have|has|had|i|am|im|ive|make|made|my|mine|me|we|a|an|the|of|on|for|to|with|from|in|at|by|it|s|so|please|tell|show|total|all|corvane|up|been|got|and|or|about)\b/g;
 
 const VENDOR_BY_NAME: ReadonlyMap<string, string> = new Map([
   // "Together" is more often a plain word than a vendor.
@@ -79,7 +79,10 @@ export function readAskedUsage(question: string, known: KnownNames, now: number)
   const isLimit = topic === "limits";
   // No budget is asked for by vendor or for a time that has passed.
   if (!topic || (isLimit && (vendor || model || title))) return undefined;
+  // "What does Claude cost?" asks for a price, and "What does it cost me?" for what was paid.
+  const isMine = /\b(i|me|my|we)\b/.test(rest);
   const unknown = rest
+    .replace(isMine ? /\bdoes\b/ : /$^/, " ")
     .replace(TOPIC_WORDS, " ")
     .replace(isLimit ? LIMIT_WORDS : /$^/, " ")
     .replace(SMALL_WORDS, " ");

@@ -5,7 +5,7 @@ import { NO_MATCH_ANSWER } from "#common/help/search.ts";
 import type { ServiceContext } from "../../context.ts";
 import { Refusal } from "../../errors.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
-import { createPassageSearch, type Passage } from "./passages.ts";
+import { createPassageSearch, goesOn, type Passage } from "./passages.ts";
 
 const PASSAGES = 4;
 const CITATIONS = 3;
@@ -17,7 +17,7 @@ const INSTRUCTIONS =
   "You answer questions about the application Corvane from the passages of its help articles, and from nothing else. " +
   "If they do not hold the answer, say so. Write at most 120 words of plain text, without markdown.";
 
-const quote = ({ heading, text }: Passage) => `${heading}\n${text}`;
+const quote = ({ heading, text }: Passage) => `${heading}\n\n${text}`;
 
 const citationsOf = (passages: readonly Passage[]): DocsCitation[] =>
   [...new Set(passages.map(({ article }) => article))]
@@ -57,10 +57,9 @@ export function createDocsChat({ use }: ServiceContext) {
   return {
     /** `payerId` is the account whose key may be used; without one no model is asked. */
     async answer(asked: AskedQuestion, payerId: string | undefined, signal: AbortSignal) {
-      // "And on my phone?" goes on with what was asked before.
-      const earlier = asked.history.findLast(({ role }) => role === "user")?.content ?? "";
-      const own = await findPassages(asked.question, PASSAGES);
-      const passages = own.length > 0 ? own : await findPassages(`${earlier} ${asked.question}`, PASSAGES);
+      const earlier = asked.history.findLast(({ role }) => role === "user")?.content;
+      const question = earlier && goesOn(asked.question) ? `${earlier} ${asked.question}` : asked.question;
+      const passages = await findPassages(question, PASSAGES);
       const [best] = passages;
       if (!best) return { answer: NO_MATCH_ANSWER, citations: [], model: QUOTED };
       const written = payerId ? await askModel(payerId, asked, passages, signal) : undefined;

@@ -60,7 +60,7 @@ describe("questions about the product, without an account or a model", () => {
     ["Which model should I use?", "picking-your-ais", "leave the choice of model to Corvane"],
     ["How do I stop it from spending too much?", "page-billing", "Hard cap at %"],
     ["How do I invite a colleague?", "team-admin", "Send invite"],
-    ["What is incognito mode?", "where-your-data-lives", "Incognito"],
+    ["What is incognito mode?", "faq", "Incognito saves only the figures"],
     ["Can it search the internet?", "picking-your-ais", "Web search"],
     ["How do I find an old conversation?", "page-history", "search field"],
     ["How can I get shorter answers?", "getting-better-answers", "shorter"],
@@ -92,6 +92,7 @@ describe("questions about the product, without an account or a model", () => {
   it("go on with the earlier subject", async () => {
     const history = [{ role: "user", content: "How do I delete a chat?" }];
     expect((await ask("And how do I do that?", history)).answer).toContain("Delete selected");
+    expect((await ask("Who is the king?", history)).citations).toEqual([]);
   });
 });
 
@@ -122,6 +123,7 @@ describe("questions about one's own use", () => {
       "in 2027:\n- Mistral: 3 calls, $9.50\n- OpenAI: 2 calls, $6.00",
     ],
     ["Did I hit my budget cap?", "stands at $4.00 of $4.00. Its limit is reached."],
+    ["How much money do I have left?", "stands at $4.00 of $4.00. Its limit is reached."],
   ])("%s", async (question, answer) => expect(await ask(question)).toContain(answer));
 
   it.each([
@@ -133,6 +135,7 @@ describe("questions about one's own use", () => {
     "What did I spend on Monday?",
     "What do I spend on average per day?",
     "How do I set a budget?",
+    "How much does Mistral cost?",
     "Did I spend more than last month?",
   ])("%s asks for something that it can't tell", async (question) =>
     expect(await ask(question)).toContain("I can tell you"),

@@ -50,11 +50,10 @@ function linesOfTable([heads = [], ...rows]: readonly string[][]): string[] {
   return rows.map(([first = "", ...rest]) => `- ${plain(first)}: ${rest.map(named).join("; ")}`);
 }
 
-function linesOf(block: HelpBlock): string[] {
+function linesOf(block: Exclude<HelpBlock, { kind: "rule" }>): string[] {
   if (block.kind === "list")
     return block.items.map((item, index) => `${block.numbered ? `${index + 1}.` : "-"} ${plain(item)}`);
   if (block.kind === "table") return linesOfTable(block.rows);
-  if (block.kind === "rule") return [];
   return [block.kind === "code" ? block.text : plain(block.text)];
 }
 
@@ -62,25 +61,28 @@ function linesOf(block: HelpBlock): string[] {
 export function passagesOf(article: HelpArticle): Passage[] {
   const blocks = parseHelpMarkdown(article.source);
   if (blocks.at(-2)?.kind === "rule") blocks.pop();
-  const sections: { heading: string; asked: string[]; lines: string[] }[] = [];
+  const sections: { heading: string; asked: string[]; texts: string[] }[] = [];
   for (const block of blocks) {
     const isQuestion = block.kind === "paragraph" && /^\*\*[^*]+\?\*\*$/.test(block.text);
     if (block.kind === "heading" || isQuestion)
-      sections.push({ heading: plain(block.text), asked: [], lines: [] });
+      sections.push({ heading: plain(block.text), asked: [], texts: [] });
     else if (block.kind === "paragraph" && block.text.startsWith("? "))
       sections.at(-1)?.asked.push(...block.text.slice(2).split(" / "));
-    else sections.at(-1)?.lines.push(...linesOf(block));
+    else if (block.kind !== "rule") sections.at(-1)?.texts.push(linesOf(block).join("\n"));
   }
   return sections
-    .filter(({ lines }) => lines.length > 0)
-    .map(({ lines, ...section }) => ({ article, ...section, text: lines.join("\n") }));
+    .filter(({ texts }) => texts.length > 0)
+    .map(({ texts, ...section }) => ({ article, ...section, text: texts.join("\n\n") }));
 }
 
 type Subjects = ReadonlySet<string>;
 type Words = ReadonlyMap<string, number>;
 
-/** "Log out" and "sign in" are one word each. */
-const join = (text: string) => text.replace(/\b(log|sign)(?:ged|ging|ned|ning)? (in|out)\b/gi, "$1$2");
+/** "Log out" is one word, and "settings" are no form of "set". */
+const join = (text: string) =>
+  text
+    .replace(/\b(log|sign)(?:ged|ging|ned|ning)? (in|out)\b/gi, "$1$2")
+    .replace(/\bsettings\b/gi, "preferences");
 const subjectsOf = (text: string): Subjects => new Set(indexTermsOf(join(text)).map(toSubject));
 /** Each with how much it tells in general. */
 const wordsOf = (text: string): Words => {
@@ -92,6 +94,12 @@ const wordsOf = (text: string): Words => {
   }
   return words;
 };
+
+const hasSubject = (words: Words) => [...words.values()].some((telling) => telling > SMALL_WORDS);
+
+/** "And on my phone?" and "How do I do that?" mean what was asked before. */
+export const goesOn = (question: string): boolean =>
+  /^(and|but|what about|how about)\b/i.test(question.trim()) || !hasSubject(wordsOf(question));
 
 export function createPassageSearch({ db, use, log }: ServiceContext) {
   const sentences = use(createSentences);
@@ -164,7 +172,7 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
     const words = wordsOf(question);
     const all = sum(words);
     // "What does it know about me?" has small words alone, and must be asked just so.
-    const leastAsked = [...words.values()].some((telling) => telling > SMALL_WORDS) ? LEAST_FIT : JUST_SO;
+    const leastAsked = hasSubject(words) ? LEAST_FIT : JUST_SO;
     return indexed
       .map(({ passage, phrases, title, text, vectors }) => {
         const asked = Math.max(
