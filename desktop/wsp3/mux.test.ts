@@ -59,5 +59,5 @@ test("a reply that can't be read fails the request", async () => {
 test("an unused session ends on both sides", async () => {
   const [left, right] = streams();
   const muxes = [left, right].map((stream) => createMux(createChannel(stream), peerCert, options, pace));
-  await expect.poll(() => muxes.every((mux) => mux.closed), { timeout: 2_000 }).toBe(true);
+  await expect.poll(() => muxes.every((mux) => mux.closed)).toBe(true);
 });

@@ -16,7 +16,7 @@ test("who reads the status on each event sees a sign-in, a service out of reach 
       reading = reading.then(read).catch(() => {});
     }),
   );
-  const expectSeen = (status: object) => expect.poll(() => seen, { timeout: 10_000 }).toMatchObject(status);
+  const expectSeen = (status: object) => expect.poll(() => seen).toMatchObject(status);
 
   await expectSeen({ authenticated: false, flowActive: false });
   await request("START_AUTH_FLOW", { origin: line.origin });
@@ -49,7 +49,7 @@ test("after the window has read the shared settings, the daemon tells of a chang
   await browser.post("/v1/commands/execute", { ...command, args: { strategy: "debate" } });
   vi.advanceTimersByTime(15_000);
   vi.useRealTimers();
-  await expect.poll(() => heard.mock.calls.length, { timeout: 10_000 }).toBeGreaterThan(1);
+  await expect.poll(() => heard.mock.calls.length).toBeGreaterThan(1);
 });
 
 test("who follows the history only after the daemon's first pull is still told to read it", async () => {

@@ -35,7 +35,7 @@ test.each([
   await screen.findByText(text);
   await userEvent.type(screen.getByLabelText(/^New password/), PASSWORD);
   await userEvent.type(screen.getByLabelText(/^Confirm/), `${PASSWORD}{Enter}`);
-  await expect.poll(() => screen.queryByText("Set a new password"), { timeout: 10_000 }).toBeNull();
+  await expect.poll(() => screen.queryByText("Set a new password")).toBeNull();
 
   const { body } = await cloud.browser().get(`/v1/auth/salt?email=${account.email}`);
   const { authKeyHex, encKey } = await deriveSignInKeys(PASSWORD, fromBase64(body.argon2Salt));

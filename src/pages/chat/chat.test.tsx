@@ -767,7 +767,7 @@ describe("the advanced composer", () => {
     await projectsStore.getState().load();
     showAllControls();
     chat.open("?q=How%20many");
-    await screen.findByText(/\b85\d tokens/, {}, { timeout: 5000 });
+    await screen.findByText(/\b85\d tokens/);
   });
 
   test("Ctrl with a digit switches the profile, and a failed switch says so and can be tried again", async () => {

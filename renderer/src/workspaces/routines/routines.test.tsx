@@ -96,7 +96,7 @@ test("output is set like an answer, and an action that needs a text waits for it
       return { id: payload.id, runs: runs.slice(0, 1).map((run) => ({ ...run, outputPreview: "## Today" })) };
     },
   });
-  expect(await screen.findByRole("heading", { name: "Today" }, { timeout: 20_000 })).toBeTruthy();
+  expect(await screen.findByRole("heading", { name: "Today" })).toBeTruthy();
   expect(await screen.findByRole("button", { name: "Run action" })).toHaveProperty("disabled", true);
   await user.type(screen.getByLabelText("What to look for"), "geese{Enter}");
   expect(sent("tesk.executeAction")).toMatchObject([{ inputJson: '{"query":"geese"}' }]);

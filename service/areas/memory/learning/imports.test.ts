@@ -30,7 +30,7 @@ async function importChats(user: ChatUser, count: number, length = 0) {
   }
 }
 const settled = (user: ChatUser) =>
-  expect.poll(async () => (await state(user)).reading?.state, { timeout: 10_000 }).not.toBe("running");
+  expect.poll(async () => (await state(user)).reading?.state).not.toBe("running");
 
 test("an import is offered with its price, read in few questions, newest first, and then no more", async () => {
   const user = await scene.newUser();

@@ -40,9 +40,7 @@ test("what a full disk refuses stays on the board, also for who comes later, and
   const text = "Lamps ".repeat(20_000);
   const first = await connect();
   first.send({ type: "object_update", object_id: "a", data: { id: "a", type: "sticky", text } });
-  await expect
-    .poll(() => first.list("unsaved")[0]?.message, { timeout: 5_000 })
-    .toContain("the disk is full");
+  await expect.poll(() => first.list("unsaved")[0]?.message).toContain("the disk is full");
   expect([first.list("saved"), listSaved(), logged.filter((line) => line.includes("whiteboard"))]).toEqual([
     [],
     [],

@@ -62,7 +62,7 @@ async function startTelegram() {
     async say(text: string, chat: object = { id: 4_200_000_000_042, type: "private" }) {
       const before = sent.length;
       updates.push({ message: { message_id: 1, date: 0, from: { id: 42 }, chat, text } });
-      await expect.poll(() => sent.length, { timeout: 10_000 }).toBeGreaterThan(before);
+      await expect.poll(() => sent.length).toBeGreaterThan(before);
       return sent.at(-1)?.text;
     },
     push: (update: object) => void updates.push(update),
@@ -84,7 +84,7 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
     await vendors.stop();
   });
   const ada = await register(cloud, "ada@example.org");
-  await expect.poll(() => telegram.menu, { timeout: 10_000 }).toEqual(["remember", "ask"]);
+  await expect.poll(() => telegram.menu).toEqual(["remember", "ask"]);
 
   const scopes = ["notifications", "capture", "ask"];
   const ask = () =>
