@@ -36,3 +36,6 @@ export const INJECTION_CHECK =
 
 /** An export of the audit log holds at most this many entries, the newest. */
 export const AUDIT_EXPORT_LIMIT = 10_000;
+
+/** How many entries these lists show at the most; the pages say so where there are more. */
+export const SHOWN = { privacyEvents: 25, traceEvents: 200, contexts: 100 };

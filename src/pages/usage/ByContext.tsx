@@ -1,6 +1,7 @@
 /** The savings of the last 30 days for each project, task or conversation. */
 import { useState } from "react";
 import type { ContextGrouping, ContextSavingsRow } from "#common/api/usage/costs.ts";
+import { SHOWN } from "#common/usage.ts";
 import { cx, PaneEmptyState, useLoad } from "#ui/index.ts";
 import { PillSelector, ReportPage, ReportState } from "../../components/report/index.ts";
 import { formatDollars } from "../../lib/format.ts";
@@ -19,6 +20,7 @@ function ContextList({ rows }: { rows: readonly ContextSavingsRow[] }) {
   const scale = Math.max(1, ...rows.map((row) => row.total_tokens_saved));
   return (
     <ul className="report-list">
+      {rows.length >= SHOWN.contexts && <li className="note">The {SHOWN.contexts} that saved the most.</li>}
       {rows.map(({ context_id, name, total_tokens_saved, total_cost_saved, event_count }) => (
         <li key={context_id}>
           <p className="report-line">

@@ -1,7 +1,10 @@
 /** The account's calls to models and tools, day by day. An event opens to its excerpt. */
 import { useState } from "react";
+import { Link } from "react-router";
+import { SHOWN } from "#common/usage.ts";
 import { PaneEmptyState, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
+import { usageAddress } from "../../lib/navigation/homes.ts";
 import { loadTraceEvents } from "./api.ts";
 import { EventLine, VendorChoice } from "./events/eventParts.tsx";
 import { groupTraceEventsByDay } from "./events/traceDays.ts";
@@ -49,7 +52,15 @@ export default function TraceTimeline() {
           events.length === 0 ? (
             <PaneEmptyState text="No trace events yet." />
           ) : (
-            groupTraceEventsByDay(events).map(renderDay)
+            <>
+              {events.length >= SHOWN.traceEvents && (
+                <p className="note">
+                  The newest {SHOWN.traceEvents} calls. <Link to={usageAddress("activity")}>Activity</Link>{" "}
+                  has all of them.
+                </p>
+              )}
+              {groupTraceEventsByDay(events).map(renderDay)}
+            </>
           )
         }
       </ReportState>

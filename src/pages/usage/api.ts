@@ -29,6 +29,7 @@ import type { DayWindow, SpendRange } from "#common/api/usage/periods.ts";
 import type { reportsApi } from "#common/api/usage/reports.ts";
 import type { workspacesApi } from "#common/api/workspaces.ts";
 import { asRecord } from "#common/normalise.ts";
+import { SHOWN } from "#common/usage.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
@@ -83,7 +84,9 @@ export const loadVendorMemoryStatus = () => call("GET /v1/vendor-memory/status")
 
 type ActivityQuery = Omit<InputOf<(typeof activityApi)["GET /v1/analytics/activity"], "query">, "limit">;
 export const loadActivityPage = (query: ActivityQuery) =>
-  call("GET /v1/analytics/activity", { query: { ...query, limit: 200 } }) as Promise<ActivityPage>;
+  call("GET /v1/analytics/activity", {
+    query: { ...query, limit: 200 },
+  }) as Promise<ActivityPage>;
 export const loadAccessLog = async () => (await call("GET /v1/account/access-log")).events;
 export const loadToolActivity = () => call("GET /v1/analytics/activity") as Promise<ToolActivitySummary>;
 export const loadRecentTraces = () => call("GET /v1/analytics/traces", { query: { limit: 10 } });
@@ -104,7 +107,7 @@ export const fetchToolAuditFile = async () =>
 export type TimelineEvent = Partial<ToolAuditEvent & { action: string; excerpt: string }>;
 export const loadTraceEvents = async (vendor: string) =>
   readRows<TimelineEvent>(
-    await call("GET /v1/trace", { query: { limit: 200, vendor: vendor || undefined } }),
+    await call("GET /v1/trace", { query: { limit: SHOWN.traceEvents, vendor: vendor || undefined } }),
   );
 
 // Costs and savings

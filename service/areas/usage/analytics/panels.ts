@@ -12,6 +12,7 @@ import { percentOf, roundAmounts, roundTo, roundUsd, sumBy, sumByKey } from "#co
 import { summarizeBanditStates } from "#common/learning.ts";
 import { dayKey, listSteps, readPeriodStart } from "#common/periods.ts";
 import { pluralize } from "#common/text.ts";
+import { SHOWN } from "#common/usage.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
@@ -23,7 +24,6 @@ import { forecastMonth } from "../forecast.ts";
 /** What the flat-rate subscriptions cost that the page compares with: $20 for 30 days. */
 const FLAT_RATE_USD_PER_DAY = 20 / 30;
 const TOP = 10;
-const EVENTS_PER_TYPE = 25;
 
 const SAFE_SUMMARIES: Record<PrivacyEventType, (count: number, vendor: string) => string> = {
   dlp: (count, vendor) => `${pluralize(count, "secret")} hidden from ${vendor}`,
@@ -93,7 +93,7 @@ export function createPanels({ now, use }: ServiceContext) {
     privacy(accountId: string, since: number): PrivacyStats {
       const scope = { accountId, since };
       const events = (Object.keys(SAFE_SUMMARIES) as PrivacyEventType[])
-        .flatMap((type) => safetyEvents.list(type, scope, EVENTS_PER_TYPE))
+        .flatMap((type) => safetyEvents.list(type, scope, SHOWN.privacyEvents))
         .map(({ id, type, count, vendor, at }) => ({
           id: `${id} ${type}`,
           type,

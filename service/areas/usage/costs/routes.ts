@@ -3,7 +3,7 @@ import type { Context } from "hono";
 import { costsApi, type SavedTokens } from "#common/api/usage/costs.ts";
 import { roundAmounts, roundUsd } from "#common/figures.ts";
 import { dayKey, readPeriod, readPeriodStart } from "#common/periods.ts";
-import { REUSE_KINDS } from "#common/usage.ts";
+import { REUSE_KINDS, SHOWN } from "#common/usage.ts";
 import { isoDate } from "#node/commands.ts";
 import { RIGHT_OF_ROLE } from "#node/people/members.ts";
 import { forbidden } from "../../../errors.ts";
@@ -131,7 +131,7 @@ export default defineRoutes(costsApi, ({ now, use }) => {
     "GET /v1/finops/token-savings/by-context": ({ account, query }) => {
       const key = CONTEXT_KEYS[query.group_by];
       return reports
-        .group(savingsOf(account.id), [key], SAVINGS, { top: "tokens_saved", limit: 100 })
+        .group(savingsOf(account.id), [key], SAVINGS, { top: "tokens_saved", limit: SHOWN.contexts })
         .flatMap(({ [key]: id, ...row }) =>
           id === null
             ? []

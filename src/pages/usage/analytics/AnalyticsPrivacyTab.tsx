@@ -2,7 +2,7 @@
 import { Ban, ChevronDown, ChevronUp, Lock, Shield, User } from "lucide-react";
 import { useState } from "react";
 import type { PrivacyStats } from "#common/api/usage/analytics.ts";
-import { INJECTION_CHECK } from "#common/usage.ts";
+import { INJECTION_CHECK, SHOWN } from "#common/usage.ts";
 import { PaneEmptyState, SvgIcon } from "#ui/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 import { loadPrivacyStats } from "../api.ts";
@@ -44,6 +44,9 @@ function PrivacyCards({ stats }: { stats: PrivacyStats }) {
         ))}
       </div>
       <p className="note">{INJECTION_CHECK}</p>
+      {events.length >= SHOWN.privacyEvents && (
+        <p className="note">The list has the newest {SHOWN.privacyEvents}; the counts hold for all.</p>
+      )}
       {events.length > 0 && (
         <ul
           className="report-list report-list--tight privacy-events"
