@@ -1,7 +1,7 @@
 /** Projects: an account's own and those of its teams. */
 import { z } from "zod";
 import { type Contract, emptyReply, reply } from "./contract.ts";
-import { requiredText } from "./schemas.ts";
+import { requiredText, saveBase } from "./schemas.ts";
 
 export interface Project {
   readonly id: string;
@@ -36,7 +36,11 @@ export const projectsApi = {
     body: projectFields.required({ title: true }),
     reply: reply<{ project: Project }>(),
   },
-  "PATCH /v1/projects/:id": { access: "account", body: projectFields, reply: emptyReply },
+  "PATCH /v1/projects/:id": {
+    access: "account",
+    body: projectFields.extend({ base: saveBase }),
+    reply: emptyReply,
+  },
   "DELETE /v1/projects/:id": { access: "account", reply: emptyReply },
   "POST /v1/projects/:id/activate": { access: "account", reply: emptyReply },
   "POST /v1/projects/deactivate": { access: "account", reply: emptyReply },

@@ -31,7 +31,8 @@ function projectOf(value: unknown): Project {
   };
 }
 
-const bodyOf = ({ systemPrompt, memoryScopeIds, preferredVendors }: Partial<ProjectFields>) => ({
+const bodyOf = ({ title, systemPrompt, memoryScopeIds, preferredVendors }: Partial<ProjectFields>) => ({
+  title,
   system_prompt: systemPrompt,
   memory_scope_ids: memoryScopeIds && [...memoryScopeIds],
   preferred_vendors: preferredVendors && [...preferredVendors],
@@ -80,14 +81,20 @@ export function createAccountProjects(options: {
     copy: (): Copy => (session.isSignedOut() ? NONE : documents.get(COPY, NONE)),
     create: async (fields: ProjectFields) =>
       cutText(
-        (await thenRefresh(ask("POST /v1/projects", { body: { title: fields.title, ...bodyOf(fields) } })))
+        (await thenRefresh(ask("POST /v1/projects", { body: { ...bodyOf(fields), title: fields.title } })))
           .project?.id,
         64,
       ),
-    update: (id: string, changes: Partial<ProjectFields>) =>
-      thenRefresh(
-        ask("PATCH /v1/projects/:id", { params: { id }, body: { title: changes.title, ...bodyOf(changes) } }),
-      ),
+    /** The copy goes along, so that what was changed elsewhere meanwhile stays. */
+    async update(id: string, changes: Partial<ProjectFields>) {
+      const known = documents.get(COPY, NONE).projects.find((project) => project.id === id);
+      const body = { ...bodyOf(changes), ...(known && { base: bodyOf(known) }) };
+      try {
+        await ask("PATCH /v1/projects/:id", { params: { id }, body });
+      } finally {
+        await refresh();
+      }
+    },
     activate: (id: string) => thenRefresh(ask("POST /v1/projects/:id/activate", { params: { id } })),
     deactivate: () => thenRefresh(ask("POST /v1/projects/deactivate")),
     remove: (id: string) => thenRefresh(ask("DELETE /v1/projects/:id", { params: { id } })),

@@ -1,7 +1,7 @@
 /** One project: its brief, and the memories that go along with it. */
 
 import { type FormEvent, useEffect } from "react";
-import { Button, TextAreaField, TextField } from "#ui/index.ts";
+import { Button, Notice, TextAreaField, TextField } from "#ui/index.ts";
 import { OWN_PROJECT_WORK_NOTE } from "../../app/projects.ts";
 import { openProjectWork } from "../../app/routes.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
@@ -23,26 +23,40 @@ interface ProjectPageInput {
   onChange(work: () => Promise<unknown>): Promise<boolean>;
 }
 
+interface Typed extends Partial<Brief> {
+  /** The instructions as they were stored when the typing began. */
+  over?: string | undefined;
+}
+
 /** A saved text stays typed until the projects are read again; before that, only the old one is at hand. */
-const notStored = (typed: Partial<Brief>, { title, systemPrompt }: Brief): Partial<Brief> => ({
-  ...(typed.title !== title && { title: typed.title }),
-  ...(typed.systemPrompt !== systemPrompt && { systemPrompt: typed.systemPrompt }),
+const notStored = ({ title, systemPrompt, over }: Typed, stored: Brief): Typed => ({
+  ...(title !== undefined && title !== stored.title && { title }),
+  ...(systemPrompt !== undefined && systemPrompt !== stored.systemPrompt && { systemPrompt, over }),
 });
 
 export function ProjectPage({ project, revision, locked, stale, onChange }: ProjectPageInput) {
   // Only what was typed and not saved yet, so that a reload brings news and takes nothing away.
-  const [typed, setTyped] = useKept<Partial<Brief>>(`project ${project.id}`, {});
+  const [typed, setTyped] = useKept<Typed>(`project ${project.id}`, {});
   const title = typed.title ?? project.title;
   const systemPrompt = typed.systemPrompt ?? project.systemPrompt;
   const dirty = title !== project.title || systemPrompt !== project.systemPrompt;
+  const wasChangedElsewhere =
+    !locked &&
+    typed.over !== undefined &&
+    typed.over !== project.systemPrompt &&
+    typed.systemPrompt !== undefined;
   useEffect(() => setTyped((now) => notStored(now, project)), [project, setTyped]);
 
   const save = (event: FormEvent) => {
     event.preventDefault();
     if (!title.trim()) return;
     const brief = { title: title.trim(), systemPrompt };
-    setTyped(brief);
-    void onChange(() => projectsBridge.update({ id: project.id, ...brief }));
+    setTyped({ ...typed, ...brief });
+    const { over: _, ...changes } = notStored(brief, project);
+    void onChange(async () => {
+      await projectsBridge.update({ id: project.id, ...changes });
+      setTyped((now) => ({ ...now, over: systemPrompt }));
+    });
   };
 
   const remove = async () => {
@@ -110,8 +124,25 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
           placeholder="What should every model know before answering?"
           disabled={stale}
           value={systemPrompt}
-          onChange={(event) => setTyped({ ...typed, systemPrompt: event.target.value })}
+          onChange={(event) =>
+            setTyped({ over: project.systemPrompt, ...typed, systemPrompt: event.target.value })
+          }
         />
+        {wasChangedElsewhere && (
+          <Notice
+            kind="warning"
+            role="alert"
+            title="These instructions were changed elsewhere since you began."
+            action={
+              <Button small onClick={() => setTyped({ ...typed, systemPrompt: undefined, over: undefined })}>
+                Use the other text
+              </Button>
+            }
+          >
+            “Save brief” puts yours in the place of this text:
+            <blockquote className="project-brief__other">{project.systemPrompt || "(empty)"}</blockquote>
+          </Notice>
+        )}
         <div className="project-brief__foot">
           <span className="note">{formatCount(systemPrompt.length)} / 32,000 characters</span>
           <Button type="submit" variant="primary" disabled={locked || !dirty}>

@@ -24,8 +24,12 @@ export default function ProjectsWorkspace({ projectState, onChanged }: ProjectsW
 
   const change = (work: () => Promise<unknown>) =>
     run(async () => {
-      await work();
-      await onChanged();
+      try {
+        await work();
+      } finally {
+        // Also after a refusal, which may come from a change that was made elsewhere.
+        await onChanged();
+      }
     });
 
   const create = () =>

@@ -5,6 +5,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge } from "../../../dev/fakeBridge.ts";
 import { useProjects } from "../../app/projects.ts";
+import { projectsBridge } from "../../lib/bridge/index.ts";
 import ProjectsWorkspace from "./index.tsx";
 
 function Screen() {
@@ -60,9 +61,27 @@ test("pinning a memory keeps the instructions that are not saved yet", async () 
   expect(instructions).toHaveProperty("value", "  Half a day of work ");
   expect(fake.calls.findLast(({ channel }) => channel === "projects.update")?.payload).toEqual({
     id: "p1",
-    title: "Harbour Library",
     systemPrompt: "  Half a day of work ",
   });
+});
+
+test("instructions that were changed elsewhere meanwhile are shown before anything takes their place", async () => {
+  const { fake, user } = await open();
+  const instructions = await screen.findByLabelText("Model instructions");
+  await user.type(instructions, " Use metres.");
+  const list = await projectsBridge.list();
+  const projects = list.projects.map((project) => ({ ...project, systemPrompt: "Answer in French." }));
+  fake.answer({
+    "projects.list": () => ({ ...list, projects }),
+    "projects.update": () => {
+      throw new Error("This was changed elsewhere since you opened it.");
+    },
+  });
+  await user.click(screen.getByRole("button", { name: "Save brief" }));
+  await screen.findByText("Answer in French.");
+  expect(instructions).toHaveProperty("value", expect.stringContaining(" Use metres."));
+  await user.click(screen.getByRole("button", { name: "Use the other text" }));
+  expect(instructions).toHaveProperty("value", "Answer in French.");
 });
 
 test("projects that could not be read appear once they can be", async () => {

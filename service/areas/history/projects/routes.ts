@@ -2,6 +2,7 @@
 
 import { projectsApi } from "#common/api/projects.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createProjects } from "../../../services/projects.ts";
 
 export default defineRoutes(projectsApi, ({ use }) => {
@@ -17,7 +18,8 @@ export default defineRoutes(projectsApi, ({ use }) => {
     },
     "POST /v1/projects": ({ account, body }) => ({ project: projects.add({ accountId: account.id }, body) }),
     "PATCH /v1/projects/:id": ({ account, params, body }) => {
-      projects.update(projects.admit(account.id, params.id, "write"), body);
+      const project = projects.admit(account.id, params.id, "write");
+      projects.update(project, mergeSaved(project, body));
       return {};
     },
     "DELETE /v1/projects/:id": ({ account, params }) => {
