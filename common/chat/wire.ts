@@ -338,6 +338,8 @@ export interface OrchestrateResult extends ReplyDetails {
 export interface ConfirmationRequired {
   type: "confirmation_required";
   estimated_cost_cents?: number;
+  /** The limit that the turn would go over, in a sentence. */
+  reason?: string;
   confirm_token: string;
   cached_match_available?: boolean;
   cached_match?: string | null;

@@ -7,6 +7,7 @@ import { isoDate } from "#node/commands.ts";
 import { isCodedError } from "#node/errors.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import { Refusal, refuse } from "../../errors.ts";
+import { describeStart } from "../budgets/budgetCaps.ts";
 import type { Breach } from "../budgets/budgets.ts";
 import type { BookedCall } from "./ledger.ts";
 
@@ -35,14 +36,16 @@ export function explainBreach(
   expectedUsd: number,
   cheaper?: string,
 ): Refusal {
-  if (canConfirm) return new CostNeedsConfirmation(message, expectedUsd);
-  if (!period) return refuse(402, "cost_cap_exceeded", message);
+  const fits = cheaper && `${cheaper} would still fit.`;
+  const reason = [message, fits].filter(Boolean).join(" ");
+  if (canConfirm) return new CostNeedsConfirmation(reason, expectedUsd);
+  if (!period) return refuse(402, "cost_cap_exceeded", reason);
   const advice = [
-    cheaper ? `${cheaper} would still fit.` : "Until then everything works that asks no model.",
+    fits ?? "Until then everything works that asks no model.",
     period.isAdministrators && "An administrator of this service can raise it.",
   ].filter(Boolean);
   const starts_anew = isoDate(period.endsAt);
-  const start = `It starts anew on ${starts_anew.slice(0, 10)} at 00:00 UTC.`;
+  const start = `It starts anew on ${describeStart(period.endsAt)}.`;
   // Pages put the user's own time in the place of the start.
   const fields = { budget: { reason: message, starts_anew, advice: advice.join(" ") } };
   return refuse(402, "budget_exceeded", [message, start, ...advice].join(" "), fields);

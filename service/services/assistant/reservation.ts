@@ -46,10 +46,8 @@ export function createReservation({ use }: ServiceContext) {
     // Not in the ledger, whose blocks count as those of rules. A question to the user is no block yet.
     if (breach && !breach.canConfirm)
       audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
-    if (breach && !(breach.canConfirm && turn.isCostConfirmed)) {
-      const leftUsd = breach.period?.leftUsd ?? null;
-      throw explainBreach(breach, expectedUsd, findCheaper(turn, expectedTokens, leftUsd));
-    }
+    if (breach && !(breach.canConfirm && turn.isCostConfirmed))
+      throw explainBreach(breach, expectedUsd, findCheaper(turn, expectedTokens, breach.leftUsd));
     return budgets.reserve(expense);
   };
 }

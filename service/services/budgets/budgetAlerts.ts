@@ -1,11 +1,11 @@
 /** Tells an account that a budget has reached its warning level or its limit: once in each period. */
 
-import { startOfBudgetPeriod } from "#common/periods.ts";
+import { endOfBudgetPeriod, startOfBudgetPeriod } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createNotifications } from "../notifications/notifications.ts";
-import { type Cap, describeUse } from "./budgetCaps.ts";
+import { type Cap, describeStart, describeUse } from "./budgetCaps.ts";
 
 export interface BudgetAlert {
   readonly at: number;
@@ -36,6 +36,11 @@ export function createBudgetAlerts({ db, now, use }: ServiceContext) {
   const list = (accountId: string, since = 0) => select.all(accountId, since);
   use(createAccountExport).add((accountId) => ({ budget_alerts: list(accountId) }));
 
+  const describeStop = ({ blockAt, period }: Cap, used: number): string =>
+    blockAt !== null && used < blockAt
+      ? "A request that may have gone over it was refused."
+      : `Questions that count towards it are refused until it starts anew on ${describeStart(endOfBudgetPeriod(period, now()))}.`;
+
   return {
     list,
     raise(accountId: string, cap: Cap, level: BudgetAlert["level"], used: number): void {
@@ -45,10 +50,9 @@ export function createBudgetAlerts({ db, now, use }: ServiceContext) {
       notifications.notify(accountId, {
         kind: "budget_alert",
         title: TITLES[level],
-        body:
-          threshold !== null && used < threshold
-            ? `${describeUse(cap, used)} A request that may have gone over it was refused.`
-            : describeUse(cap, used),
+        body: [describeUse(cap, used), level === "limit" && describeStop(cap, used)]
+          .filter(Boolean)
+          .join(" "),
         path: "/app/usage?tab=budgets",
         channels: cap.channels,
       });

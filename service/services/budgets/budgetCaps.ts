@@ -1,5 +1,6 @@
 /** Spending limits, rules and envelopes in one form, so that one check and one alert serve all three. */
 import type { BudgetRule, Envelope, SpendLimits } from "#common/api/budgets.ts";
+import { dayKey } from "#common/periods.ts";
 import type { BudgetPeriod } from "#common/usage.ts";
 import type { CallScope } from "../ledger/callReports.ts";
 import type { Notice } from "../notifications/notificationRules.ts";
@@ -95,6 +96,9 @@ export function formatAmount({ metric }: Pick<Cap, "metric">, amount: number): s
   const exact = amount.toFixed(4).replace(/0{1,2}$/, "");
   return `$${amount < 1 ? exact : amount.toFixed(2)}`;
 }
+
+/** When a period begins anew. All of them do at midnight. */
+export const describeStart = (endsAt: number): string => `${dayKey(endsAt)} at 00:00 UTC`;
 
 export const describeUse = (cap: Cap, used: number): string =>
   `${cap.name} stands at ${formatAmount(cap, used)} of ${formatAmount(cap, cap.quota)}.`;

@@ -41,12 +41,12 @@ export interface Breach {
   readonly canConfirm: boolean;
   /** For the user. */
   readonly message: string;
+  /** What a question may still cost. Null where a cheaper model would not help. */
+  readonly leftUsd: number | null;
   /** Of a limit for a period. */
   readonly period?: {
     /** When it starts anew. */
     readonly endsAt: number;
-    /** Null where a cheaper model would not help. */
-    readonly leftUsd: number | null;
     readonly isAdministrators: boolean;
   };
 }
@@ -114,9 +114,9 @@ export function createBudgets({ now, use }: ServiceContext) {
       limit: cap.limit,
       canConfirm: false,
       message: `${cap.name} ${message}.`,
+      leftUsd: cap.metric === "cost_usd" ? cap.blockAt - committed : null,
       period: {
         endsAt: endOfBudgetPeriod(cap.period, now()),
-        leftUsd: cap.metric === "cost_usd" ? cap.blockAt - committed : null,
         isAdministrators: cap.limit === "envelope",
       },
     };
@@ -199,11 +199,12 @@ export function createBudgets({ now, use }: ServiceContext) {
       }
       const { per_message_usd, on_limit } = findLimits(expense.accountId);
       if (per_message_usd === null || expense.expectedUsd <= per_message_usd) return undefined;
-      const limit = formatAmount({ metric: "cost_usd" }, per_message_usd);
+      const format = (amount: number) => formatAmount({ metric: "cost_usd" }, amount);
       return {
         limit: "per_message",
         canConfirm: on_limit === "ask",
-        message: `This message would cost more than your limit of ${limit} for one message.`,
+        message: `This message may cost ${format(expense.expectedUsd)}, more than your limit of ${format(per_message_usd)} for one message.`,
+        leftUsd: per_message_usd,
       };
     },
 

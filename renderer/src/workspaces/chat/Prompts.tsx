@@ -48,7 +48,9 @@ function OverLimit() {
         </>
       }
     >
-      {hasEstimate ? (
+      {waiting.reason ? (
+        waiting.reason
+      ) : hasEstimate ? (
         <>
           This message may cost up to <span className="cost">{usdText(high)}</span>; your limit is{" "}
           {usdText(limit)}.

@@ -36,7 +36,7 @@ export interface ChatState {
   limits: SpendLimits | null;
   blockNotice: Extract<SpendGate, { action: "block" }> | null;
   /** A turn that waits for "Send anyway". */
-  overLimit: { text: string; exceeded: string } | null;
+  overLimit: { text: string; exceeded: string; reason?: string | undefined } | null;
   busy: boolean;
   /** The question that waits for its answer. */
   turn: { id: string; question: ThreadEntry } | null;

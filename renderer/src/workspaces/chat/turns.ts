@@ -58,7 +58,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
   const { getState: get, setState: set } = store;
 
   function stopAt(gate: SpendGate, text: string): void {
-    if (gate.action === "confirm") set({ overLimit: { text, exceeded: gate.exceeded } });
+    if (gate.action === "confirm") set({ overLimit: { text, exceeded: gate.exceeded, reason: gate.reason } });
     if (gate.action === "block") set({ blockNotice: gate });
   }
 

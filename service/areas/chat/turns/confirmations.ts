@@ -16,12 +16,17 @@ const fingerprintOf = (
 export function createConfirmations({ use }: ServiceContext) {
   const tokens = use(createOneTimeTokens);
   return {
-    issue(accountId: string, body: TurnBody, expectedUsd: number): ConfirmationRequired {
+    issue(
+      accountId: string,
+      body: TurnBody,
+      { expectedUsd, reason }: { expectedUsd: number; reason?: string },
+    ): ConfirmationRequired {
       const token = newToken();
       const data = { request: fingerprintOf(token, accountId, body) };
       return {
         type: "confirmation_required",
         estimated_cost_cents: Math.ceil(expectedUsd * 10_000) / 100,
+        ...(reason && { reason }),
         confirm_token: tokens.issue("expense", data, { minutes: VALID_MINUTES, accountId, token }),
         cached_match_available: false,
       };

@@ -86,7 +86,10 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const { turn, route } = routed;
       if (wantsPreview(body, turn) && body.stream && turn.purpose === "chat" && !turn.isCostConfirmed) {
         closeTrace();
-        return { ...confirmations.issue(accountId, body, route.expectedUsd), routing_plan: route.decision };
+        return {
+          ...confirmations.issue(accountId, body, { expectedUsd: route.expectedUsd }),
+          routing_plan: route.decision,
+        };
       }
       markRetry(body, routed.turn);
       const ignored = [...routed.route.ignored, ...listUnsupported(body)];
@@ -110,7 +113,10 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     } catch (failure) {
       closeTrace();
       if (failure instanceof CostNeedsConfirmation && request.purpose === "chat")
-        return confirmations.issue(accountId, body, failure.expectedUsd);
+        return confirmations.issue(accountId, body, {
+          expectedUsd: failure.expectedUsd,
+          reason: failure.message,
+        });
       throw failure;
     }
   }

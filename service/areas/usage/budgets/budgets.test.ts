@@ -141,6 +141,9 @@ test("the mode follows the spending, and each level notifies once a period, by t
     modes.push((await user.get("/v1/account/budget/state")).body.mode);
   }
   expect(modes).toEqual(["normal", "constrained", "constrained", "critical", "critical", "critical"]);
+  expect(scene.cloud.use(createNotifications).list(user.id, 1)).toMatchObject([
+    { body: expect.stringMatching(/ are refused until it starts anew on \d{4}-\d\d-01 at 00:00 UTC\.$/) },
+  ]);
   expect(titlesOf(user.id)).toEqual(["Budget limit reached", "Budget warning"]);
   expect([countMails(user.email), countMails(quiet.email), titlesOf(quiet.id)]).toEqual([2, 0, []]);
   expect((await user.get("/v1/finops/export.csv?type=budget-alerts&range=cycle")).text).toContain(

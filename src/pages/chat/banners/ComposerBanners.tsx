@@ -17,12 +17,12 @@ function BudgetModeBanner({ mode }: { mode: string | null }) {
   if (isDismissed) return null;
   const dismiss = () => setDismissed(true);
   return mode === "critical" ? (
-    <Notice kind="error" action={<Link to="/app/budget">Dashboard</Link>} onDismiss={dismiss}>
+    <Notice kind="error" action={<Link to="/app/settings/budgets">Budgets</Link>} onDismiss={dismiss}>
       Budget critical — replies will be shorter, and stop at the limit.
     </Notice>
   ) : (
     <Notice kind="warning" onDismiss={dismiss}>
-      Budget at 70% — routing to cheaper models. Pick a model to override.
+      Most of your budget is used — routing to cheaper models. Pick a model to override.
     </Notice>
   );
 }

@@ -23,7 +23,8 @@ export function ExpensiveCallDialog({
       description={
         <>
           {response.routing_plan && `${response.routing_plan} `}
-          {showsCost && (
+          {response.reason && `${response.reason} `}
+          {showsCost && !response.reason && (
             <>
               This response will cost approximately <span className="cost">{amount}</span>.{" "}
             </>

@@ -21,7 +21,7 @@ export const exceededLabel = (name: string | null | undefined): string =>
 
 export type SpendGate =
   | { action: "send"; exceeded: null }
-  | { action: "confirm"; exceeded: string }
+  | { action: "confirm"; exceeded: string; reason?: string | undefined }
   | { action: "block"; exceeded: string | null; reason: string };
 
 const blocked = (
@@ -62,7 +62,9 @@ export function gateFromSendError(error: {
 }): SpendGate | null {
   if (error.code?.toLowerCase() !== "spend_limit_exceeded") return null;
   const exceeded = typeof error.exceeded === "string" ? error.exceeded : "";
-  return error.overridable === true ? { action: "confirm", exceeded } : blocked(exceeded, error.message);
+  return error.overridable === true
+    ? { action: "confirm", exceeded, reason: error.message }
+    : blocked(exceeded, error.message);
 }
 
 export type SpendLimitDraft = Record<SpendLimitField, string>;
