@@ -21,7 +21,7 @@ export interface Passage {
 }
 
 /** What the three ways to fit a question count: to be asked alike, to hold its words, and to mean the same. */
-const [PHRASE_WEIGHT, TEXT_WEIGHT, MEANING_WEIGHT] = [1, 0.6, 1.5];
+const [PHRASE_WEIGHT, TEXT_WEIGHT, MEANING_WEIGHT] = [1, 0.6, 1];
 /** What stands in a title is the subject of the whole article, and only partly the passage's. */
 const IN_TITLE = 0.6;
 /** Of the words that say nothing of the subject: "who" and "how" tell two questions about one thing apart. */
