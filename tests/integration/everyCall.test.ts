@@ -119,6 +119,7 @@ test("the account, models and conversations", async () => {
   await ask("account.startSignIn");
   await deliverTokens();
   expect((await ask("account.getStatus")).state).toBe("signed-in");
+  await ask("account.limitSpending", {});
 
   const key = { vendor: "openai", credential: TEST_KEY, label: "Work" } as const;
   expect(await ask("connections.set", key)).toMatchObject({ validated: true });
