@@ -104,8 +104,7 @@ test("a signed privacy pack from the wizard hides its matches", async ({ page, s
   await expect(page.getByText("See [RECORD_1]")).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);
   await press(page, "Install pack");
-  await expect(page.getByText("once you set redaction to Strict")).toBeVisible();
-  await callApi(page, "POST", "/v1/account/preferences", { pseudonymizer_mode: "strict" });
+  await expect(page.getByText("applies from your next message")).toBeVisible();
   expect(await callApi(page, "POST", "/v1/pseudonymize/preview-prompt", { prompt: "MRN-42" })).toMatchObject({
     redacted_prompt: "[RECORD_1]",
   });

@@ -195,10 +195,10 @@ const BODIES: Record<string, object> = {
   "routine-morning-pr-security-brief": routine(
     "0 8 * * 1-5",
     [
-      { type: "web", url: "https://github.com/[REPOSITORY]/pulls" },
-      { type: "web", url: "https://github.com/[REPOSITORY]/security/advisories" },
+      { type: "web", url: "https://github.com/[OWNER]/[REPOSITORY]/pulls" },
+      { type: "web", url: "https://github.com/[OWNER]/[REPOSITORY]/security/advisories" },
     ],
-    `Write a morning brief on the repository [REPOSITORY] from these two pages.
+    `Write a morning brief on the repository [OWNER]/[REPOSITORY] from these two pages.
 
 First the security advisories that are new or still open, each with its severity and what to do. Then at most seven open pull requests, those first that wait longest or touch security, each with its number and one line on what it needs. Say so where a page could not be read or lists nothing.`,
   ),

@@ -397,7 +397,7 @@ describe("the built-in items", () => {
     expect((await user.get("/v1/sources")).body.sources).toMatchObject([
       { title: "MDN Web Docs", source_url: "https://developer.mozilla.org/" },
     ]);
-    await install(user, "routine-morning-pr-security-brief", { REPOSITORY: "o/r" });
+    await install(user, "routine-morning-pr-security-brief", { OWNER: "o", REPOSITORY: "r" });
     const [routine] = (await user.get("/v1/routines")).body.routines;
     expect(routine).toMatchObject({ enabled: false, schedule_cron: "0 8 * * 1-5" });
     expect((await user.get(`/v1/routines/${routine.id}/source`)).body.yaml).toContain(

@@ -43,7 +43,8 @@ export default defineRoutes(composerApi, ({ use }) => {
       const mode = turn.preferences.pseudonymizer_mode ?? "off";
       const pseudonyms = policyPre.createTurnPseudonyms(turn);
       if (mode !== "off") await pseudonyms.learnNames(() => [prompt]);
-      const spans = mode === "off" ? [] : pseudonyms.spans(prompt);
+      // With redaction off, only what an installed pack finds is worth a look.
+      const spans = pseudonyms.spans(prompt).filter(({ rule }) => mode !== "off" || findPackOf(rule.id));
       return {
         mode,
         redacted_prompt: replaceSpans(prompt, spans),

@@ -18,9 +18,11 @@ function CostMeter({ item }: { item: TemplateItem }) {
   const { tokens, usd } = estimateTokenCost(item);
   const saves = tokens < 0;
   const adding =
-    tokens === 0
-      ? "Zero prompt token overhead (runs deterministically)"
-      : "Injected into active context per turn";
+    tokens !== 0
+      ? "Injected into active context per turn"
+      : item.kind === "routine"
+        ? "Adds nothing to your chats. Each run asks a model, within its own budget."
+        : "Zero prompt token overhead";
   return (
     <Card padding="sm" className="market-spread">
       <div>
