@@ -73,6 +73,8 @@ export function useRecordForm<T extends object>(
   savedMs?: number,
 ): RecordForm<T> {
   const changes = useStore(draftStore, ({ byName }) => byName.get(name)?.value) as Changes | undefined;
+  /** What was changed since the page was last drawn counts too. */
+  const readChanges = () => readDraft(name) as Changes | undefined;
   const [refusal, setRefusal] = useState<Refusal>();
   // What this form has saved, until the page loads the record anew.
   const [saved, setSaved] = useState<{ over: T; fields: Fields }>({ over: stored, fields: {} });
@@ -80,7 +82,7 @@ export function useRecordForm<T extends object>(
   const latest: Fields = { ...stored, ...(saved.over === stored && saved.fields) };
 
   const sendChanges = async ({ next, base }: Changes) => {
-    const sent = readDraft(name) as Changes | undefined;
+    const sent = readChanges();
     try {
       await send({ ...next, base } as Partial<T> & { base: Fields });
     } catch (failure) {
@@ -89,17 +91,18 @@ export function useRecordForm<T extends object>(
     }
     setRefusal(undefined);
     setSaved({ over: stored, fields: { ...(saved.over === stored && saved.fields), ...next } });
-    keepDraft(name, changesSince(sent, readDraft(name) as Changes | undefined));
+    keepDraft(name, changesSince(sent, readChanges()));
   };
-  const submit = (fallback?: string, wanted: Changes = changes ?? { next: {}, base: {} }) =>
+  const submit = (fallback?: string, wanted: Changes = readChanges() ?? { next: {}, base: {} }) =>
     save.run(() => sendChanges(wanted), fallback);
 
   return {
     values: { ...latest, ...changes?.next } as T,
     change(fields) {
       save.clearSaved();
-      const next = { ...changes?.next, ...fields };
-      keepDraft(name, { next, base: { ...pickFields(latest, next), ...changes?.base } });
+      const earlier = readChanges();
+      const next = { ...earlier?.next, ...fields };
+      keepDraft(name, { next, base: { ...pickFields(latest, next), ...earlier?.base } });
     },
     hasChanges: changes !== undefined,
     discard() {
