@@ -7,8 +7,12 @@ import { EntryPage } from "../../components/EntryPage.tsx";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { config } from "../../lib/config.ts";
+import { restoreEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { rememberNextPath, safeNextPath } from "../../lib/navigation/nextPath.ts";
+import { fetchSessionUser } from "../../lib/session.ts";
+import { authStore } from "../../lib/stores/auth.ts";
 import { useSiteConfig } from "../../lib/useSiteConfig.ts";
+import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
 import { clearLocalVault, getVaultEmail, hasLocalVault } from "../../lib/vault/localVault.ts";
 import { needsVaultSetup } from "../../lib/vault/privateMode.ts";
@@ -44,6 +48,24 @@ export function LoginPage() {
     rememberNextPath("");
     void navigate(next);
   }, [navigate, next]);
+
+  // Another tab may have signed in, and this browser has the key: then there is nothing to ask for.
+  const isLocked = mode === "unlock";
+  useEffect(() => {
+    let isShown = isLocked;
+    const enter = async () => {
+      const user = isLocked && (await fetchSessionUser());
+      if (!user) return;
+      await claimDeviceFor(user);
+      if (!(await restoreEncryptionKey()) || !isShown) return;
+      authStore.getState().login(user);
+      goOn();
+    };
+    void enter();
+    return () => {
+      isShown = false;
+    };
+  }, [isLocked, goOn]);
 
   const onSignedIn = async (user: SessionUser) => {
     if (await needsVaultSetup(user)) setVaultNeeded(true);

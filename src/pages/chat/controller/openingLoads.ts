@@ -59,8 +59,16 @@ async function loadSavedKeys(page: ChatPage): Promise<void> {
   if (hasSavedKeys) await syncVendorKeysFromServer();
 }
 
-async function loadAppPrefs(page: ChatPage): Promise<void> {
-  const reply = await getAppPrefs();
+/** The banner for newcomers asks for a key, so it has to wait until it is known whether there is one. */
+async function loadKeysAndAppPrefs(page: ChatPage): Promise<void> {
+  const [reply, keys] = await Promise.all([
+    getAppPrefs(),
+    loadSavedKeys(page).then(
+      () => null,
+      (failure: unknown) => ({ failure }),
+    ),
+  ]);
+  if (isConnectionFailure(keys?.failure)) throw keys?.failure;
   if (!page.host) return;
   const { onboarding_completed_at, plan_approval_policy } = reply.prefs;
   page.setState({ showOnboardingBanner: !onboarding_completed_at });
@@ -107,14 +115,7 @@ export function startOpeningLoads(page: ChatPage): void {
     Promise.allSettled(loads.map((load) => loadPersistently(page, load)));
   // A turn sent before these have arrived could go out in the wrong privacy mode, without the user's key, past a lock,
   // without the approval that the account asks for, or to another model than the one that its ratings have locked in.
-  const needed = [
-    loadAccountPreferences,
-    loadCatalog,
-    loadSavedKeys,
-    loadTeamLocks,
-    loadAppPrefs,
-    loadLearning,
-  ];
+  const needed = [loadAccountPreferences, loadCatalog, loadTeamLocks, loadKeysAndAppPrefs, loadLearning];
   page.loading = settle(...needed).then(() => {
     page.loading = null;
   });
