@@ -5,7 +5,7 @@ import type { personasApi } from "#common/api/personas.ts";
 import type { workspacesApi } from "#common/api/workspaces.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
-import { loadOrRecall } from "../../lib/history/keptAnswers.ts";
+import { loadOrRecall, RECENT } from "../../lib/history/keptAnswers.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 
 export interface ConversationLink {
@@ -29,7 +29,7 @@ async function listNewest(count: number): Promise<ConversationLink[]> {
   return (await call("GET /v1/sync/delta", { query: { limit: count } })).conversations;
 }
 
-export const listRecentConversations = () => loadOrRecall("recent", () => listNewest(10));
+export const listRecentConversations = () => loadOrRecall(RECENT, () => listNewest(10));
 export const listConversations = () => listNewest(50);
 
 export const listPersonas = async () => (await call("GET /v1/corvane/personas")).personas;

@@ -35,7 +35,7 @@ export async function keepAnswer(name: string, answer: unknown): Promise<void> {
   }
 }
 
-async function recallAnswer<T>(name: string): Promise<T | undefined> {
+export async function recallAnswer<T>(name: string): Promise<T | undefined> {
   if (!isDeviceKeyStoreAvailable()) return undefined;
   const kept = await readKept<KeptAnswer>(name).catch(() => undefined);
   if (!kept || !isOwn(kept.accountId)) return undefined;
@@ -72,6 +72,9 @@ export async function loadOrRecall<T>(name: string, load: () => Promise<T>): Pro
     settled.abort();
   }
 }
+
+/** The newest conversations, as the sidebar lists them. */
+export const RECENT = "recent";
 
 const CONVERSATION = "conversation:";
 const VERSIONS = "versions";

@@ -21,7 +21,8 @@ function mark(lifetime: string): void {
 export const staySignedIn = (): void => mark(`; max-age=${STAY_S}`);
 
 export function rememberLastUser(user: SessionUser): void {
-  const { id, email, name, display_name, encryption_mode, encryption_salt, created_at, createdAt } = user;
+  const { id, email, name, display_name, isAdmin, is_operator, encryption_mode, encryption_salt } = user;
+  const created_at = user.created_at ?? user.createdAt;
   if (!id) return;
   const shown = display_name || name || email?.split("@")[0];
   const kept: SessionUser = {
@@ -29,8 +30,10 @@ export function rememberLastUser(user: SessionUser): void {
     ...(shown && { name: shown }),
     ...(encryption_mode && { encryption_mode }),
     ...(encryption_salt && { encryption_salt }),
-    ...((created_at || createdAt) && { created_at: created_at ?? createdAt }),
-  } as SessionUser;
+    ...(created_at && { created_at }),
+    ...(isAdmin && { isAdmin }),
+    ...(is_operator && { is_operator }),
+  };
   localStore.set(KEY, JSON.stringify(kept));
   if (!isMarked()) mark("");
 }

@@ -3,6 +3,7 @@ import { Link, useNavigate, useParams } from "react-router";
 import { AlertLine, LinkButton, Skeleton, useLoad } from "#ui/index.ts";
 import { EarlierPassphraseDialog } from "../../components/EarlierPassphraseDialog.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
+import { isConnectionFailure } from "../../lib/api/errors.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import type { ConversationRecord } from "../../lib/history/record.ts";
 import {
@@ -43,6 +44,8 @@ export default function ConversationView() {
   } = useLoad(() => loadConversation(id, fetchOrRecallConversation), {
     key: id,
   });
+  // An earlier answer may have stood in for a lost connection's.
+  useWindowEvent("online", reload);
   const snapshots = useLoad(() => getSnapshots(id), { key: id }).data ?? [];
 
   const problem = error instanceof UnreadableConversation ? error.problem : undefined;
@@ -65,7 +68,9 @@ export default function ConversationView() {
       <LinkButton onClick={goBack}>← Back</LinkButton>
       {loading && <Skeleton lines={6} label="Loading..." />}
       {error && !loading && !asksForKey && !earlierSalt && (
-        <AlertLine>{problem ? error.message : "Failed to load or decrypt conversation."}</AlertLine>
+        <AlertLine>
+          {problem || isConnectionFailure(error) ? error.message : "Failed to load or decrypt conversation."}
+        </AlertLine>
       )}
       {record && (
         <>

@@ -2,9 +2,10 @@
 import { useRef, useState } from "react";
 import type { HistoryListItem } from "#common/api/history.ts";
 import { useLatest, useLoad } from "#ui/index.ts";
+import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../../lib/history/changes.ts";
-import { loadOrRecall } from "../../../lib/history/keptAnswers.ts";
+import { loadOrRecall, RECENT, recallAnswer } from "../../../lib/history/keptAnswers.ts";
 import { hasPrivateList } from "../../../lib/history/privateList.ts";
 import { type ListPage, usePagedList } from "../../../lib/usePagedList.ts";
 import { useSettledValue } from "../../../lib/useSettledValue.ts";
@@ -33,6 +34,7 @@ const NO_RESULT_TEXTS: Record<string, string> = {
   no_embeddings: "Still indexing — try again later",
 };
 
+const FIRST_PAGE = 50;
 const NO_CHOICES = { tools: [], vendors: [], models: [] };
 
 export function useHistoryList(wanted: Request) {
@@ -69,7 +71,12 @@ export function useHistoryList(wanted: Request) {
     // The service looks for parts of a title only, and knows no title of an end-to-end encrypted conversation.
     if (hasPrivateList() || (q && filters.mode !== "contains"))
       return { items: (await load(() => loadWholeList(query, isNewest))).hits };
-    const page = await load(() => searchHistory({ ...query, cursor }));
+    const page = await load(() => searchHistory({ ...query, cursor })).catch(async (failure: unknown) => {
+      // A browser that has never shown this list knows the sidebar's.
+      const isWhole = !cursor && !projectId && !hasActiveFilter(filters) && isConnectionFailure(failure);
+      const hits = isWhole ? await recallAnswer<HistoryListItem[]>(RECENT) : undefined;
+      return hits ? { hits, cursor: undefined } : Promise.reject(failure);
+    });
     return { items: page.hits, cursor: page.cursor };
   }
 
@@ -82,6 +89,11 @@ export function useHistoryList(wanted: Request) {
     void choices.reload();
     // Titles and dates may have been decrypted meanwhile. Another list would lose its further pages.
     if (hasPrivateList() && !request?.filters.content) void list.reload();
+  });
+
+  // It may be an earlier answer that stood in for a lost connection's. A longer list would lose its further pages.
+  useWindowEvent("online", () => {
+    if ((list.data?.items.length ?? 0) <= FIRST_PAGE) void list.reload();
   });
 
   /** Brings in what the filters leave beyond the loaded pages. */
