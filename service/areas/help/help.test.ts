@@ -67,6 +67,9 @@ describe("questions about the product, without an account or a model", () => {
     ["What does it remember about me?", "how-dw-learns", "What Corvane remembers"],
     ["I forgot my passphrase", "common-issues", "Use a recovery code"],
     ["Is there a browser extension?", "browser-extension", "There is no browser extension"],
+    ["How do I cancel my subscription?", "faq", "no plans"],
+    ["How do I delete a project?", "your-first-week", "Deleting a project"],
+    ["Why is my model missing from the list?", "picking-your-ais", "once there is a key"],
     ["how do i log out", "settings-account-security", "account menu"],
     [
       "My boss shouldn't see my messages, can he?",
@@ -79,7 +82,7 @@ describe("questions about the product, without an account or a model", () => {
     expect(answer).toContain(words);
   });
 
-  it.each(["xylophone", "How do I bake bread?", "Who is the king?"])(
+  it.each(["xylophone", "How do I bake bread?", "Who is the king?", "How do I connect a printer?"])(
     "%s fits no article",
     async (question) => {
       expect(await ask(question)).toMatchObject({

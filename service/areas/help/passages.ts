@@ -10,7 +10,7 @@ import { compareVectors } from "#node/recall/passageIndex.ts";
 import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createSentences } from "../../services/recall/sentences.ts";
-import { isStopWord, toSubject } from "./subjects.ts";
+import { isAction, isStopWord, toSubject } from "./subjects.ts";
 
 export interface Passage {
   readonly article: HelpArticle;
@@ -26,13 +26,14 @@ const [PHRASE_WEIGHT, TEXT_WEIGHT, MEANING_WEIGHT] = [1, 0.6, 1];
 const IN_TITLE = 0.6;
 /** Of the words that say nothing of the subject: "who" and "how" tell two questions about one thing apart. */
 const SMALL_WORDS = 0.1;
+const ACTION_WORDS = 0.4;
 /** A passage with less in common shares a word by chance. */
 const LEAST_FIT = 0.35;
 const JUST_SO = 0.8;
 /** A question that is this much alike needs no word in common. */
 const MUCH_ALIKE = 0.6;
 /** As rare as a word in a fifth of the passages. */
-const UNKNOWN_WORD = 2;
+const UNKNOWN_WORD = 4;
 /** The model starts within a second. */
 const PATIENCE_MS = 1_500;
 
@@ -78,18 +79,20 @@ export function passagesOf(article: HelpArticle): Passage[] {
 type Subjects = ReadonlySet<string>;
 type Words = ReadonlyMap<string, number>;
 
-/** "Log out" is one word, and "settings" are no form of "set". */
+/** "Log out" and "turn off" are one word each, and "settings" are no form of "set". */
 const join = (text: string) =>
   text
     .replace(/\b(log|sign)(?:ged|ging|ned|ning)? (in|out)\b/gi, "$1$2")
-    .replace(/\bsettings\b/gi, "preferences");
+    .replace(/\bsettings\b/gi, "preferences")
+    .replace(/\b(turn|switch)(?:ed|ing)? (?:it |this |that )?off\b/gi, "disable")
+    .replace(/\b(turn|switch)(?:ed|ing)? (?:it |this |that )?on\b/gi, "enable");
 const subjectsOf = (text: string): Subjects => new Set(indexTermsOf(join(text)).map(toSubject));
 /** Each with how much it tells in general. */
 const wordsOf = (text: string): Words => {
   const words = new Map<string, number>();
   for (const [term, telling] of questionTermsOf(join(text))) {
     const subject = toSubject(term);
-    const counts = isStopWord(term) ? SMALL_WORDS : 0.4 + telling;
+    const counts = isStopWord(term) ? SMALL_WORDS : isAction(subject) ? ACTION_WORDS : 0.4 + telling;
     words.set(subject, Math.max(words.get(subject) ?? 0, counts));
   }
   return words;
@@ -171,6 +174,7 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
     const vector = await embedQuestion(question);
     const words = wordsOf(question);
     const all = sum(words);
+    const subjects = [...words].flatMap(([word, telling]) => (telling > ACTION_WORDS ? word : []));
     // "What does it know about me?" has small words alone, and must be asked just so.
     const leastAsked = hasSubject(words) ? LEAST_FIT : JUST_SO;
     return indexed
@@ -184,7 +188,10 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
         const alike = vector ? Math.max(0, ...vectors.map((other) => compareVectors(vector, 0, other))) : 0;
         return {
           passage,
-          isFound: asked >= leastAsked || held >= 2 * leastAsked || alike >= MUCH_ALIKE,
+          isFound:
+            alike >= MUCH_ALIKE ||
+            ((subjects.length === 0 || subjects.some((word) => text.has(word) || title.has(word))) &&
+              (asked >= leastAsked || held >= 2 * leastAsked)),
           score: PHRASE_WEIGHT * asked + TEXT_WEIGHT * held + MEANING_WEIGHT * alike,
         };
       })

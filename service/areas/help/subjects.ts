@@ -7,16 +7,23 @@ const STOP_WORDS = new Set(
   in into is isn it its just keep know let like make many may me mean might more most much must my need no not now of off
   on one only or other our out over please possible put really same should so some something
   still such take tell than that the their them then there these they thing things this those to too try under until up
-  us use used using very want was way we well went were what when where which while who whom whose why will with without
+  us use used using very want was way we well went were what when where which while who whom whose why will with
   won work works would yet you your don say said mean next two same once didn doesn isn wasn couldn ll ve ai ais corvane app application`
     .split(/\s+/)
+    .map(stemmer),
+);
+
+/** What one can do with almost anything: "delete" says less of the subject than "memory". */
+const ACTIONS = new Set(
+  "delete disable enable add connect change create open start show choose select save set install read write use start"
+    .split(" ")
     .map(stemmer),
 );
 
 /** Each line's first word stands for all of them. */
 const SAME = `
   delete remove erase wipe clear rid
-  chat conversation thread discussion talk message
+  chat conversation thread discussion talk
   cost price pricing priced expensive cheap cheaper cheapest fee charge pay payment paid bill billing subscription money dollar euro
   spend spending spent
   hide hidden redact anonymise anonymize mask conceal censor
@@ -50,10 +57,16 @@ const SAME = `
   language german french spanish italian
   picture draw
   speak voice dictation microphone dictate
-  stop disable
-  connect link add
+  disable stop
+  add connect link
   read see view look
   start begin
+  change modify edit replace
+  create new
+  choose select pick
+  sell sold
+  buy bought
+  speak spoke
 `
   .trim()
   .split("\n")
@@ -63,5 +76,6 @@ const SUBJECTS: ReadonlyMap<string, string> = new Map(
   SAME.flatMap(([first = "", ...others]) => others.map((word) => [word, first] as const)),
 );
 
+export const isAction = (subject: string): boolean => ACTIONS.has(subject);
 export const isStopWord = (stem: string): boolean => STOP_WORDS.has(stem);
 export const toSubject = (stem: string): string => SUBJECTS.get(stem) ?? stem;
