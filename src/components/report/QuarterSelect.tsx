@@ -8,13 +8,16 @@ const labelOf = (quarter: Quarter) => quarter.split("-").reverse().join(" ");
 export interface QuarterSelectProps {
   /** Anything else than a quarter shows as none. */
   value: string | number;
+  /** Of a Field around it. */
+  id?: string;
   onPick(quarter: Quarter): void;
 }
 
 export const isQuarter = (period: string | number): period is Quarter => QUARTER_PATTERN.test(String(period));
 
-export const QuarterSelect = ({ value, onPick }: QuarterSelectProps) => (
+export const QuarterSelect = ({ value, onPick, id }: QuarterSelectProps) => (
   <Select
+    id={id}
     aria-label="Quarter"
     value={isQuarter(value) ? value : ""}
     options={[

@@ -46,6 +46,14 @@ test("the audit log finds an old error, pages without doubles, and says when its
   cloud.db.exec("UPDATE audit_events SET status = 'ok' WHERE id = 1");
   await press("Verify SHA-256 Chain");
   await screen.findByText(/The audit log's hash chain is broken. \(62 entries\)/);
+  const [, quarter = ""] = Array.from(
+    (screen.getByLabelText("Quarter") as HTMLSelectElement).options,
+    ({ value }) => value,
+  );
+  await userEvent.selectOptions(screen.getByLabelText("Status"), "");
+  await userEvent.selectOptions(screen.getByLabelText("Quarter"), quarter);
+  await screen.findByText(/of 61 calls to models/);
+  expect((screen.getByLabelText("Quarter") as HTMLSelectElement).value).toBe(quarter);
   expect(toAuditFilters({ ...NO_AUDIT_FILTERS, after: "20255-01-01T10:00" }).after).toBeUndefined();
 });
 

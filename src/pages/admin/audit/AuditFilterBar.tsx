@@ -1,6 +1,8 @@
 /** The five filters of the audit log. */
+import { listQuarters, MINUTE_MS, type Quarter, readPeriod } from "#common/periods.ts";
 import { VENDOR_IDS, vendorLabel } from "#common/vendors.ts";
 import { Field, Select, TextField } from "#ui/index.ts";
+import { QuarterSelect } from "../../../components/report/index.ts";
 import type { AuditListFilters } from "../api.ts";
 
 export const NO_AUDIT_FILTERS = { vendor: "", call_type: "", status: "", after: "", before: "" };
@@ -41,6 +43,23 @@ function toInstant(localTime: string): string | undefined {
   return date.getUTCFullYear() >= 0 && date.getUTCFullYear() <= 9999 ? date.toISOString() : undefined;
 }
 
+/** As the fields hold a time: in the user's own zone, to the minute. */
+const toLocalTime = (time = 0) =>
+  new Date(time - new Date(time).getTimezoneOffset() * MINUTE_MS).toISOString().slice(0, 16);
+
+/** Quarters begin and end in UTC, as in the costs and the compliance export. */
+function timesOf(quarter: Quarter): Pick<AuditForm, "after" | "before"> {
+  const { since, until } = readPeriod(quarter, 0);
+  return { after: toLocalTime(since), before: toLocalTime(until) };
+}
+
+function quarterOfForm({ after, before }: AuditForm): Quarter | undefined {
+  return listQuarters(Date.now()).find((quarter) => {
+    const times = timesOf(quarter);
+    return times.after === after && times.before === before;
+  });
+}
+
 export const toAuditFilters = (form: AuditForm): AuditListFilters => ({
   vendor: form.vendor || undefined,
   after: toInstant(form.after),
@@ -70,6 +89,12 @@ export function AuditFilterBar({ form, onChange }: { form: AuditForm; onChange(f
           onChange={(event) => onChange({ ...form, [name]: event.target.value })}
         />
       ))}
+      <Field label="Quarter">
+        <QuarterSelect
+          value={quarterOfForm(form) ?? ""}
+          onPick={(quarter) => onChange({ ...form, ...timesOf(quarter) })}
+        />
+      </Field>
     </div>
   );
 }
