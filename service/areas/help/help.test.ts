@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import type { AskedQuestion } from "#common/api/help.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "../../testing/testCloud.ts";
+import { createDocsChat } from "./docsChat.ts";
 
 const NOW = Date.parse("2027-03-10T12:00:00Z");
 let cloud: TestCloud;
@@ -41,8 +43,9 @@ beforeAll(async () => {
 afterAll(() => cloud.close());
 
 describe("questions about the product, without an account or a model", () => {
-  const ask = async (question: string, history: object[] = []) =>
-    (await cloud.browser().send("POST", "/v1/public/docs-chat", { question, history })).body;
+  /** Not by the endpoint, which takes 30 questions a minute. */
+  const ask = (question: string, history: AskedQuestion["history"] = []) =>
+    cloud.use(createDocsChat).answer({ question, history }, undefined, new AbortController().signal);
 
   it.each([
     ["How much does it cost?", "faq", "no plans and no payments"],
@@ -92,8 +95,13 @@ describe("questions about the product, without an account or a model", () => {
     },
   );
 
+  it("can be asked by a stranger", async () => {
+    const { body } = await cloud.browser().send("POST", "/v1/public/docs-chat", { question: "Is it free?" });
+    expect(body).toMatchObject({ model: "help-articles", citations: [{ slug: "faq" }, {}, {}] });
+  });
+
   it("go on with the earlier subject", async () => {
-    const history = [{ role: "user", content: "How do I delete a chat?" }];
+    const history = [{ role: "user" as const, content: "How do I delete a chat?" }];
     expect((await ask("And how do I do that?", history)).answer).toContain("Delete selected");
     expect((await ask("Who is the king?", history)).citations).toEqual([]);
   });
