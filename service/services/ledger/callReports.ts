@@ -63,6 +63,8 @@ const MEASURES = {
   /** Input that was not sent. What a vendor read from its cache was, and only cost less. */
   tokens_saved: "total(saved_tokens + repeated_tokens)",
   cost_saved_usd: "total(saved_cost_usd + repeated_cost_usd + cache_saved_usd)",
+  /** All input that cost less than it would have, or nothing. */
+  reused_tokens: "total(saved_tokens + repeated_tokens + cache_read_tokens)",
   history_compression_tokens: "total(saved_tokens)",
   history_compression_usd: "total(saved_cost_usd)",
   context_dedup_tokens: "total(repeated_tokens)",

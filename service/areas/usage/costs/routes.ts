@@ -24,7 +24,7 @@ const CONTEXT_KEYS = {
   task_id: "work_item_id",
   conversation_id: "conversation_id",
 } as const;
-const SAVINGS = ["tokens_saved", "cost_saved_usd", "calls"] as const;
+const SAVINGS = ["reused_tokens", "cost_saved_usd", "calls"] as const;
 const DETAIL_KEYS = ["day", "vendor", "model", "purpose", "task_class", "key_source"] as const;
 const DETAIL_FIGURES = [
   "calls",
@@ -38,7 +38,7 @@ const DETAIL_FIGURES = [
 type Period = ReturnType<typeof readPeriod>;
 
 const toSavedTokens = (row: Record<(typeof SAVINGS)[number], number>): SavedTokens => ({
-  total_tokens_saved: row.tokens_saved,
+  total_tokens_saved: row.reused_tokens,
   total_cost_saved: roundUsd(row.cost_saved_usd),
   event_count: row.calls,
 });
@@ -131,7 +131,7 @@ export default defineRoutes(costsApi, ({ now, use }) => {
     "GET /v1/finops/token-savings/by-context": ({ account, query }) => {
       const key = CONTEXT_KEYS[query.group_by];
       return reports
-        .group(savingsOf(account.id), [key], SAVINGS, { top: "tokens_saved", limit: SHOWN.contexts })
+        .group(savingsOf(account.id), [key], SAVINGS, { top: "reused_tokens", limit: SHOWN.contexts })
         .flatMap(({ [key]: id, ...row }) =>
           id === null
             ? []
