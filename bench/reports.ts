@@ -9,13 +9,13 @@ const DAYS = 89;
 
 /** A path, and how many lists or totals its reply holds. */
 const REPORTS = [
-  ["/v1/analytics/summary", 8],
+  ["/v1/analytics/summary", 9],
   ["/v1/me/analytics?period=90d", 4],
   ["/v1/analytics/finops?days=90", 3],
   ["/v1/analytics/quality?days=90", 2],
-  ["/v1/analytics/latency?days=90", 2],
+  ["/v1/analytics/latency?days=90", 3],
   ["/v1/analytics/spend-breakdown", 1],
-  ["/v1/analytics/activity?limit=200", 1],
+  ["/v1/analytics/activity?limit=200", 3],
   ["/v1/finops/breakdown?range=90d", 2],
   ["/v1/finops/timeseries?range=90d", 1],
   ["/v1/finops/reports/finops-insights?from=90d", 3],

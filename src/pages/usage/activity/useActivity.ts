@@ -29,9 +29,10 @@ async function loadAll(query: ActivityQuery): Promise<ActivityRow[]> {
 
 export function useActivity(range: string, filters: ActivityFilters) {
   const query = toActivityQuery(filters);
+  const inPeriod = () => ({ ...query, since: resolveTimeRange(range).since ?? undefined });
   const list = useLoad(
     async () => {
-      const asked = { ...query, since: resolveTimeRange(range).since ?? undefined };
+      const asked = inPeriod();
       return { asked, ...(await loadActivityPage(asked)) };
     },
     { key: range, revision: JSON.stringify(query) },
@@ -46,16 +47,12 @@ export function useActivity(range: string, filters: ActivityFilters) {
     );
   }
 
-  async function exportRows() {
-    if (list.data) downloadRows(await loadAll(list.data.asked));
-  }
-
   return {
     list,
     more,
     loadMore: () => more.run(loadNextPage),
     download,
     /** Every call that the period and the filters name, also those that are not loaded yet. */
-    exportJson: () => download.run(exportRows, "The export failed."),
+    exportJson: () => download.run(async () => downloadRows(await loadAll(inPeriod())), "The export failed."),
   };
 }
