@@ -44,6 +44,7 @@ export interface SocialGroupDetail extends SocialGroup {
 
 export interface SocialGroupThread {
   readonly id: string;
+  readonly author: string;
   readonly title: string;
   readonly content: string;
   readonly replyCount: number;

@@ -1,6 +1,7 @@
 /** One group: its threads, what is shared in it, and its members. */
 import { useId, useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, InlineConfirm, LoadingState, Tabs, useAction, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
@@ -64,7 +65,7 @@ export default function GroupDetail() {
     <div className="page flow">
       <PageIntro trail={TRAIL} title={group.name} action={wayOut}>
         {group.description && `${group.description} · `}
-        {group.members.length} members
+        {pluralize(group.members.length, "member")}
       </PageIntro>
       <QueryError error={error} what="the group" onRetry={reload} />
       {leaving.error && <AlertLine onDismiss={leaving.clearError}>{leaving.error}</AlertLine>}

@@ -37,7 +37,7 @@ function Presence({ board }: { board: LiveBoard }) {
 
 function OpenWhiteboard({ id }: { id: string }) {
   const [board] = useState(() => createLiveBoard(id));
-  const { data, error, reload, setData } = useLoad(async () => {
+  const { data, error, loading, reload, setData } = useLoad(async () => {
     const loaded = await loadWhiteboard(id);
     board.preload(loaded.blocks);
     return loaded;
@@ -115,7 +115,7 @@ function OpenWhiteboard({ id }: { id: string }) {
       </div>
       <div className="board__main">
         <ContextLayersPanel isRaw={isRaw} onRawChange={setRaw} />
-        <BlockArea board={board} ask={ask} />
+        <BlockArea board={board} ask={ask} isLoading={loading} />
       </div>
       <ParticipantsPanel
         boardId={id}

@@ -6,13 +6,14 @@ import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
-import { HANDLE, NAME } from "../../../services/directory.ts";
+import { createDirectory, HANDLE, NAME } from "../../../services/directory.ts";
 
 export type Group = Omit<SocialGroupDetail, "members">;
 
 const LISTED_THREADS = 500;
 
 export function createGroups({ db, now, use }: ServiceContext) {
+  const directory = use(createDirectory);
   migrate(db, "social-groups", [
     `CREATE TABLE social_groups (id TEXT PRIMARY KEY, name TEXT NOT NULL, description TEXT NOT NULL) STRICT;
     CREATE TABLE social_group_members (
@@ -43,8 +44,9 @@ export function createGroups({ db, now, use }: ServiceContext) {
      FROM social_group_members JOIN accounts ON id = account_id WHERE group_id = ? ORDER BY key`,
   );
   // Nothing replies to a thread.
-  const THREADS = "SELECT id, title, content, 0 AS replyCount, created_at AS createdAt FROM social_threads";
-  const selectThreads = db.prepare<[string], SocialGroupThread>(
+  const THREADS =
+    "SELECT id, account_id AS accountId, title, content, 0 AS replyCount, created_at AS createdAt FROM social_threads";
+  const selectThreads = db.prepare<[string], Omit<SocialGroupThread, "author"> & { accountId: string }>(
     `${THREADS} WHERE group_id = ? ORDER BY key DESC LIMIT ${LISTED_THREADS}`,
   );
   const selectThreadsOfAuthor = db.prepare(`${THREADS} WHERE account_id = ? ORDER BY key`);
@@ -97,11 +99,14 @@ export function createGroups({ db, now, use }: ServiceContext) {
     },
 
     /** The newest first. */
-    listThreads: (group: Group): SocialGroupThread[] => selectThreads.all(group.id),
+    listThreads: (group: Group): SocialGroupThread[] =>
+      selectThreads
+        .all(group.id)
+        .map(({ accountId, ...thread }) => ({ ...thread, author: directory.callName(accountId) })),
     addThread(group: Group, accountId: string, text: { title: string; content: string }): SocialGroupThread {
       const thread = { id: randomUUID(), ...text, replyCount: 0, createdAt: isoDate(now()) };
       insertThread.run({ ...thread, groupId: group.id, accountId });
-      return thread;
+      return { ...thread, author: directory.callName(accountId) };
     },
   };
 }

@@ -64,6 +64,10 @@ test("only the receiver accepts, a group's events stay among its members, and pa
   const { group } = (await ada.post("/v1/social/groups", { name: "Readers" })).body;
   for (const title of ["One", "Two"])
     await ada.post(`/v1/social/groups/${group.id}/threads`, { title, content: "x" });
+  expect((await ada.get(`/v1/social/groups/${group.id}/threads`)).body.threads).toMatchObject([
+    { title: "Two", author: expect.any(String) },
+    { title: "One" },
+  ]);
   expect((await ben.get("/v1/social/feed")).body.items).toMatchObject([{ action: "connected" }]);
   const [newest] = (await ada.get("/v1/social/feed?limit=1")).body.items;
   expect((await ada.get(`/v1/social/feed?before=${newest.createdAt}`)).body.items).toMatchObject([

@@ -2,23 +2,24 @@
 import { useState } from "react";
 import { Button, TextAreaField, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { formatRelativeTime } from "../parts/texts.ts";
 import { listThreads, postThread } from "./api.ts";
 
+const EMPTY_THREAD = { title: "", content: "" };
+
 export function GroupThreadsTab({ groupId }: { groupId: string }) {
   const threads = useLoad(() => listThreads(groupId), { key: groupId });
-  const [isWriting, setWriting] = useState(false);
-  const [title, setTitle] = useState("");
-  const [content, setContent] = useState("");
+  const [{ title, content }, setThread] = useFormDraft(`group-thread:${groupId}`, EMPTY_THREAD);
+  const [isWriting, setWriting] = useState(title !== "" || content !== "");
   const { busy, error, run } = useAction();
 
   async function post() {
     const thread = await postThread(groupId, title.trim(), content.trim());
     threads.setData((all) => [thread, ...all]);
-    setTitle("");
-    setContent("");
+    setThread();
     setWriting(false);
   }
 
@@ -32,14 +33,14 @@ export function GroupThreadsTab({ groupId }: { groupId: string }) {
             placeholder="Thread title"
             autoFocus
             value={title}
-            onChange={({ target }) => setTitle(target.value)}
+            onChange={({ target }) => setThread({ title: target.value })}
           />
           <TextAreaField
             label="Text"
             placeholder="What's on your mind?"
             rows={3}
             value={content}
-            onChange={({ target }) => setContent(target.value)}
+            onChange={({ target }) => setThread({ content: target.value })}
           />
           <ActionError text={error} />
           <Button
@@ -58,7 +59,9 @@ export function GroupThreadsTab({ groupId }: { groupId: string }) {
             <div className="ruled-list__main">
               <strong>{thread.title}</strong>
               <p className="people-text">{thread.content}</p>
-              <span className="note">{formatRelativeTime(thread.createdAt)}</span>
+              <span className="note">
+                {thread.author} · {formatRelativeTime(thread.createdAt)}
+              </span>
             </div>
           </li>
         )}

@@ -1,11 +1,14 @@
 /** One required field and its button. The field is emptied after a success, and keeps its text after a failure. */
-import { type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 
 export interface LineFormProps {
   label: string;
+  /** Names the draft that keeps the text. */
+  draft: string;
   placeholder: string;
   type?: "text" | "email";
   button: string;
@@ -18,13 +21,14 @@ export interface LineFormProps {
 
 export function LineForm({
   label,
+  draft,
   placeholder,
   type = "text",
   button,
   busyLabel = button,
   ...props
 }: LineFormProps) {
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft<string>(draft, "");
   const { busy, error, run } = useAction();
   async function send() {
     if (await run(() => props.submit(text), props.fallback)) setText("");

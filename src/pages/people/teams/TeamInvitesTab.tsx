@@ -35,6 +35,7 @@ export function TeamInvitesTab({ team }: TeamTabProps) {
         <LineForm
           type="email"
           label="Email"
+          draft={`team-invite:${team.id}`}
           placeholder="colleague@example.com"
           button="Send invite"
           busyLabel="Sending…"

@@ -69,6 +69,7 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
           <LineForm
             type="email"
             label="Email"
+            draft={`team-member:${team.id}`}
             placeholder="colleague@example.com"
             button="Invite"
             submit={invite}

@@ -29,6 +29,7 @@ export function TeamMemoryTab({ team }: TeamTabProps) {
       >
         <LineForm
           label="Fact"
+          draft={`team-fact:${team.id}`}
           placeholder="e.g. Our stack is TypeScript and PostgreSQL"
           button="Add"
           submit={add}

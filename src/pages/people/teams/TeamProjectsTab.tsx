@@ -24,7 +24,13 @@ export function TeamProjectsTab({ team }: TeamTabProps) {
   return (
     <>
       <Section title="New project">
-        <LineForm label="Project name" placeholder="Project name" button="Create" submit={create} />
+        <LineForm
+          draft={`team-project:${team.id}`}
+          label="Project name"
+          placeholder="Project name"
+          button="Create"
+          submit={create}
+        />
       </Section>
       <Section title="Projects">
         <LoadedList list={projects} what="the projects" empty="No projects yet">

@@ -14,7 +14,7 @@ import {
 import { type ComponentType, memo, useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import type { WhiteboardBlock } from "#common/people/whiteboards.ts";
-import { Button, IconButton, SvgIcon } from "#ui/index.ts";
+import { Button, IconButton, LoadingState, SvgIcon } from "#ui/index.ts";
 import { EmptyPanel } from "../../../components/EmptyPanel.tsx";
 import { randomId } from "../../../lib/randomId.ts";
 import { AiBlock } from "./blocks/AiBlock.tsx";
@@ -95,15 +95,22 @@ function BlockPalette({ board, onAdd }: { board: LiveBoard; onAdd(id: string): v
   );
 }
 
-export function BlockArea({ board, ask }: BlockAreaProps) {
+export function BlockArea({ board, ask, isLoading }: BlockAreaProps & { isLoading: boolean }) {
   const blocks = useStore(board.store, (state) => state.blocks);
   const [addedId, setAddedId] = useState("");
   return (
     <div className="board-area" onPointerMove={(event) => board.reportPointer(event, event.currentTarget)}>
       <div className="board-area__blocks">
-        {blocks.length === 0 && (
-          <EmptyPanel icon={Presentation} title="Empty whiteboard" text="Add blocks below to get started." />
-        )}
+        {blocks.length === 0 &&
+          (isLoading ? (
+            <LoadingState label="Loading whiteboard…" />
+          ) : (
+            <EmptyPanel
+              icon={Presentation}
+              title="Empty whiteboard"
+              text="Add blocks below to get started."
+            />
+          ))}
         {blocks.map((block) => (
           <Block key={block.id} block={block} board={board} ask={ask} takesFocus={block.id === addedId} />
         ))}

@@ -1,8 +1,9 @@
 /** The form that makes or edits a saved agent. */
-import { type ChangeEvent, useState } from "react";
+import type { ChangeEvent } from "react";
 import type { GeneralTool } from "#common/api/work/agents.ts";
 import { AlertLine, Badge, Button, Checkbox, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { agentRequests } from "../api.ts";
 import { Form, SelectField } from "../parts.tsx";
 import { AGENT_SCHEDULES, type AgentForm, toSaveBody } from "./agentForm.ts";
@@ -25,10 +26,9 @@ export function AgentEditor({
   onSaved,
   onCancel,
 }: AgentEditorProps) {
-  const [form, setForm] = useState(initial);
+  const [form, change] = useFormDraft(`agent:${initial.id ?? "new"}`, initial);
   const saving = useAction();
   const title = form.id ? "Edit agent" : "New agent";
-  const change = (fields: Partial<AgentForm>) => setForm({ ...form, ...fields });
   const bind = (key: "name" | "instructions" | "maxCostUsd" | "maxSteps") => ({
     required: true,
     value: form[key],
@@ -43,6 +43,7 @@ export function AgentEditor({
       await (form.id
         ? agentRequests.update(form.id, toSaveBody(form))
         : agentRequests.create(toSaveBody(form)));
+      change();
       onSaved();
     }, "Could not save the agent");
 
@@ -111,7 +112,13 @@ export function AgentEditor({
         >
           Save agent
         </Button>
-        <Button variant="quiet" onClick={onCancel}>
+        <Button
+          variant="quiet"
+          onClick={() => {
+            change();
+            onCancel();
+          }}
+        >
           Cancel
         </Button>
       </div>

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { AgentQuote, AgentRun, AgentsOverview } from "#common/api/work/agents.ts";
 import { Badge, Button, Card, TextAreaField } from "#ui/index.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { agentRequests } from "../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../parts.tsx";
 import { agentStatus, billingNote, explainAfter } from "./agentTexts.ts";
@@ -9,7 +10,7 @@ import { RunResult } from "./RunResult.tsx";
 
 export function useAgentRunner(setError: (text: string) => void, onRan: () => Promise<void>) {
   const [agentId, setAgentId] = useState("");
-  const [goal, setGoal] = useState("");
+  const [goal, setGoal] = useDraft<string>("agent-goal", "");
   const [quote, setQuote] = useState<AgentQuote>();
   const [result, setResult] = useState<AgentRun>();
   const running = useReportedAction(setError, explainAfter("Agent run failed"));

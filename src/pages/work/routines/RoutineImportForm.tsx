@@ -3,13 +3,14 @@ import { X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Button, Card, CardHeader, IconButton, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { routineRequests } from "../api.ts";
 import { DEFAULT_CRON } from "./cron.ts";
 import { ScheduleBuilder } from "./ScheduleBuilder.tsx";
 
 export function RoutineImportForm({ onImported }: { onImported(hosts: string[]): void }) {
   const [isOpen, setOpen] = useState(false);
-  const [yaml, setYaml] = useState("");
+  const [yaml, setYaml] = useDraft<string>("routine-yaml", "");
   const [previewed, setPreviewed] = useState(DEFAULT_CRON);
   const importing = useAction();
   const [opener, field, wasOpen] = [

@@ -5,6 +5,7 @@ import { MAX_FORM_FIELDS } from "#common/work.ts";
 import { Button, Checkbox, CopyButton, Notice, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { workManagementApi } from "../api.ts";
 import { Form, Section, SelectField } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
@@ -25,6 +26,7 @@ function FormEditor({ projectId, onCreated }: { projectId: string; onCreated(iss
     0,
   );
   const { busy, problems, save } = useEditorSave();
+  useUnsavedChanges(title.trim() !== "" || rows.length > 0, "The request form is not created.");
   const create = () =>
     save(async () => {
       onCreated(

@@ -5,6 +5,7 @@ import { MAX_TITLE_LENGTH, MAX_WORKFLOW_STEPS } from "#common/work.ts";
 import { Button, Checkbox, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { workManagementApi } from "../api.ts";
 import { Form, Section, SelectField } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
@@ -93,18 +94,22 @@ function WorkflowEditor({ projectId, onSaved }: { projectId: string; onSaved(wor
   const [name, setName] = useState("");
   const { rows, add, change, remove } = useRows(BLANK_STEP, 1);
   const { busy, problems, save } = useEditorSave();
+  const [savedText, setSavedText] = useState("");
   const steps = rows.map(({ rowId: _, ...step }, index) => ({
     ...step,
     id: stepId(index),
     title: step.title.trim(),
   }));
+  const workflow = { name: name.trim(), definition: { steps } };
+  const text = JSON.stringify(workflow);
+  const isTyped = workflow.name !== "" || steps.some(({ title }) => title !== "");
+  useUnsavedChanges(isTyped && text !== savedText, "The workflow is not saved.");
   const send = () =>
-    save(async () =>
-      onSaved(
-        (await workManagementApi.saveWorkflow(projectId, { name: name.trim(), definition: { steps } }))
-          .workflow,
-      ),
-    );
+    save(async () => {
+      const saved = await workManagementApi.saveWorkflow(projectId, workflow);
+      setSavedText(text);
+      onSaved(saved.workflow);
+    });
   return (
     <Form label="Create a workflow" className="flow work-form" onSend={send}>
       <TextField
