@@ -95,6 +95,14 @@ export function createBlockSync(send: (change: BlockChange) => void) {
     else unconfirmed.push(change);
   }
 
+  function change(next: BlockChange): void {
+    if (isLive) {
+      unconfirmed.push(next);
+      sentCount = unconfirmed.length;
+      send(next);
+    } else keepForLater(next);
+  }
+
   return {
     listBlocks: () => unconfirmed.reduce(applyChange, confirmed),
     hasUnconfirmed: () => unconfirmed.length > 0,
@@ -112,12 +120,13 @@ export function createBlockSync(send: (change: BlockChange) => void) {
       if (!hasSnapshot) confirmed = blocks;
     },
 
-    change(change: BlockChange): void {
-      if (isLive) {
-        unconfirmed.push(change);
-        sentCount = unconfirmed.length;
-        send(change);
-      } else keepForLater(change);
+    change,
+
+    /** What was handed over earlier. The service may have taken some of it, so each change stays as it is. */
+    restore(changes: readonly BlockChange[]): void {
+      if (isLive) return changes.forEach(change);
+      unconfirmed.push(...changes);
+      sentCount = unconfirmed.length;
     },
 
     disconnect(): void {

@@ -30,6 +30,20 @@ test("blocks take the service's order, and only what it may have lost is sent ag
   expect(sync.listBlocks()).toEqual([block("mine", "newer")]);
 });
 
+test("edits that were on their way when the page was left are sent again one by one", () => {
+  const sent: BlockChange[] = [];
+  const sync = createBlockSync((change) => sent.push(change));
+  const edits = ["Oil", "Oil lamps", "Oil lamps!"].map((text, at, all) => ({
+    ...update("note", text),
+    base: { text: all[at - 1] ?? "" },
+  }));
+  // The service may have taken the first one only, and would bring in its words twice if they came with the second.
+  sync.restore(edits.slice(0, 2));
+  sync.change(edits[2] as BlockChange);
+  sync.receive({ type: "snapshot", objects: [block("note", "Oil")], epoch: "1" });
+  expect(sent).toEqual(edits);
+});
+
 test("the socket waits ever longer, starts anew after a success, and stays closed when its owner says so", () => {
   const sockets: { onclose(): void; onopen(): void }[] = [];
   vi.useFakeTimers();

@@ -111,7 +111,8 @@ export function createLiveBoard(boardId: string) {
       socket = opened;
 
       const restore = () => {
-        for (const unsent of takeUnsentChanges(boardId)) change(unsent);
+        sync.restore(takeUnsentChanges(boardId));
+        showBlocks();
       };
       const putAway = () => {
         // A socket can take minutes to notice that the network is gone.
