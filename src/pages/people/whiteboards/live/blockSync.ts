@@ -124,9 +124,11 @@ export function createBlockSync(send: (change: BlockChange) => void) {
 
     /** What was handed over earlier. The service may have taken some of it, so each change stays as it is. */
     restore(changes: readonly BlockChange[]): void {
-      if (isLive) return changes.forEach(change);
-      unconfirmed.push(...changes);
-      sentCount = unconfirmed.length;
+      if (isLive) changes.forEach(change);
+      else {
+        unconfirmed.push(...changes);
+        sentCount = unconfirmed.length;
+      }
     },
 
     disconnect(): void {
