@@ -102,6 +102,9 @@ export default function ArtifactEditor() {
   const opened = useLoad(() => openArtifact(id), { key: id ?? NEW_ARTIFACT });
   const plainText = opened.data?.plainText;
   const showOpened = useEffectEvent((next: Opened) => {
+    const kept = findDraft(draftNameOf(id)) as KeptArtifact | undefined;
+    // What was typed while the draft was being read is newer.
+    if (id === undefined && kept && kept.text !== next.draft.text) return;
     editor.open(next, draftNameOf(id));
     setRecord(next.record);
   });
@@ -282,6 +285,7 @@ export default function ArtifactEditor() {
         className="artifact-panes"
         data-narrow={hasForm ? narrowPane : "yaml"}
         data-wide={!hasForm ? "yaml" : showsBoth ? "both" : isExpert ? "yaml" : "visual"}
+        inert={opened.loading && opened.data === undefined}
       >
         {hasForm && (
           <div className="artifact-panes__visual flow">

@@ -469,7 +469,8 @@ describe("when a turn does not go well", () => {
     const reopen = `?thread=${chat.params().get("thread")}`;
     cleanup();
     chat.open(reopen);
-    await screen.findByText("Not answered.");
+    // The tab still knows the reason until the turn's upload has been confirmed.
+    await screen.findByText(/^Not answered\.$|^Error: The model provider is having problems/);
     await chat.ask("Third");
     expect(turns()).toEqual(["First", expect.any(String), "Second", expect.any(String), "Third"]);
   });
