@@ -238,7 +238,7 @@ test("pdftotext reads the summary", async () => {
     input: Buffer.from(await reply.arrayBuffer()),
   }).toString();
   expect(text).toContain("2026-03-01 to 2026-03-20");
-  expect(text).toMatch(/mistral +1 +1,100 +\$0\.5000\s+Total +4 +4,400 +\$1\.7500/);
+  expect(text).toMatch(/Mistral +1 +1,100 +\$0\.5000\s+Total +4 +4,400 +\$1\.7500/);
 });
 
 test("the usage report is mailed on the user's own request, not on another site's", async () => {

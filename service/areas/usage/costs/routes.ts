@@ -1,9 +1,10 @@
 /** Costs and savings of an account or of one of its teams, and their exports. */
 import type { Context } from "hono";
-import { costsApi, type SavedTokens } from "#common/api/usage/costs.ts";
+import { type BreakdownRow, costsApi, type SavedTokens } from "#common/api/usage/costs.ts";
 import { roundAmounts, roundUsd } from "#common/figures.ts";
 import { dayKey, readPeriod, readPeriodStart } from "#common/periods.ts";
 import { REUSE_KINDS, SHOWN } from "#common/usage.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { isoDate } from "#node/commands.ts";
 import { RIGHT_OF_ROLE } from "#node/people/members.ts";
 import { forbidden } from "../../../errors.ts";
@@ -41,6 +42,11 @@ const toSavedTokens = (row: Record<(typeof SAVINGS)[number], number>): SavedToke
   total_tokens_saved: row.reused_tokens,
   total_cost_saved: roundUsd(row.cost_saved_usd),
   event_count: row.calls,
+});
+
+const withVendorLabel = (row: BreakdownRow): BreakdownRow => ({
+  ...row,
+  dimension: vendorLabel(row.dimension),
 });
 
 const workspaceOf = (c: Context) => c.req.header("x-workspace-id");
@@ -148,11 +154,12 @@ export default defineRoutes(costsApi, ({ now, use }) => {
     "GET /v1/finops/export.pdf": async ({ account, query: { range, workspace } }) => {
       const { owner, viewer } = admitOwner(account.id, workspace);
       const scope = { ...owner, ...periodOf(range) };
+      const vendors = spend.breakDown(viewer, scope, "vendor");
       const pdf = await renderSpendPdf({
         owner: workspace ? members.admit(account.id, workspace, "read").name : account.email,
         period: `${dayKey(scope.since)} to ${dayKey(Math.min(now(), (scope.until ?? Infinity) - 1))}`,
         tables: {
-          Vendor: spend.breakDown(viewer, scope, "vendor"),
+          Vendor: { ...vendors, rows: vendors.rows.map(withVendorLabel) },
           Model: spend.breakDown(viewer, scope, "model"),
           ...(workspace && { Member: spend.breakDown(viewer, scope, "workspace_member") }),
         },

@@ -89,7 +89,7 @@ export function AuditFilterBar({ form, onChange }: { form: AuditForm; onChange(f
           onChange={(event) => onChange({ ...form, [name]: event.target.value })}
         />
       ))}
-      <Field label="Quarter">
+      <Field label="Quarter, in UTC" className="audit-filters__quarter">
         <QuarterSelect
           value={quarterOfForm(form) ?? ""}
           onPick={(quarter) => onChange({ ...form, ...timesOf(quarter) })}
