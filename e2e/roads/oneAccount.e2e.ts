@@ -63,6 +63,29 @@ test("a Smart question stands in the web's history and costs, a private one in n
     await expect(breakdown.getByRole("row", { name: /^Total/ })).toContainText("$0.0023");
   });
 
+  await step(
+    "a spending limit set in the window stands in the web app, and is changed there",
+    window,
+    async () => {
+      const perMonth = window.getByLabel("Per month");
+      await button(window, "Spending limits").click();
+      await expect(window.getByText(/^Spent today: \$0\.00/)).toBeVisible();
+      await perMonth.fill("20");
+      await button(window, "Save limits").click();
+      await expect(perMonth).toHaveCount(0);
+
+      await web.goto("/app/usage?tab=budgets");
+      const perMonthOnWeb = web.getByLabel("Per month, in US dollars");
+      await expect(perMonthOnWeb).toHaveValue("20");
+      await perMonthOnWeb.fill("15");
+      await button(web, "Save limits").click();
+      await expect(button(web, "Saved!")).toBeVisible();
+      await button(window, "Spending limits").click();
+      await expect(perMonth).toHaveValue("15");
+      await window.keyboard.press("Escape");
+    },
+  );
+
   await step("the window's Memory has both, and says which is synced", window, async () => {
     await button(window, "Memory").first().click();
     await expect(listed.getByRole("button")).toHaveText([/geese.*Synced/, /bank.*On this device/]);
