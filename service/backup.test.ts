@@ -42,33 +42,30 @@ test("a backup that was taken during writes restores every row that was saved be
   copyFileSync(join(cloud.folder, "master.key"), join(folder, "master.key"));
 
   const db = openServiceDatabase(folder);
+  expect(db.pragma("integrity_check", { simple: true })).toBe("ok");
+  // A search index's own tables are rewritten all the time.
+  const tables = db
+    .prepare<[], string>("SELECT name FROM pragma_table_list WHERE type = 'table' AND schema = 'main'")
+    .pluck()
+    .all();
+  expect(tables).toEqual(expect.arrayContaining(["accounts", "account_keys", "projects", "sessions"]));
+  // Whatever the copy holds stands in the original too, and nothing is missing from the time before it.
+  const rowsOf = (database: typeof db, table: string) =>
+    database
+      .prepare(`SELECT * FROM "${table}"`)
+      .all()
+      .map((row) => JSON.stringify(row));
+  const differing = tables.filter((table) => {
+    const originals = new Set(rowsOf(cloud.db, table));
+    return rowsOf(db, table).some((row) => !originals.has(row));
+  });
+  expect(differing).toEqual([]);
+
   const restored = createCloud({ db, webOrigin: WEB, webFolder: cloud.folder });
   onTestFinished(async () => {
     await restored.close();
     db.close();
   });
-  expect(db.pragma("integrity_check", { simple: true })).toBe("ok");
-  const tables = db
-    .prepare<[], string>(
-      "SELECT name FROM sqlite_master WHERE type = 'table' AND sql NOT LIKE 'CREATE VIRTUAL%'",
-    )
-    .pluck()
-    .all();
-  // Whatever the copy holds stands in the original too, and nothing is missing from the time before it.
-  for (const table of tables.filter((name) =>
-    ["accounts", "account_keys", "projects", "sessions"].includes(name),
-  )) {
-    const rowsOf = (database: typeof db) =>
-      database
-        .prepare(`SELECT * FROM ${table}`)
-        .all()
-        .map((row) => JSON.stringify(row));
-    const originals = new Set(rowsOf(cloud.db));
-    expect(
-      rowsOf(db).filter((row) => !originals.has(row)),
-      table,
-    ).toEqual([]);
-  }
   const reply = await restored.request(`${WEB}/api/v1/projects`, { headers: { cookie: ada.cookieHeader() } });
   const titles = ((await reply.json()) as { projects: { title: string }[] }).projects.map(
     ({ title }) => title,
