@@ -11,6 +11,7 @@ import { type Cloud, createCloud } from "./app.ts";
 import { type Deployment, readDeployment } from "./deployment.ts";
 import { listen } from "./listen.ts";
 import { explainFileFailure, openServiceDatabase } from "./serviceData.ts";
+import { createOutgoingMail } from "./services/outgoingMail.ts";
 
 /** For whoever starts the service again when it ends: the same start would fail the same way. */
 const NO_USE_TO_RESTART = 78;
@@ -61,6 +62,10 @@ function run(): void {
     if (!cloud.localPath) {
       if (!process.env.CORVANE_SMTP_URL)
         log("No mail is sent: set CORVANE_SMTP_URL. Until then this log has the mails' links.");
+      cloud
+        .use(createOutgoingMail)
+        .verify()
+        .catch((failure) => log(`No mail can be sent: the mail server says "${messageOf(failure)}"`));
       return;
     }
     const localPage = deployment.webOrigin + cloud.localPath;

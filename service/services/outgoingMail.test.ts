@@ -6,6 +6,7 @@ import { startWorkScene } from "../areas/work/testing/workScene.ts";
 import { startMailServer } from "../testing/mailServer.ts";
 import { register, startTestCloud } from "../testing/testCloud.ts";
 import { createMailbox } from "./mailbox.ts";
+import { createOutgoingMail } from "./outgoingMail.ts";
 import { createScheduler } from "./scheduler.ts";
 
 async function startMails() {
@@ -60,6 +61,20 @@ test("a mail is sent in the background, again after a failure that the operator 
   ).toBe(0);
   await ada.post("/v1/auth/login", { email: ada.email, authKeyHex: ada.authKeyHex });
   expect(await notices()).toContain("A mail to ben@example.org was given up");
+});
+
+test("a wrong setting is named at once, and so is a mail server that doesn't answer", async () => {
+  const CORVANE_MAIL_FROM = "corvane@example.org";
+  const start = (env: NodeJS.ProcessEnv) => startTestCloud({ env });
+  expect(() => start({ CORVANE_SMTP_URL: "mail.example.org", CORVANE_MAIL_FROM })).toThrow(
+    'CORVANE_SMTP_URL must be like "smtps://user:password@mail.example.org".',
+  );
+  expect(() => start({ CORVANE_SMTP_URL: "smtp://127.0.0.1:1", CORVANE_MAIL_FROM: "Corvane" })).toThrow(
+    "CORVANE_SMTP_URL needs CORVANE_MAIL_FROM",
+  );
+  const cloud = start({ CORVANE_SMTP_URL: "smtp://127.0.0.1:1", CORVANE_MAIL_FROM });
+  onTestFinished(() => cloud.close());
+  await expect(cloud.use(createOutgoingMail).verify()).rejects.toThrow("ECONNREFUSED");
 });
 
 test("a routine's result goes by mail to its owner, once the address is known to be theirs", async () => {

@@ -26,7 +26,9 @@ const TIMEOUT_MS = 30_000;
 export function createOutgoingMail({ db, now, log, use, config: { env }, onClose }: ServiceContext) {
   const [encryption, scheduler] = [use(createEncryption), use(createScheduler)];
   const { CORVANE_SMTP_URL: server, CORVANE_MAIL_FROM: from } = env;
-  if (server && !from)
+  if (server && !/^smtps?:\/\/[^/]/.test(server))
+    throw new Error('CORVANE_SMTP_URL must be like "smtps://user:password@mail.example.org".');
+  if (server && !from?.includes("@"))
     throw new Error("CORVANE_SMTP_URL needs CORVANE_MAIL_FROM, the address that mails come from.");
   migrate(db, "outgoing-mails", [
     `CREATE TABLE outgoing_mails (
@@ -70,6 +72,8 @@ export function createOutgoingMail({ db, now, log, use, config: { env }, onClose
 
   return {
     isOn: transport !== undefined,
+    /** Signs in to the mail server and sends nothing. Fails when that does. */
+    verify: async () => void (await transport?.verify()),
     /** A mail that an account caused and that names it goes with that account. */
     send(mail: OutgoingMail, senderId: string | null): void {
       const sealed = encryption.encryptCell(null, JSON.stringify(mail));

@@ -63,6 +63,8 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
   migrate(db, "recall", [
     `${passageTables("REFERENCES accounts ON DELETE CASCADE")}; ${TRIGGERS.join("\n")}`,
     EMPTY_PASSAGES,
+    // The index merges 64 of its pages in one go. With small ones that holds nobody up.
+    "INSERT INTO passage_terms (passage_terms, rank) VALUES ('pgsz', 1000)",
   ]);
 
   const index = createPassageIndex({
