@@ -39,11 +39,21 @@ const LIMIT_WORDS =
 const SMALL_WORDS =
   /\b(how|what|whats|which|much|many|most|was|is|are|were|did|do|have|has|had|i|am|im|ive|make|made|my|mine|me|we|a|an|the|of|on|for|to|with|from|in|at|by|it|s|so|please|tell|show|total|all|corvane|up|been|got|and|or|about)\b/g;
 
+const NUMBERS = "zero one two three four five six seven eight nine ten eleven twelve".split(" ");
+/** "GPT-6.1 Sol" is the model gpt-6.1-sol, and "two weeks" are 2. */
+const simplify = (text: string) =>
+  text
+    .toLowerCase()
+    .replace(/['’]/g, "")
+    .replace(/[-._/]+/g, " ")
+    .replace(/\b[a-z]+\b/g, (word) => String(NUMBERS.indexOf(word) < 0 ? word : NUMBERS.indexOf(word)))
+    .trim();
+
 const VENDOR_BY_NAME: ReadonlyMap<string, string> = new Map([
   // "Together" is more often a plain word than a vendor.
   ...VENDOR_IDS.filter((id) => id !== "together").flatMap((id) => [
     [id, id] as const,
-    [vendorLabel(id).toLowerCase(), id] as const,
+    [simplify(vendorLabel(id)), id] as const,
   ]),
   ...Object.entries({ claude: "anthropic", chatgpt: "openai", gpt: "openai", gemini: "google", grok: "xai" }),
 ]);
@@ -57,7 +67,7 @@ const findName = (text: string, names: Iterable<string>): string | undefined =>
 
 /** Undefined when something in the question is not understood. */
 export function readAskedUsage(question: string, known: KnownNames, now: number): AskedUsage | undefined {
-  let rest = question.toLowerCase().replace(/['’]/g, "");
+  let rest = simplify(question);
   const take = (name: string | undefined, ...around: string[]) => {
     if (name)
       rest = rest.replace(new RegExp(`${around[0] ?? ""}${escapePattern(name)}${around[1] ?? ""}`), " ");
@@ -66,14 +76,14 @@ export function readAskedUsage(question: string, known: KnownNames, now: number)
   const title = take(
     findName(
       rest,
-      known.projects.map(({ title }) => title.toLowerCase()),
+      known.projects.map(({ title }) => simplify(title)),
     ),
     "(?:project )?",
     "(?: project)?",
   );
   const period = readAskedPeriod(rest, now);
   rest = period?.rest ?? rest;
-  const model = take(findName(rest, known.models));
+  const model = take(findName(rest, known.models.map(simplify)));
   const vendor = model ? undefined : take(findName(rest, VENDOR_BY_NAME.keys()));
   const topic = TOPICS.find(([, words]) => words.test(rest))?.[0];
   const isLimit = topic === "limits";
@@ -88,9 +98,10 @@ export function readAskedUsage(question: string, known: KnownNames, now: number)
     .replace(SMALL_WORDS, " ");
   if (/[\p{L}\p{N}]/u.test(unknown)) return undefined;
   return {
-    ...{ topic, period, model },
+    ...{ topic, period },
+    model: known.models.find((name) => simplify(name) === model),
     vendor: vendor && VENDOR_BY_NAME.get(vendor),
-    project: known.projects.find((project) => project.title.toLowerCase() === title),
+    project: known.projects.find((project) => simplify(project.title) === title),
     byCost: /cost|spen|expensive|paid|money/.test(rest),
   };
 }

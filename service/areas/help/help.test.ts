@@ -119,6 +119,7 @@ describe("questions about one's own use", () => {
     ["What did Mistral cost in January?", "You spent $8.00 on Mistral in January 2027, for 1 call"],
     ["How much did I spend on Gemini last month?", "You made no calls to Google last month."],
     ["How much did I pay for mistral-1 this year?", "You spent $9.50 on mistral-1 this year"],
+    ["What did Mistral 1 cost me in the last twelve months?", "on mistral-1 in the last 360 days"],
     ["How many tokens in the last 2 days?", "You used 1,010 tokens in the last 2 days, in 1 call"],
     ["What did I spend today?", "You made no calls to a model today."],
     [
