@@ -78,6 +78,7 @@ export default function RoomDetail() {
           key={room.id}
           room={room}
           spacePath={`/app/rooms/${spaceId}`}
+          onSpaceChange={reload}
           onModeChange={(mode) =>
             setRooms((rooms) => rooms.map((one) => (one.id === room.id ? { ...one, mode } : one)))
           }

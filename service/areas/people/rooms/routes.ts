@@ -57,9 +57,10 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
   const announce = (roomId: string, kind: string) =>
     events.publish(activityTopic(roomId), { at: isoDate(now()), kind });
   rooms.onActivity(announce);
-  members.onChange((spaceId, change) => {
+  const announceInSpace = (spaceId: string, change: string) => {
     for (const { id } of rooms.listOfSpace(spaceId)) announce(id, change);
-  });
+  };
+  members.onChange(announceInSpace);
 
   const admit = ({ account, params }: RoomRequest, right: Right) =>
     rooms.admit(account.id, params.roomId, right);
@@ -84,11 +85,12 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
     "GET /v1/rooms/spaces/:spaceId/rooms": ({ account, params }) => ({
       rooms: rooms.listOfSpace(members.admit(account.id, params.spaceId, "read").id).map(describeRoom),
     }),
-    "POST /v1/rooms/spaces/:spaceId/rooms": ({ account, params, body }) => ({
-      room: describeRoom(
-        rooms.add(members.admit(account.id, params.spaceId, "write").id, body.name, body.mode),
-      ),
-    }),
+    "POST /v1/rooms/spaces/:spaceId/rooms": ({ account, params, body }) => {
+      const space = members.admit(account.id, params.spaceId, "write");
+      const room = describeRoom(rooms.add(space.id, body.name, body.mode));
+      announceInSpace(space.id, "new room");
+      return { room };
+    },
     "PATCH /v1/rooms/room/:roomId": (request) => {
       rooms.setMode(admit(request, "write").id, request.body.mode);
       return {};

@@ -29,6 +29,9 @@ const ADDING_ACTIVITIES = new Set([
   "decisions extracted",
 ]);
 
+/** What changes the space's list of rooms and no entry. */
+const isOfSpace = ({ kind }: RoomActivityEvent) => kind === "new room" || kind.startsWith("mode changed");
+
 function addNew(all: readonly RoomEntry[], added: readonly RoomEntry[]): RoomEntry[] {
   const known = new Set(all.map(({ id }) => id));
   return [...all, ...added.filter(({ id }) => !known.has(id))];
@@ -65,10 +68,13 @@ export function RoomView({
   room,
   spacePath,
   onModeChange,
+  onSpaceChange,
 }: {
   room: Room;
   spacePath: string;
   onModeChange(mode: RoomMode): void;
+  /** Somebody has added a room, or given one another mode. */
+  onSpaceChange(): void;
 }) {
   const { data: entries, error, reload, setData } = useLoad(() => listEntries(room.id));
   const [chosenPanel, setPanel] = useState<Panel>();
@@ -91,6 +97,7 @@ export function RoomView({
     if (added.length > 0) setData((all) => addNew(all, added));
   });
   useEventStream<RoomActivityEvent>(activityUrl(room.id), (event) => {
+    if (event && isOfSpace(event)) return onSpaceChange();
     // Notes that were moved or grouped are old ones.
     if (event && !ADDING_ACTIVITIES.has(event.kind)) hasChangedBefore.current = true;
     catchUp();
