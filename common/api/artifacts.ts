@@ -109,6 +109,8 @@ export const artifactsApi = {
       limit: pageLimit(100, 2_000),
       known: z.string().max(100).optional(),
       heads: z.literal("true").optional(),
+      /** Each word must stand in an artifact's name or text. */
+      q: z.string().max(200).optional(),
     }),
     reply: reply<{ artifacts: ListedArtifact[]; revision: string }>(),
   },

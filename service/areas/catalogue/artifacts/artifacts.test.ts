@@ -45,6 +45,23 @@ it("warns of everything that it would ignore", () => {
   ).toHaveLength(1);
 });
 
+it("finds a saved text by any of its words, however its accents were typed", async () => {
+  const reader = await register(cloud, "reader@example.org");
+  const add = (name: string, text: string) =>
+    reader.post("/v1/dwp/import", { yaml: document("guideline", `shape: {instructions: ${text}}`, name) });
+  await add("one", "Réponds en français.");
+  await add("two", "Speak of herons.");
+  const find = async (q: string) =>
+    (await reader.get(`/v1/artifacts?heads=true&q=${encodeURIComponent(q)}`)).body.artifacts
+      .filter(({ builtin }: { builtin: boolean }) => !builtin)
+      .map(({ slug, source_yaml }: { slug: string; source_yaml: string }) => slug + source_yaml);
+  expect([await find("FRANC\u0327AIS reponds"), await find("herons"), await find("geese")]).toEqual([
+    ["one"],
+    ["two"],
+    [],
+  ]);
+});
+
 const laughs = [..."bcdefghi"]
   .map((name, at) => `${name}: &${name} [${`*${"abcdefgh"[at]},`.repeat(9)}]`)
   .join("\n");

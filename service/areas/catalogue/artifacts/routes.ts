@@ -31,6 +31,9 @@ const FILE_EXTENSIONS = new Map([
   ["playbook", ".dwpb.yml"],
 ]);
 
+/** So that a word is found however its letters and accents were typed. */
+const foldText = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "").toLowerCase();
+
 const yamlFile = (name: string, yaml: string) => fileReply(name, "application/yaml; charset=utf-8", yaml);
 
 export default defineRoutes(artifactsApi, ({ db, use }) => {
@@ -97,11 +100,17 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     artifact.kind === "policy" ? 0 : estimateTokens(texts.describe(accountId, artifact).length);
 
   return {
-    "GET /v1/artifacts": ({ account, query: { limit, known, heads } }) => {
+    "GET /v1/artifacts": ({ account, query: { limit, known, heads, q = "" } }) => {
       const revision = artifacts.readRevision(account.id);
       if (known === revision) return { artifacts: [], revision };
       const builtIn = BUILT_IN_ARTIFACTS.filter(({ id }) => !artifacts.findOwn(account.id, id));
-      const listed = [...artifacts.listLatest(account.id, limit), ...builtIn].slice(0, limit);
+      const words = foldText(q).split(/\s+/).filter(Boolean);
+      const isFound = ({ name, artifact_id, source_yaml, body }: Artifact) => {
+        const text =
+          words.length > 0 ? foldText(`${name} ${artifact_id} ${source_yaml || JSON.stringify(body)}`) : "";
+        return words.every((word) => text.includes(word));
+      };
+      const listed = [...artifacts.listLatest(account.id, limit), ...builtIn].filter(isFound).slice(0, limit);
       const present = (artifact: Artifact) =>
         heads && !artifact.builtin ? toHead(artifact) : toListed(account.id, artifact);
       return { artifacts: listed.map(present), revision };

@@ -3,9 +3,11 @@ import { Monitor } from "lucide-react";
 import { useState } from "react";
 import type { Artifact, ListedArtifact } from "#common/api/artifacts.ts";
 import { isArtifactKind, KIND_PLURALS, KINDS, TEXT_KIND } from "#common/dwp/artifactForm.ts";
-import { AlertLine, Button, type Loaded, LoadingState, PickRow, SearchField } from "#ui/index.ts";
+import { AlertLine, Button, type Loaded, LoadingState, PickRow, SearchField, useLoad } from "#ui/index.ts";
+import { useSettledValue } from "../../../lib/useSettledValue.ts";
 import { IconLabel } from "../IconLabel.tsx";
 import { KIND_ICONS } from "../marketplace/tables.ts";
+import { findArtifacts } from "./api.ts";
 
 export interface ArtifactListProps {
   list: Loaded<ListedArtifact[]>;
@@ -15,6 +17,7 @@ export interface ArtifactListProps {
   onCopy(builtIn: Artifact): void;
 }
 
+const PAUSE_MS = 250;
 /** A shorter list is read faster than searched. */
 const SEARCHED_FROM = 12;
 
@@ -30,7 +33,9 @@ export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactLi
   const [search, setSearch] = useState("");
   const builtIns = records.filter(({ builtin, kind }) => builtin && isArtifactKind(kind));
   const own = records.filter(({ builtin }) => !builtin);
-  const wanted = search.trim().toLowerCase();
+  const [wanted = ""] = useSettledValue(search.trim(), PAUSE_MS);
+  const found = useLoad(() => findArtifacts(wanted), { key: wanted, enabled: wanted !== "" });
+  const isShown = (id: string) => wanted === "" || found.data?.includes(id);
   return (
     <aside className="artifact-list stack" aria-label="My artifacts" data-folded={isFolded || undefined}>
       <div className="row artifact-spread">
@@ -53,13 +58,20 @@ export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactLi
         <AlertLine onRetry={list.reload}>{list.error.message || "Artifacts could not be loaded."}</AlertLine>
       )}
       {own.length >= SEARCHED_FROM && (
-        <SearchField label="Search my artifacts" placeholder="Search…" value={search} onType={setSearch} />
+        <SearchField
+          label="Search names and texts"
+          placeholder="Search…"
+          maxLength={200}
+          value={search}
+          onType={setSearch}
+        />
       )}
+      {wanted !== "" && found.data && !own.some(({ id }) => isShown(id)) && (
+        <p className="note">No artifact holds these words.</p>
+      )}
+      {found.error && <AlertLine onRetry={found.reload}>{found.error.message}</AlertLine>}
       {GROUPS.map(({ kind, label, icon }) => {
-        const ofKind = own.filter(
-          (record) =>
-            record.kind === kind && `${record.name} ${record.artifact_id}`.toLowerCase().includes(wanted),
-        );
+        const ofKind = own.filter((record) => record.kind === kind && isShown(record.id));
         return (
           ofKind.length > 0 && (
             <div key={kind}>

@@ -13,6 +13,11 @@ const ALL = 2_000;
 
 export const listArtifacts = async () =>
   (await call("GET /v1/artifacts", { query: { limit: ALL, heads: "true" } })).artifacts;
+/** The ids of those whose name or text holds every word. */
+export const findArtifacts = async (q: string) =>
+  (await call("GET /v1/artifacts", { query: { limit: ALL, heads: "true", q } })).artifacts.map(
+    ({ id }) => id,
+  );
 export const loadArtifact = async (id: string) =>
   (await call("GET /v1/artifacts/:id", { params: { id } })).artifact;
 export const changeArtifact = async (id: string, body: ArtifactChange) =>
