@@ -32,6 +32,12 @@ const COOKIE_INVENTORY: readonly StoredItem[] = [
   own("corvane_browser", "Keeps one row for this browser in your list of devices.", "400 days", "Cookie"),
   own("corvane_oauth_state", "Ties a sign-in with another provider to this browser.", "15 minutes", "Cookie"),
   own(
+    "corvane_signed_in, dw_last_user",
+    "Remember your name and how your account encrypts, so that the app opens without a connection.",
+    "Until you sign out; without “Remember me”, until the browser closes",
+    "Cookie / localStorage",
+  ),
+  own(
     "corvane_consent",
     "Records your cookie consent choice so the banner does not appear on every visit.",
     "90 days",
@@ -52,14 +58,14 @@ const COOKIE_INVENTORY: readonly StoredItem[] = [
   own("dw_theme", "Stores your dark/light mode preference.", "Persistent", "localStorage"),
   own(
     "dw_vault, corvane-device",
-    "Hold your keys and unsaved turns, encrypted.",
+    "Hold your keys, what you have not sent or saved, and your latest conversations, encrypted.",
     "Until you sign out",
     "localStorage / IndexedDB",
   ),
   own(
     "Other dw_* and corvane*",
     "Hold your settings, your picture, and unsent bug reports and whiteboard edits. They are not encrypted.",
-    "Persistent",
+    "Until you sign out; the look, the layout and the chat defaults stay",
     "localStorage",
   ),
   {
