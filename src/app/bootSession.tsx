@@ -65,7 +65,7 @@ async function askUntilAnswered(): Promise<void> {
   const patience = last ? setTimeout(() => openUnconfirmed(last), PATIENCE_MS) : undefined;
   for (let attempt = 0; isUndecided(last); attempt++) {
     if (silenceStore.getState() === "waiting") silenceStore.setState("trying", true);
-    const user = await askForSession().catch(() => undefined);
+    const user = await askForSession({ repeats: false }).catch(() => undefined);
     clearTimeout(patience);
     if (!isUndecided(last)) break;
     if (user !== undefined) {

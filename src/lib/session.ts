@@ -8,10 +8,11 @@ import { authStore } from "./stores/auth.ts";
  * Null when nobody is: only the service's own refusal says so. Fails when it gives no answer. A lapsed session is not
  * renewed for this.
  */
-export async function askForSession(): Promise<SessionUser | null> {
+export async function askForSession({ repeats = true } = {}): Promise<SessionUser | null> {
   try {
     // A page in the place of the answer, such as a train's sign-in page, must not count as a refusal.
-    const reply = JSON.parse((await apiClient.getText("/v1/auth/me", { retry401: false })) ?? "");
+    const options = { retry401: false, repeats };
+    const reply = JSON.parse((await apiClient.getText("/v1/auth/me", options)) ?? "");
     return reply?.user ?? null;
   } catch (failure) {
     if (failureStatus(failure) === 401) return null;

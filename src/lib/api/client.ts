@@ -84,7 +84,7 @@ export function createApiClient({
     const reply = await untilAnswered(
       () => fetchWithTimeout(send, base + path, init as RequestInit, options),
       {
-        mayRepeat: method === "GET",
+        mayRepeat: method === "GET" && options.repeats !== false,
       },
     );
     // A proxy answers for a service that is gone.

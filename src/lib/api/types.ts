@@ -23,6 +23,8 @@ export interface SessionUser {
 export interface ApiRequestOptions {
   /** Whether a 401 renews the session and sends the request once more. On unless said otherwise. */
   retry401?: boolean | undefined;
+  /** Whether a GET that got no answer is sent again. On unless said otherwise. */
+  repeats?: boolean | undefined;
   /** Time until the reply's headers have arrived. */
   timeoutMs?: number | undefined;
   signal?: AbortSignal | undefined;

@@ -27,7 +27,7 @@ export function rememberLastUser(user: SessionUser): void {
   const shown = display_name || name || email?.split("@")[0];
   const kept: SessionUser = {
     id,
-    ...(shown && { name: shown }),
+    ...(shown && { display_name: shown }),
     ...(encryption_mode && { encryption_mode }),
     ...(encryption_salt && { encryption_salt }),
     ...(created_at && { created_at }),

@@ -2,6 +2,7 @@
 import { useId, useState } from "react";
 import { isTimeZone } from "#common/preferences.ts";
 import { Button, TextField, useAction } from "#ui/index.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { savePreferences } from "../api.ts";
@@ -10,14 +11,14 @@ import { RoutineTimezoneDialog } from "./RoutineTimezoneDialog.tsx";
 export function DisplayNameField() {
   const user = authStore((state) => state.user);
   const savedName = user?.name ?? "";
-  const [name, setName] = useState(savedName);
+  const [name, setName] = useDraft("profile-name", savedName);
   const { busy, error, run } = useAction();
 
   const save = async () => {
     const trimmed = name.trim();
     await savePreferences({ display_name: trimmed });
-    setName(trimmed);
     authStore.getState().setUser({ ...user, name: trimmed, display_name: trimmed });
+    setName(undefined);
   };
 
   return (
@@ -42,7 +43,10 @@ export function DisplayNameField() {
 
 export function TimeZoneField({ stored }: { stored: string }) {
   const [savedZone, setSavedZone] = useState(stored);
-  const [zone, setZone] = useState(() => stored || Intl.DateTimeFormat().resolvedOptions().timeZone);
+  const [zone, setZone] = useDraft(
+    "profile-timezone",
+    savedZone || Intl.DateTimeFormat().resolvedOptions().timeZone,
+  );
   const [asksAboutRoutines, setAsksAboutRoutines] = useState(false);
   const { busy, error, setError, clearError, run } = useAction();
   const suggestionsId = useId();
@@ -53,6 +57,7 @@ export function TimeZoneField({ stored }: { stored: string }) {
     if (!(await run(() => savePreferences({ profile_timezone: zone })))) return;
     setAsksAboutRoutines(savedZone !== "" && savedZone !== zone);
     setSavedZone(zone);
+    setZone(undefined);
   };
 
   return (
