@@ -11,6 +11,18 @@ const ADDRESS_NAME = "substr(email, 1, instr(email, '@') - 1)";
 export const HANDLE = `coalesce((SELECT handle FROM social_handles WHERE account_id = accounts.id), ${ADDRESS_NAME})`;
 export const NAME = "coalesce(accounts.name, '')";
 
+/** Names that look alike are the same here, whatever invisible signs they have. */
+const foldName = (name: string) =>
+  name
+    .normalize("NFKC")
+    .replace(/\p{Cf}+/gu, "")
+    .replace(/\s+/g, " ")
+    .trim()
+    .toLowerCase();
+/** As in a name whose first "a" is Cyrillic. */
+const mixesAlphabets = (name: string) =>
+  /\p{Script=Latin}/u.test(name) && /[\p{Script=Cyrillic}\p{Script=Greek}]/u.test(name);
+
 export function createDirectory({ db, use }: ServiceContext) {
   migrate(db, "social-handles", [
     `CREATE TABLE social_handles (
@@ -19,11 +31,12 @@ export function createDirectory({ db, use }: ServiceContext) {
   ]);
   // SQLite's own "lower" knows the letters of English alone.
   db.function("lower_any", { deterministic: true }, (text) => String(text ?? "").toLowerCase());
+  db.function("fold_name", { deterministic: true }, (text) => foldName(String(text ?? "")));
   const USERS = `SELECT id, ${HANDLE} AS handle, ${NAME} AS display_name FROM accounts`;
   const selectOne = db.prepare<[string], SocialUser>(`${USERS} WHERE id = ?`);
   const hasHandle = db.prepare("SELECT 1 FROM social_handles WHERE account_id = ?");
   const selectNamesake = db.prepare<[object], number>(
-    `SELECT 1 FROM accounts WHERE id != $id AND lower_any(trim(coalesce(nullif(name, ''), ${HANDLE}))) = $name LIMIT 1`,
+    `SELECT 1 FROM accounts WHERE id != $id AND fold_name(coalesce(nullif(name, ''), ${HANDLE})) = $name LIMIT 1`,
   );
   const selectMatches = db.prepare<[object], SocialUser>(
     `${USERS} WHERE id != $searcherId AND (instr(lower_any(handle), $text) OR instr(lower_any(display_name), $text))
@@ -56,9 +69,10 @@ export function createDirectory({ db, use }: ServiceContext) {
     /** What to call someone where a name stands alone: one that somebody else bears too has the handle beside it. */
     callName(id: string): string {
       const { handle, display_name } = require(id);
-      const name = display_name.trim();
+      const name = display_name.replace(/\p{Cf}+/gu, "").trim();
       if (!name) return handle;
-      return selectNamesake.get({ id, name: name.toLowerCase() }) ? `${name} (@${handle})` : name;
+      const isDoubtful = mixesAlphabets(name) || selectNamesake.get({ id, name: foldName(name) });
+      return isDoubtful ? `${name} (@${handle})` : name;
     },
     search(searcherId: string, text: string): SocialUser[] {
       giveHandles();

@@ -47,9 +47,16 @@ test("nobody passes for another in a space, a room or on a whiteboard", async ()
   };
   const handles = ["nina", "nina2"];
   expect(await listNames()).toEqual([handles, handles, handles]);
-  await other.post("/v1/account/preferences", { display_name: " Nina" });
-  const names = ["nina", "Nina (@nina2)"].sort();
-  expect(await listNames()).toEqual([handles, names, names]);
+  for (const [display_name, shown] of [
+    [" Nina", "Nina (@nina2)"],
+    ["Ni\u200bna", "Nina (@nina2)"],
+    ["Nin\u0430", "Nin\u0430 (@nina2)"],
+    ["Signe", "Signe"],
+  ] as const) {
+    await other.post("/v1/account/preferences", { display_name });
+    const names = ["nina", shown].sort();
+    expect(await listNames()).toEqual([handles, names, names]);
+  }
 });
 
 test("only the receiver accepts, a group's events stay among its members, and paging loses none", async () => {
