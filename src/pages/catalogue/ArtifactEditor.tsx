@@ -259,7 +259,7 @@ export default function ArtifactEditor() {
         <p className="note">A trace is a record: it is stored, and changes nothing.</p>
       )}
       {isUsedElsewhere(draft.kind) && (
-        <UseButton key={draft.kind} kind={draft.kind} form={editor.shownForm} />
+        <UseButton key={draft.kind} kind={draft.kind} form={editor.shownForm} text={draft.text} />
       )}
       {editor.isWarning && (
         <Notice

@@ -2,6 +2,8 @@
 
 import { useState } from "react";
 import { type ArtifactForm, type ArtifactKind, formToArtifactBody } from "#common/dwp/artifactForm.ts";
+import { parseStructuredArtifact } from "#common/dwp/readArtifact.ts";
+import { asRecord } from "#common/normalise.ts";
 import { Button, Notice, useAction } from "#ui/index.ts";
 import { addInstalledTheme, useTheme } from "../../../theme/index.ts";
 import { addMemory, addSource } from "./api.ts";
@@ -14,7 +16,14 @@ const LABELS = new Map<ArtifactKind, string>([
 
 export const isUsedElsewhere = (kind: ArtifactKind): boolean => LABELS.has(kind);
 
-export function UseButton({ kind, form }: { kind: ArtifactKind; form: ArtifactForm }) {
+interface UseButtonProps {
+  kind: ArtifactKind;
+  form: ArtifactForm;
+  /** A theme's document may hold colours that its form does not show. */
+  text: string;
+}
+
+export function UseButton({ kind, form, text }: UseButtonProps) {
   const { setThemeId } = useTheme();
   const { busy, error, run } = useAction();
   const [done, setDone] = useState("");
@@ -28,7 +37,8 @@ export function UseButton({ kind, form }: { kind: ArtifactKind; form: ArtifactFo
       await addSource(form.url ?? "", form.title || form.name);
       return "It is among your sources.";
     }
-    const id = addInstalledTheme({ ...formToArtifactBody(kind, form) });
+    const { body } = await parseStructuredArtifact(text).catch(() => ({ body: undefined }));
+    const id = addInstalledTheme({ ...asRecord(body), ...formToArtifactBody(kind, form) });
     if (!id) throw new Error("This browser refused to store the theme.");
     setThemeId(id);
     return "The theme is on. You find it under Settings, Appearance.";

@@ -16,7 +16,7 @@ import { encryptBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { draftStore } from "../../../lib/drafts/draftStore.ts";
 import { readFileName } from "../../../lib/dwp/api.ts";
-import { ThemeProvider } from "../../../theme/index.ts";
+import { loadCustomThemes, ThemeProvider } from "../../../theme/index.ts";
 import ArtifactEditor from "../ArtifactEditor.tsx";
 import PlaybookEditor from "../PlaybookEditor.tsx";
 import RulesBehavior from "../RulesBehavior.tsx";
@@ -182,6 +182,17 @@ it("makes a memory act from its form", async () => {
   await press("Add to memory");
   await screen.findByText("It is in your memory.");
   expect((await service.account.get("/v1/tesk/memory")).text).toContain("I keep geese.");
+});
+
+it("puts an installed theme on in another browser, with all its colours", async () => {
+  await service.account.post("/v1/templates/theme-warm-neutral/install");
+  const [{ id }] = await listed("/themes");
+  renderPage(EDITOR, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" });
+  await press("Put this theme on");
+  await screen.findByText(/^The theme is on/);
+  expect(loadCustomThemes()).toMatchObject([
+    { name: "Warm Neutral", dark: false, tokens: { "--dw-bg": "#faf6ee", "--dw-accent": "#b45309" } },
+  ]);
 });
 
 it("writes a bound action into a pack's text, and takes it out again", async () => {
