@@ -105,6 +105,8 @@ export async function fillRegistration(page: Page, email: string) {
 
 export async function acceptAgreement(page: Page) {
   const agreement = page.getByLabel("Tester Program Supplement, scrollable");
+  // A new account takes the service a moment, which a busy machine makes a long one.
+  await agreement.waitFor({ timeout: 90_000 });
   await agreement.getByRole("heading").last().scrollIntoViewIfNeeded();
   await agreement.press("End");
   await page.getByLabel("Full legal name").fill("Somebody");
