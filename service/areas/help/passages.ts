@@ -2,7 +2,7 @@
  * The help articles cut into passages of plain text, and the ones that answer a question. Words and meaning both count;
  * until the sentence model has read the articles, the words decide alone.
  */
-import { setTimeout as wait } from "node:timers/promises";
+import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { HELP_ARTICLES, type HelpArticle } from "#common/help/articles.ts";
 import { formatHelpInline, type HelpBlock, parseHelpMarkdown } from "#common/help/markdown.ts";
 import { migrate } from "#node/database.ts";
@@ -104,18 +104,37 @@ const hasSubject = (words: Words) => [...words.values()].some((telling) => telli
 export const goesOn = (question: string): boolean =>
   /^(and|but|what about|how about)\b/i.test(question.trim()) || !hasSubject(wordsOf(question));
 
+interface IndexedPassage {
+  readonly passage: Passage;
+  readonly phrases: readonly Words[];
+  readonly title: Subjects;
+  readonly text: Subjects;
+  readonly vectors: Int8Array[];
+}
+
+function indexPassage(passage: Passage): IndexedPassage {
+  const { article, heading, text, asked } = passage;
+  return {
+    passage,
+    phrases: [heading, ...asked].map(wordsOf),
+    title: subjectsOf(article.title),
+    text: subjectsOf([heading, ...asked, text].join(" ")),
+    vectors: [],
+  };
+}
+
 export function createPassageSearch({ db, use, log }: ServiceContext) {
   const sentences = use(createSentences);
-  const indexed = [...HELP_ARTICLES.values()].flatMap(passagesOf).map((passage) => {
-    const { article, heading, text, asked } = passage;
-    return {
-      passage,
-      phrases: [heading, ...asked].map(wordsOf),
-      title: subjectsOf(article.title),
-      text: subjectsOf([heading, ...asked, text].join(" ")),
-      vectors: [] as Int8Array[],
-    };
-  });
+  const indexed: IndexedPassage[] = [];
+  let indexing: Promise<void> | undefined;
+
+  /** With the first question, an article at a time, so that nobody else has to wait. */
+  async function index(): Promise<void> {
+    for (const article of HELP_ARTICLES.values()) {
+      indexed.push(...passagesOf(article).map(indexPassage));
+      await setImmediate();
+    }
+  }
 
   migrate(db, "help-vectors", [
     "CREATE TABLE help_vectors (text TEXT PRIMARY KEY, vector BLOB NOT NULL) STRICT, WITHOUT ROWID",
@@ -171,6 +190,8 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
     );
 
   return async (question: string, limit: number): Promise<Passage[]> => {
+    indexing ??= index();
+    await indexing;
     const vector = await embedQuestion(question);
     const words = wordsOf(question);
     const all = sum(words);
