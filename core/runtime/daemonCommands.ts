@@ -1,7 +1,7 @@
 /**
- * Every command and subscription that this application sends to the daemon, with what goes along and what comes back. Both sides take
- * their types from here, so a renamed field fails to compile wherever it is written or read. There are only types
- * in this file: the daemon imports nothing else of `core`.
+ * Every command and subscription that this application sends to the daemon, with what goes along and what comes back.
+ * Both sides take their types from here, so a renamed field fails to compile wherever it is written or read. There are
+ * only types in this file: the daemon imports nothing else of `core`.
  */
 import type { VendorId } from "#common/vendors.ts";
 import type { PrivacySettings } from "#node/privacySettings.ts";

@@ -105,6 +105,7 @@ export default function ArtifactDialog({
         )
       }
     >
+      {/* The texts rest during a save: the dialog closes with its end, and would take along what was typed meanwhile. */}
       <form id={form} className="artifact-form" onSubmit={save}>
         <Field label="Kind">
           <Select
@@ -120,6 +121,7 @@ export default function ArtifactDialog({
           placeholder="Rigorous code review"
           required
           maxLength={160}
+          readOnly={busy}
           value={fields.name}
           onChange={({ target: { value: name } }) =>
             change(slugFollows ? { name, slug: slugifyArtifactName(name) } : { name })
@@ -156,6 +158,7 @@ export default function ArtifactDialog({
           label="Description"
           placeholder="When and why to use this"
           maxLength={1000}
+          readOnly={busy}
           value={fields.description}
           onChange={(event) => change({ description: event.target.value })}
         />
@@ -167,6 +170,7 @@ export default function ArtifactDialog({
             </>
           }
           placeholder="engineering, review, security"
+          readOnly={busy}
           value={tags}
           onChange={(event) => {
             setTouched(true);
@@ -180,6 +184,7 @@ export default function ArtifactDialog({
           required
           rows={6}
           maxLength={100_000}
+          readOnly={busy}
           value={fields.content}
           onChange={(event) => change({ content: event.target.value })}
         />
