@@ -140,6 +140,18 @@ describe("data-loss prevention", () => {
     expect(scene.lastQuestion().raw).not.toMatch(/John(?!son)|Acme|London/);
     expect(scene.lastQuestion().raw).toContain("not at Johnson");
     expect(body.answer).toBe("John is fine.");
+
+    // What another program asks goes the same way.
+    const { key } = (await admin.post("/v1/api-keys", { label: "Editor" })).body;
+    // The service remembers the vendor's key that comes with it.
+    await admin.ask();
+    scene.vendors.answerNext("[PERSON_1] it is.");
+    const reply = await scene.cloud.browser({ authorization: `Bearer ${key}` }).post("/v1/chat/completions", {
+      model: "gpt-5.4",
+      messages: [{ role: "user", content: 'They call me "John",\nof Acme' }],
+    });
+    expect(reply.body.choices[0].message.content).toBe("John it is.");
+    expect(scene.lastQuestion().raw).not.toMatch(/John|Acme/);
   });
 
   test("without its model the semantic tier holds every message back, until it is switched off", async () => {
