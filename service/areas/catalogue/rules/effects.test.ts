@@ -268,6 +268,18 @@ it("a capability can be an own strategy, which gets the request behind its name"
   expect(scene.vendors.questions[0]?.raw).toMatch(/^(?!.*capability).*Why are there tides/s);
 });
 
+it("a strategy that its user stops asks no vendor any longer", async () => {
+  const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, name: "Long look" }));
+  const asked = scene.vendors.nextQuestion();
+  const { body } = await user.open("/v1/orchestrate", {
+    prompt: "/capability long-look [[silent]]",
+    stream: true,
+  });
+  await asked;
+  await body?.cancel();
+  expect(await scene.lastQuestion().outcome).toBe("aborted");
+});
+
 it("an enabled pack's bound actions let a chat search the web and read memory, until it is switched off", async () => {
   const user = await userWith();
   await user.post("/v1/tesk/memory/assert", {

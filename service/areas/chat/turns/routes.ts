@@ -121,8 +121,15 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     }
   }
 
-  const answerWhole = (running: Promise<OrchestrateResult>) =>
-    events.openStream((stream) => void streamWhole(stream, running).catch(logFault), { heartbeat: {} });
+  /** `stop` ends the vendors' requests when the page has hung up. */
+  const answerWhole = (running: Promise<OrchestrateResult>, stop: AbortController) =>
+    events.openStream(
+      (stream) => {
+        stream.onClose(() => stop.abort());
+        void streamWhole(stream, running).catch(logFault);
+      },
+      { heartbeat: {} },
+    );
 
   return {
     "POST /v1/orchestrate": ({ account, session, body: given, signal, c }) => {
@@ -138,8 +145,11 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const commanded = isChat ? strategies.findCommanded(account.id, body.prompt) : undefined;
       const strategyId = body.strategy_id ?? commanded?.strategyId;
       const prompt = commanded?.request || body.prompt;
-      const own = strategyId && strategies.runOwn(strategyId, readTurnRequest({ ...body, prompt }, caller));
-      if (own) return body.stream ? answerWhole(own) : own;
+      const stop = new AbortController();
+      const stoppable = { ...caller, signal: AbortSignal.any([signal, stop.signal]) };
+      const own =
+        strategyId && strategies.runOwn(strategyId, readTurnRequest({ ...body, prompt }, stoppable));
+      if (own) return body.stream ? answerWhole(own, stop) : own;
       if (body.mode === "strategy" || body.strategy_id !== undefined)
         return strategies.run(body.strategy_id, { ...caller, prompt: body.prompt });
       if (body.answer !== undefined) return strategies.verify(readTurnRequest(body, caller), body.answer);
