@@ -32,7 +32,7 @@ const LEAST_FIT = 0.35;
 const JUST_SO = 0.8;
 /** A question that is this much alike needs no word in common. */
 const MUCH_ALIKE = 0.6;
-/** As rare as a word in a fifth of the passages. */
+/** The rarity of a word that no passage has: much of the question is then about something else. */
 const UNKNOWN_WORD = 4;
 /** The model starts within a second. */
 const PATIENCE_MS = 1_500;
@@ -170,8 +170,7 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
 
   const rarities = new Map<string, number>();
   /**
-   * A word that is asked for in many places, such as "delete", tells little of one: "project" does. A word that no passage
-   * has tells nothing of any.
+   * A word that is asked for in many places, such as "delete", tells little of one: "project" does.
    */
   function rarityOf(subject: string): number {
     const known = rarities.get(subject);
