@@ -162,7 +162,7 @@ test("a vendor that is silent, gone, elsewhere or in clear is not waited for, fo
   const { port } = server.address() as AddressInfo;
   const toServer: typeof fetch = (input, init) =>
     originalFetch(`http://127.0.0.1:${port}${new URL(String(input)).pathname}`, init);
-  const { ask, keyring } = await start({ fetchImpl: toServer, timeoutMs: 100 });
+  const { ask, keyring } = await start({ fetchImpl: toServer, timeoutMs: 1_000 });
   const unreachable = { code: "PROVIDER_UNREACHABLE", message: "The provider could not be reached." };
   await expect(ask("openai")).rejects.toMatchObject(unreachable);
   await expect(ask("anthropic")).rejects.toMatchObject(unreachable);

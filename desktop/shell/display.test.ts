@@ -58,7 +58,7 @@ test("finds a window that had appeared before anybody could look", async () => {
   expect((await found).id).toBeGreaterThan(0);
   program.kill();
   close();
-}, 20_000);
+});
 
 test("shows the window only when it is told to, with its first picture ready", async () => {
   const painted = new Promise<void>((resolve) => window.onWindow("first-frame", resolve));

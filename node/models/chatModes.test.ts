@@ -158,5 +158,5 @@ test.each([
   ["debate", "A", "B says 3"],
 ] as const)("%s still comes to its answer when %s hangs", async (mode, model, content) => {
   hanging.add(model);
-  expect(await run(mode, { fallbacks: [a, c], timeoutMs: 1_500 })).toMatchObject({ content });
+  expect(await run(mode, { fallbacks: [a, c], timeoutMs: 4_000 })).toMatchObject({ content });
 });

@@ -80,7 +80,7 @@ beforeAll(async () => {
     osIntegration: () => undefined,
   });
   dispatcher = createDispatcher(createHandlers(providers()), { log: console.error });
-}, 30_000);
+});
 afterAll(async () => {
   vi.unstubAllEnvs();
   await daemon.stop();
