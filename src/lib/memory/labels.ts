@@ -2,6 +2,7 @@
 import { type MemoryRecord, memoryBodyText } from "#common/memory.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { pluralize } from "#common/text.ts";
+import { toolLabel } from "../history/tools.ts";
 
 const TITLE_LENGTH = 80;
 
@@ -22,7 +23,7 @@ export const memoryRecordedDate = (memory: Partial<MemoryRecord>): Date | null =
 export function memoryProvenanceRows(memory: Partial<MemoryRecord>): { label: string; value: string }[] {
   const source = memory.sources?.find(({ source_id }) => source_id);
   return [
-    { label: "Tool", value: memory.source_tool ?? "" },
+    { label: "Tool", value: toolLabel(memory.source_tool ?? "") },
     // A conversation's id says nothing; its words stand on the card.
     source?.source_type === "conversation"
       ? { label: "Source", value: "A conversation" }

@@ -2,6 +2,7 @@
 import { Link } from "react-router";
 import type { MemoryRecord, MemoryRevision } from "#common/memory.ts";
 import { Button, DescriptionList } from "#ui/index.ts";
+import { toolLabel } from "../../../lib/history/tools.ts";
 import { editableText, Section, twoDecimals } from "../parts.tsx";
 
 const localTime = (time: string) => new Date(time).toLocaleString();
@@ -13,7 +14,7 @@ export function WhyRemembered({ memory }: { memory: MemoryRecord }) {
       <DescriptionList
         pairs={[
           ["Authority: ", memory.authority],
-          ["Source tool: ", memory.source_tool],
+          ["Source tool: ", memory.source_tool && toolLabel(memory.source_tool)],
           ["Trust: ", twoDecimals(memory.trust)],
           ["Confidence: ", twoDecimals(memory.confidence)],
           ["Expires: ", memory.expires_at ? localTime(memory.expires_at) : "Never"],

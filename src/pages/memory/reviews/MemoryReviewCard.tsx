@@ -1,9 +1,11 @@
 /** One candidate for memory, with its evidence and the five decisions on it. */
+
 import { useState } from "react";
 import type { MemoryCitation, MemoryDecision, MemoryReview } from "#common/memory.ts";
 import { asRecord } from "#common/normalise.ts";
 import { Button, type ButtonVariant, LoadingState, Notice, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { toolLabel } from "../../../lib/history/tools.ts";
 import { decideReview, getReview } from "../api.ts";
 import { editableText, twoDecimals } from "../parts.tsx";
 import { listDecisions } from "./decisions.ts";
@@ -36,7 +38,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
           </p>
           <h2 className="heading">{isOpen ? "Decision required" : "Decided"}</h2>
         </div>
-        <span className="note">{listed.sourceTool ?? listed.source_tool}</span>
+        <span className="note">{toolLabel(listed.sourceTool ?? listed.source_tool ?? "")}</span>
       </div>
       {review.sourceAvailable === false ? (
         <Notice kind="warning">
