@@ -13,8 +13,9 @@ const STAY_S = 30 * 24 * 3_600;
 const isMarked = () => document.cookie.split("; ").includes(`${COOKIE}=1`);
 
 function mark(lifetime: string): void {
+  const secure = location.protocol === "https:" ? "; Secure" : "";
   // biome-ignore lint/suspicious/noDocumentCookie: the newer cookie store is missing in some browsers
-  document.cookie = `${COOKIE}=1; path=/; SameSite=Lax${lifetime}`;
+  document.cookie = `${COOKIE}=1; path=/; SameSite=Lax${secure}${lifetime}`;
 }
 
 /** For a user who asked to stay signed in. Call it before the session is entered. */
