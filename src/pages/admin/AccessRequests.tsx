@@ -54,7 +54,7 @@ function ParentalConsentForm() {
       title="A parent’s consent"
       note="Children under 13 get a code when they register, which is good for 30 minutes. Once their parent agrees, enter it here."
     >
-      <form className="row" onSubmit={submit}>
+      <form className="report-form" onSubmit={submit}>
         <TextField
           label="Code"
           required
