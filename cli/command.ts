@@ -6,7 +6,7 @@ import { createHistory, type History } from "#node/history/history.ts";
 export interface Invocation {
   /** What stands on the command line besides options, without the command's own name. */
   readonly words: readonly string[];
-  /** `--name value` or `--name`; the latter reads true. */
+  /** `--name value`, `--name=value` or `--name`; the last reads true. */
   readonly options: Readonly<Record<string, string | true>>;
   readonly print: (text: string) => void;
 }
@@ -28,8 +28,8 @@ export function parseArguments(args: readonly string[]): Pick<Invocation, "words
       words.push(word);
       continue;
     }
-    const name = word.slice(2);
-    const value = FLAGS.includes(name) ? undefined : args[++at];
+    const [name = "", ...assigned] = word.slice(2).split("=");
+    const value = assigned.length > 0 ? assigned.join("=") : FLAGS.includes(name) ? undefined : args[++at];
     if (!FLAGS.includes(name) && value === undefined) throw new Error(`The option --${name} needs a value.`);
     options[name] = value ?? true;
   }

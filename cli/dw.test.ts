@@ -18,6 +18,7 @@ import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
 import { buildPrograms } from "#daemon/testing/testPrograms.ts";
 import { dataFolderOf, openDatabase } from "#node/database.ts";
+import { createBackupKey, prepareBackupFolder, writeBackup } from "#node/history/backupFolder.ts";
 import { createHistory, type History, type HistoryFilter } from "#node/history/history.ts";
 import { createHistoryRecall } from "#node/history/historyRecall.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
@@ -486,6 +487,21 @@ test("the tool itself: a folder in, all three formats out, errors as the caller 
   const wrong = dw(["import", join(folder, "missing"), "--json"], { home });
   expect(wrong.status).toBe(1);
   expect(JSON.parse(wrong.stderr).error).toContain("missing");
+});
+
+test("the tool reads a backup folder, with its key alone", async () => {
+  const home = join(folder, "restored");
+  const backup = join(folder, "backup");
+  const key = createBackupKey();
+  const blob = JSON.stringify({ messages: [{ role: "user", content: "Why?" }] });
+  await prepareBackupFolder(backup);
+  await writeBackup(backup, key, { id: "geese", tool: "corvane", title: "Geese", updated_at: TIME, blob });
+
+  expect(dw(["import", backup], { home }).stderr).toContain("Add --key with your backup key");
+  expect(dw(["import", backup, "--key", "wrong"], { home }).stderr).toContain("does not open the backup");
+  expect(dw(["import", backup, "--key", key], { home }).stdout).toContain("Imported 1 of 1");
+  const report = dw(["import", backup, `--key=${key}`, "--json"], { home }).stdout;
+  expect(JSON.parse(report)).toEqual({ written: 1, unreadable: 0 });
 });
 
 test("developer tools are set up beside what their settings hold, and use the history", () => {

@@ -6,7 +6,7 @@ import { IMPORT_VENDORS } from "#common/vocabulary.ts";
 import { listBackupFiles } from "#node/history/backupFolder.ts";
 import { readBackupFolder } from "#node/history/imports/backup.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
-import { type Command, withHistory } from "../command.ts";
+import { type Command, type Invocation, withHistory } from "../command.ts";
 
 /** In place of a path, the word may name a developer tool. */
 function findSource(word: string): { path: string; vendor?: "claude-code" } {
@@ -21,7 +21,11 @@ function findSource(word: string): { path: string; vendor?: "claude-code" } {
   return { path, vendor: word };
 }
 
-async function importBackup(folder: string, files: readonly string[], key: unknown): Promise<string> {
+async function importBackup(
+  folder: string,
+  files: readonly string[],
+  { key, json }: Invocation["options"],
+): Promise<string> {
   if (typeof key !== "string")
     throw new Error(
       "That is a Corvane backup. Add --key with your backup key, which stands under the folder in the web app's settings.",
@@ -30,6 +34,7 @@ async function importBackup(folder: string, files: readonly string[], key: unkno
     readBackupFolder(history, folder, files, key),
   );
   if (unreadable === files.length) throw new Error("That key does not open the backup.");
+  if (json) return JSON.stringify({ written, unreadable });
   const left = unreadable > 0 ? ` ${unreadable} files are damaged or under another key.` : "";
   return `Imported ${written} of ${files.length} conversations from the backup.${left}`;
 }
@@ -42,7 +47,7 @@ export const importCommand: Command = {
     if (options.vendor !== undefined && !vendor)
       throw new Error(`Unknown source. Known are: ${IMPORT_VENDORS.join(", ")}.`);
     const backup = await listBackupFiles(path);
-    if (backup.length > 0) return print(await importBackup(path, backup, options.key));
+    if (backup.length > 0) return print(await importBackup(path, backup, options));
     const source = { vendor, ...findSource(path) };
     const report = await withHistory((history) => importHistory({ ...source, history }));
     print(

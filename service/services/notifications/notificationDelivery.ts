@@ -76,7 +76,8 @@ export function createNotificationDelivery(
     }
     const { kind, title, body, path, senderId } = notice;
     if (channels.includes("in_app")) showInApp(accountId, notice);
-    if (channels.includes("telegram") && telegram.findLink(accountId)) {
+    const isInTelegram = channels.includes("telegram") && telegram.findLink(accountId) !== undefined;
+    if (isInTelegram) {
       const address = path && new URL(path, config.webOrigin).href;
       telegram.send(accountId, [title, body, address].filter(Boolean).join("\n\n")).catch(() => {
         // No notice is lost because a chat was blocked or Telegram is down.
@@ -84,7 +85,11 @@ export function createNotificationDelivery(
       });
     }
     if (notice.isMailed) return;
-    if (channels.includes("email") && (tier === "safety" || mailbox.mayWriteTo(accountId)))
+    const mayMail = tier === "safety" || mailbox.mayWriteTo(accountId);
+    // An unconfirmed address receives nothing, which must not swallow an invitation.
+    if (!mayMail && tier !== "digest" && !channels.includes("in_app") && !isInTelegram)
+      showInApp(accountId, notice);
+    if (channels.includes("email") && mayMail)
       mailbox.send(
         { to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) },
         senderId,

@@ -54,7 +54,7 @@ function ComposerViewCard() {
     <section className="settings-card">
       <SwitchRow
         title="Show every composer control"
-        note="The composer shows attach, model and private. This switch also shows mode, length, tone, context and live cost."
+        note="The composer shows attach, model and private. This switch also shows mode, length, tone, context and live cost, in this browser alone."
         checked={view === "full"}
         onChange={(on) => setView(on ? "full" : "focused")}
       />
@@ -76,7 +76,7 @@ function NewChatDefaultsCard({
   return (
     <SettingsCard
       title="New chat defaults"
-      hint="Default values seeded into each new conversation. Changing these only affects future new chats — not your currently open ones."
+      hint="Default values seeded into each new conversation. Changing these only affects future new chats — not your currently open ones. They are kept in this browser; your other browsers have their own."
     >
       {NEW_CHAT_CHOICES.map(({ label, setting, options }) => (
         <SettingsRow key={setting} label={label} hint={setting === "rephraseMode" && REPHRASE_HINT}>

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
@@ -79,6 +79,13 @@ test("quiet hours hold a notice back until they end in the account's time zone",
   expect(delivered()).toEqual([]);
   await pass(1);
   expect(delivered()).toEqual(["in_app", "email"]);
+});
+
+test("with mails alone chosen, a notice for an unconfirmed address appears in the app", async () => {
+  vi.spyOn(cloud.use(createMailbox), "mayWriteTo").mockReturnValue(false);
+  await save({ tiers: { direct: { channels: ["email"] } } });
+  notify("direct");
+  expect(delivered()).toEqual(["in_app"]);
 });
 
 test("a muted room is silent until it is unmuted", async () => {
