@@ -74,3 +74,7 @@ export function readPeriod(
   const month = (Number(quarter) - 1) * 3;
   return { since: Date.UTC(Number(year), month), until: Date.UTC(Number(year), month + 3) };
 }
+
+/** The start of the last day that a period has had so far. */
+export const lastDayOf = ({ until = Infinity }: { until?: number }, now: number): number =>
+  startOfDay(Math.min(now, until - 1));

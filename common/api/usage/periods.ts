@@ -13,5 +13,9 @@ export const spendRange = z.union([z.enum(SPEND_RANGE_IDS), quarter]).default("3
 export const dayWindow = z.enum(["7d", "30d", "90d", "365d"]);
 export type DayWindow = z.output<typeof dayWindow>;
 
+/** Of a report that is handed on: it must come out the same later, which only a quarter's does. */
+export const reportPeriod = z.union([dayWindow, quarter]);
+export type ReportPeriod = z.output<typeof reportPeriod>;
+
 export const dayCount = z.coerce.number<number>().int().min(1).max(365).default(30);
 export const instant = z.iso.datetime({ offset: true });

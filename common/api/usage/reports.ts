@@ -1,7 +1,7 @@
 /** Reports that are handed on. With `format` each is a file, whose SHA-256 the report names. */
 import { z } from "zod";
 import { type Contract, emptyReply, reply } from "../contract.ts";
-import { dayWindow } from "./periods.ts";
+import { reportPeriod } from "./periods.ts";
 
 export interface Recommendation {
   priority: "high" | "medium";
@@ -48,7 +48,7 @@ export interface EuComplianceReport {
   public_key: string;
 }
 
-const from = dayWindow.default("30d");
+const from = reportPeriod.default("30d");
 
 export const reportsApi = {
   /** Mails this month's usage to the account. */

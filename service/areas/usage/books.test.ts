@@ -107,6 +107,8 @@ test("what was reported of a quarter in March can be reported again in June", as
         ({ date, ...bucket }) => [date, (bucket as Record<string, unknown>).cost_usd],
       ),
       own: await read("/v1/finops/export.csv?type=spend-detail&range=2026-Q1"),
+      focus: await read("/v1/finops/reports/finops-insights?from=2026-Q1&format=focus-csv"),
+      residency: await read("/v1/reports/eu-compliance?from=2026-Q1&format=csv"),
       safety: await read(
         "/admin/analytics/compliance-export?format=csv&days=90&quarter=2026-Q1&regulation=GDPR-ART30",
       ),
@@ -116,6 +118,8 @@ test("what was reported of a quarter in March can be reported again in June", as
   const inMarch = await report();
   expect(JSON.parse(inMarch.byModel).totals.cost_usd).toBe(0.5);
   expect(inMarch.weeks).toHaveLength(14);
+  expect(inMarch.focus).toContain("2026-01-01T00:00:00Z");
+  expect(inMarch.residency).toContain("2026-01-01,2026-03-31");
   expect(inMarch.safety.match(/personal_data_redaction/g)).toHaveLength(2);
 
   await ben.post("/v1/auth/login", { email: ben.email, ...proof });

@@ -3,7 +3,7 @@ import { listQuarters, QUARTER_PATTERN, type Quarter } from "#common/periods.ts"
 import { Select } from "#ui/index.ts";
 
 /** "2026-Q3" reads "Q3 2026". */
-const labelOf = (quarter: Quarter) => quarter.split("-").reverse().join(" ");
+export const labelOfQuarter = (quarter: Quarter) => quarter.split("-").reverse().join(" ");
 
 export interface QuarterSelectProps {
   /** Anything else than a quarter shows as none. */
@@ -22,7 +22,7 @@ export const QuarterSelect = ({ value, onPick, id }: QuarterSelectProps) => (
     value={isQuarter(value) ? value : ""}
     options={[
       ["", "Quarter…"],
-      ...listQuarters(Date.now()).map((quarter) => [quarter, labelOf(quarter)] as const),
+      ...listQuarters(Date.now()).map((quarter) => [quarter, labelOfQuarter(quarter)] as const),
     ]}
     onPick={(quarter) => quarter && onPick(quarter)}
   />

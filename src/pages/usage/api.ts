@@ -25,7 +25,7 @@ import type {
   SpendBucket,
   TokenSavingsRow,
 } from "#common/api/usage/costs.ts";
-import type { DayWindow, SpendRange } from "#common/api/usage/periods.ts";
+import type { DayWindow, ReportPeriod, SpendRange } from "#common/api/usage/periods.ts";
 import type { reportsApi } from "#common/api/usage/reports.ts";
 import type { workspacesApi } from "#common/api/workspaces.ts";
 import { asRecord } from "#common/normalise.ts";
@@ -210,18 +210,19 @@ export const deleteBudgetRule = (id: string) => call("DELETE /v1/finops/budgets/
 export const loadNotifications = async (query: { kind?: string; limit: number }) =>
   (await call("GET /v1/notifications", { query })).notifications;
 export const mailUsageReport = () => call("GET /v1/reports/usage", { query: { format: "json" } });
-export const loadInsights = (from: DayWindow) =>
+export const loadInsights = (from: ReportPeriod) =>
   call("GET /v1/finops/reports/finops-insights", { query: { from } });
 
-export async function fetchFocusFile(from: DayWindow) {
+export async function fetchFocusFile(from: ReportPeriod) {
   const response = await directRequest(
     call.path("GET /v1/finops/reports/finops-insights", { query: { from, format: "focus-csv" } }),
   );
   return { text: await response.text(), hash: response.headers.get("x-finops-hash") };
 }
 
-export const loadEuReport = (from: DayWindow) => call("GET /v1/reports/eu-compliance", { query: { from } });
-export const euReportUrl = (from: DayWindow) =>
+export const loadEuReport = (from: ReportPeriod) =>
+  call("GET /v1/reports/eu-compliance", { query: { from } });
+export const euReportUrl = (from: ReportPeriod) =>
   resolveApiBase() + call.path("GET /v1/reports/eu-compliance", { query: { from, format: "csv" } });
 
 // Across accounts

@@ -3,10 +3,11 @@
  * bytes before it. Such a signature has no random part, so the same calls give the same file.
  */
 import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from "node:crypto";
+import type { ReportPeriod } from "#common/api/usage/periods.ts";
 import type { EuComplianceReport } from "#common/api/usage/reports.ts";
 import { writeCsvRow } from "#common/csv.ts";
 import { sumBy } from "#common/figures.ts";
-import { dayKey, readPeriodStart } from "#common/periods.ts";
+import { dayKey, lastDayOf, readPeriod } from "#common/periods.ts";
 import { answersInEurope } from "#common/residency.ts";
 import { migrate } from "#node/database.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
@@ -42,10 +43,10 @@ export function createEuReport({ db, now, use }: ServiceContext) {
     return privateKey;
   }
 
-  return (accountId: string, days: number): { report: EuComplianceReport; csv: string } => {
-    const since = readPeriodStart(days, now());
+  return (accountId: string, from: ReportPeriod): { report: EuComplianceReport; csv: string } => {
+    const period = readPeriod(from, now());
     const vendors = reports
-      .group({ accountId, since }, ["vendor"], ["calls", "tokens_in", "tokens_out"])
+      .group({ accountId, ...period }, ["vendor"], ["calls", "tokens_in", "tokens_out"])
       .map((row) => {
         const eu_resident = answersInEurope(row.vendor);
         return { ...row, eu_resident, jurisdiction: eu_resident ? INSIDE : OUTSIDE };
@@ -53,7 +54,7 @@ export function createEuReport({ db, now, use }: ServiceContext) {
     const key = ensureSigningKey();
     const signed = toCsv(
       COLUMNS,
-      vendors.map((row) => ({ ...row, from: dayKey(since), to: dayKey(now()) })),
+      vendors.map((row) => ({ ...row, from: dayKey(period.since), to: dayKey(lastDayOf(period, now())) })),
     );
     // Base64 may begin with "+", which a spreadsheet would read as a formula: the prefix names the scheme and ends that.
     const signature = `ed25519:${sign(null, Buffer.from(signed), key).toString("base64")}`;

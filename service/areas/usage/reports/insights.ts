@@ -1,7 +1,8 @@
 /** Unit costs, burn rate and cheaper choices for a period, with the period's FOCUS file. */
+import type { ReportPeriod } from "#common/api/usage/periods.ts";
 import type { FinopsInsights, Recommendation } from "#common/api/usage/reports.ts";
 import { roundAmounts, roundUsd, sumBy, sumByKey } from "#common/figures.ts";
-import { readPeriodStart } from "#common/periods.ts";
+import { DAY_MS, lastDayOf, readPeriod } from "#common/periods.ts";
 import { answersInEurope } from "#common/residency.ts";
 import { USD_TO_EUR_RATE } from "#common/usage.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
@@ -51,8 +52,10 @@ export function createInsights({ now, use }: ServiceContext) {
       .slice(0, 5);
   }
 
-  return (account: Account, days: number): { insights: FinopsInsights; csv: string } => {
-    const scope = { accountId: account.id, since: readPeriodStart(days, now()) };
+  return (account: Account, from: ReportPeriod): { insights: FinopsInsights; csv: string } => {
+    const period = readPeriod(from, now());
+    const scope = { accountId: account.id, ...period };
+    const days = (lastDayOf(period, now()) - period.since) / DAY_MS + 1;
     const charges = reports.group(scope, CHARGE_KEYS, CHARGE_FIGURES);
     const csv = toFocusCsv(account, charges);
     const [calls, cost] = [sumBy(charges, (row) => row.calls), sumBy(charges, (row) => row.cost_usd)];

@@ -50,7 +50,7 @@ export default defineRoutes(reportsApi, ({ config, now, use }) => {
     },
 
     "GET /v1/finops/reports/finops-insights": ({ account, query: { from, format } }) => {
-      const { insights, csv } = readInsights(account, Number.parseInt(from, 10));
+      const { insights, csv } = readInsights(account, from);
       if (!format) return insights;
       return fileReply(`corvane-focus-finops-${from}.csv`, CSV, csv, {
         "X-Finops-Hash": insights.finops_sha256,
@@ -58,7 +58,7 @@ export default defineRoutes(reportsApi, ({ config, now, use }) => {
     },
 
     "GET /v1/reports/eu-compliance": ({ account, query: { from, format } }) => {
-      const { report, csv } = readEuReport(account.id, Number.parseInt(from, 10));
+      const { report, csv } = readEuReport(account.id, from);
       return format ? fileReply(`corvane-eu-compliance-${from}.csv`, CSV, csv) : report;
     },
   };

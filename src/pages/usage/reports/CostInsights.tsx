@@ -1,13 +1,22 @@
 /** Unit costs, burn rate and cheaper choices, in euros or dollars, with the export in the FOCUS format. */
 import { useState } from "react";
-import type { DayWindow } from "#common/api/usage/periods.ts";
+import type { ReportPeriod } from "#common/api/usage/periods.ts";
 import type { FinopsInsights } from "#common/api/usage/reports.ts";
+import { quarterOf } from "#common/periods.ts";
 import { USD_TO_EUR_RATE } from "#common/usage.ts";
 import { Badge, Button, downloadText, StatGrid, StatTile, useAction, useLoad } from "#ui/index.ts";
-import { HashLine, PillSelector, ReportSection, ReportState } from "../../../components/report/index.ts";
+import {
+  HashLine,
+  isQuarter,
+  labelOfQuarter,
+  PillSelector,
+  ReportSection,
+  ReportState,
+} from "../../../components/report/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { fetchFocusFile, loadInsights } from "../api.ts";
-import { REPORT_FAILURE, REPORT_WINDOWS } from "./reportParts.ts";
+import { ReportPeriodPicker } from "./ReportPeriodPicker.tsx";
+import { REPORT_FAILURE } from "./reportParts.ts";
 
 const CURRENCIES = [
   { key: "EUR", label: "€ EUR" },
@@ -21,25 +30,28 @@ function InsightFigures({
   currency,
 }: {
   insights: FinopsInsights;
-  from: DayWindow;
+  from: ReportPeriod;
   currency: Currency;
 }) {
   const { unit_economics: unit, forecast, recommendations } = insights;
+  const isOver = isQuarter(from) && from !== quarterOf(Date.now());
   const money = (usd: number, eur = usd * USD_TO_EUR_RATE) =>
     currency === "USD" ? formatDollars(usd) : `€${eur.toFixed(4)}`;
   return (
     <>
       <StatGrid>
         <StatTile
-          label={`Total Spend (${from})`}
+          label={`Total Spend (${isQuarter(from) ? labelOfQuarter(from) : from})`}
           value={money(unit.total_cost_usd, unit.total_cost_eur)}
           tone="cost"
           note={currency === "EUR" && `at a fixed €${USD_TO_EUR_RATE} to the dollar`}
         />
-        <StatTile
-          label="Projected 30d Burn"
-          value={money(forecast.projected_30d_usd, forecast.projected_30d_eur)}
-        />
+        {!isOver && (
+          <StatTile
+            label="Projected 30d Burn"
+            value={money(forecast.projected_30d_usd, forecast.projected_30d_eur)}
+          />
+        )}
         <StatTile label="Cost per 1K Tokens" value={money(unit.cost_per_1k_tokens_usd)} />
         <StatTile label="EU-Resident Spend" value={money(unit.eu_resident_cost_usd)} />
       </StatGrid>
@@ -78,7 +90,7 @@ function InsightFigures({
 }
 
 export function CostInsights() {
-  const [from, setFrom] = useState<DayWindow>("30d");
+  const [from, setFrom] = useState<ReportPeriod>("30d");
   const [currency, setCurrency] = useState<Currency>("EUR");
   const [exportHash, setExportHash] = useState<string>();
   const loaded = useLoad(() => loadInsights(from), { key: from });
@@ -99,7 +111,7 @@ export function CostInsights() {
         <div className="report-toolbar">
           <div className="row">
             <PillSelector label="Currency" options={CURRENCIES} value={currency} onChange={setCurrency} />
-            <PillSelector label="Window" options={REPORT_WINDOWS} value={from} onChange={setFrom} />
+            <ReportPeriodPicker value={from} onPick={setFrom} />
           </div>
           <Button small onClick={() => download.run(exportFocus)}>
             Export FOCUS 1.0 CSV

@@ -1,14 +1,15 @@
 /** Where the account's calls went, inside the EU or out of it, with the signed file that says the same. */
 
 import { useState } from "react";
-import type { DayWindow } from "#common/api/usage/periods.ts";
+import type { ReportPeriod } from "#common/api/usage/periods.ts";
 import type { VendorResidency } from "#common/api/usage/reports.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Badge, type Column, DataTable, StatGrid, StatTile, useLoad } from "#ui/index.ts";
-import { HashLine, PillSelector, ReportSection, ReportState } from "../../../components/report/index.ts";
+import { HashLine, ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatCompactCount } from "../../../lib/format.ts";
 import { euReportUrl, loadEuReport } from "../api.ts";
-import { REPORT_FAILURE, REPORT_WINDOWS } from "./reportParts.ts";
+import { ReportPeriodPicker } from "./ReportPeriodPicker.tsx";
+import { REPORT_FAILURE } from "./reportParts.ts";
 
 const COLUMNS: Column<VendorResidency>[] = [
   { key: "vendor", header: "Vendor", cell: (row) => vendorLabel(row.vendor) || "unknown" },
@@ -29,7 +30,7 @@ const COLUMNS: Column<VendorResidency>[] = [
 ];
 
 export function EuCompliance() {
-  const [from, setFrom] = useState<DayWindow>("30d");
+  const [from, setFrom] = useState<ReportPeriod>("30d");
   const report = useLoad(() => loadEuReport(from), { key: from });
   return (
     <ReportSection
@@ -37,7 +38,7 @@ export function EuCompliance() {
       note="Cryptographically verifiable AI vendor residency, cross-border SCC tracking, and Art. 12 automatic event logging"
     >
       <div className="report-toolbar">
-        <PillSelector label="Window" options={REPORT_WINDOWS} value={from} onChange={setFrom} />
+        <ReportPeriodPicker value={from} onPick={setFrom} />
         <a className="button button--s" href={euReportUrl(from)} target="_blank" rel="noopener">
           Download Signed EU CSV
         </a>
