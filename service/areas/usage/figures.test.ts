@@ -33,7 +33,7 @@ beforeAll(async () => {
   const inSession = { conversationId: "c1", taskClass: "factual.quick" };
   const redactions = { "Email address": 2, "Contextual secret": 1 };
   const compacted = { tokens: 500, costUsd: 0.002 };
-  bookCall(cloud, ada.id, { ...inSession, costUsd: 1, teamId, redactions });
+  bookCall(cloud, ada.id, { ...inSession, costUsd: 1, teamId, redactions, personaId: "adas-persona" });
   bookCall(cloud, ada.id, {
     ...inSession,
     costUsd: 0.5,
@@ -173,7 +173,9 @@ test("a workspace's members see its total and their own share, its managers ever
     { dimension: "ben@example.org", cost_usd: 0.5 },
   ]);
   expect(totals.cost_usd).toBe(1.5);
-  expect((await ask("/v1/finops/timeseries")).text).not.toContain("ada@");
+  expect((await ask("/v1/finops/timeseries")).text).not.toMatch(/ada@|adas-persona/);
+  const personas = (await ask("/v1/finops/breakdown?dimension=persona")).body.rows;
+  expect(personas).toMatchObject([{ dimension: "Other personas", cost_usd: 1 }, { dimension: "No persona" }]);
 
   members.changeRole(ada.id, teamId, ben.id, "lead");
   expect((await askMembers()).body.rows).toMatchObject([

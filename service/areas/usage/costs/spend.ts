@@ -37,6 +37,7 @@ export interface Viewer {
 }
 
 const OTHER_MEMBERS = "Other members";
+const OTHER_PERSONAS = "Other personas";
 /** The ledger names a deleted account by its pseudonym. */
 const nameDeleted = (actor: string) => `Deleted account ${actor.slice(0, 8)}`;
 
@@ -53,7 +54,9 @@ export function createSpend({ now, use }: ServiceContext) {
     const emails = new Map<string, string>();
     return (dimension: Dimension, value: string | null): string => {
       if (value === null) return "No persona";
-      if (dimension === "persona") return personas.get(value) ?? value;
+      // A persona is one person's, so its share is that person's.
+      if (dimension === "persona")
+        return personas.get(value) ?? (viewer.seesMembers ? value : OTHER_PERSONAS);
       if (dimension !== "workspace_member") return value;
       if (!viewer.seesMembers && value !== viewer.accountId) return OTHER_MEMBERS;
       const known = emails.get(value) ?? accounts.findById(value)?.email ?? nameDeleted(value);
