@@ -42,6 +42,7 @@ export function explainBreach(
   if (!period) return refuse(402, "cost_cap_exceeded", reason);
   const advice = [
     fits ?? "Until then everything works that asks no model.",
+    period.place && `Questions outside this ${period.place} do not count towards it.`,
     period.isAdministrators && "An administrator of this service can raise it.",
   ].filter(Boolean);
   const starts_anew = isoDate(period.endsAt);

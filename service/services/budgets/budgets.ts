@@ -48,6 +48,8 @@ export interface Breach {
     /** When it starts anew. */
     readonly endsAt: number;
     readonly isAdministrators: boolean;
+    /** What alone counts towards it, if not all that the account asks. */
+    readonly place?: "team" | "project" | undefined;
   };
 }
 
@@ -118,6 +120,7 @@ export function createBudgets({ now, use }: ServiceContext) {
       period: {
         endsAt: endOfBudgetPeriod(cap.period, now()),
         isAdministrators: cap.limit === "envelope",
+        place: cap.owner.teamId ? "team" : cap.owner.projectId ? "project" : undefined,
       },
     };
   }

@@ -55,7 +55,12 @@ function Report({ report }: { report: TeamSpendReport }) {
 
 export default function TeamAnalytics() {
   const { data: report, error, loading } = useLoad(loadTeamSpend);
-  const month = new Date().toLocaleDateString(undefined, { month: "long", year: "numeric" });
+  // The service counts months in UTC.
+  const month = new Date().toLocaleDateString(undefined, {
+    month: "long",
+    year: "numeric",
+    timeZone: "UTC",
+  });
   const hasTeam = report !== undefined && report.team_name !== null;
   return (
     <div className="page flow">

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { endOfBudgetPeriod, startOfMonth } from "#common/periods.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { explainBreach } from "../../../services/assistant/refusals.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
@@ -87,7 +88,12 @@ test.each([
     const name = "The weekly budget that an administrator set for the project “Farm”";
     expect(standings).toMatchObject([{ name, set_by: "administrator", used: costUsd, quota: 1 }]);
     const { check } = scene.cloud.use(createBudgets);
-    expect(check({ accountId: user.id, projectId, expectedUsd: 0.2 }) !== undefined).toBe(isRefused);
+    const breach = check({ accountId: user.id, projectId, expectedUsd: 0.2 });
+    expect(breach !== undefined).toBe(isRefused);
+    if (breach)
+      expect(explainBreach(breach, 0.2).message).toContain(
+        "Questions outside this project do not count towards it.",
+      );
     expect(check({ accountId: user.id, expectedUsd: 0.2 }), "outside the project").toBeUndefined();
   },
 );
