@@ -50,12 +50,29 @@ export const convertGpt = (exported: unknown) =>
   call("POST /import/chatgpt-gpt", { body: { export: exported } });
 export const convertContinueConfig = (config: unknown) =>
   call("POST /import/continue-config", { body: { config } });
+
 const BATCH_SIZE = 200;
+/** A request holds four megabytes, and a character can take three bytes or be escaped. */
+const BATCH_LENGTH = 1_000_000;
+
+/** As many to a request as it can hold. */
+function splitIntoBatches(artifacts: readonly ConvertedArtifact[]): ConvertedArtifact[][] {
+  const batches: ConvertedArtifact[][] = [];
+  let length = Number.POSITIVE_INFINITY;
+  for (const artifact of artifacts) {
+    length += artifact.content_yaml.length;
+    if (length > BATCH_LENGTH || batches.at(-1)?.length === BATCH_SIZE) {
+      batches.push([]);
+      length = artifact.content_yaml.length;
+    }
+    batches.at(-1)?.push(artifact);
+  }
+  return batches;
+}
 
 export async function saveBatch(artifacts: readonly ConvertedArtifact[], enable: boolean) {
   const sum = { saved: 0, total: 0, failed: 0, skipped: 0 };
-  for (let at = 0; at < artifacts.length; at += BATCH_SIZE) {
-    const batch = artifacts.slice(at, at + BATCH_SIZE);
+  for (const batch of splitIntoBatches(artifacts)) {
     const counts = await call("POST /v1/dwp/save-batch", { body: { artifacts: batch, enable } });
     for (const key of ["saved", "total", "failed", "skipped"] as const) sum[key] += counts[key];
   }

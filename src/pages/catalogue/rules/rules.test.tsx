@@ -110,6 +110,33 @@ it("never writes over rules that were typed into the builder's YAML and have no 
   await waitFor(async () => expect(await listed("/policies")).toMatchObject([{ source_yaml: typed }]));
 });
 
+it("keeps what was typed into the builder's YAML beyond its blocks when a block changes", async () => {
+  await openTab("Advanced");
+  await press("✦ New rule (Visual)");
+  const typed = `# For the archive
+meta: {tesk: 0.3.0, kind: policy, id: "@me/trains", version: 0.1.0, name: Trains}
+enforce: pre
+description: My words
+rules:
+  - type: blocked_phrases
+    params:
+      phrases:
+        - "Bern, station"
+`;
+  fill(/YAML/, typed);
+  await screen.findByDisplayValue("Bern, station");
+  fill("Rule name", "Railways");
+  const text = screen.getByRole<HTMLTextAreaElement>("textbox", { name: /YAML/ }).value;
+  for (const kept of [
+    "# For the archive",
+    "enforce: pre",
+    "description: My words",
+    "Bern, station",
+    "Railways",
+  ])
+    expect(text).toContain(kept);
+});
+
 it("shows a failed list as a failure, and puts a switch back that the service refused", async () => {
   const { id } = (
     await service.account.post("/v1/dwp/import", { yaml: KIND_STARTER_TEMPLATES.policy?.[0]?.yaml })
@@ -251,6 +278,29 @@ it("imports many rule files at once, each under a name of its own, and names wha
   expect(stored).toHaveLength(3);
   expect(stored.map(({ name }: { name: string }) => name)).toContain("Year 2");
   expect(JSON.stringify(stored)).toContain("Use rule number 2.");
+});
+
+it("keeps a pasted rule file when the dialog closes, and imports more than one request can hold", async () => {
+  const open = async () => {
+    await press("Import from another tool");
+    return within(await screen.findByRole("article", { name: "Cursor rules" }));
+  };
+  renderPage(LIBRARY);
+  await userEvent.click((await open()).getByRole("button", { name: "Paste" }));
+  fill(/Or paste/, "Words of an hour");
+  await userEvent.keyboard("{Escape}");
+  await waitFor(() => expect(screen.queryByRole("dialog")).toBeNull());
+  const card = await open();
+  await screen.findByDisplayValue("Words of an hour");
+  const input = card.getByText("Choose files").closest("article")?.querySelector("input") as HTMLInputElement;
+  const long = "語".repeat(300_000);
+  await userEvent.upload(
+    input,
+    Array.from({ length: 5 }, (_, at) => new File([`${at} ${long}`], `year-${at}.mdc`)),
+  );
+  await press("Save 5 artifacts");
+  await waitFor(async () => expect(await listed("/guidelines")).toHaveLength(5));
+  expect((await listed("/guidelines"))[0].source_yaml).toContain(long);
 });
 
 it("ranks packs by the private profile, and installs a restricted one only once it is acknowledged", async () => {

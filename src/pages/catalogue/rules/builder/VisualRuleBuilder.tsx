@@ -1,5 +1,6 @@
 /** Composes a policy from blocks, beside its YAML. Either can be edited, and the other follows. */
 import { useState } from "react";
+import { applyFormChange } from "#common/dwp/changeYaml.ts";
 import { RULE_ACTIONS, RULE_CONDITIONS, RULE_TRIGGERS } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml, hasRule, type ParsedRule, parseRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { Button, Notice, TextAreaField, TextField, useAction } from "#ui/index.ts";
@@ -56,8 +57,11 @@ export function VisualRuleBuilder({ initialYaml = "", onEdit, onYaml, onCancel }
     if (parseRuleYaml(text).hasOtherRules) return;
     reread.cancel();
     const next = { ...rule, ...change, hasOtherRules: false };
+    // What was typed into the YAML beyond the blocks stays. Over a text that cannot be read, nothing is written.
+    const changed = text === write(rule) ? write(next) : applyFormChange(text, write(rule), write(next));
+    if (changed === undefined) return void validation.checkLater(text, 0);
     setRule(next);
-    showText(write(next));
+    showText(changed);
   }
 
   function changeText(typed: string) {

@@ -11,16 +11,21 @@ import {
   TextAreaField,
   TextField,
   useAction,
+  useConfirmDialog,
   useFileDrop,
 } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { useFilePicker } from "../../../../components/dwp/useFilePicker.tsx";
+import { useUnsavedChanges } from "../../../../lib/drafts/unsaved.ts";
+import { useDraft } from "../../../../lib/drafts/useDraft.ts";
 import { saveBatch } from "../api.ts";
 import { convertFiles, IMPORT_SOURCES, type ImportSource } from "./importSources.ts";
 
 /** More than this in every message is nothing to switch on unasked. */
 const MANY_TOKENS = 4_000;
 const CHARACTERS_PER_TOKEN = 4;
+/** Dozens of long texts, all shown whole, would stop the browser. */
+const SHOWN_LENGTH = 5_000;
 
 /** What the guidelines among them add to every message. */
 const countStandingTokens = (artifacts: readonly ConvertedArtifact[]) =>
@@ -80,6 +85,7 @@ function ConvertedCard({
 }) {
   const [isEditing, setIsEditing] = useState(false);
   const { kind, suggested_name, content_yaml } = artifact;
+  const isCut = !isEditing && content_yaml.length > SHOWN_LENGTH;
   return (
     <li className="rules-card">
       <div className="row rules-spread">
@@ -105,19 +111,28 @@ function ConvertedCard({
         rows={6}
         spellCheck={false}
         readOnly={!isEditing}
-        value={content_yaml}
+        value={isCut ? content_yaml.slice(0, SHOWN_LENGTH) : content_yaml}
         onChange={({ target }) => onChange({ ...artifact, content_yaml: target.value })}
       />
+      {isCut && (
+        <p className="note">
+          The beginning of {content_yaml.length.toLocaleString()} characters. All of them are saved.
+        </p>
+      )}
     </li>
   );
 }
 
 export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void; onImported(): void }) {
-  const [chosen, setChosen] = useState<ImportSource>();
-  const [pasted, setPasted] = useState("");
+  const [chosenLabel, setChosenLabel] = useDraft<string>("rules:import-tool:source", "");
+  const chosen = IMPORT_SOURCES.find(({ label }) => label === chosenLabel);
+  const [pasted, setPasted] = useDraft<string>("rules:import-tool:text", "");
   const [result, setResult] = useState<Conversion & { source: ImportSource }>();
   const [isOn, setIsOn] = useState<boolean>();
+  const [isEdited, setIsEdited] = useState(false);
+  const [confirm, question] = useConfirmDialog();
   const action = useAction();
+  useUnsavedChanges(isEdited, "The documents that you changed are not imported.");
   const tokens = countStandingTokens(result?.artifacts ?? []);
   const switchesOn = isOn ?? tokens <= MANY_TOKENS;
 
@@ -134,14 +149,30 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
       throw new Error(
         `Saved ${saved}/${total}, ${failed} failed${skipped > 0 ? `, ${skipped} skipped` : ""}.`,
       );
+    forgetPasted();
     onClose();
   }
 
-  function startOver() {
+  function forgetPasted() {
+    setChosenLabel(undefined);
+    setPasted(undefined);
+  }
+  const mayDiscard = async () =>
+    !isEdited ||
+    confirm({
+      title: "Discard your changes?",
+      message: "The documents that you changed are not imported.",
+      confirmLabel: "Discard",
+    });
+  async function close() {
+    if (await mayDiscard()) onClose();
+  }
+  async function startOver() {
+    if (!(await mayDiscard())) return;
     setResult(undefined);
     setIsOn(undefined);
-    setChosen(undefined);
-    setPasted("");
+    setIsEdited(false);
+    forgetPasted();
     action.clearError();
   }
 
@@ -160,7 +191,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
     </>
   );
   return (
-    <Dialog open onOpenChange={onClose} size="xl" title="Import from another tool" foot={foot}>
+    <Dialog open onOpenChange={close} size="xl" title="Import from another tool" foot={foot}>
       <div className="flow">
         {result ? (
           <>
@@ -192,9 +223,10 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
                 <ConvertedCard
                   key={at}
                   artifact={artifact}
-                  onChange={(changed) =>
-                    setResult({ ...result, artifacts: result.artifacts.with(at, changed) })
-                  }
+                  onChange={(changed) => {
+                    setIsEdited(true);
+                    setResult({ ...result, artifacts: result.artifacts.with(at, changed) });
+                  }}
                 />
               ))}
             </ul>
@@ -206,7 +238,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
                 key={source.label}
                 source={source}
                 isChosen={source === chosen}
-                onChoose={() => setChosen(source)}
+                onChoose={() => setChosenLabel(source.label)}
                 onFiles={(files) => convertAll(source, files)}
               />
             ))}
@@ -234,6 +266,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
         )}
         <ActionError text={action.error} />
       </div>
+      {question}
     </Dialog>
   );
 }
