@@ -156,9 +156,12 @@ export default function ArtifactEditor() {
     await startNew(await readDraft({ ...blank, text: copyBuiltIn(builtIn) }));
   }
   async function discard() {
-    keepDraft(draftNameOf(record?.id), undefined);
-    if (record)
-      editor.open({ draft: await draftOfRecord(record), base: baseOf(record) }, draftNameOf(record.id));
+    // It may have been changed elsewhere since it was opened.
+    const stored = record && (await loadArtifact(record.id));
+    keepDraft(draftNameOf(stored?.id), undefined);
+    setRecord(stored);
+    if (stored)
+      editor.open({ draft: await draftOfRecord(stored), base: baseOf(stored) }, draftNameOf(stored.id));
     else editor.open({ draft: writeDraft(draft.kind) }, NEW_ARTIFACT);
   }
   async function leaveDeleted() {
@@ -336,7 +339,7 @@ export default function ArtifactEditor() {
         </span>
         <span className="row">
           {editor.hasChanges && (
-            <Button variant="quiet" disabled={saving.busy} onClick={discard}>
+            <Button variant="quiet" disabled={saving.busy} onClick={() => attempt(discard)}>
               Discard changes
             </Button>
           )}

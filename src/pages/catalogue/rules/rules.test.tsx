@@ -532,7 +532,11 @@ it.each([
   await account.patch(`/v1/artifacts/${id}`, { name: "From the window", revision: (await load()).revision });
   await userEvent.click(await screen.findByRole("button", { name: "Save & enable" }));
   await screen.findByText(/was changed elsewhere/);
-  expect((await load()).name).toBe("From the window");
+  const { name, source_yaml: newest } = await load();
+  expect(name).toBe("From the window");
+  fill(/^YAML/, `${yaml}\n# three`);
+  await press("Discard changes");
+  await screen.findByDisplayValue(newest, { normalizer: (text) => text });
 });
 
 it.each([
