@@ -130,6 +130,7 @@ test("a sign-out leaves nothing on any tab or in storage, also when the service 
   await other.waitForURL("**/login");
   for (const tab of [page, other]) {
     await expect(tab.getByText(/secret/i)).toHaveCount(0);
+    await expect(tab).toHaveTitle("Corvane");
     await tab.goto("/app/chat");
     await tab.waitForURL("**/login**");
   }
@@ -143,20 +144,24 @@ test("a sign-out leaves nothing on any tab or in storage, also when the service 
           const request = indexedDB.open(name);
           request.onsuccess = () => resolve(request.result);
         });
-        for (const store of database.objectStoreNames)
-          found.push(
-            await new Promise((resolve) => {
-              const request = database.transaction(store).objectStore(store).getAllKeys();
-              request.onsuccess = () => resolve(request.result);
-            }),
-          );
+        for (const name of database.objectStoreNames) {
+          const store = database.transaction(name).objectStore(name);
+          for (const request of [store.getAllKeys(), store.getAll()])
+            found.push(
+              await new Promise((resolve) => {
+                request.onsuccess = () => resolve(request.result);
+              }),
+            );
+        }
         database.close();
       }
       for (const name of await caches.keys())
         found.push((await (await caches.open(name)).keys()).map(({ url }) => url));
       return JSON.stringify(found);
     });
-  await expect.poll(stored).not.toMatch(/draft:|outbox:|kept:|wrapped|dw_vault|dw_last_user/);
+  await expect
+    .poll(stored)
+    .not.toMatch(new RegExp(`draft:|outbox:|kept:|wrapped|dw_vault|dw_last_user|${id}`));
   const left = await stored();
   for (const trace of [id, email, "secret", "thread"]) expect(left, trace).not.toContain(trace);
 
@@ -173,4 +178,16 @@ test("a sign-out leaves nothing on any tab or in storage, also when the service 
   await page.getByRole("button", { name: "Sign in", exact: true }).click();
   await expect(nav(page).getByRole("link", { name: "My secret plan" })).toBeVisible();
   expect((await callApi(page, "GET", "/v1/auth/me")).user.id).toBe(id);
+});
+
+test("deleting the account empties the other tabs as well", async ({ page, context, signUp }) => {
+  await signUp(page);
+  const other = await context.newPage();
+  await other.goto("/app/chat");
+  await expect(nav(other)).toBeVisible();
+  await page.goto("/app/settings/data");
+  await page.getByPlaceholder("DELETE").fill("DELETE");
+  await page.getByRole("button", { name: "Permanently delete my account" }).click();
+  await expect(page.getByText("Your account was deleted.")).toBeVisible();
+  await expect(nav(other)).toHaveCount(0);
 });

@@ -1,6 +1,7 @@
 /** A sign-out by hand: it leaves nothing of the account in this browser, in no tab and on no disk. */
 import { localStore } from "#ui/helpers/storage.ts";
 import { SIGNING_OUT_KEY } from "./api/endSession.ts";
+import { forgetDeviceAccount } from "./crypto/deviceKeyStore.ts";
 import { clearDrafts } from "./drafts/draftStore.ts";
 import { removeFromOutbox } from "./history/outbox.ts";
 import { authStore, signOutOtherTabs } from "./stores/auth.ts";
@@ -53,12 +54,14 @@ function clearAccountTraces(): void {
     if (!KEPT_KEYS.some((start) => key.startsWith(start))) localStore.remove(key);
 }
 
-export const forgetUnsent = (): Promise<unknown> => Promise.all([removeFromOutbox(), clearDrafts()]);
+/** What an ended session leaves on the device for the same account's next sign-in. */
+export const forgetOnDevice = (): Promise<unknown> =>
+  Promise.all([removeFromOutbox(), clearDrafts(), forgetDeviceAccount()]);
 
 /** The session ends at once, so that the caller can lead to another page before the guards do. */
 export async function signOutByHand(): Promise<void> {
   const account = accountOf(authStore.getState().user);
-  const forgotten = forgetUnsent();
+  const forgotten = forgetOnDevice();
   await authStore.getState().logout();
   clearAccountTraces();
   signOutOtherTabs(account);

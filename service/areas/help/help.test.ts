@@ -74,6 +74,10 @@ describe("questions about the product, without an account or a model", () => {
     ["How do I delete a project?", "your-first-week", "Deleting a project"],
     ["Why is my model missing from the list?", "picking-your-ais", "once there is a key"],
     ["how do i log out", "settings-account-security", "account menu"],
+    ["What happens to my chats when I sign out?", "settings-account-security", "stay with the service"],
+    ["Where do I change my name?", "settings-account-security", "Display name"],
+    ["Why was my name replaced with something?", "what-dw-redacts", "placeholders"],
+    ["What is a strategy?", "picking-your-ais", "Several models answer"],
     [
       "My boss shouldn't see my messages, can he?",
       "where-your-data-lives",

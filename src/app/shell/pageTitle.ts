@@ -45,5 +45,9 @@ export function usePageTitle(path: string | null): void {
     isFirstPage.current = false;
     // The page area outlives its pages, and so would the place that the last one was scrolled to.
     if (main) main.scrollTop = 0;
+    // A sign-out leads to a page without a title of its own, and the tab must not go on naming this one.
+    return () => {
+      document.title = "Corvane";
+    };
   }, [path]);
 }

@@ -100,3 +100,8 @@ export async function readDeviceAccount(): Promise<string | undefined> {
 export async function writeDeviceAccount(accountId: string): Promise<void> {
   if (isDeviceKeyStoreAvailable()) await write(ACCOUNT, accountId);
 }
+
+/** Never fails. */
+export async function forgetDeviceAccount(): Promise<void> {
+  if (isDeviceKeyStoreAvailable()) await remove(ACCOUNT).catch(() => {});
+}

@@ -4,9 +4,10 @@ import { useState } from "react";
 import { useNavigate } from "react-router";
 import { Button, downloadBlob, TextField, useAction } from "#ui/index.ts";
 import { whileLeaving } from "../../../lib/api/sessionRefresh.ts";
-import { forgetUnsent } from "../../../lib/signOut.ts";
-import { authStore } from "../../../lib/stores/auth.ts";
+import { forgetOnDevice } from "../../../lib/signOut.ts";
+import { authStore, signOutOtherTabs } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
+import { accountOf } from "../../../lib/vault/deviceAccount.ts";
 import { deleteAccount, loadExport } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
 import "./data.css";
@@ -43,11 +44,13 @@ function DeleteAccountBlock() {
   const remove = async () => {
     const { blobDeleteErrors } = await whileLeaving(async () => {
       const deleted = await deleteAccount();
-      await forgetUnsent();
+      await forgetOnDevice();
       return deleted;
     });
+    const account = accountOf(authStore.getState().user);
     await authStore.getState().logout();
     localStorage.clear();
+    signOutOtherTabs(account);
     await navigate("/login?deleted=1");
     if (blobDeleteErrors > 0)
       notifyToast(
