@@ -39,7 +39,7 @@ export const spendLimitsApi = {
 
 const percent = z.number().positive().max(100);
 
-const ruleFields = z
+export const ruleFields = z
   .object({
     scope: z.enum(BUDGET_PERIODS),
     metric: z.enum(BUDGET_METRICS),
@@ -103,7 +103,12 @@ export const budgetRulesApi = {
     body: ruleFields,
     reply: reply<{ rule: BudgetRule }>(),
   },
-  "PUT /v1/finops/budgets/:id": { access: "account", sessionOnly: true, body: ruleFields, reply: emptyReply },
+  "PUT /v1/finops/budgets/:id": {
+    access: "account",
+    sessionOnly: true,
+    body: ruleFields.safeExtend({ base: saveBase }),
+    reply: emptyReply,
+  },
   "DELETE /v1/finops/budgets/:id": { access: "account", sessionOnly: true, reply: emptyReply },
 } satisfies Contract;
 

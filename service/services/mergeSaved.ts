@@ -6,7 +6,7 @@ import { mergeChanges } from "#common/mergeChanges.ts";
 import { refuse } from "../errors.ts";
 
 interface Save {
-  base?: Record<string, unknown> | undefined;
+  base?: object | undefined;
 }
 
 /**
@@ -24,4 +24,12 @@ export function mergeSaved<T extends Save>(current: object, { base, ...next }: T
     conflicts,
     stored,
   });
+}
+
+/** The same for a save that names the whole record, where a missing field is one that was removed. */
+export function mergeWholeRecord<T extends Save>(current: object | undefined, save: T): Omit<T, "base"> {
+  const { base, ...record } = save;
+  return base && current
+    ? mergeSaved({ record: current }, { record, base: { record: base } }).record
+    : record;
 }

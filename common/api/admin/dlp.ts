@@ -1,7 +1,7 @@
 /** Data-loss prevention: what the service redacts from every account's turns. */
 import { z } from "zod";
 import { type Contract, emptyReply, reply } from "../contract.ts";
-import { requiredText } from "../schemas.ts";
+import { requiredText, saveBase } from "../schemas.ts";
 
 const customPattern = z.object({
   id: requiredText(64),
@@ -41,7 +41,12 @@ export const dlpApi = {
     audit: false,
     reply: reply<{ profile: DlpProfile; saved: boolean; finds_names: boolean }>(),
   },
-  "PUT /v1/dlp": { access: "admin", audit: "dlp_profile.save", body: profile, reply: emptyReply },
+  "PUT /v1/dlp": {
+    access: "admin",
+    audit: "dlp_profile.save",
+    body: profile.extend({ base: saveBase }),
+    reply: emptyReply,
+  },
   "POST /v1/dlp/preview": {
     access: "admin",
     audit: false,

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { SSO_PROVIDERS } from "../../vocabulary.ts";
 import { type Contract, emptyReply, rawReply, reply } from "../contract.ts";
-import { emailAddress, requiredText } from "../schemas.ts";
+import { emailAddress, requiredText, saveBase } from "../schemas.ts";
 
 const webAddress = (what: string) =>
   z.url({ protocol: /^https?$/, error: `${what} must begin with https://.` }).max(2_000);
@@ -37,7 +37,7 @@ export const ssoApi = {
     access: "admin",
     audit: "single_sign_on.save",
     sessionOnly: true,
-    body: ssoConfig.extend({ saml_idp_cert: requiredText(20_000).optional() }),
+    body: ssoConfig.extend({ saml_idp_cert: requiredText(20_000).optional(), base: saveBase }),
     reply: emptyReply,
   },
   /** The path of the login page that signs in people with this address. */

@@ -1,11 +1,18 @@
 /** The budgets that are set: an account's own rules, and the administrators' envelopes. `budgets.ts` applies them. */
 
 import { randomUUID } from "node:crypto";
-import type { BudgetRule, BudgetRuleFields, Envelope, EnvelopeFields } from "#common/api/budgets.ts";
+import {
+  type BudgetRule,
+  type BudgetRuleFields,
+  type Envelope,
+  type EnvelopeFields,
+  ruleFields,
+} from "#common/api/budgets.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
-import { badRequest, notFound } from "../../errors.ts";
+import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { mergeWholeRecord } from "../mergeSaved.ts";
 import { createProjects } from "../projects.ts";
 import { createRecords } from "../records.ts";
 
@@ -26,9 +33,12 @@ export function createBudgetRules({ use }: ServiceContext) {
       records.put(accountId, RULE, rule, rule.id);
       return rule;
     },
-    replace(accountId: string, id: string, fields: BudgetRuleFields): void {
-      const { enabled } = records.get<BudgetRule>(accountId, RULE, id);
-      records.put(accountId, RULE, { ...fields, id, enabled: fields.enabled ?? enabled }, id);
+    replace(accountId: string, id: string, save: BudgetRuleFields & { base?: object | undefined }): void {
+      const stored = records.get<BudgetRule>(accountId, RULE, id);
+      const { success, data: fields } = ruleFields.safeParse(mergeWholeRecord(stored, save));
+      // Two changes that are sound by themselves, such as of both percentages, may not go together.
+      if (!success) throw refuse(409, "changed_elsewhere", "This was changed elsewhere since you opened it.");
+      records.put(accountId, RULE, { ...fields, id, enabled: fields.enabled ?? stored.enabled }, id);
     },
     remove(accountId: string, id: string): void {
       if (!records.remove(accountId, RULE, id)) throw notFound();

@@ -6,6 +6,16 @@ import { expect, test } from "vitest";
 import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import DlpAdmin from "../../pages/admin/DlpAdmin.tsx";
+import { Comments } from "../../pages/catalogue/marketplace/Comments.tsx";
+import Compare from "../../pages/chat/Compare.tsx";
+import Debate from "../../pages/chat/Debate.tsx";
+import Review from "../../pages/chat/Review.tsx";
+import { PasteTab } from "../../pages/history/import/PasteTab.tsx";
+import { AddSourceDialog } from "../../pages/history/sources/AddSourceDialog.tsx";
+import { RememberThis } from "../../pages/memory/home/RememberThis.tsx";
+import { QuickCapture } from "../../pages/memory/library/QuickCapture.tsx";
+import { PrivateAsidePanel } from "../../pages/people/rooms/PrivateAsidePanel.tsx";
 import { FavoritesManager } from "../../pages/settings/chat/FavoritesManager.tsx";
 import { AiPreferencesForm } from "../../pages/settings/context/AiPreferencesForm.tsx";
 import { GuidelinesEditor } from "../../pages/settings/context/GuidelinesEditor.tsx";
@@ -53,9 +63,33 @@ test("another account neither sees a draft nor leaves it on the device", async (
   expect(readDraft("letter")).toBeUndefined();
 });
 
+/** Where people write at length, each with the name of its field. */
+test.each<[place: string, Page: ComponentType, field: string]>([
+  ["a comparison", Compare, "Prompt"],
+  ["a debate", Debate, "Question"],
+  ["a review", Review, "Text to review"],
+  ["a new memory", () => <RememberThis onSaved={() => {}} />, "Memory assertion"],
+  ["a quick note", () => <QuickCapture onCaptured={() => {}} />, "Content to capture"],
+  ["a comment", () => <Comments address={{ slug: "tide", version: "1.0.0" }} />, "Comment"],
+  ["a pasted conversation", () => <PasteTab unlock={async () => true} onSaved={() => {}} />, "Content"],
+  ["a new source", () => <AddSourceDialog onClose={() => {}} onAdded={() => {}} />, "URL"],
+  ["a question about a room", () => <PrivateAsidePanel roomId="harbour" entries={[]} />, "Ask privately"],
+  ["the deny list", DlpAdmin, "Custom deny list"],
+])("what is typed into %s outlasts another page and a reload", async (_place, Page, field) => {
+  await startTestService();
+  const first = renderPage(<Page />);
+  await userEvent.type(await screen.findByLabelText(new RegExp(`^${field}`)), "Harbour");
+  await waitFor(async () => expect(await storedDrafts()).toHaveLength(1));
+  first.unmount();
+  await reload();
+  renderPage(<Page />);
+  expect(await screen.findByLabelText(new RegExp(`^${field}`))).toHaveProperty("value", "Harbour");
+});
+
 const PREFERENCES = "/v1/account/preferences";
 const GUIDELINES = "/v1/rooms/users/me/guidelines";
 const SPEND_LIMITS = "/v1/account/spend-limits";
+const DLP = "/v1/dlp";
 const NOTIFICATIONS = "/v1/account/notification-prefs";
 const QUIET = { enabled: true, start: "21:00", end: "06:00", tz: "UTC" };
 
@@ -124,13 +158,30 @@ test.each<[path: string, Form: ComponentType, elsewhere: object, here: () => Pro
       },
       { per_message_usd: null, per_day_usd: 3, per_month_usd: 20 },
     ],
+    [
+      DLP,
+      DlpAdmin,
+      { tiers: ["regex", "custom"], customDenylist: ["Heron"] },
+      async () => {
+        await userEvent.type(await screen.findByPlaceholderText(/^ID/), "staff");
+        await userEvent.type(screen.getByPlaceholderText(/^Regex/), "E\\d+{Enter}");
+        await press("Save settings");
+      },
+      {
+        profile: {
+          tiers: ["regex", "custom"],
+          customDenylist: ["Heron"],
+          customPatterns: [{ id: "staff" }],
+        },
+      },
+    ],
   ],
 )("a form over %s keeps what another device saved", async (path, Form, elsewhere, here, both) => {
   const { account } = await startTestService();
   renderPage(<Form />);
   await waitFor(() => expect(screen.queryByText(/^Loading/)).toBeNull());
   const isPatched = path === NOTIFICATIONS || path === "/v1/sync/settings";
-  const save = path === SPEND_LIMITS ? account.put : isPatched ? account.patch : account.post;
+  const save = path === SPEND_LIMITS || path === DLP ? account.put : isPatched ? account.patch : account.post;
   expect((await save(path, elsewhere)).status).toBe(200);
   await here();
   await waitFor(async () => expect((await account.get(path)).body).toMatchObject(both));

@@ -1,36 +1,44 @@
 /** The profile of data-loss prevention. Its form exists only after a load, so defaults can never replace a saved profile. */
-import { useState } from "react";
 import type { DlpProfile } from "#common/api/admin/dlp.ts";
-import { AlertLine, Button, Notice, useLoad, useSave } from "#ui/index.ts";
+import { AlertLine, Button, Notice, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
+import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
 import { loadDlpProfile, saveDlpProfile } from "./api.ts";
 import { CustomPatterns } from "./dlp/CustomPatterns.tsx";
 import { DlpTiers } from "./dlp/DlpTiers.tsx";
 import { RedactionTest } from "./dlp/RedactionTest.tsx";
 
-const readTerms = (text: string) =>
-  text
-    .split("\n")
-    .map((line) => line.trim())
-    .filter(Boolean);
+/** The deny list's lines as they are typed become terms. */
+const readTerms = (lines: readonly string[]) => lines.map((line) => line.trim()).filter(Boolean);
 
 interface DlpFormProps {
   readonly profile: DlpProfile;
   readonly findsNames: boolean;
-  onSaved(profile: DlpProfile): void;
+  onSaved(): Promise<void>;
 }
 
 function DlpForm({ profile, findsNames, onSaved }: DlpFormProps) {
-  const [tiers, setTiers] = useState(profile.tiers);
-  const [customPatterns, setPatterns] = useState(profile.customPatterns);
-  const [denyText, setDenyText] = useState(profile.customDenylist.join("\n"));
-  const save = useSave(3000);
-  const edited = { tiers, customPatterns, customDenylist: readTerms(denyText) };
-  const hasIdleRules = !tiers.includes("custom") && customPatterns.length + edited.customDenylist.length > 0;
+  const form = useRecordForm<DlpProfile>(
+    "admin:dlp",
+    profile,
+    async ({ base, ...change }) => {
+      const edited = { ...profile, ...change };
+      const customDenylist = readTerms(edited.customDenylist);
+      // Fields that were not touched are the same in both, so another administrator's change of them stays.
+      await saveDlpProfile({ ...edited, customDenylist, base: { ...profile, ...base } });
+      await onSaved();
+    },
+    3000,
+  );
+  const { save } = form;
+  const { tiers, customPatterns, customDenylist } = form.values;
+  const hasIdleRules =
+    !tiers.includes("custom") && customPatterns.length + readTerms(customDenylist).length > 0;
 
   return (
     <>
-      <DlpTiers tiers={tiers} findsNames={findsNames} onChange={setTiers} />
+      <DlpTiers tiers={tiers} findsNames={findsNames} onChange={(tiers) => form.change({ tiers })} />
       <ReportSection
         title="Custom deny list"
         note="One term per line. Exact substring match, case-insensitive. Replaced with [REDACTED]."
@@ -41,24 +49,24 @@ function DlpForm({ profile, findsNames, onSaved }: DlpFormProps) {
           aria-label="Custom deny list"
           placeholder={"ProjectX\ninternal-codename\nCEO's name"}
           spellCheck={false}
-          value={denyText}
-          onChange={(event) => setDenyText(event.target.value)}
+          value={customDenylist.join("\n")}
+          onChange={(event) => form.change({ customDenylist: event.target.value.split("\n") })}
         />
       </ReportSection>
-      <CustomPatterns patterns={customPatterns} onChange={setPatterns} />
+      <CustomPatterns
+        patterns={customPatterns}
+        onChange={(customPatterns) => form.change({ customPatterns })}
+      />
       <RedactionTest />
       {hasIdleRules && (
         <Notice kind="warning">
           The deny list and your patterns act only while "Custom patterns" is on.
         </Notice>
       )}
+      <SaveConflictNotice conflict={form.conflict} />
       {save.error && <AlertLine>Save failed. {save.error}</AlertLine>}
       <div className="row">
-        <Button
-          variant="primary"
-          busy={save.busy && "Saving..."}
-          onClick={() => save.run(() => saveDlpProfile(edited).then(() => onSaved(edited)))}
-        >
+        <Button variant="primary" busy={save.busy && "Saving..."} onClick={() => form.submit()}>
           Save settings
         </Button>
         <span className="report-tone--good" role="status">
@@ -80,11 +88,7 @@ export default function DlpAdmin() {
         {({ profile, saved, finds_names }) => (
           <>
             {!saved && <Notice>Once you save these settings, they act on every account's messages.</Notice>}
-            <DlpForm
-              profile={profile}
-              findsNames={finds_names}
-              onSaved={(next) => loaded.setData({ profile: next, saved: true, finds_names })}
-            />
+            <DlpForm profile={profile} findsNames={finds_names} onSaved={loaded.reload} />
           </>
         )}
       </ReportState>

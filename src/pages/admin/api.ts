@@ -15,6 +15,7 @@ import type { metricsApi } from "#common/api/admin/metrics.ts";
 import type { moderationApi } from "#common/api/admin/moderation.ts";
 import type { OperatorReports, operatorApi } from "#common/api/admin/operator.ts";
 import type { BudgetEnvelope, EnvelopeFields, envelopesApi } from "#common/api/budgets.ts";
+import type { InputOf } from "#common/api/contract.ts";
 import { AUDIT_EXPORT_LIMIT } from "#common/usage.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { directJson, directRequest } from "../../lib/api/directRequest.ts";
@@ -122,7 +123,8 @@ export const fetchComplianceExport = async (query: ComplianceExportChoice) =>
 export const loadPolicyCompliance = () => call("GET /v1/admin/analytics/policy-compliance");
 
 export const loadDlpProfile = () => call("GET /v1/dlp");
-export const saveDlpProfile = (body: DlpProfile) => call("PUT /v1/dlp", { body });
+export const saveDlpProfile = (body: InputOf<(typeof dlpApi)["PUT /v1/dlp"], "body">) =>
+  call("PUT /v1/dlp", { body });
 export const previewRedaction = (text: string) => call("POST /v1/dlp/preview", { body: { text } });
 
 // Budget envelopes

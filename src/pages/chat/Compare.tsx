@@ -10,6 +10,7 @@ import type { ModelPin } from "#common/chat/wire.ts";
 import { AlertLine, Button, errorText, Field, Segments, Select, TextAreaField, useLoad } from "#ui/index.ts";
 import { MODE_COSTS } from "../../lib/chat/modeCosts.ts";
 import { pinOf } from "../../lib/chat/models.ts";
+import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { listUsableModels, runResearch } from "./research/api.ts";
 import { EngineSlots, StageAssignments } from "./research/compare/Engines.tsx";
 import { PipelineResultView } from "./research/compare/PipelineResultView.tsx";
@@ -30,7 +31,7 @@ const ROUNDS = ["1", "2", "3", "4"].map((count) => [count, count] as const);
 
 export default function Compare() {
   const models = useLoad(listUsableModels);
-  const [prompt, setPrompt] = useState("");
+  const [prompt, setPrompt] = useDraft<string>("compare:prompt", "");
   const [mode, setMode] = useState<ResearchMode>("compare");
   const [rounds, setRounds] = useState("2");
   const [chosenEngines, setEngines] = useState<(ModelPin | null)[]>();

@@ -2,6 +2,7 @@
 import { type KeyboardEvent, useState } from "react";
 import type { DebateResult } from "#common/chat/research.ts";
 import { AlertLine, Button, errorText, TextAreaField, useLoad } from "#ui/index.ts";
+import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { notifyToast } from "../../lib/toastBus.ts";
 import { listUsableModels, runDebate } from "./research/api.ts";
 import { DebateResultView } from "./research/debate/DebateResultView.tsx";
@@ -28,7 +29,7 @@ function reportFailure(failure: unknown): string {
 
 export default function Debate() {
   const models = useLoad(listUsableModels);
-  const [question, setQuestion] = useState("");
+  const [question, setQuestion] = useDraft<string>("debate:question", "");
   const [settings, setSettings] = useState(DEFAULT_DEBATE_SETTINGS);
   const [outcome, setOutcome] = useState<{ result: DebateResult; raw?: DebateResult }>();
   const debate = useStoppableAction(reportFailure);

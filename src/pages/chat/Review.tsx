@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { ReviewEstimate } from "#common/chat/research.ts";
 import { AlertLine, Button, errorText, TextAreaField, useAction, useLoad } from "#ui/index.ts";
+import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { estimateReview, listUsableModels, runReview } from "./research/api.ts";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
 import { ReviewReport } from "./research/review/ReviewReport.tsx";
@@ -12,7 +13,7 @@ const formatCents = (cents: number) => `$${(cents / 100).toFixed(2)}`;
 
 export default function Review() {
   const models = useLoad(listUsableModels);
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft<string>("review:text", "");
   const [estimate, setEstimate] = useState<ReviewEstimate>();
   const [report, setReport] = useState("");
   const estimating = useAction();

@@ -7,33 +7,39 @@ import { pluralize } from "#common/text.ts";
 import { Button, TextAreaField, TextField, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
+import { useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { FormDialog } from "./parts/FormDialog.tsx";
 import { LoadedList } from "./parts/LoadedList.tsx";
 import { createGroup, listGroups } from "./social/api.ts";
 
+const EMPTY_GROUP = { name: "", description: "" };
+
 function CreateGroupDialog({ onCreated, onClose }: { onCreated(group: SocialGroup): void; onClose(): void }) {
-  const [name, setName] = useState("");
-  const [description, setDescription] = useState("");
+  const [{ name, description }, change] = useFormDraft("group:new", EMPTY_GROUP);
   return (
     <FormDialog
       title="Create group"
       size="md"
       isComplete={name.trim() !== ""}
-      submit={() => createGroup(name.trim(), description.trim()).then(onCreated)}
+      submit={async () => {
+        const group = await createGroup(name.trim(), description.trim());
+        change();
+        onCreated(group);
+      }}
       onClose={onClose}
     >
       <TextField
         label="Name"
         placeholder="Group name"
         value={name}
-        onChange={({ target }) => setName(target.value)}
+        onChange={({ target }) => change({ name: target.value })}
       />
       <TextAreaField
         label="Description (optional)"
         placeholder="What's this group for?"
         rows={2}
         value={description}
-        onChange={({ target }) => setDescription(target.value)}
+        onChange={({ target }) => change({ description: target.value })}
       />
     </FormDialog>
   );

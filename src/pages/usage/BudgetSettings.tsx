@@ -8,6 +8,7 @@ import { addBudgetRule, deleteBudgetRule, loadBudgetRules, replaceBudgetRule } f
 import { BudgetRuleForm } from "./budgets/BudgetRuleForm.tsx";
 import { BudgetRuleTable } from "./budgets/BudgetRuleTable.tsx";
 import { OtherLimits } from "./budgets/OtherLimits.tsx";
+import { toRuleFields, toRuleForm } from "./budgets/ruleForm.ts";
 import { SpendLimits } from "./budgets/SpendLimits.tsx";
 
 export default function BudgetSettings() {
@@ -18,7 +19,8 @@ export default function BudgetSettings() {
   const [editing, setEditing] = useState<{ rule?: BudgetRule }>();
   const [deletingId, setDeletingId] = useState<string>();
 
-  const change = (send: () => Promise<unknown>) => action.run(() => send().then(rules.reload));
+  /** After a failure too: the rule may have been changed elsewhere. */
+  const change = (send: () => Promise<unknown>) => action.run(() => send().finally(rules.reload));
 
   function openForm(opened: { rule?: BudgetRule }) {
     action.clearError();
@@ -26,9 +28,12 @@ export default function BudgetSettings() {
   }
 
   async function save(fields: BudgetRuleFields) {
-    const id = editing?.rule?.id;
-    if (await change(() => (id ? replaceBudgetRule(id, fields) : addBudgetRule(fields))))
-      setEditing(undefined);
+    const rule = editing?.rule;
+    const send = () =>
+      rule
+        ? replaceBudgetRule(rule.id, { ...fields, base: toRuleFields(toRuleForm(rule)) })
+        : addBudgetRule(fields);
+    if (await change(send)) setEditing(undefined);
   }
 
   async function remove({ id }: BudgetRule) {
@@ -70,7 +75,7 @@ export default function BudgetSettings() {
               standings={standings}
               deletingId={deletingId}
               onToggle={(rule) =>
-                change(() => replaceBudgetRule(rule.id, { ...rule, enabled: !rule.enabled }))
+                change(() => replaceBudgetRule(rule.id, { ...rule, enabled: !rule.enabled, base: rule }))
               }
               onEdit={(rule) => openForm({ rule })}
               onDelete={remove}

@@ -201,8 +201,10 @@ export const saveSpendLimits = (body: SpendLimits & { base: object }) =>
   call("PUT /v1/account/spend-limits", { body: { ...body, base: { ...body.base } } });
 export const loadBudgetRules = () => call("GET /v1/finops/budgets");
 export const addBudgetRule = (body: BudgetRuleFields) => call("POST /v1/finops/budgets", { body });
-export const replaceBudgetRule = (id: string, body: BudgetRuleFields) =>
-  call("PUT /v1/finops/budgets/:id", { params: { id }, body });
+export const replaceBudgetRule = (
+  id: string,
+  body: InputOf<(typeof budgetRulesApi)["PUT /v1/finops/budgets/:id"], "body">,
+) => call("PUT /v1/finops/budgets/:id", { params: { id }, body });
 export const deleteBudgetRule = (id: string) => call("DELETE /v1/finops/budgets/:id", { params: { id } });
 
 // Reports

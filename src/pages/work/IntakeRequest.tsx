@@ -5,6 +5,7 @@ import type { IntakeField, IntakeForm } from "#common/api/work/setup.ts";
 import { MAX_ANSWER_LENGTHS } from "#common/work.ts";
 import { Button, Card, Field, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { ProblemList } from "../../components/ProblemList.tsx";
+import { useUnsavedChanges } from "../../lib/drafts/unsaved.ts";
 import { loadIntakeForm, sendIntakeRequest } from "./api.ts";
 import { Form, SelectField } from "./parts.tsx";
 
@@ -69,6 +70,8 @@ function RequestForm({ form, token }: { form: IntakeForm; token: string }) {
   const [values, setValues] = useState(new Map<string, string>());
   const [answer, setAnswer] = useState<{ status: number; problems: string[] }>();
   const sending = useAction(() => OFFLINE);
+  const isWritten = answer?.status !== 201 && [...values.values()].some((value) => value.trim());
+  useUnsavedChanges(isWritten, "Your request is not sent.");
   const send = () =>
     sending.run(async () => {
       setAnswer(undefined);

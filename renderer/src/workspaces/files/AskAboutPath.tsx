@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useRef, useState } from "react";
 import { AlertLine, Button, useAction, useLatest } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import { type Result, retrievalBridge } from "../../lib/bridge/index.ts";
+import { useKept } from "../../lib/useKept.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import { shortenPath } from "./path.ts";
 
@@ -29,7 +30,7 @@ export function localRetrievalTrace({ sourceCount, sources }: LocalAnswer): Answ
 
 export function AskAboutPath({ path, onTrace }: Tracing & { path: string }) {
   const name = shortenPath(path);
-  const [question, setQuestion] = useState("");
+  const [question, setQuestion] = useKept<string>(`question about ${path}`, "");
   const [answer, setAnswer] = useState<LocalAnswer>();
   const { busy, error, run } = useAction();
   const begin = useLatest();

@@ -4,6 +4,7 @@ import { sumByKey } from "#common/figures.ts";
 import { replaceSpans } from "#common/redaction/pseudonyms.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createDlp, DEFAULT_DLP_PROFILE } from "../../../services/dlp.ts";
+import { mergeSaved } from "../../../services/mergeSaved.ts";
 
 export default defineRoutes(dlpApi, ({ use }) => {
   const dlp = use(createDlp);
@@ -17,7 +18,7 @@ export default defineRoutes(dlpApi, ({ use }) => {
       };
     },
     "PUT /v1/dlp": ({ body }) => {
-      dlp.save(body);
+      dlp.save(mergeSaved(dlp.find() ?? DEFAULT_DLP_PROFILE, body));
       return {};
     },
     "POST /v1/dlp/preview": async ({ body: { text } }) => {

@@ -6,6 +6,7 @@ import { badRequest, forbidden, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createSignInTrips } from "../../../services/auth/signInTrips.ts";
+import { mergeWholeRecord } from "../../../services/mergeSaved.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
@@ -116,9 +117,13 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use 
       requireOwnOrganisation(account, params.org);
       if (!mayClaimDomain(account, body.email_domain))
         throw forbidden("Only an operator can name another domain than that of their own confirmed address.");
-      const pem = body.saml_idp_cert ?? findConfig(params.org)?.saml_idp_cert;
+      const stored = findConfig(params.org);
+      const { saml_idp_cert: pem = stored?.saml_idp_cert, ...config } = mergeWholeRecord(
+        stored && { ...stored, saml_idp_cert: undefined },
+        body,
+      );
       if (!pem) throw badRequest("Identity provider certificate is required for initial setup");
-      records.put(params.org, RECORD, { ...body, saml_idp_cert: readCertificate(pem) });
+      records.put(params.org, RECORD, { ...config, saml_idp_cert: readCertificate(pem) });
       return {};
     },
 

@@ -14,6 +14,7 @@ import {
 } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { usePagedList } from "../../../lib/usePagedList.ts";
 import { addressOf, listReviews, rateItem } from "./api.ts";
 import { DrawerSection } from "./DrawerSection.tsx";
@@ -43,22 +44,22 @@ function RatingForm({
   initial: OwnRating;
   onSubmitted(own: OwnRating): void;
 }) {
-  const [rating, setRating] = useState(initial.rating);
-  const [review, setReview] = useState(initial.review);
+  const [{ rating, review }, change] = useFormDraft(`rating:${item.slug}`, initial);
   const send = useAction();
 
   async function submit(): Promise<void> {
     const address = addressOf(item);
     if (!address) return send.setError("Rating is unavailable for this item.");
-    if (await send.run(() => rateItem(address, rating, review.trim())))
-      onSubmitted({ rating, review: review.trim() });
+    if (!(await send.run(() => rateItem(address, rating, review.trim())))) return;
+    change();
+    onSubmitted({ rating, review: review.trim() });
   }
 
   return (
     <>
       <div>
         <p className="field__label">Rate this</p>
-        <StarRatingInput label="Rate this" value={rating} onRate={setRating} />
+        <StarRatingInput label="Rate this" value={rating} onRate={(given) => change({ rating: given })} />
       </div>
       <textarea
         className="input"
@@ -66,7 +67,7 @@ function RatingForm({
         aria-label="Review"
         placeholder="Optional review… (500 chars max)"
         value={review}
-        onChange={(event) => setReview(event.target.value.slice(0, MAX_REVIEW_LENGTH))}
+        onChange={(event) => change({ review: event.target.value.slice(0, MAX_REVIEW_LENGTH) })}
       />
       <div className="market-spread">
         <Button small disabled={rating === 0} busy={send.busy && "Submitting…"} onClick={submit}>

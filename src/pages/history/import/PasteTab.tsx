@@ -1,14 +1,15 @@
 /** Saves one pasted text as a conversation. */
-import { useState } from "react";
 import { AlertLine, Button, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { PageIntro } from "../../../components/PageIntro.tsx";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { uploadConversation } from "../../../lib/history/upload.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 
+const EMPTY = { title: "", content: "" };
+
 export function PasteTab({ unlock, onSaved }: { unlock(): Promise<boolean>; onSaved(): void }) {
-  const [title, setTitle] = useState("");
-  const [content, setContent] = useState("");
+  const [{ title, content }, change] = useFormDraft("history:paste", EMPTY);
   const { busy, error, run } = useAction(() => "Something went wrong — please try again.");
 
   async function save() {
@@ -22,6 +23,7 @@ export function PasteTab({ unlock, onSaved }: { unlock(): Promise<boolean>; onSa
       created_at: now,
       updated_at: now,
     });
+    change();
     announceConversationsChanged();
     onSaved();
   }
@@ -37,7 +39,7 @@ export function PasteTab({ unlock, onSaved }: { unlock(): Promise<boolean>; onSa
           maxLength={500}
           placeholder="e.g. Meeting notes, Project brief…"
           value={title}
-          onChange={({ target }) => setTitle(target.value)}
+          onChange={({ target }) => change({ title: target.value })}
         />
         <TextAreaField
           label="Content"
@@ -46,7 +48,7 @@ export function PasteTab({ unlock, onSaved }: { unlock(): Promise<boolean>; onSa
           placeholder="Paste your conversation or document here…"
           hint={content && `${content.length.toLocaleString()} characters`}
           value={content}
-          onChange={({ target }) => setContent(target.value)}
+          onChange={({ target }) => change({ content: target.value })}
         />
         {error && <AlertLine>{error}</AlertLine>}
         <Button type="submit" variant="primary" busy={busy && "Saving…"} disabled={!content.trim()}>

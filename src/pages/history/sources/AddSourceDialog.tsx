@@ -13,6 +13,7 @@ import {
   useAction,
 } from "#ui/index.ts";
 import { toBase64 } from "../../../lib/crypto/encoding.ts";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { addSource, type NewSource } from "../api.ts";
 
@@ -32,14 +33,13 @@ const HINTS: Partial<Record<NewSource["type"], string>> = {
   youtube: "Corvane can't read videos here. Paste the transcript under Text.",
   pdf: "In place of the file. It has to be open to everyone on the web.",
 };
+const EMPTY = { url: "", content: "", title: "" };
 const MAX_PDF_BYTES = 32 * 1024 * 1024;
 
 export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded(): void }) {
   const [type, setType] = useState<NewSource["type"]>("web");
   const [scope, setScope] = useState<(typeof SCOPES)[number][0]>("user");
-  const [url, setUrl] = useState("");
-  const [content, setContent] = useState("");
-  const [title, setTitle] = useState("");
+  const [{ url, content, title }, change] = useFormDraft("sources:add", EMPTY);
   const [file, setFile] = useState<File>();
   const { busy, error, run } = useAction();
   const isPasted = type === "text" || type === "doc";
@@ -54,7 +54,9 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
   async function add() {
     const name = title || pdf?.name.replace(/\.pdf$/i, "") || undefined;
     const save = async () => addSource({ type, ...(await readContent()), title: name, scope });
-    if (await run(save)) onAdded();
+    if (!(await run(save))) return;
+    change();
+    onAdded();
   }
 
   return (
@@ -77,7 +79,7 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
             required
             placeholder="Paste your text or document content here…"
             value={content}
-            onChange={({ target }) => setContent(target.value)}
+            onChange={({ target }) => change({ content: target.value })}
           />
         ) : pdf ? null : (
           <TextField
@@ -91,7 +93,7 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
                 : `https://example.com/${type === "pdf" ? "report.pdf" : "article"}`
             }
             value={url}
-            onChange={({ target }) => setUrl(target.value)}
+            onChange={({ target }) => change({ url: target.value })}
           />
         )}
         <TextField
@@ -99,7 +101,7 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
           placeholder="Auto-detected from content"
           maxLength={300}
           value={title}
-          onChange={({ target }) => setTitle(target.value)}
+          onChange={({ target }) => change({ title: target.value })}
         />
         <Field label="Scope">
           <Select value={scope} options={SCOPES} onPick={(picked) => setScope(picked)} />

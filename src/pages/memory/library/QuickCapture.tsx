@@ -1,13 +1,14 @@
 /** Saves a thought in one line. A shortcut leads to the field from anywhere on the page. */
 import { useRef, useState } from "react";
 import { Button, useAction, useFlash } from "#ui/index.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { captureText } from "../api.ts";
 import { ReviewLink } from "../parts.tsx";
 
 export function QuickCapture({ onCaptured }: { onCaptured(): void }) {
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft<string>("memory:capture", "");
   const [underReview, setUnderReview] = useState(false);
   const [showsSaved, showSaved] = useFlash(2_000);
   const [showsError, showError] = useFlash(3_000);

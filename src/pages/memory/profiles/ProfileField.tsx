@@ -11,6 +11,7 @@ import {
 import { parseJson } from "#common/normalise.ts";
 import { Button, Checkbox, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { isMemoryOpen } from "../../../lib/memory/gate.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { assertMemory } from "../api.ts";
@@ -32,7 +33,10 @@ function expiryText(field: ProfileFieldValue | undefined): string {
 
 export function ProfileField({ scope, schema, name, definition, field, onSaved }: Props) {
   const { type, label, sensitivity = "private" } = definition;
-  const [text, setText] = useState(memoryBodyText(field?.value));
+  const [text, setText] = useDraft<string>(
+    `memory-profile:${scope.scope_type}:${scope.scope_id}:${schema.id}:${name}`,
+    memoryBodyText(field?.value),
+  );
   const [consent, setConsent] = useState(false);
   const [underReview, setUnderReview] = useState(false);
   const { busy, error, run } = useAction();
@@ -57,6 +61,7 @@ export function ProfileField({ scope, schema, name, definition, field, onSaved }
     setUnderReview(action === "review");
     setConsent(false);
     await onSaved();
+    setText(undefined);
   }
 
   return (

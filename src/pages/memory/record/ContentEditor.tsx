@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { MemoryRecord } from "#common/memory.ts";
 import { Button, Checkbox, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { assertMemory } from "../api.ts";
 import { editableText, ReviewLink } from "../parts.tsx";
@@ -14,14 +15,17 @@ interface Props {
 }
 
 export function ContentEditor({ memory, changeable, onSaved }: Props) {
-  const [draft, setDraft] = useState<{ text: string; consent: boolean }>();
+  const stored = editableText(memory.body);
+  const [text, setText] = useDraft<string>(`memory-correction:${memory.id}`, stored);
+  const [isEditing, setEditing] = useState(text !== stored);
+  const [consent, setConsent] = useState(false);
   const [underReview, setUnderReview] = useState(false);
   const { busy, error, clearError, run } = useAction();
   const sensitive = memory.sensitivity === "sensitive";
 
   async function save() {
     const { action } = await assertMemory({
-      content: draft?.text,
+      content: text,
       intent: "correction",
       relation: "refinement",
       target_memory_id: memory.id,
@@ -31,18 +35,23 @@ export function ContentEditor({ memory, changeable, onSaved }: Props) {
     });
     setUnderReview(action === "review");
     await onSaved();
-    setDraft(undefined);
+    stopEditing();
+  }
+  function stopEditing() {
+    setText(undefined);
+    setConsent(false);
+    setEditing(false);
   }
   function startEditing() {
     clearError();
-    setDraft({ text: editableText(memory.body), consent: false });
+    setEditing(true);
   }
 
-  if (!draft || !changeable)
+  if (!isEditing || !changeable)
     return (
       <>
         <p className="memory-text" dir="auto">
-          {editableText(memory.body)}
+          {stored}
         </p>
         {underReview && (
           <p role="status">
@@ -60,31 +69,23 @@ export function ContentEditor({ memory, changeable, onSaved }: Props) {
         // biome-ignore lint/a11y/noAutofocus: the box takes the place of the button that opened it
         autoFocus
         rows={8}
-        value={draft.text}
-        onChange={({ target }) => setDraft({ ...draft, text: target.value })}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
       />
       <p className="note">
         Saving creates a user-correction revision; the previous value remains in history.
       </p>
       {sensitive && (
-        <Checkbox
-          checked={draft.consent}
-          onChange={({ target }) => setDraft({ ...draft, consent: target.checked })}
-        >
+        <Checkbox checked={consent} onChange={({ target }) => setConsent(target.checked)}>
           I explicitly consent to storing this sensitive correction.
         </Checkbox>
       )}
       <ActionError text={error} />
       <div className="row">
-        <Button
-          type="submit"
-          variant="primary"
-          busy={busy && "Saving…"}
-          disabled={sensitive && !draft.consent}
-        >
+        <Button type="submit" variant="primary" busy={busy && "Saving…"} disabled={sensitive && !consent}>
           Save correction
         </Button>
-        <Button onClick={() => setDraft(undefined)}>Cancel</Button>
+        <Button onClick={stopEditing}>Cancel</Button>
       </div>
     </form>
   );

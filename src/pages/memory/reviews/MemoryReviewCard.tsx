@@ -1,16 +1,16 @@
 /** One candidate for memory, with its evidence and the five decisions on it. */
-
-import { useState } from "react";
 import type { MemoryCitation, MemoryDecision, MemoryReview } from "#common/memory.ts";
 import { asRecord } from "#common/normalise.ts";
 import { Button, type ButtonVariant, LoadingState, Notice, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { toolLabel } from "../../../lib/history/tools.ts";
 import { decideReview, getReview } from "../api.ts";
 import { editableText, twoDecimals } from "../parts.tsx";
 import { listDecisions } from "./decisions.ts";
 import { MemoryChoice } from "./MemoryChoice.tsx";
 
+const UNCHANGED: { content?: string; targetId?: string } = {};
 const VARIANTS: Partial<Record<MemoryDecision, ButtonVariant>> = { approve: "primary", reject: "danger" };
 
 const citedText = (citation: MemoryCitation) =>
@@ -20,7 +20,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
   const completed = useLoad(() => getReview(listed.id), { enabled: !listed.candidate });
   const review = { ...listed, ...completed.data };
   const { candidate } = review;
-  const [typed, setTyped] = useState<{ content?: string; targetId?: string }>({});
+  const [typed, changeTyped] = useFormDraft(`memory-review:${listed.id}`, UNCHANGED);
   const given = {
     content: editableText(candidate?.content),
     targetId: candidate?.targetMemoryId ?? "",
@@ -28,6 +28,12 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
   };
   const { busy, error, run } = useAction();
   const isOpen = review.state !== "approved" && review.state !== "rejected";
+
+  async function decide(decision: MemoryDecision) {
+    await decideReview(review.id, decision, given);
+    changeTyped();
+    onDecided();
+  }
 
   return (
     <article className="flow memory-panel">
@@ -55,7 +61,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
             aria-label={`Candidate content ${review.id}`}
             rows={5}
             value={given.content}
-            onChange={({ target }) => setTyped({ ...typed, content: target.value })}
+            onChange={({ target }) => changeTyped({ content: target.value })}
           />
           <dl className="memory-spread">
             {[
@@ -82,7 +88,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
               isContradicted={
                 listed.reason === "contradicts_a_memory" && given.targetId === candidate.targetMemoryId
               }
-              onChoose={(targetId) => setTyped({ ...typed, targetId })}
+              onChoose={(targetId) => changeTyped({ targetId })}
             />
           )}
         </>
@@ -94,7 +100,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
             key={decision}
             variant={VARIANTS[decision] ?? "plain"}
             disabled={busy || !enabled}
-            onClick={() => run(() => decideReview(review.id, decision, given).then(onDecided))}
+            onClick={() => run(() => decide(decision))}
           >
             {label}
           </Button>

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { Button, CardHeader, cx, Disclosure, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { askAside } from "./api.ts";
@@ -12,7 +13,7 @@ const CONTEXT_ENTRIES = 15;
 
 export function PrivateAsidePanel({ roomId, entries }: { roomId: string; entries: readonly RoomEntry[] }) {
   const [messages, setMessages] = useState<{ id: string; text: string; isQuestion: boolean }[]>([]);
-  const [draft, setDraft] = useState("");
+  const [draft, setDraft] = useDraft<string>(`room-aside:${roomId}`, "");
   const { busy, error, run } = useAction();
   const add = (text: string, isQuestion = false) =>
     setMessages((all) => [...all, { id: randomId(), text, isQuestion }]);

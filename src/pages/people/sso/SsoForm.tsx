@@ -16,6 +16,7 @@ import {
 } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { resolveApiBase } from "../../../lib/api/base.ts";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { saveSsoConfig } from "./api.ts";
 
@@ -31,6 +32,8 @@ export function SsoForm({
   onSaved(): Promise<void>;
 }) {
   const [provider, setProvider] = useState(existing?.provider_name ?? "okta");
+  const [isChanged, setChanged] = useState(false);
+  useUnsavedChanges(isChanged, "The single sign-on configuration is not saved.");
   const [texts, setTexts] = useState({
     email_domain: existing?.email_domain ?? "",
     saml_idp_entity_id: existing?.saml_idp_entity_id ?? "",
@@ -42,8 +45,10 @@ export function SsoForm({
   const save = useSave();
   const bind = (name: keyof typeof texts) => ({
     value: texts[name],
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setTexts({ ...texts, [name]: target.value }),
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+      setChanged(true);
+      setTexts({ ...texts, [name]: target.value });
+    },
   });
 
   function submit() {
@@ -62,8 +67,14 @@ export function SsoForm({
       ...(saml_idp_cert && { saml_idp_cert }),
       ...(saml_sp_entity_id && { saml_sp_entity_id }),
       ...(saml_sp_acs_url && { saml_sp_acs_url }),
+      ...(existing && { base: existing }),
     };
-    return save.run(() => saveSsoConfig(org, config).then(onSaved), "Save failed");
+    const send = async () => {
+      await saveSsoConfig(org, config);
+      setChanged(false);
+      await onSaved();
+    };
+    return save.run(send, "Save failed");
   }
 
   const api = new URL(resolveApiBase(), location.origin).href.replace(/\/$/, "");

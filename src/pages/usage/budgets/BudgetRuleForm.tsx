@@ -5,6 +5,7 @@ import { capitalize } from "#common/text.ts";
 import { BUDGET_METRICS, BUDGET_PERIODS } from "#common/usage.ts";
 import { AlertLine, Button, Card, Checkbox, Field, Select, TextField } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import {
   DEFAULT_BUDGET_RULE,
   METRIC_LABELS,
@@ -24,8 +25,13 @@ export interface BudgetRuleFormProps {
 
 export function BudgetRuleForm({ rule, saving, onSave, onCancel }: BudgetRuleFormProps) {
   const [form, setForm] = useState(rule ? toRuleForm(rule) : DEFAULT_BUDGET_RULE);
+  const [isChanged, setChanged] = useState(false);
+  useUnsavedChanges(isChanged, "The budget rule is not saved.");
   const [message, setMessage] = useState<string>();
-  const change = (fields: Partial<RuleForm>) => setForm({ ...form, ...fields });
+  function change(fields: Partial<RuleForm>) {
+    setChanged(true);
+    setForm({ ...form, ...fields });
+  }
   const bindNumber = (name: "warn_pct" | "hard_pct" | "quota_tokens" | "quota_usd") => ({
     type: "number",
     value: form[name],

@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import { KIND_STARTER_TEMPLATES, type Starter } from "#common/dwp/templates.ts";
 import { Button, LoadingState, Notice, Segments, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../../components/QueryError.tsx";
+import { keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { baseOf, importDocument } from "../../../../lib/dwp/api.ts";
 import { importNewDocument, type LibraryRow, listRows } from "../api.ts";
 import { USE_TEMPLATE_EVENT, YamlImportDialog } from "../imports/YamlImportDialog.tsx";
@@ -15,6 +16,12 @@ interface LibraryProps {
   preferredVendor: string;
   revision: number;
   onRefresh(): void;
+}
+
+interface StrategyDraft {
+  yaml: string;
+  /** Missing for a new one. */
+  base: ReturnType<typeof baseOf> | undefined;
 }
 
 /** A source that fails leaves the other's rows standing, but never passes for an empty list. */
@@ -60,12 +67,22 @@ function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps
   const [edited, setEdited] = useState<LibraryRow | "new">();
   const [rows, noun] = [list.data ?? [], tab.label.toLowerCase()];
 
+  const editedRow = edited === "new" ? undefined : edited;
+  const draftName = `strategy:${editedRow?.id ?? "new"}`;
+  const readStrategyDraft = () => readDraft(draftName) as StrategyDraft | undefined;
+  /** What another device has saved since the first change must not pass for what the change was made to. */
+  const findBase = () => readStrategyDraft()?.base ?? (editedRow && baseOf(editedRow));
+
   async function saveStrategy(yaml: string) {
     await (edited === "new"
       ? importNewDocument("strategy", yaml)
-      : importDocument(yaml, { base: edited && baseOf(edited), replaces: false }));
-    setEdited(undefined);
+      : importDocument(yaml, { base: findBase(), replaces: false }));
+    discardStrategy();
     onRefresh();
+  }
+  function discardStrategy() {
+    keepDraft(draftName, undefined);
+    setEdited(undefined);
   }
 
   return (
@@ -123,8 +140,10 @@ function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps
       </ul>
       {edited && (
         <StrategyEditor
-          initialYaml={edited === "new" ? "" : edited.source_yaml}
+          initialYaml={readStrategyDraft()?.yaml ?? editedRow?.source_yaml ?? ""}
+          onEdit={(yaml) => keepDraft(draftName, { yaml, base: findBase() } satisfies StrategyDraft)}
           onSave={saveStrategy}
+          onCancel={discardStrategy}
           onClose={() => setEdited(undefined)}
         />
       )}

@@ -1,6 +1,7 @@
 /** One to five stars for an artifact, with a comment. */
 import { useState } from "react";
 import { Button, Dialog, StarRatingInput, TextAreaField, useAction } from "#ui/index.ts";
+import { useDraft } from "../../../../lib/drafts/useDraft.ts";
 import { useDelay } from "../../../../lib/useDelay.ts";
 import { type LibraryRow, rateRow } from "../api.ts";
 
@@ -8,11 +9,12 @@ const THANKS_MS = 1_200;
 
 export function RateArtifactDialog({ row, onClose }: { row: LibraryRow; onClose(): void }) {
   const [stars, setStars] = useState(0);
-  const [comment, setComment] = useState("");
+  const [comment, setComment] = useDraft<string>(`library-rating:${row.id}`, "");
   const [isThanked, setIsThanked] = useState(false);
   const [sending, closing] = [useAction(), useDelay()];
   async function submit() {
     await rateRow(row, stars, comment);
+    setComment("");
     setIsThanked(true);
     closing.start(onClose, THANKS_MS);
   }

@@ -42,11 +42,15 @@ function StrategyYamlView({ text, onChange }: { text: string; onChange(text: str
 
 export interface StrategyEditorProps {
   initialYaml: string;
+  /** Told the text after each change. */
+  onEdit(yaml: string): void;
   onSave(yaml: string): Promise<unknown>;
+  onCancel(): void;
+  /** A slip of a key closes too, so it throws nothing away. */
   onClose(): void;
 }
 
-export function StrategyEditor({ initialYaml, onSave, onClose }: StrategyEditorProps) {
+export function StrategyEditor({ initialYaml, onEdit, onSave, onCancel, onClose }: StrategyEditorProps) {
   const [text, setText] = useState(initialYaml || buildStrategyYaml(BLANK_STRATEGY));
   const [graph, setGraph] = useState(() => parseStrategyYaml(text));
   const [mode, setMode] = useState<Mode>(() => (fitsStrategyForm(text) ? "form" : "yaml"));
@@ -61,12 +65,15 @@ export function StrategyEditor({ initialYaml, onSave, onClose }: StrategyEditorP
     validation.clear();
   }
   function changeGraph(next: StrategyGraph) {
+    const written = buildStrategyYaml(next);
     setGraph(next);
-    setText(buildStrategyYaml(next));
+    setText(written);
+    onEdit(written);
     validation.clear();
   }
   function changeText(next: string) {
     setText(next);
+    onEdit(next);
     validation.checkLater(next, TYPING_PAUSE_MS);
   }
   async function save() {
@@ -81,7 +88,7 @@ export function StrategyEditor({ initialYaml, onSave, onClose }: StrategyEditorP
       <span className="note rules-status">
         {mode === "form" ? `${nodeCount} · output: ${graph.output}` : verdict}
       </span>
-      <Button variant="quiet" onClick={onClose}>
+      <Button variant="quiet" onClick={onCancel}>
         Cancel
       </Button>
       <Button
