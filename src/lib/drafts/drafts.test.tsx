@@ -78,7 +78,9 @@ test.each<[place: string, Page: ComponentType, field: string]>([
 ])("what is typed into %s outlasts another page and a reload", async (_place, Page, field) => {
   await startTestService();
   const first = renderPage(<Page />);
-  await userEvent.type(await screen.findByLabelText(new RegExp(`^${field}`)), "Harbour");
+  // In one piece, so that the one stored draft holds all of it.
+  await userEvent.click(await screen.findByLabelText(new RegExp(`^${field}`)));
+  await userEvent.paste("Harbour");
   await waitFor(async () => expect(await storedDrafts()).toHaveLength(1));
   first.unmount();
   await reload();

@@ -10,7 +10,7 @@ import type {
 } from "#common/api/admin/audit.ts";
 import type { bugReportsApi } from "#common/api/admin/bugReports.ts";
 import type { ComplianceExportChoice, complianceApi } from "#common/api/admin/compliance.ts";
-import type { DlpProfile, dlpApi } from "#common/api/admin/dlp.ts";
+import type { dlpApi } from "#common/api/admin/dlp.ts";
 import type { metricsApi } from "#common/api/admin/metrics.ts";
 import type { moderationApi } from "#common/api/admin/moderation.ts";
 import type { OperatorReports, operatorApi } from "#common/api/admin/operator.ts";

@@ -52,8 +52,8 @@ function PasswordResetRequestForm() {
     <>
       <EntryHead level={1} title="Reset your password">
         We'll email you a link to set a new one. You'll need to sign in again on every device. Open the link
-        in a browser that is still signed in, if you have one: only there are your application keys and saved
-        vendor keys kept.
+        in a browser that is still signed in, if you have one: only there are your API keys and saved vendor
+        keys kept.
       </EntryHead>
       <form className="entry__form" onSubmit={onSubmit(() => run(ask))}>
         <TextField

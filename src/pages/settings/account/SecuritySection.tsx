@@ -105,7 +105,7 @@ function PasswordCard({ email }: { email: string }) {
         hasPassword ? (
           <>
             We'll send a secure link to <strong>{email}</strong> to set a new password. Open it in this
-            browser: then your application keys and saved vendor keys stay.
+            browser: then your API keys and saved vendor keys stay.
           </>
         ) : (
           "You signed in with a social provider and don't have a password yet. Set one to enable encrypted vault storage for API keys."
