@@ -160,3 +160,14 @@ test("the mode follows the spending, and each level notifies once a period, by t
   user.spend(8);
   expect(titlesOf(user.id)).toHaveLength(3);
 });
+
+test("a rule that two pages change keeps both changes, and the later change of one field is refused", async () => {
+  const user = await newUserWithRule();
+  const { id, ...base } = (await user.get("/v1/finops/budgets")).body.rules[0];
+  const save = (change: object) => user.put(user.rulePath, { ...base, ...change, base: { ...base, id } });
+  expect((await save({ enabled: false })).status).toBe(200);
+  expect((await save({ warn_pct: 40 })).status).toBe(200);
+  expect((await save({ warn_pct: 30 })).body).toMatchObject({ error: "changed_elsewhere" });
+  const { rules } = (await user.get("/v1/finops/budgets")).body;
+  expect(rules).toEqual([{ ...base, id, enabled: false, warn_pct: 40 }]);
+});
