@@ -19,6 +19,17 @@ export function useDraft<T extends string | number | boolean>(
   return [kept ?? initial, set];
 }
 
+/** What is left of a field once its text was sent: what the user has typed meanwhile. */
+export const withoutSent = (typed: string, sent: string): string =>
+  typed.startsWith(sent) ? typed.slice(sent.length) : typed;
+
+/** As `useDraft`, for a text that is sent away. The last function takes out what was sent. */
+export function useOutgoingText(name: string) {
+  const [text, setText] = useDraft<string>(name, "");
+  const removeSent = (sent: string) => setText(withoutSent(String(readDraft(name) ?? ""), sent));
+  return [text, setText, removeSent] as const;
+}
+
 /**
  * The fields of a form over no stored record, such as one that publishes something. `initial` must not change. The
  * setter changes the named fields; without any it forgets them all, for a form that was sent or thrown away.

@@ -19,7 +19,7 @@ import {
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";
-import { useDraft } from "../../lib/drafts/useDraft.ts";
+import { useOutgoingText } from "../../lib/drafts/useDraft.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { workManagementApi } from "./api.ts";
 import { Form, NoticeLine, SelectField, useReportedAction } from "./parts.tsx";
@@ -51,13 +51,13 @@ function NewTaskForm({
   onAdded(item: WorkItem): void;
   onError(text: string): void;
 }) {
-  const [title, setTitle] = useDraft<string>(`new-task:${projectId}`, "");
+  const [title, setTitle, removeSent] = useOutgoingText(`new-task:${projectId}`);
   const [priority, setPriority] = useState<WorkPriority>("medium");
   const adding = useReportedAction(onError, workErrorMessage);
   const add = () =>
     adding.run(async () => {
       onAdded((await workManagementApi.createItem(projectId, { title: title.trim(), priority })).item);
-      setTitle("");
+      removeSent(title);
     });
   return (
     <Form label="Add a task" onSend={add}>

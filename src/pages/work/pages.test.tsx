@@ -44,6 +44,17 @@ test("a drop on Done sends nothing, and a stale move shows the board as it is", 
   within(screen.getByRole("region", { name: "Needs review" })).getByText("Count");
 });
 
+test("what is typed while a comment is on its way stays", async () => {
+  const { hold, openTask } = await startWithTask();
+  openTask();
+  const field = await screen.findByLabelText("Add a comment");
+  const goOn = hold("POST");
+  await userEvent.type(field, "First.{Enter} Second.");
+  goOn();
+  await screen.findByText("First.");
+  expect(field).toHaveProperty("value", " Second.");
+});
+
 test.each([
   ["another field", { priority: "urgent" }, "Saved.", { description: "Mine", priority: "urgent" }],
   ["the same field", { description: "Theirs" }, /changed elsewhere since/, { description: "Theirs" }],

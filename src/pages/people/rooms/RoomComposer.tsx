@@ -3,13 +3,12 @@ import { type KeyboardEvent, useRef } from "react";
 import type { Room, RoomEntry } from "#common/api/people/rooms.ts";
 import { type Action, Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
-import { readDraft } from "../../../lib/drafts/draftStore.ts";
-import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { askRoom, postEntry } from "./api.ts";
 import { ROOM_MODE_LOOKS } from "./tables.ts";
 
 export function RoomComposer({ room, onEntry }: { room: Room; onEntry(entry: RoomEntry): void }) {
-  const [text, setText] = useDraft<string>(`room:${room.id}`, "");
+  const [text, setText, removeSent] = useOutgoingText(`room:${room.id}`);
   const field = useRef<HTMLTextAreaElement>(null);
   const [posting, asking] = [useAction(), useAction()];
   const isEmpty = text.trim() === "";
@@ -19,9 +18,7 @@ export function RoomComposer({ room, onEntry }: { room: Room; onEntry(entry: Roo
     posting.clearError();
     asking.clearError();
     if (!(await action.run(async () => onEntry(await request(room.id, text.trim()))))) return;
-    // What was typed while the request ran stays.
-    const current = String(readDraft(`room:${room.id}`) ?? "");
-    if (current.startsWith(text)) setText(current.slice(text.length));
+    removeSent(text);
     field.current?.focus();
   }
   function sendOnEnter(event: KeyboardEvent) {

@@ -2,7 +2,8 @@
 import { useState } from "react";
 import { Button, TextAreaField, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
-import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
+import { readDraft } from "../../../lib/drafts/draftStore.ts";
+import { useFormDraft, withoutSent } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { formatRelativeTime } from "../parts/texts.ts";
@@ -12,15 +13,22 @@ const EMPTY_THREAD = { title: "", content: "" };
 
 export function GroupThreadsTab({ groupId }: { groupId: string }) {
   const threads = useLoad(() => listThreads(groupId), { key: groupId });
-  const [{ title, content }, setThread] = useFormDraft(`group-thread:${groupId}`, EMPTY_THREAD);
+  const draftName = `group-thread:${groupId}`;
+  const [{ title, content }, setThread] = useFormDraft(draftName, EMPTY_THREAD);
   const [isWriting, setWriting] = useState(title !== "" || content !== "");
   const { busy, error, run } = useAction();
 
   async function post() {
     const thread = await postThread(groupId, title.trim(), content.trim());
     threads.setData((all) => [thread, ...all]);
-    setThread();
-    setWriting(false);
+    const typed = { ...EMPTY_THREAD, ...(readDraft(draftName) as Partial<typeof EMPTY_THREAD>) };
+    const rest = {
+      title: withoutSent(typed.title, title),
+      content: withoutSent(typed.content, content),
+    };
+    const hasRest = rest.title !== "" || rest.content !== "";
+    setThread(hasRest ? rest : undefined);
+    setWriting(hasRest);
   }
 
   return (

@@ -2,7 +2,7 @@
 import type { ReactNode } from "react";
 import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
-import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 
 export interface LineFormProps {
@@ -28,10 +28,10 @@ export function LineForm({
   busyLabel = button,
   ...props
 }: LineFormProps) {
-  const [text, setText] = useDraft<string>(draft, "");
+  const [text, setText, removeSent] = useOutgoingText(draft);
   const { busy, error, run } = useAction();
   async function send() {
-    if (await run(() => props.submit(text), props.fallback)) setText("");
+    if (await run(() => props.submit(text), props.fallback)) removeSent(text);
   }
   return (
     <form className="people-form" onSubmit={onSubmit(send)}>

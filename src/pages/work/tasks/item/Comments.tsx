@@ -3,7 +3,7 @@
 import type { WorkComment, WorkExecution } from "#common/api/work/tasks.ts";
 import { Button, type Loaded, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
-import { useDraft } from "../../../../lib/drafts/useDraft.ts";
+import { useOutgoingText } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
 import { Form, formatDateTime, Section } from "../../parts.tsx";
 import { LoadError } from "../LoadError.tsx";
@@ -18,12 +18,12 @@ export function Comments({
   comments: Loaded<WorkComment[]>;
   executions: readonly WorkExecution[];
 }) {
-  const [text, setText] = useDraft<string>(`task-comment:${itemId}`, "");
+  const [text, setText, removeSent] = useOutgoingText(`task-comment:${itemId}`);
   const posting = useAction(workErrorMessage);
   const post = () =>
     posting.run(async () => {
       await workManagementApi.addComment(itemId, text.trim());
-      setText("");
+      removeSent(text);
       await comments.reload();
     });
 
