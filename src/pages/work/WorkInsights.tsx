@@ -10,6 +10,7 @@ import { Milestones } from "./tasks/plan/Milestones.tsx";
 import { Capacity, SuggestedOrder, Summary, Timeline } from "./tasks/plan/PlanSections.tsx";
 import { Results } from "./tasks/plan/Results.tsx";
 import { Templates } from "./tasks/plan/Templates.tsx";
+import { useProjectChanges } from "./tasks/useProjectChanges.ts";
 import { workPath } from "./tasks/workItems.ts";
 
 export default function WorkInsights() {
@@ -18,6 +19,7 @@ export default function WorkInsights() {
     () => Promise.all([api.plan(projectId), api.report(projectId), api.listTemplates()]),
     { key: projectId },
   );
+  useProjectChanges(projectId, loaded.reload);
   const [notice, setNotice] = useState("");
   const [plan, report, templates = []] = loaded.data ?? [];
 
