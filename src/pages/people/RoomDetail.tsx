@@ -2,20 +2,31 @@
 import { ArrowLeft, ChevronDown, ChevronUp, MessageCircle, Plus, Users } from "lucide-react";
 import { useState } from "react";
 import { Link, NavLink, useNavigate, useParams } from "react-router";
-import type { Room } from "#common/api/people/rooms.ts";
+import type { Room, RoomActivityEvent } from "#common/api/people/rooms.ts";
 import { Button, cx, LoadingState, SvgIcon, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
-import { listRooms, listSpaces } from "./rooms/api.ts";
+import { useCatchUp } from "../../lib/useCatchUp.ts";
+import { useEventStream } from "../../lib/useEventStream.ts";
+import { activityUrl, listRooms, listSpaces } from "./rooms/api.ts";
 import { CreateRoomDialog } from "./rooms/createDialogs.tsx";
 import { RoomView } from "./rooms/RoomView.tsx";
 import { SpaceMembersPanel } from "./rooms/SpaceMembersPanel.tsx";
-import { ROOM_MODE_LOOKS } from "./rooms/tables.ts";
+import { isOfSpace, ROOM_MODE_LOOKS } from "./rooms/tables.ts";
 import "./rooms/rooms.css";
 
 async function loadSpace(spaceId: string) {
   const [spaces, rooms] = await Promise.all([listSpaces(), listRooms(spaceId)]);
   return { space: spaces.find(({ id }) => id === spaceId), rooms };
+}
+
+/** Loads the list again when somebody has added a room or changed a mode. Every room's stream tells of it. */
+function RoomListFollower({ roomId, onChange }: { roomId: string; onChange(): Promise<void> }) {
+  const catchUp = useCatchUp(onChange);
+  useEventStream<RoomActivityEvent>(activityUrl(roomId), (event) => {
+    if (!event || isOfSpace(event)) catchUp();
+  });
+  return null;
 }
 
 export default function RoomDetail() {
@@ -30,6 +41,7 @@ export default function RoomDetail() {
   if (!data && !error) return <LoadingState label="Loading..." />;
 
   const room = data?.rooms.find(({ id }) => id === roomId);
+  const heardRoom = room ?? data?.rooms[0];
   const setRooms = (change: (rooms: Room[]) => Room[]) =>
     setData((shown) => ({ ...shown, rooms: change(shown.rooms) }));
   function openNew(made: Room) {
@@ -78,7 +90,6 @@ export default function RoomDetail() {
           key={room.id}
           room={room}
           spacePath={`/app/rooms/${spaceId}`}
-          onSpaceChange={reload}
           onModeChange={(mode) =>
             setRooms((rooms) => rooms.map((one) => (one.id === room.id ? { ...one, mode } : one)))
           }
@@ -88,6 +99,7 @@ export default function RoomDetail() {
           {data && <EmptyPanel icon={MessageCircle} title="Select a room to start" text="" />}
         </div>
       )}
+      {heardRoom && <RoomListFollower roomId={heardRoom.id} onChange={reload} />}
       {isCreating && (
         <CreateRoomDialog spaceId={spaceId} onCreated={openNew} onClose={() => setCreating(false)} />
       )}

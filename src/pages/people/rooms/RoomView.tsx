@@ -16,7 +16,7 @@ import { activityUrl, type CanvasPositions, listEntries, setRoomMode } from "./a
 import { PrivateAsidePanel } from "./PrivateAsidePanel.tsx";
 import { RoomComposer } from "./RoomComposer.tsx";
 import { RoomStream } from "./RoomStream.tsx";
-import { hasCanvas, ROOM_MODE_LOOKS } from "./tables.ts";
+import { hasCanvas, isOfSpace, ROOM_MODE_LOOKS } from "./tables.ts";
 
 const WhiteboardPanel = lazyPart(() => import("./canvas/WhiteboardPanel.tsx"));
 
@@ -28,9 +28,6 @@ const ADDING_ACTIVITIES = new Set([
   "board synthesized",
   "decisions extracted",
 ]);
-
-/** What changes the space's list of rooms and no entry. */
-const isOfSpace = ({ kind }: RoomActivityEvent) => kind === "new room" || kind.startsWith("mode changed");
 
 function addNew(all: readonly RoomEntry[], added: readonly RoomEntry[]): RoomEntry[] {
   const known = new Set(all.map(({ id }) => id));
@@ -68,13 +65,10 @@ export function RoomView({
   room,
   spacePath,
   onModeChange,
-  onSpaceChange,
 }: {
   room: Room;
   spacePath: string;
   onModeChange(mode: RoomMode): void;
-  /** Somebody has added a room, or given one another mode. */
-  onSpaceChange(): void;
 }) {
   const { data: entries, error, reload, setData } = useLoad(() => listEntries(room.id));
   const [chosenPanel, setPanel] = useState<Panel>();
@@ -86,6 +80,7 @@ export function RoomView({
   const [own, setOwn] = useState<readonly RoomEntry[]>([]);
   const shown = entries && addNew(entries, own);
   const hasChangedBefore = useRef(false);
+  const hasConnected = useRef(false);
   const catchUp = useCatchUp(async () => {
     const newest = entries?.at(-1);
     if (!newest || hasChangedBefore.current) {
@@ -97,9 +92,10 @@ export function RoomView({
     if (added.length > 0) setData((all) => addNew(all, added));
   });
   useEventStream<RoomActivityEvent>(activityUrl(room.id), (event) => {
-    if (event && isOfSpace(event)) return onSpaceChange();
-    // Notes that were moved or grouped are old ones.
-    if (event && !ADDING_ACTIVITIES.has(event.kind)) hasChangedBefore.current = true;
+    if (event && isOfSpace(event)) return;
+    // Notes that were moved or grouped are old ones. Without a connection that went unheard.
+    if (event ? !ADDING_ACTIVITIES.has(event.kind) : hasConnected.current) hasChangedBefore.current = true;
+    hasConnected.current = true;
     catchUp();
   });
   function append(...added: RoomEntry[]) {

@@ -16,7 +16,7 @@ import {
   Star,
   Zap,
 } from "lucide-react";
-import type { RoomMode } from "#common/api/people/rooms.ts";
+import type { RoomActivityEvent, RoomMode } from "#common/api/people/rooms.ts";
 import type { SpaceType } from "./api.ts";
 
 interface Look {
@@ -39,6 +39,10 @@ export const ROOM_MODE_LOOKS: Record<RoomMode, Look & { description: string }> =
 };
 
 export const hasCanvas = (mode: RoomMode): boolean => mode === "planning" || mode === "brainstorm";
+
+/** What changes the space's list of rooms and no entry. */
+export const isOfSpace = ({ kind }: RoomActivityEvent): boolean =>
+  kind === "new room" || kind.startsWith("mode changed");
 
 export const ROOM_ENTRY_LABELS = new Map<string, Look>([
   ["synthesis", { label: "Synthesis", icon: Bot }],
