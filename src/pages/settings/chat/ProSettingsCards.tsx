@@ -1,5 +1,7 @@
 /** The cards of the generation settings, which are kept in this browser and read by nothing else. */
+import { Link } from "react-router";
 import { Checkbox, Notice, SvgIcon, SwitchRow } from "#ui/index.ts";
+import { advancedAddress } from "../../../lib/navigation/homes.ts";
 import { SegmentedControl, SettingsCard, SettingsRow, SettingsSlider } from "../parts/index.ts";
 import { LOCAL_ONLY_NOTE } from "../parts/texts.ts";
 import { CHAT_PRESETS, findActivePreset, type ProSettings } from "./proSettings.ts";
@@ -34,7 +36,13 @@ export function ProSettingsCards({
   return (
     <>
       <SettingsCard title="Presets">
-        <Notice title="The presets and everything below them">{LOCAL_ONLY_NOTE}</Notice>
+        <Notice title="The presets and everything below them">
+          {LOCAL_ONLY_NOTE} The settings that do are{" "}
+          <Link to={advancedAddress("context")}>
+            the AI mode and “Default behavior for every prompt” in Context
+          </Link>
+          .
+        </Notice>
         <div className="settings-tiles">
           {CHAT_PRESETS.map((preset) => (
             <button
