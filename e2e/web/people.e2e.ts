@@ -107,6 +107,33 @@ test("the canvas loads when shown, from this site alone, and keeps a moved note"
   ).toEqual([]);
 });
 
+test("a new room appears in a space with none open, and what a hidden page has missed when it is seen again", async ({
+  page,
+  signUp,
+}) => {
+  await signUp(page);
+  const { space } = await callApi(page, "POST", "/v1/rooms/spaces", { name: "Library" });
+  const rooms = `/v1/rooms/spaces/${space.id}/rooms`;
+  const addRoom = (name: string) => callApi(page, "POST", rooms, { name, mode: "chat" });
+  const setHidden = (isHidden: boolean) =>
+    page.evaluate((hidden) => {
+      Object.defineProperty(document, "hidden", { value: hidden, configurable: true });
+      document.dispatchEvent(new Event("visibilitychange"));
+    }, isHidden);
+  await addRoom("Plan");
+  const streamed = page.waitForResponse(/\/stream$/);
+  await page.goto(`/app/rooms/${space.id}`);
+  await streamed;
+  await addRoom("Lamps");
+  await page.getByRole("link", { name: "Lamps" }).click();
+  await expect(page.getByText("No entries yet.")).toBeVisible();
+
+  await setHidden(true);
+  await addRoom("Candles");
+  await setHidden(false);
+  await expect(page.getByRole("link", { name: "Candles" })).toBeVisible();
+});
+
 test("two browsers end equal after edits at once, a cut line and a restart", async ({
   page,
   signUp,
@@ -250,4 +277,10 @@ test("people connect, meet in a group, and see it in the feed", async ({ page, s
     /@ada posted a thread.*Autumn list/,
     /@ada made a new connection/,
   ]);
+
+  const [{ id }] = (await callApi(page, "GET", "/v1/social/groups")).groups;
+  await ben.goto(`/app/groups/${id}`);
+  await expect(ben.getByText("What shall we read?")).toBeVisible();
+  await callApi(page, "POST", `/v1/social/groups/${id}/threads`, { title: "Winter list", content: "Next?" });
+  await expect(ben.getByText("Winter list")).toBeVisible();
 });

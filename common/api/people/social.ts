@@ -1,6 +1,6 @@
 /** Connections between people, their groups, and the feed of what they do. */
 import { z } from "zod";
-import { type Contract, emptyReply, reply } from "../contract.ts";
+import { type Contract, emptyReply, rawReply, reply } from "../contract.ts";
 import { pageLimit, requiredText } from "../schemas.ts";
 
 export interface SocialUser {
@@ -95,6 +95,8 @@ export const socialApi = {
     access: "account",
     reply: reply<{ threads: SocialGroupThread[] }>(),
   },
+  /** A server-sent event for each new thread. */
+  "GET /v1/social/groups/:groupId/stream": { access: "account", reply: rawReply },
   "POST /v1/social/groups/:groupId/threads": {
     access: "account",
     body: z.object({ title: requiredText(300), content: requiredText(20_000) }),

@@ -77,6 +77,8 @@ export function createGroups({ db, now, use }: ServiceContext) {
 
   return {
     admit,
+    isMember: (accountId: string, groupId: string): boolean =>
+      selectOne.get(accountId, groupId) !== undefined,
     list: (accountId: string): Group[] => selectAll.all(accountId),
     add(accountId: string, { name, description }: Pick<Group, "name" | "description">): Group {
       const id = randomUUID();

@@ -1,11 +1,15 @@
 /** People, groups and the feed. */
 import { socialApi } from "#common/api/people/social.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
 import { createDirectory } from "../../../services/directory.ts";
+import { createEvents } from "../../../services/events.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createSocialConnections } from "./connections.ts";
 import { createFeed } from "./feed.ts";
 import { createGroups } from "./groups.ts";
+
+const groupTopic = (groupId: string) => `group ${groupId}`;
 
 export default defineRoutes(socialApi, ({ use }) => {
   const [directory, connections, groups] = [
@@ -14,6 +18,7 @@ export default defineRoutes(socialApi, ({ use }) => {
     use(createGroups),
   ];
   const [feed, notifications] = [use(createFeed), use(createNotifications)];
+  const [events, sessions] = [use(createEvents), use(createSessions)];
 
   return {
     "GET /v1/social/users/search": ({ account, query }) => ({ users: directory.search(account.id, query.q) }),
@@ -71,10 +76,17 @@ export default defineRoutes(socialApi, ({ use }) => {
     "GET /v1/social/groups/:groupId/threads": ({ account, params }) => ({
       threads: groups.listThreads(groups.admit(account.id, params.groupId, "member")),
     }),
+    "GET /v1/social/groups/:groupId/stream": ({ account, session, params }) => {
+      const { id } = groups.admit(account.id, params.groupId, "member");
+      return events.streamTopic(groupTopic(id), {
+        isAllowed: () => sessions.isOpen(session.id) && groups.isMember(account.id, id),
+      });
+    },
     "POST /v1/social/groups/:groupId/threads": ({ account, params, body }) => {
       const group = groups.admit(account.id, params.groupId, "member");
       const thread = groups.addThread(group, account.id, body);
       feed.record(account.id, "created_thread", { groupId: group.id, title: thread.title });
+      events.publish(groupTopic(group.id), { thread_id: thread.id });
       return { thread };
     },
     "GET /v1/social/shared/group/:groupId": ({ account, params }) => {

@@ -5,14 +5,17 @@ import { ActionError } from "../../../components/ActionError.tsx";
 import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useFormDraft, withoutSent } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
+import { useCatchUp } from "../../../lib/useCatchUp.ts";
+import { useEventStream } from "../../../lib/useEventStream.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { formatRelativeTime } from "../parts/texts.ts";
-import { listThreads, postThread } from "./api.ts";
+import { listThreads, postThread, threadsStreamUrl } from "./api.ts";
 
 const EMPTY_THREAD = { title: "", content: "" };
 
 export function GroupThreadsTab({ groupId }: { groupId: string }) {
   const threads = useLoad(() => listThreads(groupId), { key: groupId });
+  useEventStream(threadsStreamUrl(groupId), useCatchUp(threads.reload));
   const draftName = `group-thread:${groupId}`;
   const [{ title, content }, setThread] = useFormDraft(draftName, EMPTY_THREAD);
   const [isWriting, setWriting] = useState(title !== "" || content !== "");
@@ -20,7 +23,7 @@ export function GroupThreadsTab({ groupId }: { groupId: string }) {
 
   async function post() {
     const thread = await postThread(groupId, title.trim(), content.trim());
-    threads.setData((all) => [thread, ...all]);
+    threads.setData((all) => [thread, ...all.filter(({ id }) => id !== thread.id)]);
     const typed = { ...EMPTY_THREAD, ...(readDraft(draftName) as Partial<typeof EMPTY_THREAD>) };
     const rest = {
       title: withoutSent(typed.title, title),

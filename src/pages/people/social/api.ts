@@ -1,5 +1,6 @@
 /** The requests of the people, feed and group pages. */
 import type { socialApi } from "#common/api/people/social.ts";
+import { resolveApiBase } from "../../../lib/api/base.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof socialApi>();
@@ -34,6 +35,8 @@ export const removeGroupMember = (groupId: string, userId: string) =>
   call("DELETE /v1/social/groups/:groupId/members/:userId", { params: { groupId, userId } });
 export const listThreads = async (groupId: string) =>
   (await call("GET /v1/social/groups/:groupId/threads", { params: { groupId } })).threads;
+export const threadsStreamUrl = (groupId: string) =>
+  resolveApiBase() + call.path("GET /v1/social/groups/:groupId/stream", { params: { groupId } });
 export const postThread = async (groupId: string, title: string, content: string) =>
   (await call("POST /v1/social/groups/:groupId/threads", { params: { groupId }, body: { title, content } }))
     .thread;
