@@ -65,6 +65,7 @@ export default function BudgetsAdmin() {
       {isAdding && (
         <EnvelopeForm
           draft={draft}
+          existing={envelopes.data ?? []}
           onChange={setDraft}
           onSaved={finishAdding}
           onCancel={() => setIsAdding(false)}

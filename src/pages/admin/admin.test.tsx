@@ -138,6 +138,13 @@ test("an envelope's form outlasts Cancel, and the envelope shows when it is near
   await userEvent.type(screen.getByLabelText("Cap (USD)"), "10{Enter}");
   await screen.findByText("Near limit");
   screen.getByText(service.account.email);
+
+  await press("Add Envelope");
+  await userEvent.type(screen.getByLabelText("Scope ID"), service.account.email);
+  await userEvent.type(screen.getByLabelText("Cap (USD)"), "99{Enter}");
+  await screen.findByText(/^Its cap is \$10\.00/);
+  await press("Replace");
+  await screen.findByText("cap: $99.00");
   await press("Delete envelope");
   await screen.findByText("No budget envelopes configured.");
 });

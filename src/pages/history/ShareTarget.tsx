@@ -5,25 +5,30 @@ import { Link, useSearchParams } from "react-router";
 import { AlertLine, Button, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
+import { useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { saveSharedContent } from "./api.ts";
 
 export default function ShareTarget() {
   const [params] = useSearchParams();
-  const [shared, setShared] = useState({
+  const [received] = useState({
     title: params.get("title") ?? "",
     text: params.get("text") ?? "",
     url: params.get("url") ?? "",
   });
+  const [shared, change] = useFormDraft(`share:${params}`, received);
   const [receipt, setReceipt] = useState<Awaited<ReturnType<typeof saveSharedContent>>>();
   const { busy, error, run } = useAction();
 
   const save = () =>
-    run(async () => setReceipt(await saveSharedContent(shared)), "Failed to save shared content.");
+    run(async () => {
+      setReceipt(await saveSharedContent(shared));
+      change();
+    }, "Failed to save shared content.");
   const bind = (name: keyof typeof shared) => ({
     value: shared[name],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      setShared({ ...shared, [name]: target.value }),
+      change({ [name]: target.value }),
   });
   const underReview = receipt?.action === "review";
 

@@ -1,9 +1,10 @@
 /** The form of a new envelope. The page holds its values, so that they outlast "Cancel". */
 import type { FormEvent } from "react";
-import type { EnvelopeFields } from "#common/api/budgets.ts";
+import type { BudgetEnvelope, EnvelopeFields } from "#common/api/budgets.ts";
 import { BREACH_ACTIONS, ENVELOPE_PERIODS, ENVELOPE_SCOPES } from "#common/usage.ts";
-import { AlertLine, Button, Card, Field, Select, TextField, useAction } from "#ui/index.ts";
+import { AlertLine, Button, Card, Field, Select, TextField, useAction, useConfirmDialog } from "#ui/index.ts";
 import { failureStatus, failureText } from "../../../lib/api/errors.ts";
+import { formatDollars } from "../../../lib/format.ts";
 import { saveEnvelope } from "../api.ts";
 
 export const BREACH_ACTION_LABELS = {
@@ -28,21 +29,41 @@ const explain = (failure: unknown) =>
 
 export interface EnvelopeFormProps {
   draft: EnvelopeDraft;
+  /** Saving replaces one of the same scope, id and period. */
+  existing: readonly BudgetEnvelope[];
   onChange(draft: EnvelopeDraft): void;
   onSaved(): void;
   onCancel(): void;
 }
 
-export function EnvelopeForm({ draft, onChange, onSaved, onCancel }: EnvelopeFormProps) {
+export function EnvelopeForm({ draft, existing, onChange, onSaved, onCancel }: EnvelopeFormProps) {
   const save = useAction(explain);
+  const [confirm, question] = useConfirmDialog();
   const change = (fields: Partial<EnvelopeDraft>) => onChange({ ...draft, ...fields });
 
+  async function mayReplace(): Promise<boolean> {
+    const owner = draft.scope_id.trim().toLowerCase();
+    const replaced = existing.find(
+      ({ scope, scope_id, name, period }) =>
+        scope === draft.scope &&
+        period === draft.period &&
+        [scope_id, name].some((known) => known.toLowerCase() === owner),
+    );
+    if (!replaced) return true;
+    const { name, period, cap_usd } = replaced;
+    return confirm({
+      title: `Replace the ${period} envelope of ${name}?`,
+      message: `Its cap is ${formatDollars(cap_usd, 2)} until you replace it.`,
+      confirmLabel: "Replace",
+    });
+  }
   async function submit(event: FormEvent) {
     event.preventDefault();
     const cap = Number.parseFloat(draft.cap_usd);
     if (!draft.scope_id.trim()) save.setError("Scope ID is required");
     else if (!(cap > 0)) save.setError("Cap must be a positive number");
-    else if (await save.run(() => saveEnvelope({ ...draft, cap_usd: cap }))) onSaved();
+    else if ((await mayReplace()) && (await save.run(() => saveEnvelope({ ...draft, cap_usd: cap }))))
+      onSaved();
   }
 
   return (
@@ -96,6 +117,7 @@ export function EnvelopeForm({ draft, onChange, onSaved, onCancel }: EnvelopeFor
           <Button onClick={onCancel}>Cancel</Button>
         </div>
       </form>
+      {question}
     </Card>
   );
 }

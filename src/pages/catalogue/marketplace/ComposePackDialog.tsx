@@ -1,4 +1,4 @@
-/** Bundles the user's own artifacts into a pack. The page keeps it mounted, so what was chosen outlasts closing. */
+/** Bundles the user's own artifacts into a pack. What was chosen is kept until the pack is saved. */
 import { useState } from "react";
 import type { PackComposeRequest } from "#common/api/marketplace.ts";
 import { asRecord } from "#common/normalise.ts";
@@ -15,6 +15,7 @@ import {
   useLoad,
 } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 import { type ComposeGroup, composePack, listComposable } from "./api.ts";
 import { ChipGroup, toggleInList } from "./formParts.tsx";
@@ -72,13 +73,12 @@ export interface ComposePackDialogProps {
 export function ComposePackDialog({ open, onClose, onSaved }: ComposePackDialogProps) {
   const isNovice = useUserMode().level === "novice";
   const { data: options } = useLoad(loadOptions, { enabled: open });
-  const [form, setForm] = useState(EMPTY_FORM);
+  const [form, change] = useFormDraft("compose-pack", EMPTY_FORM);
   const [preview, setPreview] = useState<unknown>();
   const [previewing, saving] = [useAction(), useAction()];
   if (!open) return null;
 
   const { name, description, persona, tier, chosen } = form;
-  const change = (fields: Partial<typeof form>) => setForm({ ...form, ...fields });
   const compose = (save: boolean) =>
     composePack({
       name: name.trim(),
@@ -99,7 +99,7 @@ export function ComposePackDialog({ open, onClose, onSaved }: ComposePackDialogP
 
   async function savePack(): Promise<void> {
     if (!(await saving.run(() => compose(true), "Save failed"))) return;
-    setForm(EMPTY_FORM);
+    change();
     setPreview(undefined);
     onSaved();
     onClose();

@@ -2,6 +2,7 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import { AlertLine, Button, Chip, errorText, IconButton, useAction, useLoad } from "#ui/index.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { isLevelAtLeast, useUserMode } from "../../../lib/preferences/userMode.tsx";
 import { estimateRewrite, type RewriteEstimate, type RewriteRequest, rewriteReply } from "./api.ts";
 
@@ -36,7 +37,7 @@ export default function RewriteMessage({
 }) {
   const { level } = useUserMode();
   const [selected, setSelected] = useState<Instruction>();
-  const [customText, setCustomText] = useState("");
+  const [customText, setCustomText] = useDraft<string>(`rewrite:${messageId}`, "");
   /** The request that the estimate on screen is for. Each choice makes a new object, and so a new estimate. */
   const [estimated, setEstimated] = useState<RewriteRequest>();
   const estimate = useLoad(async () => estimated && estimateRewrite(estimated), {

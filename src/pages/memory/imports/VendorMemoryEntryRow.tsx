@@ -6,6 +6,7 @@ import { vendorLabel } from "#common/vendors.ts";
 import { Button, cx, InlineConfirm, LinkButton, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import {
   changeVendorEntry,
   deleteVendorEntry,
@@ -13,6 +14,8 @@ import {
   entryDate,
   entryPreview,
 } from "../../../lib/memory/vendorMemory.ts";
+
+const UNTOUCHED = {};
 
 export function VendorMemoryEntryRow({
   entry,
@@ -22,7 +25,8 @@ export function VendorMemoryEntryRow({
   onChange(next?: VendorMemoryEntry): void;
 }) {
   const { id, content = "", excluded = false } = entry;
-  const [draft, setDraft] = useState<string>();
+  const [{ text: draft }, keep] = useFormDraft<{ text?: string }>(`vendor-memory:${id}`, UNTOUCHED);
+  const setDraft = (text?: string) => keep(text === undefined ? undefined : { text });
   const [expanded, setExpanded] = useState(false);
   const [confirming, setConfirming] = useState(false);
   const [saving, excluding, deleting] = [useAction(), useAction(), useAction()];

@@ -3,6 +3,7 @@ import { type ChangeEvent, useState } from "react";
 import type { WorkMilestone, WorkPlan } from "#common/api/work/tasks.ts";
 import { Button, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
+import { useFormDraft } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
 import { Form, Section, SelectField } from "../../parts.tsx";
 import { explainStatus, workErrorMessage } from "../workItems.ts";
@@ -23,19 +24,19 @@ interface MilestonesProps {
 
 function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
   const [kind, setKind] = useState<WorkMilestone["kind"]>("milestone");
-  const [fields, setFields] = useState(EMPTY_FIELDS);
+  const [fields, change] = useFormDraft(`milestone:${projectId}`, EMPTY_FIELDS);
   const saving = useAction(
     explainStatus(400, "Check the name and make sure the start is not after the due date."),
   );
   const bind = (key: keyof typeof fields) => ({
     value: fields[key],
-    onChange: (event: ChangeEvent<HTMLInputElement>) => setFields({ ...fields, [key]: event.target.value }),
+    onChange: (event: ChangeEvent<HTMLInputElement>) => change({ [key]: event.target.value }),
   });
   const save = () =>
     saving.run(async () => {
       const dates = { starts_at: startOfDay(fields.starts), due_at: startOfDay(fields.due) };
       await workManagementApi.saveMilestone(projectId, { kind, name: fields.name.trim(), ...dates });
-      setFields(EMPTY_FIELDS);
+      change();
       await onChanged();
     });
   return (
