@@ -8,7 +8,7 @@ import { defineRoutes } from "../../routes.ts";
 import { createAccounts } from "../../services/accounts.ts";
 import { readKeys } from "../../services/assistant/callers.ts";
 import { createKeptKeys } from "../../services/assistant/keptKeys.ts";
-import { createKeys } from "../../services/assistant/keys.ts";
+import { createKeys, REMOVED_VENDOR_KEY } from "../../services/assistant/keys.ts";
 import { createRecords } from "../../services/records.ts";
 
 export default defineRoutes(vendorKeysApi, ({ config, use }) => {
@@ -49,11 +49,13 @@ export default defineRoutes(vendorKeysApi, ({ config, use }) => {
     "POST /v1/byok/:vendor": ({ account, params: { vendor }, body: { encryption_salt, ...body } }) => {
       accounts.requireCurrentEncryption(account.id, { knownSalt: encryption_salt });
       records.put(account.id, "vendor-key", { vendor, ...body }, vendor);
+      records.remove(account.id, REMOVED_VENDOR_KEY, vendor);
       return {};
     },
 
     "DELETE /v1/byok/:vendor": ({ account, params }) => {
       records.remove(account.id, "vendor-key", params.vendor);
+      records.put(account.id, REMOVED_VENDOR_KEY, { vendor: params.vendor }, params.vendor);
       keptKeys.drop(account.id, params.vendor);
       keys.forget(account.id, params.vendor);
       return {};

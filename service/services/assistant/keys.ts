@@ -11,6 +11,7 @@ import { isPublicOrigin } from "../../deployment.ts";
 import { createAccounts } from "../accounts.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
 import type { NewCall } from "../ledger/calls.ts";
+import { createRecords } from "../records.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";
 import { createKeptKeys } from "./keptKeys.ts";
 import type { TurnRequest } from "./types.ts";
@@ -23,11 +24,14 @@ export interface VendorKey extends VendorConnection {
 
 export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys">;
 
+/** The kind of the records that name the vendors whose keys were removed, until one is stored again. */
+export const REMOVED_VENDOR_KEY = "removed-vendor-key";
+
 /** Most requests bring no keys of their own: they follow a chat turn, or a page that has lent them. */
 const REMEMBERED_MS = 30 * 60_000;
 
 export function createKeys({ now, config, use, onClose }: ServiceContext) {
-  const accounts = use(createAccounts);
+  const [accounts, records] = [use(createAccounts), use(createRecords)];
   const [teamSettings, keptKeys] = [use(createTeamSettings), use(createKeptKeys)];
   /** In memory only: what a browser lends is never written anywhere. */
   const remembered = new Map<string, { keys: VendorKey[]; until: number }>();
@@ -45,8 +49,14 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
   const sweeper = setInterval(dropExpired, 60_000).unref();
   onClose(() => clearInterval(sweeper));
 
+  /** An open page of another device still holds a key that its user has removed. */
   function lend(accountId: string, keys: readonly VendorConnection[]): void {
-    const own = keys.map((key): VendorKey => ({ ...key, source: "own" }));
+    const removed = records
+      .list<{ vendor: string }>(accountId, REMOVED_VENDOR_KEY)
+      .map(({ vendor }) => vendor);
+    const own = keys
+      .filter(({ vendor }) => !removed.includes(vendor))
+      .map((key): VendorKey => ({ ...key, source: "own" }));
     remembered.set(accountId, { keys: own, until: now() + REMEMBERED_MS });
   }
 

@@ -179,7 +179,11 @@ function VaultKeyForm({ email, leavingPrivateMode = false, onKey, onCancel }: Va
   const ownSalt = known.user?.encryption_salt;
   if (account !== "own-passphrase" || !ownSalt) return form;
   return (
-    <ForgottenPassphrase salt={ownSalt} onKey={(encKey) => onKey({ encKey, salt: fromBase64(ownSalt) })}>
+    <ForgottenPassphrase
+      salt={ownSalt}
+      onKey={(encKey) => onKey({ encKey, salt: fromBase64(ownSalt) })}
+      onLeft={leavingPrivateMode ? undefined : onCancel}
+    >
       {form}
     </ForgottenPassphrase>
   );

@@ -12,6 +12,7 @@ import { askOnBoard, createInviteLink, loadWhiteboard, renameWhiteboard } from "
 import { BlockArea } from "./whiteboards/BlockArea.tsx";
 import { EditableText } from "./whiteboards/blocks/EditableText.tsx";
 import { ContextLayersPanel } from "./whiteboards/ContextLayersPanel.tsx";
+import { DeletedBlocks } from "./whiteboards/DeletedBlocks.tsx";
 import { createLiveBoard, type LiveBoard } from "./whiteboards/live/liveBoard.ts";
 import { ParticipantsPanel } from "./whiteboards/ParticipantsPanel.tsx";
 import "./parts/parts.css";
@@ -97,6 +98,7 @@ function OpenWhiteboard({ id }: { id: string }) {
       <div className="board__notices">
         <QueryError error={error} what="the whiteboard" onRetry={reload} />
         {saveProblem && <AlertLine>{saveProblem}</AlertLine>}
+        <DeletedBlocks board={board} />
         {refusal && <AlertLine onDismiss={board.clearRefusal}>{refusal}</AlertLine>}
         {renaming.error && <AlertLine onDismiss={renaming.clearError}>{renaming.error}</AlertLine>}
         {inviteLink && (

@@ -148,6 +148,15 @@ test("keys are remembered for half an hour, until they are removed or the user s
   expect(await askWithoutKeys()).toBe("byok_key_missing");
 });
 
+test("a removed key is used no more, also for a page that still holds it, until one is stored again", async () => {
+  const user = await scene.newUser();
+  const askWithKey = async () => (await user.ask()).body.error;
+  await user.delete("/v1/byok/openai");
+  expect(await askWithKey()).toBe("byok_key_missing");
+  await user.post("/v1/byok/openai", { key_blob: '{"iv":"00","ciphertext":"00"}' });
+  expect(await askWithKey()).toBeUndefined();
+});
+
 describe("with the operator's shared key", () => {
   const shared = setUpChatScene({ CORVANE_VENDOR_KEY_MISTRAL: `${TEST_KEY}-shared` });
 

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { BlockChange } from "#common/people/whiteboards.ts";
 import { createBlockSync } from "./blockSync.ts";
+import { createLiveBoard } from "./liveBoard.ts";
 import { createWhiteboardSocket } from "./socket.ts";
 
 const block = (id: string, text = "") => ({ id, type: "sticky", text });
@@ -42,6 +43,16 @@ test("edits that were on their way when the page was left are sent again one by 
   sync.change(edits[2] as BlockChange);
   sync.receive({ type: "snapshot", objects: [block("note", "Oil")], epoch: "1" });
   expect(sent).toEqual(edits);
+});
+
+test("a deleted block can be put back, with what somebody was still typing in it", () => {
+  const board = createLiveBoard("board");
+  board.add(block("note", "Oil"));
+  board.remove("note");
+  board.update("note", { text: "Oil lamps" });
+  expect(board.store.getState()).toMatchObject({ blocks: [], deleted: [block("note", "Oil lamps")] });
+  board.restoreDeleted();
+  expect(board.store.getState()).toMatchObject({ blocks: [block("note", "Oil lamps")], deleted: [] });
 });
 
 test("the socket waits ever longer, starts anew after a success, and stays closed when its owner says so", () => {

@@ -17,8 +17,12 @@ import { keepUnsentChanges, takeUnsentChanges } from "./unsentChanges.ts";
 
 const CURSOR_INTERVAL_MS = 34;
 
+const NONE: readonly WhiteboardBlock[] = [];
+
 interface LiveState {
   blocks: readonly WhiteboardBlock[];
+  /** Those that this page has shown and that are gone, with the words that the user was still typing in them. */
+  deleted: readonly WhiteboardBlock[];
   connection: ConnectionState;
   /** Each cursor as it arrived, in that order. Moves change no state: they go to `onCursorMove`. */
   cursors: readonly Cursor[];
@@ -34,6 +38,7 @@ export type LiveBoard = ReturnType<typeof createLiveBoard>;
 export function createLiveBoard(boardId: string) {
   const store = createStore<LiveState>(() => ({
     blocks: [],
+    deleted: [],
     connection: "closed",
     cursors: [],
     refusal: "",
@@ -48,7 +53,14 @@ export function createLiveBoard(boardId: string) {
   const moveListeners = new Set<(cursor: Cursor) => void>();
   let lastCursorAt = 0;
 
-  const showBlocks = () => store.setState({ blocks: sync.listBlocks() });
+  function showBlocks(): void {
+    const blocks = sync.listBlocks();
+    const ids = new Set(blocks.map(({ id }) => id));
+    store.setState((before) => {
+      const deleted = [...before.deleted, ...before.blocks].filter(({ id }) => !ids.has(id));
+      return { blocks, deleted: deleted.length > 0 ? deleted : NONE };
+    });
+  }
   const showCursors = () => store.setState({ cursors: [...cursors.values()] });
 
   function receive(frame: WhiteboardSocketMessage): void {
@@ -148,7 +160,12 @@ export function createLiveBoard(boardId: string) {
      */
     update(id: string, fields: Record<string, unknown>, seen?: Record<string, unknown>): void {
       const block = store.getState().blocks.find((one) => one.id === id);
-      if (!block) return;
+      if (!block) {
+        store.setState(({ deleted }) => ({
+          deleted: deleted.map((one) => (one.id === id ? { ...one, ...fields } : one)),
+        }));
+        return;
+      }
       const before = { ...block, ...seen };
       save(
         { ...block, ...fields },
@@ -156,6 +173,10 @@ export function createLiveBoard(boardId: string) {
       );
     },
     remove: (id: string) => change({ type: "object_delete", object_id: id }),
+    restoreDeleted: () => {
+      for (const block of store.getState().deleted) save(block);
+    },
+    forgetDeleted: () => store.setState({ deleted: NONE }),
     clearRefusal: () => store.setState({ refusal: "" }),
 
     reportPointer({ clientX, clientY }: { clientX: number; clientY: number }, area: Element): void {
