@@ -36,6 +36,9 @@ const foldText = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "")
 
 const yamlFile = (name: string, yaml: string) => fileReply(name, "application/yaml; charset=utf-8", yaml);
 
+/** A number and its quotes make a text longer by less than this. */
+const ID_ROOM = 16;
+
 export default defineRoutes(artifactsApi, ({ db, use }) => {
   const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
   const [guidelines, limits] = [use(createGuidelines), use(createRateLimits)];
@@ -82,8 +85,10 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       const yaml = wanted === name ? content_yaml : updateYaml(content_yaml, [[[...head, "name"], wanted]]);
       for (let number = 1; ; number++) {
         const id = number === 1 ? artifact_id : `${artifact_id}-${number}`;
-        const numbered = number === 1 ? yaml : updateYaml(yaml, [[[...head, "id"], id]]);
         const stored = artifacts.findOwn(accountId, id, kind);
+        // Many long files under one heading would each be written once for every other one.
+        if (stored && Math.abs(stored.source_yaml.length - yaml.length) > ID_ROOM) continue;
+        const numbered = number === 1 ? yaml : updateYaml(yaml, [[[...head, "id"], id]]);
         if (stored?.source_yaml === numbered) return "skipped";
         if (stored) continue;
         artifacts.setEnabled(artifacts.importYaml(accountId, numbered), enable);
