@@ -1,7 +1,7 @@
 /** Agents that run in the service: ready-made and saved ones, their runs, and the actions that wait for approval. */
 import { z } from "zod";
 import { type Contract, emptyReply, reply } from "../contract.ts";
-import { requiredText } from "../schemas.ts";
+import { requiredText, saveBase } from "../schemas.ts";
 
 export type AgentRunStatus = "running" | "awaiting_approval" | "completed" | "failed" | "cancelled";
 
@@ -137,7 +137,11 @@ export const agentsApi = {
     body: agentFields.partial().required({ name: true, instructions: true }),
     reply: reply<{ definition: AgentDefinition }>(),
   },
-  "PATCH /v1/agents/definitions/:id": { access, body: agentFields.partial(), reply: emptyReply },
+  "PATCH /v1/agents/definitions/:id": {
+    access,
+    body: agentFields.partial().extend({ base: saveBase }),
+    reply: emptyReply,
+  },
   "DELETE /v1/agents/definitions/:id": { access, reply: emptyReply },
   "POST /v1/agents/definitions/:id/run": { access, reply: reply<AgentRun>() },
 } satisfies Contract;

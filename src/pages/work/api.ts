@@ -84,7 +84,8 @@ export const agentRequests = {
   listSaved: async () => listOf((await call("GET /v1/agents/definitions")).definitions),
   create: (body: AgentChange & { name: string; instructions: string }) =>
     call("POST /v1/agents/definitions", { body }),
-  update: (id: string, body: AgentChange) => call("PATCH /v1/agents/definitions/:id", { ...byId(id), body }),
+  update: (id: string, body: AgentChange & { base?: Record<string, unknown> }) =>
+    call("PATCH /v1/agents/definitions/:id", { ...byId(id), body }),
   remove: (id: string) => call("DELETE /v1/agents/definitions/:id", byId(id)),
   runSaved: (id: string) => callModel("POST /v1/agents/definitions/:id/run", { ...byId(id), ...RUN_TIMEOUT }),
 };

@@ -5,6 +5,7 @@ import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
+import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createWorkTools } from "../tools.ts";
 import { BLUEPRINTS, GENERAL_AGENT } from "./blueprints.ts";
 import { type AgentSettings, createRunStore, presentRun, type StoredRun } from "./runStore.ts";
@@ -97,7 +98,7 @@ export default defineRoutes(agentsApi, ({ now, use }) => {
     "GET /v1/agents/definitions": ({ account }) => ({ definitions: agents.list(account.id) }),
     "POST /v1/agents/definitions": ({ account, body }) => ({ definition: agents.add(account.id, body) }),
     "PATCH /v1/agents/definitions/:id": ({ account, params, body }) => {
-      agents.update(account.id, params.id, body);
+      agents.update(account.id, params.id, mergeSaved(agents.get(account.id, params.id), body));
       return {};
     },
     "DELETE /v1/agents/definitions/:id": ({ account, params }) => {

@@ -6,7 +6,7 @@ import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { agentRequests } from "../api.ts";
 import { Form, SelectField } from "../parts.tsx";
-import { AGENT_SCHEDULES, type AgentForm, toSaveBody } from "./agentForm.ts";
+import { AGENT_SCHEDULES, type AgentForm, toChangeBody, toSaveBody } from "./agentForm.ts";
 import { toolAsksFirst } from "./agentTexts.ts";
 
 interface AgentEditorProps {
@@ -41,7 +41,7 @@ export function AgentEditor({
   const save = () =>
     saving.run(async () => {
       await (form.id
-        ? agentRequests.update(form.id, toSaveBody(form))
+        ? agentRequests.update(form.id, toChangeBody(form, initial))
         : agentRequests.create(toSaveBody(form)));
       change();
       onSaved();

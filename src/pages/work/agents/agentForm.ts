@@ -19,8 +19,9 @@ export interface AgentForm {
   readonly maxSteps: string;
   /** A value of `AGENT_SCHEDULES`, or "custom". */
   readonly schedule: string;
-  /** As it is stored. */
+  /** As they are stored. */
   readonly scheduleCron?: string | null;
+  readonly scheduleTz?: string | null;
 }
 
 export const AGENT_FORM_DEFAULTS: AgentForm = {
@@ -61,4 +62,17 @@ export function toSaveBody(form: AgentForm) {
     maxSteps: Number(form.maxSteps),
     ...(!keepsSchedule && { scheduleCron: cron, scheduleTz: cron && browserTimeZone() }),
   };
+}
+
+/** Only what was changed, with what stood there before: another device may have changed the rest. */
+export function toChangeBody(form: AgentForm, initial: AgentForm) {
+  const { scheduleCron = null, scheduleTz = null } = initial;
+  const before: Record<string, unknown> = { ...toSaveBody(initial), scheduleCron, scheduleTz };
+  const next = Object.fromEntries(
+    Object.entries(toSaveBody(form)).filter(
+      ([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name]),
+    ),
+  );
+  const base = Object.fromEntries(Object.keys(next).map((name) => [name, before[name]]));
+  return { ...next, base };
 }
