@@ -11,6 +11,7 @@ import {
   useLoad,
   useSave,
 } from "#ui/index.ts";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { loadOwnBucket, removeOwnBucket, saveOwnBucket } from "../api.ts";
 import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
@@ -47,6 +48,14 @@ function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; re
   const [fields, setFields] = useState(toFields(stored));
   const save = useSave();
   const removal = useAction();
+  // No draft: a secret must not wait on the disk.
+  const saved = toFields(stored);
+  useUnsavedChanges(
+    (["endpoint", "bucket", "accessKeyId", "secretAccessKey"] as const).some(
+      (name) => fields[name] !== saved[name],
+    ),
+    "The storage settings are not saved.",
+  );
 
   const bind = (name: keyof typeof fields) => ({
     value: fields[name],

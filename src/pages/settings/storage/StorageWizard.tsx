@@ -13,6 +13,7 @@ import {
   TextField,
   useAction,
 } from "#ui/index.ts";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { saveSharedBucket } from "../api.ts";
 import { ErrorLine } from "../parts/index.ts";
 import { HIDDEN_SECRET, STORAGE_PROVIDERS, type StorageProvider } from "./storageProviders.ts";
@@ -127,6 +128,7 @@ export function StorageWizard({ onClose, onSaved }: { onClose(): void; onSaved()
   const [typed, setTyped] = useState(NOTHING_TYPED);
   const test = useConnectionTest();
   const saving = useAction();
+  useUnsavedChanges(typed !== NOTHING_TYPED, "The storage settings are not saved.");
 
   const draft = provider && {
     provider,

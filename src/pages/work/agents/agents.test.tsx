@@ -22,11 +22,9 @@ test("what two devices change of one agent both holds, with its schedule", async
   await change({ instructions: "Feed and count the geese." });
   fireEvent.change(screen.getByLabelText("Run automatically"), { target: { value: "hourly" } });
   await press("Save agent");
-  await expect
-    .poll(stored)
-    .toMatchObject({
-      name: "Goose keeper",
-      instructions: "Feed and count the geese.",
-      scheduleCron: "0 * * * *",
-    });
+  await expect.poll(stored).toMatchObject({
+    name: "Goose keeper",
+    instructions: "Feed and count the geese.",
+    scheduleCron: "0 * * * *",
+  });
 });
