@@ -15,7 +15,7 @@ import {
   type VendorMemoryStatus,
 } from "../memory.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
-import { pageLimit } from "./schemas.ts";
+import { pageLimit, saveBase } from "./schemas.ts";
 
 const id = z.string().trim().min(1).max(256);
 const word = z.string().trim().max(500).optional();
@@ -237,7 +237,11 @@ export const vendorMemoryApi = {
   },
   "PUT /v1/vendor-memory/:id": {
     access: "account",
-    body: z.object({ content: z.string().max(20_000).optional(), excluded: z.boolean().optional() }),
+    body: z.object({
+      content: z.string().max(20_000).optional(),
+      excluded: z.boolean().optional(),
+      base: saveBase,
+    }),
     reply: reply<VendorMemoryEntry>(),
   },
   "DELETE /v1/vendor-memory/:id": { access: "account", reply: emptyReply },

@@ -13,8 +13,10 @@ export const ENTRY_PREVIEW_LENGTH = 120;
 
 export const listVendorEntries = async (project_id?: string) =>
   (await call("GET /v1/vendor-memory", { query: { project_id } })).entries;
-export const changeVendorEntry = (id: string, body: { content: string } | { excluded: boolean }) =>
-  call("PUT /v1/vendor-memory/:id", { params: { id }, body });
+export const changeVendorEntry = (
+  id: string,
+  body: { content: string; base: { content: string } } | { excluded: boolean },
+) => call("PUT /v1/vendor-memory/:id", { params: { id }, body });
 export const deleteVendorEntry = (id: string) => call("DELETE /v1/vendor-memory/:id", { params: { id } });
 export const getVendorStatus = async () => (await call("GET /v1/vendor-memory/status")).vendors;
 export const syncVendor = (vendor: MemoryVendor, apiKey?: string) =>

@@ -161,6 +161,13 @@ it("a vendor's entry is edited and excluded", async () => {
   expect((await read("/v1/vendor-memory")).entries).toMatchObject([
     { content: "Tea at five", excluded: true },
   ]);
+
+  await press("Edit");
+  await service.account.put("/v1/vendor-memory/e", { content: "Coffee" });
+  await userEvent.type(screen.getByLabelText("Entry content"), " sharp");
+  await press("Save");
+  await screen.findByText("This was changed elsewhere since you opened it.");
+  expect((await read("/v1/vendor-memory")).entries).toMatchObject([{ content: "Coffee" }]);
 });
 
 it("a conversation becomes public only after a question", async () => {

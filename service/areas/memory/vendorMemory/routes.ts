@@ -7,6 +7,7 @@ import { isoDate } from "#node/commands.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createRecords } from "../../../services/records.ts";
 
 const KIND = "vendor-memory";
@@ -23,7 +24,8 @@ export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
         .reverse(),
     }),
     "PUT /v1/vendor-memory/:id": ({ account, params, body }) => {
-      const entry = { ...records.get<VendorMemoryEntry>(account.id, KIND, params.id), ...body };
+      const stored = records.get<VendorMemoryEntry>(account.id, KIND, params.id);
+      const entry = { ...stored, ...mergeSaved(stored, body) };
       records.put(account.id, KIND, entry, params.id);
       return entry;
     },

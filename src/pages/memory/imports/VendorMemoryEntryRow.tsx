@@ -15,7 +15,11 @@ import {
   entryPreview,
 } from "../../../lib/memory/vendorMemory.ts";
 
-const UNTOUCHED = {};
+interface EntryDraft {
+  text?: string;
+  /** The entry as it was when its change began. */
+  base: string;
+}
 
 export function VendorMemoryEntryRow({
   entry,
@@ -25,14 +29,14 @@ export function VendorMemoryEntryRow({
   onChange(next?: VendorMemoryEntry): void;
 }) {
   const { id, content = "", excluded = false } = entry;
-  const [{ text: draft }, keep] = useFormDraft<{ text?: string }>(`vendor-memory:${id}`, UNTOUCHED);
-  const setDraft = (text?: string) => keep(text === undefined ? undefined : { text });
+  const [{ text: draft, base }, keep] = useFormDraft<EntryDraft>(`vendor-memory:${id}`, { base: content });
+  const setDraft = (text?: string) => keep(text === undefined ? undefined : { text, base });
   const [expanded, setExpanded] = useState(false);
   const [confirming, setConfirming] = useState(false);
   const [saving, excluding, deleting] = [useAction(), useAction(), useAction()];
 
   async function save() {
-    const stored = await changeVendorEntry(id, { content: draft ?? "" });
+    const stored = await changeVendorEntry(id, { content: draft ?? "", base: { content: base } });
     onChange({ ...entry, content: stored.content ?? draft });
     trackProductEvent("memory_edited");
     setDraft(undefined);
