@@ -101,6 +101,18 @@ test("a locked credential store is named, on the first start and on a later one,
   expect(await identity()).toEqual(before);
 });
 
+async function seeLockedHistory(page: Page) {
+  expect(await page.evaluate("corvaneDesktop.history.retractAll({})")).toMatchObject({
+    error: { code: "KEYCHAIN_UNAVAILABLE" },
+  });
+  expect(await page.evaluate("corvaneDesktop.sync.getStatus()")).toMatchObject({
+    data: { state: "offline", locked: true },
+  });
+  await button(page, "Memory").first().click();
+  await expect(page.getByText("Private conversations are not shown")).toBeVisible({ timeout: 60_000 });
+  await expect(page.getByText("No conversations found")).toBeHidden();
+}
+
 test("a credential store that locks meanwhile is neither an empty history nor a device in step", async () => {
   const { page, lockKeyring, connectVendor, end } = await room.start({ name: "mara" });
   await button(page, "Use Corvane without an account").click();
@@ -109,18 +121,8 @@ test("a credential store that locks meanwhile is neither an empty history nor a 
   await ask(page, "Where do the grey geese go?");
 
   await lockKeyring();
-  // The daemon and the window each ask once, in any order.
-  const retracted = page.evaluate("corvaneDesktop.history.retractAll({})");
-  expect(await refuseDialogUntil(UNLOCK_DIALOG, retracted)).toMatchObject({
-    error: { code: "KEYCHAIN_UNAVAILABLE" },
-  });
-  // Nobody answers a further question: these would wait for ever.
-  expect(await page.evaluate("corvaneDesktop.sync.getStatus()")).toMatchObject({
-    data: { state: "offline", locked: true },
-  });
-  await button(page, "Memory").first().click();
-  await expect(page.getByText("Private conversations are not shown")).toBeVisible({ timeout: 60_000 });
-  await expect(page.getByText("No conversations found")).toBeHidden();
+  // Daemon and window may each ask, and so may a turn that was just being saved.
+  await refuseDialogUntil(UNLOCK_DIALOG, seeLockedHistory(page));
 
   // The application ends also while the system asks for the password.
   await page.reload();
