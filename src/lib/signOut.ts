@@ -1,11 +1,11 @@
 /** A sign-out by hand: it leaves nothing of the account in this browser, in no tab and on no disk. */
 import { localStore } from "#ui/helpers/storage.ts";
-import { SIGNING_OUT_KEY } from "./api/endSession.ts";
-import { forgetDeviceAccount } from "./crypto/deviceKeyStore.ts";
+import { FORGETTING_KEY, SIGNING_OUT_KEY } from "./api/endSession.ts";
+import { clearKeptOnDevice, forgetDeviceAccount } from "./crypto/deviceKeyStore.ts";
 import { clearDrafts } from "./drafts/draftStore.ts";
 import { removeFromOutbox } from "./history/outbox.ts";
 import { authStore, signOutOtherTabs } from "./stores/auth.ts";
-import { accountOf } from "./vault/deviceAccount.ts";
+import { accountOf, clearDeviceSecrets } from "./vault/deviceAccount.ts";
 
 /**
  * The look, the layout and plain choices from lists: they say nothing about anybody. Whatever else is stored goes, so
@@ -13,6 +13,7 @@ import { accountOf } from "./vault/deviceAccount.ts";
  */
 const KEPT_KEYS = [
   SIGNING_OUT_KEY,
+  FORGETTING_KEY,
   "corvane:consent",
   "corvane_mixpanel_cap",
   "dw:sw-update:",
@@ -58,12 +59,20 @@ function clearAccountTraces(): void {
 export const forgetOnDevice = (): Promise<unknown> =>
   Promise.all([removeFromOutbox(), clearDrafts(), forgetDeviceAccount()]);
 
+/** Removes what lies on the device. Whoever opens the app next goes on with it, should this page be left before the end. */
+export async function forgetAccount(): Promise<void> {
+  await Promise.all([forgetOnDevice(), clearDeviceSecrets(), clearKeptOnDevice()]);
+  localStore.remove(FORGETTING_KEY);
+}
+
 /** The session ends at once, so that the caller can lead to another page before the guards do. */
 export async function signOutByHand(): Promise<void> {
+  localStore.set(FORGETTING_KEY, "1");
   const account = accountOf(authStore.getState().user);
   const forgotten = forgetOnDevice();
   await authStore.getState().logout();
   clearAccountTraces();
   signOutOtherTabs(account);
   await forgotten;
+  await forgetAccount();
 }

@@ -8,6 +8,8 @@ import { resolveApiBase } from "./base.ts";
 import { nextChance } from "./connection.ts";
 
 export const SIGNING_OUT_KEY = "dw_signing_out";
+/** Stands while the account's traces are being removed from this browser: the page may be left meanwhile. */
+export const FORGETTING_KEY = "dw_forgetting";
 const LOCK = "corvane-sign-out";
 const TIMEOUT_MS = 15_000;
 const RETRY_MS = 10_000;
