@@ -20,7 +20,7 @@ afterEach(async () => {
   expect(daemon.logged).toEqual([]);
 });
 
-const ask = (prompt: string, options: { mode?: "compare"; saveHistory?: boolean } = {}) =>
+const ask = (prompt: string, options: { mode?: "single" | "compare"; saveHistory?: boolean } = {}) =>
   chat.send({
     ...{ sessionId: "s", turnId: "t1", prompt, messages: [], mode: "single" },
     ...{ contextEnabled: false, saveHistory: false, ...options },
@@ -53,21 +53,34 @@ test("of several models side by side, the first one's answer shows while the oth
   expect((await answer).content).toBe(written.join(""));
 });
 
-test("what was written of a stopped answer is in the history, and says that it is not whole", async () => {
-  daemon.answerWith(() => ({ text: "Once upon a time", ending: "stall" }));
-  const refused = expect(ask("Tell me a story", { saveHistory: true })).rejects.toThrow("stopped");
-  await vi.waitFor(() => expect(written.join("")).toContain("Once"));
-  chat.stop({ turnId: "t1" });
-  await refused;
-  const search = () => daemon.client.request("SEARCH_CONVERSATIONS", { query: "Once upon" });
-  const found = await vi.waitFor(async () => {
-    const { conversations } = await search();
-    expect(conversations).toHaveLength(1);
-    return conversations as { id: string }[];
-  });
-  const { conversation } = await daemon.client.request("GET_CONVERSATION", { id: String(found[0]?.id) });
-  expect(JSON.stringify(conversation?.messages)).toMatch(/Once upon a time.*You stopped it/);
-});
+test.each([
+  ["single", /"Once upon a time\\n.*You stopped it/],
+  ["compare", /"\*\*[^"]*> Once upon a time\\n\\n\*This answer is cut off\. You stopped it/],
+] as const)(
+  "what was written of a stopped answer (%s) is in the history, and says that it is not whole",
+  async (mode, kept) => {
+    await daemon.connect("anthropic");
+    // Of two, only the first one gets to its end.
+    const ending = mode === "single" ? "stall" : undefined;
+    daemon.answerWith(({ protocol }) =>
+      protocol === "anthropic"
+        ? { text: "", ending: "stall" }
+        : { text: "Once upon a time", ...(ending && { ending }) },
+    );
+    const refused = expect(ask("Tell me a story", { mode, saveHistory: true })).rejects.toThrow("stopped");
+    await vi.waitFor(() => expect(written.join("")).toContain("Once"));
+    chat.stop({ turnId: "t1" });
+    await refused;
+    const search = () => daemon.client.request("SEARCH_CONVERSATIONS", { query: "Once upon" });
+    const found = await vi.waitFor(async () => {
+      const { conversations } = await search();
+      expect(conversations).toHaveLength(1);
+      return conversations as { id: string }[];
+    });
+    const { conversation } = await daemon.client.request("GET_CONVERSATION", { id: String(found[0]?.id) });
+    expect(JSON.stringify(conversation?.messages)).toMatch(kept);
+  },
+);
 
 test("a stopped answer ends at the vendor too, and what was written of it is paid for", async () => {
   daemon.answerWith(() => ({ text: "Once upon a time", ending: "stall" }));

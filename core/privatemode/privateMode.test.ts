@@ -9,6 +9,7 @@ import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
+import { createLiveAnswers } from "../runtime/models/liveAnswers.ts";
 import { createChoiceStore } from "./choices.ts";
 import { createProviderKeyring } from "./keyring.ts";
 import { createOutgoing } from "./outgoing.ts";
@@ -175,6 +176,29 @@ test("a vendor that is silent, gone, elsewhere or in clear is not waited for, fo
   server.closeAllConnections();
   server.close();
   await expect(ask("openai")).rejects.toMatchObject(unreachable);
+});
+
+test("a stopped answer is kept as far as it was written, and one that had ended stays whole", async () => {
+  const kept: string[] = [];
+  const record = async ({ content }: { content: string }) => void kept.push(content);
+  let stop = () => {};
+  const liveAnswers = createLiveAnswers(() => stop());
+  const { provider } = await start({ record, liveAnswers });
+  await provider.setProviderChoice({ vendor: "openai" });
+  const ask = () => provider.dispatch({ question: "How many geese?", sessionId: "s", turnId: "t" });
+  stop = () => void liveAnswers.stop("t");
+  vendors.answerNext({ text: "Twelve or", ending: "stall" });
+  await expect(ask()).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
+  await vi.waitFor(() => expect(kept).toEqual([expect.stringMatching(/^Twelve or\n\n.*You stopped it/)]));
+
+  stop = () => {};
+  const bookCall = async () => void liveAnswers.stop("t");
+  const late = await start({ record, liveAnswers, bookCall });
+  await late.provider.setProviderChoice({ vendor: "openai" });
+  await expect(
+    late.provider.dispatch({ question: "How many geese?", sessionId: "s", turnId: "t" }),
+  ).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
+  await vi.waitFor(() => expect(kept.at(-1)).toBe("Twelve."));
 });
 
 test("choices last, fall back to the default context, and take any name", () => {

@@ -198,7 +198,7 @@ export function createPrivateModeProvider({
       latencyMs: Math.round(performance.now() - started),
     });
     await bookCall?.({ ...called, ...usage }).catch(() => {});
-    const wasStopped = live.signal?.aborted === true && received.text.trim() !== "";
+    const wasStopped = failure !== undefined && live.signal?.aborted && received.text.trim() !== "";
     if (failure && !wasStopped) throw failure;
     const said = {
       content: wasStopped

@@ -179,7 +179,10 @@ export function createAssistant(options: {
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),
       ...(written && { onText: written.push }),
-    }).finally(turn.end);
+    }).finally(() => {
+      turn.end();
+      written?.flush();
+    });
     const {
       verification,
       contributions: _,
@@ -191,7 +194,6 @@ export function createAssistant(options: {
       const nothing = { stages: [], contributions: [], sources: [] };
       return { content: text, cut: "stopped", ...writer, mode, calls, latencyMs, ...nothing };
     });
-    written?.flush();
     const wasAsked = ({ vendor, modelId }: ModelRef) =>
       answer.stages.some((stage) => stage.vendor === vendor && stage.modelId === modelId);
     return {

@@ -227,7 +227,8 @@ export function createQuestions(turn: QuestionOptions) {
       (before, answer, at) =>
         before.then(async () => {
           const [outcome] = await Promise.allSettled([answer]);
-          onAnswer(panelAnswer(outcome, at), at);
+          // Who was stopped has not failed to answer.
+          if (!turn.signal?.aborted) onAnswer(panelAnswer(outcome, at), at);
         }),
       Promise.resolve(),
     );
