@@ -1,11 +1,13 @@
 /** Regular expressions that users or strangers wrote. They run in RE2, and under a time limit. */
 import { createContext, Script } from "node:vm";
 import { RE2JS } from "re2js";
+import { refuse } from "../errors.ts";
 
 /** RE2's time grows with the text times this size. */
 const MAX_PROGRAM_SIZE = 1_000;
 const MAX_PATTERN_LENGTH = 2_000;
 const CHECK_LIMIT_MS = 3_000;
+const TOO_SLOW = "took too long to check.";
 
 export type FindSpans = (text: string) => Iterable<readonly [start: number, end: number]>;
 
@@ -24,7 +26,10 @@ export function rememberPatterns(known: readonly PatternProblem[]): void {
   for (const name of checks.keys()) if (checks.size > KEPT_CHECKS) checks.delete(name);
 }
 
-/** Checks whatever stands in the values under a name such as "regex". */
+/**
+ * Checks whatever stands in the values under a name such as "regex". Without the time for all of them it refuses: a
+ * pattern that only came after slow ones must not be remembered as one that can't run.
+ */
 export function checkPatternsIn(values: readonly unknown[]): PatternProblem[] {
   const patterns = new Set<string>();
   function look(value: unknown, name = ""): void {
@@ -35,7 +40,11 @@ export function checkPatternsIn(values: readonly unknown[]): PatternProblem[] {
   for (const value of values) look(value);
   const findProblem = createPatternCheck();
   return [...patterns].flatMap((pattern) =>
-    [false, true].map((ignoresCase) => [pattern, ignoresCase, findProblem(pattern, ignoresCase)] as const),
+    [false, true].map((ignoresCase) => {
+      const problem = findProblem(pattern, ignoresCase);
+      if (problem === TOO_SLOW) throw refuse(422, "too_slow", "The patterns took too long to check.");
+      return [pattern, ignoresCase, problem] as const;
+    }),
   );
 }
 
@@ -56,7 +65,7 @@ export function createPatternCheck() {
       return isTooComplex ? "is too complex." : undefined;
     } catch (failure) {
       return failure === tooSlow
-        ? "took too long to check."
+        ? TOO_SLOW
         : "cannot be used: look-arounds and back-references are not supported.";
     }
   };

@@ -1,5 +1,6 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { register, startTestCloud } from "../../testing/testCloud.ts";
+import { heavyTasks } from "./tasks.ts";
 
 test("threads read large uploads and documents, and refuse as the service itself does", async () => {
   const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
@@ -24,4 +25,12 @@ test("threads read large uploads and documents, and refuse as the service itself
   expect(await validate(`kind: none\n${"# long\n".repeat(1_000)}`)).toContain(
     '"kind" must be one of: policy, guideline, playbook, strategy.',
   );
+});
+
+test("a pattern that only came after slow ones is never reported as one that can't run", () => {
+  let time = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (time += 2_000));
+  onTestFinished(() => clock.mockRestore());
+  const readAhead = () => heavyTasks.readAhead([], { patterns: ["slow", "RECORD-\\d+"] });
+  expect(readAhead).toThrow("The patterns took too long to check.");
 });
