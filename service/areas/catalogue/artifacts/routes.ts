@@ -4,6 +4,7 @@ import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
 import { defaultModelOf } from "#node/vendors/call.ts";
 import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
+import { mapYielding } from "#node/yielder.ts";
 import { notFound, Refusal } from "../../../errors.ts";
 import { fileReply } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -158,8 +159,8 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       const artifact = editing.saveOver(account.id, requireValidDocument(body.yaml), body);
       return body.enable ? switchOn(artifact) : artifact;
     },
-    "POST /v1/dwp/save-batch": ({ account, body }) => {
-      const outcomes = body.artifacts.map((converted) =>
+    "POST /v1/dwp/save-batch": async ({ account, body }) => {
+      const outcomes = await mapYielding(body.artifacts, (converted) =>
         limits.takeTime(account.id, () => saveConverted(account.id, converted, body.enable)),
       );
       const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;
