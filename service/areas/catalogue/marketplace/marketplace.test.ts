@@ -551,9 +551,14 @@ test("a draft comes back as it was typed, and what would do nothing is refused",
   const [author] = await newUsers();
   const given = sampleTemplate({ id: "my-draft", kind: "policy", body: rule("block", "regex", "secret") });
   await author.post("/v1/templates", given);
-  expect((await author.get("/v1/templates/submissions")).body.submissions).toMatchObject([
-    { id: "my-draft", status: "draft", given },
-  ]);
+  const listOwn = async () => (await author.get("/v1/templates/submissions")).body.submissions;
+  expect(await listOwn()).toMatchObject([{ id: "my-draft", status: "draft", given }]);
+  await author.post("/v1/templates/my-draft/submit");
+  expect(await listOwn()).toMatchObject([{ status: "pending_review" }]);
+  await author.delete("/v1/templates/my-draft");
+  expect(await listOwn()).toMatchObject([{ id: "my-draft", status: "draft", given }]);
+  await author.delete("/v1/templates/my-draft");
+  expect(await listOwn()).toEqual([]);
   const refused = async (kind: string, body: unknown) =>
     (await author.post("/v1/templates", sampleTemplate({ id: "empty", kind, body }))).status;
   expect(

@@ -158,8 +158,13 @@ export function createSubmissions({ db, use }: ServiceContext) {
           const { given, slug, kind, name } = JSON.parse(row.listing) as StoredListing;
           return { id: slug, kind, name, status: row.is_pending ? "pending_review" : "draft", given };
         }),
+    /** Deletes a draft. What waits for review becomes one, if the submission form can open it again. */
     takeBack(accountId: string, slug: string): void {
-      if (removeOwn.run(accountId, slug).changes === 0) throw notFound("There is no such draft.");
+      const row = selectOne.get(accountId, slug);
+      if (!row) throw notFound("There is no such draft.");
+      const { given } = JSON.parse(row.listing) as StoredListing;
+      if (row.is_pending && given) put.run(accountId, slug, 0, row.listing);
+      else removeOwn.run(accountId, slug);
     },
 
     /** Without a review: only who is given its address finds it. */

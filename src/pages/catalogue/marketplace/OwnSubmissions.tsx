@@ -40,6 +40,7 @@ function Submission({
       )}
       <InlineConfirm
         variant="quiet"
+        question={!isDraft && !given && "Its text is deleted."}
         confirmLabel={isDraft ? "Delete" : "Take back"}
         onConfirm={() => removing.run(() => deleteSubmission(id).then(onDeleted))}
       >
