@@ -5,10 +5,20 @@ import { AUDIENCES, type Audience, isOffered } from "#common/catalogue/kinds.ts"
 import { validateTemplate } from "#common/catalogue/validateTemplate.ts";
 import { csvToList, KINDS } from "#common/dwp/artifactForm.ts";
 import { parseJson } from "#common/normalise.ts";
-import { Button, Chip, Dialog, errorText, Segments, TextAreaField, TextField, useAction } from "#ui/index.ts";
+import {
+  Button,
+  Chip,
+  Dialog,
+  errorText,
+  Segments,
+  TextAreaField,
+  TextField,
+  useAction,
+  useConfirmDialog,
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
-import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
+import { useDraft, useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { publishYaml, saveDraft, submitDraft } from "./api.ts";
 import { ChipGroup, toggleInList } from "./formParts.tsx";
@@ -40,13 +50,14 @@ const EMPTY_FORM = {
   description: "",
   tags: "",
   body: "{}",
-  yaml: "",
   audience: ["pro", "neutral"] as Audience[],
 };
 
 export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void; onSubmitted(): void }) {
   const [tab, setTab] = useState<"form" | "yaml">("form");
   const [form, change] = useFormDraft("marketplace:submit", EMPTY_FORM);
+  const [yaml, setYaml] = useDraft<string>("marketplace:submit-yaml", "");
+  const [confirm, question] = useConfirmDialog();
   const { audience } = form;
   const [issues, setIssues] = useState<string[]>([]);
   const [save, publish] = [useAction((failure) => `$: ${errorText(failure)}`), useAction()];
@@ -88,19 +99,27 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
 
   const sendYaml = () =>
     publish.run(async () => {
-      const { signature_valid } = await publishYaml(form.yaml);
+      const { signature_valid } = await publishYaml(yaml);
       if (signature_valid) notifyToast("Submitted for review.", "success");
       else
         notifyToast(
           "Submitted for review. It has no valid signature, so it will be listed as unsigned.",
           "warning",
         );
-      change({ yaml: "" });
+      setYaml("");
       onSubmitted();
     });
 
-  const open = ({ tags, body, ...given }: TemplateSubmission) =>
-    change({ ...given, tags: tags.join(", "), body: JSON.stringify(body, null, 2) });
+  async function open({ tags, body, ...given }: TemplateSubmission): Promise<void> {
+    const replacing = {
+      title: "Replace what is in the form?",
+      message: "What you typed there and did not save is lost.",
+      confirmLabel: "Replace",
+    };
+    const isEmpty = JSON.stringify(form) === JSON.stringify(EMPTY_FORM);
+    if (isEmpty || (await confirm(replacing)))
+      change({ ...given, tags: tags.join(", "), body: JSON.stringify(body, null, 2) });
+  }
 
   const foot =
     tab === "form" ? (
@@ -115,7 +134,7 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
     ) : (
       <Button
         variant="primary"
-        disabled={form.yaml.trim() === ""}
+        disabled={yaml.trim() === ""}
         busy={publish.busy && "Submitting…"}
         onClick={sendYaml}
       >
@@ -186,12 +205,14 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
               rows={14}
               face="code"
               placeholder="Paste your signed YAML here..."
-              {...bind("yaml")}
+              value={yaml}
+              onChange={({ target }) => setYaml(target.value)}
             />
             <ActionError text={publish.error} />
           </>
         )}
       </div>
+      {question}
     </Dialog>
   );
 }

@@ -6,6 +6,7 @@ import { createItems } from "#service/areas/catalogue/marketplace/items.ts";
 import {
   approve,
   sampleManifest,
+  sampleTemplate,
   submitFile,
   submitPrompt,
   submitTemplate,
@@ -85,6 +86,21 @@ test("saving a pack first previews it, and the dialog is empty afterwards", asyn
   expect((await account.get("/v1/packs")).text).toContain("Morning");
   await press("✦ Compose pack");
   expect(screen.getByLabelText<HTMLInputElement>("Pack name").value).toBe("");
+});
+
+test("a saved draft takes the place of a typed submission only after the question", async () => {
+  const { account } = await startTestService();
+  await account.post("/v1/templates", sampleTemplate({ id: "my-draft", name: "Saved draft" }));
+  open("?source=community");
+  await press("+ Submit");
+  const name = () => screen.getByLabelText<HTMLInputElement>("Name").value;
+  await userEvent.type(screen.getByLabelText("Name"), "Typed");
+  await press("Open");
+  await press("Cancel");
+  expect(name()).toBe("Typed");
+  await press("Open");
+  await press("Replace");
+  await waitFor(() => expect(name()).toBe("Saved draft"));
 });
 
 test("a privacy pack is uninstalled only after the question", async () => {

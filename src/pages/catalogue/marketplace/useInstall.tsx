@@ -28,7 +28,7 @@ export function useInstall(
 ): InstallState {
   const { busy, error, run } = useAction();
   const [confirm, question] = useConfirmDialog();
-  const [answers, changeAnswers] = useFormDraft(`marketplace:${item.slug}`, NO_ANSWERS);
+  const [answers, changeAnswers] = useFormDraft(`marketplace-blanks:${item.slug}`, NO_ANSWERS);
   const [blanks, setBlanks] = useState(() => Object.keys(answers));
   const { wearNewTheme } = useTheme();
 
