@@ -1,6 +1,12 @@
 /** The marketplace: built-in items and approved submissions, read as templates or as community items. */
 import { z } from "zod";
-import { AUDIENCES, MARKETPLACE_CATEGORIES, PROMPT_BODY_MAX, PROMPT_KIND } from "../catalogue/kinds.ts";
+import {
+  AUDIENCES,
+  MARKETPLACE_CATEGORIES,
+  PROMPT_BODY_MAX,
+  PROMPT_KIND,
+  REVIEW_MAX,
+} from "../catalogue/kinds.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
 import type { Pack } from "./rules.ts";
 import { pageLimit, requiredText } from "./schemas.ts";
@@ -142,7 +148,7 @@ const page = z.coerce.number<number>().int().min(1).max(100_000).default(1);
 const category = z.enum(MARKETPLACE_CATEGORIES.map(({ slug }) => slug));
 const visibility = z.enum(["public", "unlisted"]).default("public");
 const stars = z.number().int().min(1).max(5);
-const review = z.string().trim().max(500).optional();
+const review = z.string().trim().max(REVIEW_MAX).optional();
 const maxBodyBytes = 1_024 * 1_024;
 
 const templateSubmission = z.object({

@@ -39,3 +39,4 @@ export const MARKETPLACE_CATEGORIES = [
 ];
 
 export const PROMPT_BODY_MAX = 50_000;
+export const REVIEW_MAX = 500;

@@ -1,5 +1,6 @@
 /** Artifacts of every kind: saving, validating, importing and exporting them, and converting other tools' files. */
 import { type Artifact, artifactsApi, type ConvertedArtifact } from "#common/api/artifacts.ts";
+import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
 import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
 import { defaultModelOf } from "#node/vendors/call.ts";
@@ -187,7 +188,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       const { artifact_id } = artifacts.admit(account.id, params.id, params.kind, "read");
       const item = items.find(slugOfInstalled(artifact_id) ?? "");
       if (!item) throw notFound("Only what came from the marketplace can be rated.");
-      feedback.rate(account.id, item, body.stars, body.comment?.slice(0, 500));
+      feedback.rate(account.id, item, body.stars, body.comment?.slice(0, REVIEW_MAX));
       return {};
     },
     "PATCH /v1/dwp/order/:kind/:id": ({ account, params, body }) => ({

@@ -1,6 +1,7 @@
 /** An item's average, the form for one's own rating, and the reviews of others. */
 import { useState } from "react";
 import type { RatingSummary, TemplateItem, TemplateReview } from "#common/api/marketplace.ts";
+import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
 import {
   Avatar,
   Button,
@@ -19,7 +20,6 @@ import { usePagedList } from "../../../lib/usePagedList.ts";
 import { addressOf, listReviews, rateItem } from "./api.ts";
 import { DrawerSection } from "./DrawerSection.tsx";
 
-const MAX_REVIEW_LENGTH = 500;
 const WARN_REVIEW_LENGTH = 450;
 
 /** The cursor is the number of the next page. */
@@ -67,14 +67,14 @@ function RatingForm({
         aria-label="Review"
         placeholder="Optional review… (500 chars max)"
         value={review}
-        onChange={(event) => change({ review: event.target.value.slice(0, MAX_REVIEW_LENGTH) })}
+        onChange={(event) => change({ review: event.target.value.slice(0, REVIEW_MAX) })}
       />
       <div className="market-spread">
         <Button small disabled={rating === 0} busy={send.busy && "Submitting…"} onClick={submit}>
           Submit rating
         </Button>
         <span className={cx("note", review.length > WARN_REVIEW_LENGTH && "market-warning")}>
-          {review.length}/{MAX_REVIEW_LENGTH}
+          {review.length}/{REVIEW_MAX}
         </span>
       </div>
       <ActionError text={send.error} />

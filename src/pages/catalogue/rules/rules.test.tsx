@@ -193,6 +193,7 @@ it("shows what a guideline adds to a turn, and hands its rating to the marketpla
   await screen.findByText(/^\+[1-9]\d*t · Anthropic <?\$/);
   await press("Rate this template");
   await userEvent.click(await screen.findByLabelText(/^(Rate )?4 /));
+  expect(screen.getByLabelText<HTMLTextAreaElement>("Comment").maxLength).toBe(500);
   fill("Comment", "Short indeed");
   await press("Submit");
   await screen.findByText("Thanks for your rating!");

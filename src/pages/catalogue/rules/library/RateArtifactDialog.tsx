@@ -1,5 +1,6 @@
 /** One to five stars for an artifact, with a comment. */
 import { useState } from "react";
+import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
 import { Button, Dialog, StarRatingInput, TextAreaField, useAction } from "#ui/index.ts";
 import { useDraft } from "../../../../lib/drafts/useDraft.ts";
 import { useDelay } from "../../../../lib/useDelay.ts";
@@ -43,7 +44,7 @@ export function RateArtifactDialog({ row, onClose }: { row: LibraryRow; onClose(
           <TextAreaField
             label="Comment"
             rows={3}
-            maxLength={2_000}
+            maxLength={REVIEW_MAX}
             placeholder="Optional comment…"
             value={comment}
             onChange={({ target }) => setComment(target.value)}
