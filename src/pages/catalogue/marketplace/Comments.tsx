@@ -3,7 +3,7 @@ import { useState } from "react";
 import { Button, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
-import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { hideComment, type ItemAddress, listComments, postComment } from "./api.ts";
 import { DrawerSection } from "./DrawerSection.tsx";
@@ -11,7 +11,7 @@ import { DrawerSection } from "./DrawerSection.tsx";
 export function Comments({ address }: { address: ItemAddress }) {
   const user = authStore((state) => state.user);
   const comments = useLoad(() => listComments(address));
-  const [text, setText] = useDraft<string>(`comment:${address.slug}`, "");
+  const [text, setText, removeSent] = useOutgoingText(`comment:${address.slug}`);
   const [hidingId, setHidingId] = useState<string>();
   const [post, hide] = [useAction(), useAction()];
 
@@ -19,8 +19,8 @@ export function Comments({ address }: { address: ItemAddress }) {
     hide.clearError();
     void post.run(async () => {
       await postComment(address, text.trim());
+      removeSent(text);
       await comments.reload();
-      setText("");
     });
   }
 

@@ -70,6 +70,21 @@ test("reviews come in pages, strangers' markup stays text, and no handle passes 
   expect([screen.queryByText(/Load more/), screen.queryByText("✓ verified")]).toEqual([null, null]);
 });
 
+test("what is typed while a comment is on its way stays", async () => {
+  const { cloud, account, hold } = await startTestService();
+  const slug = approve(cloud, await submitTemplate(account));
+  open("?source=community");
+  await view("Sea metaphors");
+  const field = screen.getByLabelText<HTMLTextAreaElement>("Comment");
+  await userEvent.type(field, "Aye");
+  const goOn = hold(`POST /v1/marketplace/items/${slug}/1.0.0/comments`);
+  await press("Post comment");
+  await userEvent.type(field, " And more");
+  goOn();
+  await screen.findByText("Aye");
+  expect(field.value).toBe(" And more");
+});
+
 test("saving a pack first previews it, and the dialog is empty afterwards", async () => {
   const { account } = await startTestService();
   await account.post("/v1/templates/guideline-be-concise/install");
