@@ -22,6 +22,7 @@ import {
   TextAreaField,
   useAction,
   useConfirmDialog,
+  useLatest,
   useLoad,
 } from "#ui/index.ts";
 import { useReplaceQuestion } from "../../components/dwp/useReplaceQuestion.ts";
@@ -97,6 +98,8 @@ export default function ArtifactEditor() {
   const { draft, validation } = editor;
   /** The stored artifact that is edited; undefined for a new one. */
   const [record, setRecord] = useState<Artifact>();
+  /** An action that ends once another artifact is open must leave that one alone. */
+  const begin = useLatest();
 
   const list = useLoad(listArtifacts);
   const opened = useLoad(() => openArtifact(id), { key: id ?? NEW_ARTIFACT });
@@ -105,6 +108,7 @@ export default function ArtifactEditor() {
     const kept = findDraft(draftNameOf(id)) as KeptArtifact | undefined;
     // What was typed while the draft was being read is newer.
     if (id === undefined && kept && kept.text !== next.draft.text) return;
+    begin();
     editor.open(next, draftNameOf(id));
     setRecord(next.record);
   });
@@ -121,11 +125,12 @@ export default function ArtifactEditor() {
   async function save() {
     // A change that waits behind the warning is what the user sees in the form, so it is saved too.
     const saved = editor.continueWithForm();
+    const isStillOpen = begin();
     try {
       const stored = await saveOrAsk((replaces) => saveDraft(saved, { base: editor.base, replaces }));
       if (!stored) return;
-      editor.markSaved(saved, baseOf(stored));
-      setRecord({ ...stored, enabled: true });
+      editor.markSaved(saved, baseOf(stored), isStillOpen());
+      if (isStillOpen()) setRecord({ ...stored, enabled: true });
       report("success", ONLY_STORED.includes(saved.kind) ? "Artifact saved." : "Artifact saved and enabled.");
       void list.reload();
     } catch (failure) {
@@ -156,9 +161,11 @@ export default function ArtifactEditor() {
     await startNew(await readDraft({ ...blank, text: copyBuiltIn(builtIn) }));
   }
   async function discard() {
+    const isStillOpen = begin();
     // It may have been changed elsewhere since it was opened.
     const stored = record && (await loadArtifact(record.id));
     keepDraft(draftNameOf(stored?.id), undefined);
+    if (!isStillOpen()) return;
     setRecord(stored);
     if (stored)
       editor.open({ draft: await draftOfRecord(stored), base: baseOf(stored) }, draftNameOf(stored.id));
@@ -180,8 +187,10 @@ export default function ArtifactEditor() {
     await leaveDeleted();
   }
   async function switchTo({ id: switched }: Artifact, enabled: boolean) {
+    const isStillOpen = begin();
     const { revision } = await loadArtifact(switched);
-    setRecord(await changeArtifact(switched, { enabled, revision }));
+    const changed = await changeArtifact(switched, { enabled, revision });
+    if (isStillOpen()) setRecord(changed);
     void list.reload();
   }
   const attempt = (action: () => Promise<unknown>) =>

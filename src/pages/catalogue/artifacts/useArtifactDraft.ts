@@ -111,14 +111,15 @@ export function useArtifactDraft() {
       setValidation(UNDECIDED);
       setIsWarned(false);
     },
-    /** From now on, changes belong to the stored artifact. */
-    markSaved(saved: Draft, stored: EditBase) {
+    /** From now on, changes belong to the stored artifact, if it is still open. */
+    markSaved(saved: Draft, stored: EditBase, isStillOpen: boolean) {
       const kept = findDraft(name) as KeptArtifact | undefined;
       const nextName = draftNameOf(stored.id);
       keepDraft(name, undefined);
       // Typed while the save was under way, perhaps by somebody who has left the page since.
       if (kept && kept.text !== saved.text)
         keepDraft(nextName, { ...kept, base: stored } satisfies KeptArtifact);
+      if (!isStillOpen) return;
       setName(nextName);
       setBase(stored);
       setStoredText(saved.text);

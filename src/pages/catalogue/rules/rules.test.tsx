@@ -485,6 +485,28 @@ it.each(["stays", "leaves"])(
   },
 );
 
+it("a save that ends once another artifact is open leaves that one alone", async () => {
+  const { account, hold } = service;
+  const add = async (yaml: string) => (await account.post("/v1/dwp/import", { yaml })).body.id;
+  const id = await add(INSTALLED_RULE);
+  const otherId = await add(
+    INSTALLED_RULE.replace("no-mail", "no-post").replace("No mail", "No post").replace("Keeps", "Holds"),
+  );
+  renderPage(EDITOR, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" });
+  await screen.findByDisplayValue("Keeps addresses here");
+  fill("YAML", `${INSTALLED_RULE}# one\n`);
+  const answer = hold("POST /v1/dwp/import");
+  await press("Save & enable");
+  await press(/No post/);
+  await screen.findByDisplayValue("Holds addresses here");
+  answer();
+  await screen.findByText("Artifact saved and enabled.");
+  fill("YAML", "half a text");
+  expect([...draftStore.getState().byName.keys()]).toEqual([`artifact:${otherId}`]);
+  await press("Delete");
+  await screen.findByText("Delete No post?");
+});
+
 it("a new artifact takes the place of a stored one only after a question", async () => {
   await service.account.post("/v1/dwp/import", { yaml: INSTALLED_RULE });
   renderPage(EDITOR);
