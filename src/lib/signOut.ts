@@ -7,13 +7,15 @@ import { removeFromOutbox } from "./history/outbox.ts";
 import { authStore, signOutOtherTabs } from "./stores/auth.ts";
 import { accountOf, clearDeviceSecrets } from "./vault/deviceAccount.ts";
 
+/** What is still to be done. */
+const UNFINISHED_KEYS = [SIGNING_OUT_KEY, FORGETTING_KEY] as const;
+
 /**
  * The look, the layout and plain choices from lists: they say nothing about anybody. Whatever else is stored goes, so
  * that a name, a text or a picture that is stored one day is not forgotten here.
  */
 const KEPT_KEYS = [
-  SIGNING_OUT_KEY,
-  FORGETTING_KEY,
+  ...UNFINISHED_KEYS,
   "corvane:consent",
   "corvane_mixpanel_cap",
   "dw:sw-update:",
@@ -50,29 +52,29 @@ const KEPT_KEYS = [
   "dw_verify_mode",
 ] as const;
 
-function clearAccountTraces(): void {
+function clearStorage(keptKeys: readonly string[]): void {
   for (const key of localStore.keys())
-    if (!KEPT_KEYS.some((start) => key.startsWith(start))) localStore.remove(key);
+    if (!keptKeys.some((start) => key.startsWith(start))) localStore.remove(key);
 }
-
-/** What an ended session leaves on the device for the same account's next sign-in. */
-export const forgetOnDevice = (): Promise<unknown> =>
-  Promise.all([removeFromOutbox(), clearDrafts(), forgetDeviceAccount()]);
 
 /** Removes what lies on the device. Whoever opens the app next goes on with it, should this page be left before the end. */
 export async function forgetAccount(): Promise<void> {
-  await Promise.all([forgetOnDevice(), clearDeviceSecrets(), clearKeptOnDevice()]);
+  await Promise.all([clearDrafts(), clearDeviceSecrets(), clearKeptOnDevice()]);
+  // A turn may have been on its way to the disk. By the account's name, the next one to sign in knows what is not its own.
+  await removeFromOutbox();
+  await forgetDeviceAccount();
   localStore.remove(FORGETTING_KEY);
 }
 
-/** The session ends at once, so that the caller can lead to another page before the guards do. */
-export async function signOutByHand(): Promise<void> {
+/**
+ * Settles when the session has ended, so that the caller can lead to another page. The device is cleared meanwhile. After
+ * a deleted account not even the look stays.
+ */
+export async function signOutByHand({ keepsLook = true } = {}): Promise<void> {
   localStore.set(FORGETTING_KEY, "1");
   const account = accountOf(authStore.getState().user);
-  const forgotten = forgetOnDevice();
   await authStore.getState().logout();
-  clearAccountTraces();
+  clearStorage(keepsLook ? KEPT_KEYS : UNFINISHED_KEYS);
   signOutOtherTabs(account);
-  await forgotten;
-  await forgetAccount();
+  void forgetAccount();
 }

@@ -4,10 +4,8 @@ import { useState } from "react";
 import { useNavigate } from "react-router";
 import { Button, downloadBlob, TextField, useAction } from "#ui/index.ts";
 import { whileLeaving } from "../../../lib/api/sessionRefresh.ts";
-import { forgetOnDevice } from "../../../lib/signOut.ts";
-import { authStore, signOutOtherTabs } from "../../../lib/stores/auth.ts";
+import { signOutByHand } from "../../../lib/signOut.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
-import { accountOf } from "../../../lib/vault/deviceAccount.ts";
 import { deleteAccount, loadExport } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
 import "./data.css";
@@ -44,13 +42,9 @@ function DeleteAccountBlock() {
   const remove = async () => {
     const { blobDeleteErrors } = await whileLeaving(async () => {
       const deleted = await deleteAccount();
-      await forgetOnDevice();
+      await signOutByHand({ keepsLook: false });
       return deleted;
     });
-    const account = accountOf(authStore.getState().user);
-    await authStore.getState().logout();
-    localStorage.clear();
-    signOutOtherTabs(account);
     await navigate("/login?deleted=1");
     if (blobDeleteErrors > 0)
       notifyToast(

@@ -1,0 +1,32 @@
+import { screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, onTestFinished, test } from "vitest";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
+import { DataAndAccount } from "../pages/settings/data/DataAndAccount.tsx";
+import { FORGETTING_KEY } from "./api/endSession.ts";
+import { transact } from "./crypto/deviceKeyStore.ts";
+import { keepDraft } from "./drafts/draftStore.ts";
+import { authStore } from "./stores/auth.ts";
+
+const storedDrafts = () =>
+  transact("readonly", (store) => store.getAllKeys(IDBKeyRange.bound("draft:", "draft;")));
+
+test("a deleted account leaves nothing here, and the next start knows should the page be left before", async () => {
+  await startTestService();
+  keepDraft("letter", "Dear harbour master");
+  await waitFor(async () => expect(await storedDrafts()).toHaveLength(1));
+  const marks: (string | null)[] = [];
+  onTestFinished(
+    authStore.subscribe(({ isLoggedIn }) => {
+      if (!isLoggedIn) marks.push(localStorage.getItem(FORGETTING_KEY));
+    }),
+  );
+
+  renderPage(<DataAndAccount />);
+  await userEvent.type(screen.getByPlaceholderText("DELETE"), "DELETE");
+  await press("Permanently delete my account");
+  await waitFor(() => expect(marks[0]).toBe("1"));
+  await waitFor(() => expect({ ...localStorage }).toEqual({}));
+  expect(await storedDrafts()).toEqual([]);
+});
