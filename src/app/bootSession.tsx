@@ -1,9 +1,8 @@
 /** Finds out whether the visitor is signed in: when the app opens, or before a guarded page sends anybody away. */
 import { type ReactNode, useEffect } from "react";
 import { createStore, useStore } from "zustand";
-import { localStore } from "#ui/helpers/storage.ts";
 import { nextChance } from "../lib/api/connection.ts";
-import { deliverSignOutUntilHeard, FORGETTING_KEY, isSigningOut } from "../lib/api/endSession.ts";
+import { deliverSignOutUntilHeard, isForgetting, isSigningOut } from "../lib/api/endSession.ts";
 import type { SessionUser } from "../lib/api/types.ts";
 import { askForSession } from "../lib/session.ts";
 import { authStore } from "../lib/stores/auth.ts";
@@ -91,9 +90,15 @@ function checkSession(): void {
   });
 }
 
+async function finishForgetting(): Promise<void> {
+  if (!isForgetting()) return;
+  const { forgetAccount } = await import("../lib/signOut.ts");
+  // Somebody may have signed in before the code has arrived.
+  if (isForgetting()) await forgetAccount();
+}
+
 export function checkSessionAtBoot(pathname: string): void {
-  if (localStore.get(FORGETTING_KEY) !== null)
-    void import("../lib/signOut.ts").then(({ forgetAccount }) => forgetAccount());
+  void finishForgetting();
   void deliverSignOutUntilHeard();
   if (!OPEN_TO_ALL.some((prefix) => pathname.startsWith(prefix))) checkSession();
 }

@@ -3,9 +3,10 @@ import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test } from "vitest";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { checkSessionAtBoot } from "../app/bootSession.tsx";
 import { DataAndAccount } from "../pages/settings/data/DataAndAccount.tsx";
 import { FORGETTING_KEY } from "./api/endSession.ts";
-import { transact } from "./crypto/deviceKeyStore.ts";
+import { loadDeviceWrappedKey, transact } from "./crypto/deviceKeyStore.ts";
 import { keepDraft } from "./drafts/draftStore.ts";
 import { authStore } from "./stores/auth.ts";
 
@@ -29,4 +30,17 @@ test("a deleted account leaves nothing here, and the next start knows should the
   await waitFor(() => expect(marks[0]).toBe("1"));
   await waitFor(() => expect({ ...localStorage }).toEqual({}));
   expect(await storedDrafts()).toEqual([]);
+});
+
+test("what a sign-out left undone does not take the next session's key and texts", async () => {
+  localStorage.setItem(FORGETTING_KEY, "1");
+  await startTestService();
+  keepDraft("letter", "Dear harbour master");
+  await waitFor(async () => expect(await storedDrafts()).toHaveLength(1));
+  // Another tab opens, and does not know yet who is signed in.
+  authStore.setState({ user: null, isLoggedIn: false });
+  checkSessionAtBoot("/login");
+  await waitFor(() => expect(localStorage.getItem(FORGETTING_KEY)).toBeNull());
+  expect(await loadDeviceWrappedKey()).not.toBeNull();
+  expect(await storedDrafts()).toHaveLength(1);
 });

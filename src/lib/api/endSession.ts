@@ -18,6 +18,7 @@ const RETRY_MS = 10_000;
 const waiting = (): string | null => localStore.get(SIGNING_OUT_KEY);
 
 export const isSigningOut = (): boolean => waiting() !== null;
+export const isForgetting = (): boolean => localStore.get(FORGETTING_KEY) !== null;
 
 /** A page that stands in the way, such as a train's sign-in page, is no answer of the service. */
 async function send(path: string): Promise<boolean> {
@@ -64,5 +65,8 @@ export function sendSignOut(): void {
   void (waiting() === null ? sendWaiting() : deliverSignOutUntilHeard());
 }
 
-/** A new session has taken the place of the one that was to end. */
-export const forgetSignOut = (): void => localStore.remove(SIGNING_OUT_KEY);
+/** A new session has taken the place of the one that was to end. What lies on the device from now on is its own. */
+export function forgetSignOut(): void {
+  localStore.remove(SIGNING_OUT_KEY);
+  localStore.remove(FORGETTING_KEY);
+}
