@@ -1,10 +1,11 @@
 /** The sections against the real service: what they save, and what they do when a load or a save fails. */
 
-import { fireEvent, screen, within } from "@testing-library/react";
+import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { authStore } from "../../lib/stores/auth.ts";
 import { buildThemeTokens, checkTheme, NEW_DRAFT } from "../../theme/index.ts";
 import { AccountTab } from "./account/AccountTab.tsx";
 import { checkAccentContrast } from "./appearance/accentContrast.ts";
@@ -97,6 +98,19 @@ test("a name that was not saved keeps its button, and one that was is the user's
   mend();
   await press("Save");
   await expect.poll(async () => (await account.get("/v1/auth/me")).body.user.name).toBe("Ada");
+});
+
+test("what is typed into the display name while it is saved stays", async () => {
+  const { hold } = await startTestService();
+  renderPage(<AccountTab />);
+  const name = await screen.findByLabelText("Display name");
+  const answer = hold("POST /v1/account/preferences");
+  await userEvent.type(name, "Ada{Enter}");
+  await userEvent.type(name, " Byron");
+  answer();
+  await waitFor(() => expect(authStore.getState().user?.name).toBe("Ada"));
+  await waitFor(() => expect(screen.queryByText("Saving...")).toBeNull());
+  expect(name).toHaveProperty("value", "Ada Byron");
 });
 
 test("a new API key is shown once, works, and ends when it is revoked", async () => {

@@ -2,23 +2,28 @@
 import { useId, useState } from "react";
 import { isTimeZone } from "#common/preferences.ts";
 import { Button, TextField, useAction } from "#ui/index.ts";
+import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { savePreferences } from "../api.ts";
 import { RoutineTimezoneDialog } from "./RoutineTimezoneDialog.tsx";
 
+const NAME_DRAFT = "profile-name";
+const ZONE_DRAFT = "profile-timezone";
+
 export function DisplayNameField() {
   const user = authStore((state) => state.user);
   const savedName = user?.name ?? "";
-  const [name, setName] = useDraft("profile-name", savedName);
+  const [name, setName] = useDraft(NAME_DRAFT, savedName);
   const { busy, error, run } = useAction();
 
   const save = async () => {
     const trimmed = name.trim();
     await savePreferences({ display_name: trimmed });
     authStore.getState().setUser({ ...user, name: trimmed, display_name: trimmed });
-    setName(undefined);
+    // What was typed meanwhile stays.
+    if (readDraft(NAME_DRAFT) === name) setName(undefined);
   };
 
   return (
@@ -43,10 +48,7 @@ export function DisplayNameField() {
 
 export function TimeZoneField({ stored }: { stored: string }) {
   const [savedZone, setSavedZone] = useState(stored);
-  const [zone, setZone] = useDraft(
-    "profile-timezone",
-    savedZone || Intl.DateTimeFormat().resolvedOptions().timeZone,
-  );
+  const [zone, setZone] = useDraft(ZONE_DRAFT, savedZone || Intl.DateTimeFormat().resolvedOptions().timeZone);
   const [asksAboutRoutines, setAsksAboutRoutines] = useState(false);
   const { busy, error, setError, clearError, run } = useAction();
   const suggestionsId = useId();
@@ -57,7 +59,7 @@ export function TimeZoneField({ stored }: { stored: string }) {
     if (!(await run(() => savePreferences({ profile_timezone: zone })))) return;
     setAsksAboutRoutines(savedZone !== "" && savedZone !== zone);
     setSavedZone(zone);
-    setZone(undefined);
+    if (readDraft(ZONE_DRAFT) === zone) setZone(undefined);
   };
 
   return (
