@@ -10,16 +10,16 @@ const KEY = "dw_last_user";
 const COOKIE = "corvane_signed_in";
 const STAY_S = 30 * 24 * 3_600;
 
-const isMarked = () => document.cookie.split("; ").includes(`${COOKIE}=1`);
+const readMark = () => new RegExp(`(?:^|; )${COOKIE}=(1|stays)(?:;|$)`).exec(document.cookie)?.[1];
 
-function mark(lifetime: string): void {
+function mark(value: "1" | "stays", lifetime = ""): void {
   const secure = location.protocol === "https:" ? "; Secure" : "";
   // biome-ignore lint/suspicious/noDocumentCookie: the newer cookie store is missing in some browsers
-  document.cookie = `${COOKIE}=1; path=/; SameSite=Lax${secure}${lifetime}`;
+  document.cookie = `${COOKIE}=${value}; path=/; SameSite=Lax${secure}${lifetime}`;
 }
 
 /** For a user who asked to stay signed in. Call it before the session is entered. */
-export const staySignedIn = (): void => mark(`; max-age=${STAY_S}`);
+export const staySignedIn = (): void => mark("stays", `; max-age=${STAY_S}`);
 
 export function rememberLastUser(user: SessionUser): void {
   const { id, email, name, display_name, isAdmin, is_operator, encryption_mode, encryption_salt } = user;
@@ -36,15 +36,17 @@ export function rememberLastUser(user: SessionUser): void {
     ...(is_operator && { is_operator }),
   };
   localStore.set(KEY, JSON.stringify(kept));
-  if (!isMarked()) mark("");
+  // Using a session keeps it alive, and so does this.
+  if (readMark() === "stays") staySignedIn();
+  else mark("1");
 }
 
 export function recallLastUser(): SessionUser | null {
   const user: SessionUser = readStoredObject(localStore, KEY);
-  return typeof user.id === "string" && isMarked() ? user : null;
+  return typeof user.id === "string" && readMark() ? user : null;
 }
 
 export function forgetLastUser(): void {
   localStore.remove(KEY);
-  mark("; max-age=0");
+  mark("1", "; max-age=0");
 }

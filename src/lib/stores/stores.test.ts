@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { fakeService } from "#tests/fakeService.ts";
 import { requestCache } from "../requestCache.ts";
 import { authStore } from "./auth.ts";
+import { staySignedIn } from "./lastUser.ts";
 import { personaStore } from "./personas.ts";
 import { projectsStore } from "./projects.ts";
 
@@ -48,6 +49,15 @@ it("an account that signs in over another one finds nothing of it, and the other
   expect(authStore.getState()).toMatchObject({ user: { id: "noor" }, isLoggedIn: true });
   expect(await told).toBe("noor");
   otherTab.close();
+});
+
+it("who stays signed in is remembered for longer with each use, and others until the browser closes", () => {
+  const written = vi.spyOn(document, "cookie", "set");
+  authStore.getState().setUser({ id: "mara" });
+  expect(written.mock.lastCall?.[0]).not.toContain("max-age");
+  staySignedIn();
+  authStore.getState().setUser({ id: "mara" });
+  expect(written.mock.calls.filter(([cookie]) => cookie.includes("max-age=2592000"))).toHaveLength(2);
 });
 
 describe("personas", () => {
