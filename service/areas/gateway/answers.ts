@@ -122,7 +122,7 @@ async function readWhole<Result>(
 
 /**
  * For a vendor that speaks the program's own dialect: every byte as it came, but for what is put back and for what the
- * account's rules change. Only an answer that a rule may replace waits until it is whole.
+ * account's rules change. An answer that a rule may replace, or that can't be written anew, waits until it is whole.
  */
 export async function passAnswer(exchange: Exchange): Promise<Response> {
   const { relay, form, body, isStream, sentLength, response, record, stop } = exchange;
@@ -163,7 +163,8 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
 
   const dropsCounts = mustAskForCounts(form, candidate.connection.vendor, body);
   const isCountAlone = ({ choices, usage }: Json) => usage && Array.isArray(choices) && choices.length === 0;
-  const waits = isChecked && screen.policies.mayReplaceAnswer;
+  // A form that only passes through repeats each text whole at its end, past what was held back of its pieces.
+  const waits = isChecked && (screen.policies.mayReplaceAnswer || !client);
   let isBlocked = false;
   const block = () => {
     isBlocked = true;

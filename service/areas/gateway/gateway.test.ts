@@ -483,6 +483,20 @@ test("an answer rule holds back what it changes, in a stream too", async () => {
     expect(words).toContain("[secret] starts");
     expect(text).toContain('"tool_use"');
   }
+  const repeating = [
+    { type: "response.output_text.delta", delta: "Project Falcon starts" },
+    { type: "response.output_text.done", text: "Project Falcon starts" },
+    { type: "response.completed", response: { usage: { input_tokens: 3, output_tokens: 4 } } },
+  ];
+  vendors.answerNext({
+    contentType: "text/event-stream",
+    pieces: repeating.map((event) => `data: ${JSON.stringify(event)}\n\n`),
+  });
+  const asked = { model: MODELS.openai, input: "Hello", stream: true };
+  const withheld = await (await send("/v1/responses", asked, { authorization: `Bearer ${key}` })).text();
+  expect(withheld).toContain("One of your rules keeps this answer back.");
+  expect(withheld).not.toContain("Falcon");
+
   const events = [
     'event: ping\ndata: {"type":"ping", "future":1.0}\n\n',
     'data: {"type":"message_stop"}\n\n',
