@@ -129,6 +129,25 @@ it("a typed profile field goes as its JSON value", async () => {
   expect(await stored()).toMatchObject([{ body: ["Norsk"] }]);
 });
 
+it.each([
+  [<Memory key="home" />, "Memory assertion", "Remember", " sails"],
+  [<MemoryProfiles key="profile" />, "Occupation", "Set field", "Ada sails"],
+  [<MemoryDetail key="record" />, "Correct memory content", "Save correction", "Ada sails"],
+])("what is typed while a memory is being saved stays (%#)", async (page, label, button, left) => {
+  const id = await remember(service.account, "Red");
+  renderPage(page, { at: `/${id}`, path: "/:id" });
+  if (label === "Correct memory content") await press("Correct this memory");
+  const field = await screen.findByLabelText(label);
+  fireEvent.change(field, { target: { value: "Ada" } });
+  const goOn = service.hold("POST /v1/tesk/memory/assert");
+  await userEvent.click(within(field.closest("form") as HTMLElement).getByRole("button", { name: button }));
+  await userEvent.type(field, " sails");
+  goOn();
+  await waitFor(async () => expect(await stored()).toContainEqual(expect.objectContaining({ body: "Ada" })));
+  await waitFor(() => expect(screen.queryByText("Saving…")).toBeNull());
+  expect(screen.getByLabelText(label)).toHaveProperty("value", left);
+});
+
 it("adding a listed topic leaves its policy alone, and a daily box that was not saved goes back", async () => {
   await service.account.put("/v1/tesk/memory/preferences/health", { policy: "never" });
   service.fail("PATCH /v1/prefs");

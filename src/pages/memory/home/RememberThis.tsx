@@ -2,14 +2,14 @@
 import { useState } from "react";
 import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
-import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { assertMemory } from "../api.ts";
 import { ReviewLink, Section } from "../parts.tsx";
 
 export function RememberThis({ onSaved }: { onSaved(): void }) {
-  const [text, setText] = useDraft<string>("memory:remember", "");
+  const [text, setText, removeSent] = useOutgoingText("memory:remember");
   const [outcome, setOutcome] = useState("");
   const { busy, error, run } = useAction();
 
@@ -22,7 +22,7 @@ export function RememberThis({ onSaved }: { onSaved(): void }) {
       scope_type: "individual",
       scope_id: authStore.getState().user?.id ?? "",
     });
-    setText("");
+    removeSent(text);
     setOutcome(action);
     onSaved();
   }

@@ -11,6 +11,7 @@ import {
 import { parseJson } from "#common/normalise.ts";
 import { Button, Checkbox, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { isMemoryOpen } from "../../../lib/memory/gate.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
@@ -33,10 +34,8 @@ function expiryText(field: ProfileFieldValue | undefined): string {
 
 export function ProfileField({ scope, schema, name, definition, field, onSaved }: Props) {
   const { type, label, sensitivity = "private" } = definition;
-  const [text, setText] = useDraft<string>(
-    `memory-profile:${scope.scope_type}:${scope.scope_id}:${schema.id}:${name}`,
-    memoryBodyText(field?.value),
-  );
+  const draftName = `memory-profile:${scope.scope_type}:${scope.scope_id}:${schema.id}:${name}`;
+  const [text, setText] = useDraft<string>(draftName, memoryBodyText(field?.value));
   const [consent, setConsent] = useState(false);
   const [underReview, setUnderReview] = useState(false);
   const { busy, error, run } = useAction();
@@ -61,7 +60,8 @@ export function ProfileField({ scope, schema, name, definition, field, onSaved }
     setUnderReview(action === "review");
     setConsent(false);
     await onSaved();
-    setText(undefined);
+    // What was typed meanwhile stays.
+    if (readDraft(draftName) === text) setText(undefined);
   }
 
   return (

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { MemoryRecord } from "#common/memory.ts";
 import { Button, Checkbox, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { assertMemory } from "../api.ts";
@@ -16,7 +17,8 @@ interface Props {
 
 export function ContentEditor({ memory, changeable, onSaved }: Props) {
   const stored = editableText(memory.body);
-  const [text, setText] = useDraft<string>(`memory-correction:${memory.id}`, stored);
+  const draftName = `memory-correction:${memory.id}`;
+  const [text, setText] = useDraft<string>(draftName, stored);
   const [isEditing, setEditing] = useState(text !== stored);
   const [consent, setConsent] = useState(false);
   const [underReview, setUnderReview] = useState(false);
@@ -35,7 +37,8 @@ export function ContentEditor({ memory, changeable, onSaved }: Props) {
     });
     setUnderReview(action === "review");
     await onSaved();
-    stopEditing();
+    // What was typed meanwhile stays.
+    if ((readDraft(draftName) ?? stored) === text) stopEditing();
   }
   function stopEditing() {
     setText(undefined);
