@@ -173,6 +173,12 @@ describe("sending", () => {
     await screen.findByText(/^Answered by qwen3:8b/);
   });
 
+  test("who is new is led to where a repository's decisions are remembered", async () => {
+    chat.open();
+    const link = await screen.findByRole("link", { name: "Import a repository" });
+    expect(link.getAttribute("href")).toBe("/app/memory/settings");
+  });
+
   test("before it is sent, a question says that several models would answer it", async () => {
     await chat.account.post("/v1/account/preferences", { favorite_vendors: ["openai"] });
     chat.open();

@@ -89,7 +89,10 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
       );
     case "onboarding-repo-import":
       return (
-        <Notice action={<Link to="/app/import">Import a repository</Link>} onDismiss={dismissOnboarding}>
+        <Notice
+          action={<Link to="/app/memory/settings">Import a repository</Link>}
+          onDismiss={dismissOnboarding}
+        >
           Bring your project decisions in — Corvane reads the CLAUDE.md, AGENTS.md and Cursor rules you
           already have.
         </Notice>
