@@ -141,8 +141,9 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const caller = { accountId: account.id, privacyMode, signal, program };
       if (body.whiteboard_id !== undefined)
         return askOnBoard(body.whiteboard_id, readTurnRequest(body, caller));
-      const isChat = body.answer === undefined && readTurnRequest(body, caller).purpose === "chat";
-      const commanded = isChat ? strategies.findCommanded(account.id, body.prompt) : undefined;
+      const found = body.answer === undefined ? strategies.findCommanded(account.id, body.prompt) : undefined;
+      // Reading the request decodes its files, which most turns can be spared here.
+      const commanded = found && readTurnRequest(body, caller).purpose === "chat" ? found : undefined;
       const strategyId = body.strategy_id ?? commanded?.strategyId;
       const prompt = commanded?.request || body.prompt;
       const stop = new AbortController();
