@@ -14,16 +14,22 @@ export const connectionStore = createStore<{ isLost: boolean }>(() => ({ isLost:
 
 export const isOnline = (): boolean => navigator.onLine !== false && !connectionStore.getState().isLost;
 
-/** Settles after some time, or as soon as there is a connection again. */
-export function nextChance(ms: number): Promise<void> {
+/** Settles after some time, or as soon as there is a connection again, one of the window's `events` comes or `signal` aborts. */
+export function nextChance(
+  ms: number,
+  { events = [], signal }: { events?: readonly string[]; signal?: AbortSignal } = {},
+): Promise<void> {
   return new Promise((resolve) => {
+    const waiting = new AbortController();
     const done = () => {
       clearTimeout(timer);
-      window.removeEventListener("online", done);
+      waiting.abort();
       resolve();
     };
     const timer = setTimeout(done, ms);
-    window.addEventListener("online", done);
+    signal?.addEventListener("abort", done, { signal: waiting.signal });
+    for (const event of ["online", ...events])
+      window.addEventListener(event, done, { signal: waiting.signal });
   });
 }
 

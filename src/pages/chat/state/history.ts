@@ -1,5 +1,6 @@
 /** Reads a conversation from history and writes it back, without losing what another tab has added meanwhile. */
 import { errorText } from "#ui/index.ts";
+import { nextChance } from "../../../lib/api/connection.ts";
 import { ApiError, failureStatus, isRetryable } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
@@ -206,22 +207,6 @@ export async function sendOutbox(onlyId?: string): Promise<void> {
   }
 }
 
-/** Settles when there is reason to try again: the network or the key is back, or some time has passed. */
-function nextChance(signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const waiting = new AbortController();
-    const done = () => {
-      clearTimeout(timer);
-      waiting.abort();
-      resolve();
-    };
-    const timer = setTimeout(done, RETRY_MS);
-    signal.addEventListener("abort", done, { signal: waiting.signal });
-    for (const event of ["online", ENCRYPTION_KEY_CHANGED])
-      window.addEventListener(event, done, { signal: waiting.signal });
-  });
-}
-
 const lacksPrivateKey = () => authStore.getState().user?.encryption_mode === "private" && !getEncryptionKey();
 
 const canPass = (failure: unknown) =>
@@ -238,7 +223,7 @@ async function uploadUntilSaved(save: Save, signedOut: AbortSignal): Promise<voi
       if (isOvertaken(failure)) continue;
       if (attempt === 1) save.log("warn", `Not saved to history: ${errorText(failure)}`);
       if (!canPass(failure)) return;
-      await nextChance(signedOut);
+      await nextChance(RETRY_MS, { events: [ENCRYPTION_KEY_CHANGED], signal: signedOut });
     }
   }
 }
