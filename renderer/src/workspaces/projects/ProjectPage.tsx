@@ -50,9 +50,9 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
   const save = (event: FormEvent) => {
     event.preventDefault();
     if (!title.trim()) return;
-    const brief = { title: title.trim(), systemPrompt };
-    setTyped({ ...typed, ...brief });
-    const { over: _, ...changes } = notStored(brief, project);
+    const unsaved = notStored({ ...typed, title: title.trim() }, project);
+    setTyped(unsaved);
+    const { over: _, ...changes } = unsaved;
     void onChange(async () => {
       await projectsBridge.update({ id: project.id, ...changes });
       setTyped((now) => ({ ...now, over: systemPrompt }));
@@ -125,7 +125,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
           disabled={stale}
           value={systemPrompt}
           onChange={(event) =>
-            setTyped({ over: project.systemPrompt, ...typed, systemPrompt: event.target.value })
+            setTyped({ ...typed, systemPrompt: event.target.value, over: typed.over ?? project.systemPrompt })
           }
         />
         {wasChangedElsewhere && (

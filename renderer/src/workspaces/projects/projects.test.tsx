@@ -84,6 +84,32 @@ test("instructions that were changed elsewhere meanwhile are shown before anythi
   expect(instructions).toHaveProperty("value", "Answer in French.");
 });
 
+test("a new name brings no earlier instructions back, and a text that was taken over is watched again", async () => {
+  const { fake, user } = await open();
+  const instructions = await screen.findByLabelText("Model instructions");
+  const list = await projectsBridge.list();
+  const changeElsewhere = (systemPrompt: string) => {
+    const projects = list.projects.map((one) => ({ ...one, title: "Harbour Library annex", systemPrompt }));
+    fake.answer({ "projects.list": () => ({ ...list, projects }) });
+  };
+  const load = () => user.click(screen.getByRole("button", { name: "Load" }));
+
+  await user.type(screen.getByLabelText("Project name"), " annex");
+  changeElsewhere("Answer in French.");
+  await user.click(screen.getByRole("button", { name: "Save brief" }));
+  await vi.waitFor(() => expect(instructions).toHaveProperty("value", "Answer in French."));
+
+  await user.type(instructions, " Use metres.");
+  changeElsewhere("Answer in German.");
+  await load();
+  await user.click(await screen.findByRole("button", { name: "Use the other text" }));
+  await user.type(instructions, " Use feet.");
+  changeElsewhere("Answer in Greek.");
+  await load();
+  await screen.findByText("Answer in Greek.");
+  await user.click(screen.getByRole("button", { name: "Use the other text" }));
+});
+
 test("projects that could not be read appear once they can be", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const fake = createFakeBridge({
