@@ -1,7 +1,14 @@
 /** The session with the user's account at the cloud service. */
+import type { Args } from "#node/commands.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 const amountIn = (value: unknown) => (typeof value === "number" ? value : null);
+const limitsIn = ({ perMessage, perDay, perMonth, onLimit }: Args) => ({
+  per_message_usd: amountIn(perMessage),
+  per_day_usd: amountIn(perDay),
+  per_month_usd: amountIn(perMonth),
+  on_limit: onLimit === "block" ? ("block" as const) : ("ask" as const),
+});
 
 export const account: CreateCommandGroup = ({ session, accountHistory, accountService, usage }) => ({
   commands: defineCommands({
@@ -15,12 +22,7 @@ export const account: CreateCommandGroup = ({ session, accountHistory, accountSe
     async LIMIT_SPENDING({ limits }) {
       const stored = await (limits
         ? accountService.ask("PUT /v1/account/spend-limits", {
-            body: {
-              per_message_usd: amountIn(limits.perMessage),
-              per_day_usd: amountIn(limits.perDay),
-              per_month_usd: amountIn(limits.perMonth),
-              on_limit: limits.onLimit === "block" ? "block" : "ask",
-            },
+            body: { ...limitsIn(limits), base: limits.base && limitsIn(limits.base) },
           })
         : accountService.ask("GET /v1/account/spend-limits"));
       // The next question is held to them, also when it can't ask the account.

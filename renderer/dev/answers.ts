@@ -97,7 +97,10 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
       return { cancelled: true };
     },
     "account.limitSpending": ({ limits }) => {
-      if (limits) spendingLimits = limits;
+      if (limits) {
+        const { base: _, ...own } = limits;
+        spendingLimits = own;
+      }
       return { ...spendingLimits, spentToday: 0.42, spentThisMonth: 7.9 };
     },
     "account.signOut": () => {

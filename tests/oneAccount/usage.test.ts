@@ -144,6 +144,12 @@ test("the window sets the account's limits, which hold from the next question on
     on_limit: "block",
   });
   await expect(ask(ada)).rejects.toThrow("monthly limit");
+  await ada.browser.put("/v1/account/spend-limits", { per_day_usd: 5, per_month_usd: limits.perMonth });
+  const base = { perMonth: limits.perMonth, onLimit: "ask" } as const;
+  expect(await limitSpending({ limits: { ...base, perMonth: 20, base } })).toMatchObject({
+    perDay: 5,
+    perMonth: 20,
+  });
   await limitSpending({ limits: { onLimit: "ask" } });
   await ask(ada);
   await ada.signOut();

@@ -36,7 +36,15 @@ export const account = {
     limitSpending: {
       summary:
         "The account's limits on its own spending, and what it has spent. With `limits`, sets them first.",
-      params: object({ limits: optional(object(SPENDING_LIMITS)) }),
+      params: object({
+        limits: optional(
+          object({
+            ...SPENDING_LIMITS,
+            /** As the user saw them: what another device has changed since stays. */
+            base: optional(object(SPENDING_LIMITS)),
+          }),
+        ),
+      }),
       result: object({ ...SPENDING_LIMITS, spentToday: number(), spentThisMonth: number() }),
     },
     signOut: { summary: "Ends the session.", params: null, result: object({ signedOut: boolean() }) },

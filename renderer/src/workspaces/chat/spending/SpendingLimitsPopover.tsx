@@ -72,7 +72,7 @@ function LimitsForm({ limits, onClose }: { limits: SpendLimits; onClose(): void 
     setErrors({});
     setFormError("");
     setSaving(true);
-    const saved = await saveSpendLimits({ api, draft, onLimit });
+    const saved = await saveSpendLimits({ api, draft, onLimit, base: limits });
     setSaving(false);
     if (saved.ok) {
       store.setState({ limits: saved.limits });

@@ -31,7 +31,11 @@ export interface SpendLimits {
   spent_today_usd?: number;
   spent_month_usd?: number;
 }
-export type SpendLimitsChange = Omit<SpendLimits, "spent_today_usd" | "spent_month_usd">;
+type OwnLimits = Omit<SpendLimits, "spent_today_usd" | "spent_month_usd">;
+export interface SpendLimitsChange extends OwnLimits {
+  /** The limits as the user saw them. */
+  base?: OwnLimits;
+}
 
 export class SpendingError extends Error {
   override name = "SpendingError";
@@ -59,20 +63,22 @@ const toSpendLimits = (stored: Result<"account.limitSpending">): SpendLimits => 
   spent_month_usd: stored.spentThisMonth,
 });
 
+const fromSpendLimits = (limits: OwnLimits) => ({
+  ...(limits.per_message_usd !== null && { perMessage: limits.per_message_usd }),
+  ...(limits.per_day_usd !== null && { perDay: limits.per_day_usd }),
+  ...(limits.per_month_usd !== null && { perMonth: limits.per_month_usd }),
+  onLimit: limits.on_limit,
+});
+
 export const spendingApi = ({
   limitSpending,
 }: Pick<typeof accountBridge, "limitSpending"> = accountBridge): SpendingApi => ({
   /** A draft leaves this computer only when it is sent, so the estimate is worked out here. */
   estimate: () => Promise.reject(new SpendingError("Estimate unavailable", "unavailable")),
   getLimits: async () => toSpendLimits(await limitSpending()),
-  putLimits: async (limits) =>
+  putLimits: async ({ base, ...limits }) =>
     toSpendLimits(
-      await limitSpending({
-        ...(limits.per_message_usd !== null && { perMessage: limits.per_message_usd }),
-        ...(limits.per_day_usd !== null && { perDay: limits.per_day_usd }),
-        ...(limits.per_month_usd !== null && { perMonth: limits.per_month_usd }),
-        onLimit: limits.on_limit,
-      }),
+      await limitSpending({ ...fromSpendLimits(limits), ...(base && { base: fromSpendLimits(base) }) }),
     ),
 });
 

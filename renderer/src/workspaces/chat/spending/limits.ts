@@ -76,16 +76,19 @@ export async function saveSpendLimits({
   api,
   draft,
   onLimit,
+  base,
 }: {
   api: SpendingApi;
   draft: SpendLimitDraft;
   onLimit: SpendLimits["on_limit"];
+  base?: SpendLimits;
 }): Promise<SpendLimitSaving> {
   const body: SpendLimitsChange = {
     on_limit: onLimit,
     per_message_usd: null,
     per_day_usd: null,
     per_month_usd: null,
+    ...(base && { base }),
   };
   const errors: SpendLimitErrors = {};
   for (const { field } of SPEND_LIMIT_FIELDS) {
