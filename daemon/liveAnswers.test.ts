@@ -82,6 +82,23 @@ test.each([
   },
 );
 
+test("a stopped comparison costs what its whole answers have cost too", async () => {
+  await daemon.connect("anthropic");
+  daemon.answerWith(({ protocol }) =>
+    protocol === "anthropic" ? { text: "South", ending: "stall" } : { text: "North." },
+  );
+  const { client } = daemon;
+  const heard = vi.fn();
+  const before = (await client.request("GET_USAGE_DASHBOARD")).usage;
+  const followed = await client.subscribe("FOLLOW_ANSWER", { turn_id: "t1" }, heard);
+  const reply = client.request("ORCHESTRATE_CHAT", { turn_id: "t1", prompt: "Geese?", mode: "compare" });
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+  followed.close();
+  const usage = (await reply).result?.usage;
+  const after = (await client.request("GET_USAGE_DASHBOARD")).usage;
+  expect(usage?.output_tokens).toBe(Number(after?.outputTokens) - Number(before?.outputTokens));
+});
+
 test("a stopped answer ends at the vendor too, and what was written of it is paid for", async () => {
   daemon.answerWith(() => ({ text: "Once upon a time", ending: "stall" }));
   const answer = ask("Tell me a story");

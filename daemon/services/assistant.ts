@@ -149,6 +149,10 @@ export function createAssistant(options: {
     const { hide, reveal } = privacy.pseudonyms();
     const system = hide(systemText(instructions, context));
     const stopped = { text: "", writer: candidates.map(modelOf)[0], calls: [] as AnsweredCall[] };
+    const book = (call: AnsweredCall) => {
+      stopped.calls.push(call);
+      turn.book(call);
+    };
     const { onText } = question;
     const written =
       onText &&
@@ -165,16 +169,12 @@ export function createAssistant(options: {
       verifyLevel,
       origins,
       timeoutMs: TURN_TIMEOUT_MS,
-      onCall: turn.book,
+      onCall: book,
       onStage({ status, vendor, modelId }) {
         if (status === "running") stopped.writer = { vendor, modelId };
       },
       // Who stops an answer pays for what was written of it.
-      onFailedCall({ code: _, ...call }) {
-        if (!signal?.aborted || call.outputTokens === 0) return;
-        stopped.calls.push(call);
-        turn.book(call);
-      },
+      onFailedCall: ({ code: _, ...call }) => signal?.aborted && call.outputTokens > 0 && book(call),
       ...(system && { system }),
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),
