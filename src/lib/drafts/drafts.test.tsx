@@ -218,3 +218,17 @@ test("when both changed the same field, the later one chooses", async () => {
     expect((await account.get(NOTIFICATIONS)).body.quiet_hours).toMatchObject({ start: "22:00" }),
   );
 });
+
+test.each(["Keep mine", "Use the other"])("“%s” leaves what else was saved elsewhere", async (choice) => {
+  const { account } = await startTestService();
+  renderPage(<BudgetSettings />);
+  await userEvent.type(await screen.findByLabelText("Per day, in US dollars"), "7");
+  await account.put(SPEND_LIMITS, { per_day_usd: 3, per_month_usd: 20 });
+  await press("Save limits");
+  await press(choice);
+  await press("Saved!");
+  expect((await account.get(SPEND_LIMITS)).body).toMatchObject({
+    per_day_usd: choice === "Keep mine" ? 7 : 3,
+    per_month_usd: 20,
+  });
+});

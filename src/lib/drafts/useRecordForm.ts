@@ -86,7 +86,9 @@ export function useRecordForm<T extends object>(
     try {
       await send({ ...next, base } as Partial<T> & { base: Fields });
     } catch (failure) {
-      setRefusal(readRefusal(failure));
+      const refused = readRefusal(failure);
+      // It may name fields that were not changed here. As a base they would undo what was saved elsewhere.
+      setRefusal(refused && { ...refused, stored: pickFields(refused.stored, next) });
       throw failure;
     }
     setRefusal(undefined);
