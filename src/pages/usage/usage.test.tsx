@@ -97,6 +97,20 @@ test("a budget rule is made, switched off and deleted; a refused one keeps its f
   await screen.findByText("No budget rules yet. Add one to start tracking spend.");
 });
 
+test("the spending limits on the page are those that are stored, also after a change elsewhere", async () => {
+  const path = "/v1/account/spend-limits";
+  await service.account.put(path, { per_day_usd: 5 });
+  renderPage(<BudgetSettings />);
+  const day = await screen.findByLabelText("Per day, in US dollars");
+  await service.account.put(path, { per_month_usd: 20 });
+  await userEvent.clear(day);
+  await userEvent.type(day, "7");
+  await press("Save limits");
+  await press("Use the other");
+  await waitFor(() => expect(day).toHaveProperty("value", ""));
+  expect(screen.getByLabelText("Per month, in US dollars")).toHaveProperty("value", "20");
+});
+
 test("the budget page says how tight the month is", async () => {
   await service.account.put("/v1/account/spend-limits", { per_month_usd: 10 });
   book({ costUsd: 8.5 });

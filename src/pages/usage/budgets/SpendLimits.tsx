@@ -1,5 +1,5 @@
 /** The limits that the account sets on its own messages, days and months. They hold in the web app and in the window. */
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { parseSpendAmount, SPEND_LIMIT_FIELDS, type SpendLimitField } from "#common/spendLimits.ts";
 import { AlertLine, Card, SaveButton, Segments, TextField, useLoad } from "#ui/index.ts";
 import { ReportState } from "../../../components/report/index.ts";
@@ -30,16 +30,21 @@ const toLimits = (form: LimitsForm) => ({
   on_limit: form.on_limit,
 });
 
-function LimitsForm({ limits, onSaved }: { limits: StoredSpendLimits; onSaved(): void }) {
-  const [stored] = useState(() => toForm(limits));
+interface LimitsFormProps {
+  readonly limits: StoredSpendLimits;
+  onSaved(limits: StoredSpendLimits): void;
+}
+
+function LimitsForm({ limits, onSaved }: LimitsFormProps) {
+  const stored = useMemo(() => toForm(limits), [limits]);
   const [showsFaults, setShowsFaults] = useState(false);
   const form = useRecordForm("usage:spend-limits", stored, async ({ base, ...change }) => {
     // Amounts that were not touched are the same in both, so another device's change of them stays.
-    await saveSpendLimits({
+    const saved = await saveSpendLimits({
       ...toLimits({ ...stored, ...change }),
       base: toLimits({ ...stored, ...(base as Partial<LimitsForm>) }),
     });
-    onSaved();
+    onSaved(saved);
   });
   const faultOf = (field: SpendLimitField) => {
     const parsed = parseSpendAmount(form.values[field]);
@@ -101,6 +106,10 @@ function LimitsForm({ limits, onSaved }: { limits: StoredSpendLimits; onSaved():
 
 export function SpendLimits({ onSaved }: { onSaved(): void }) {
   const limits = useLoad(loadSpendLimits);
+  function showSaved(saved: StoredSpendLimits) {
+    limits.setData(saved);
+    onSaved();
+  }
   return (
     <Card>
       <div className="report-section">
@@ -111,7 +120,7 @@ export function SpendLimits({ onSaved }: { onSaved(): void }) {
           </p>
         </div>
         <ReportState of={limits} loading="Reading your limits…">
-          {(stored) => <LimitsForm limits={stored} onSaved={onSaved} />}
+          {(stored) => <LimitsForm limits={stored} onSaved={showSaved} />}
         </ReportState>
       </div>
     </Card>
