@@ -77,10 +77,13 @@ export function capsOfRule(accountId: string, rule: BudgetRule): Cap[] {
 
 const OWNER_FIELDS = { user: "accountId", team: "teamId", project: "projectId" } as const;
 
-export const capOfEnvelope = ({ id, scope, scope_id, period, cap_usd, on_breach }: Envelope): Cap => ({
+export const capOfEnvelope = (
+  { id, scope, scope_id, period, cap_usd, on_breach }: Envelope,
+  ownerName = scope === "user" ? "you" : `this ${scope}`,
+): Cap => ({
   id,
   limit: "envelope",
-  name: `The ${period} budget that an administrator set for ${scope === "user" ? "you" : `this ${scope}`}`,
+  name: `The ${period} budget that an administrator set for ${ownerName}`,
   owner: { [OWNER_FIELDS[scope]]: scope_id },
   period,
   metric: "cost_usd",

@@ -83,7 +83,7 @@ export function createBudgets({ now, use }: ServiceContext) {
   const listCaps = (payer: Payer): Cap[] => [
     ...capsOfLimits(payer.accountId, findLimits(payer.accountId)),
     ...rules.list(payer.accountId).flatMap((rule) => capsOfRule(payer.accountId, rule)),
-    ...envelopes.listFor(payer).map(capOfEnvelope),
+    ...envelopes.listFor(payer).map((envelope) => capOfEnvelope(envelope)),
   ];
 
   const sumUsed = ({ owner, period, metric }: Cap) =>
@@ -173,9 +173,8 @@ export function createBudgets({ now, use }: ServiceContext) {
     /** The administrators' caps on the account's projects and teams. */
     listSharedStandings: (accountId: string) =>
       envelopes.listShared(accountId).map(({ title, ...envelope }) => {
-        const cap = capOfEnvelope(envelope);
-        const name = cap.name.replace(`this ${envelope.scope}`, `the ${envelope.scope} “${title}”`);
-        return { cap: { ...cap, name }, used: sumUsed(cap) };
+        const cap = capOfEnvelope(envelope, `the ${envelope.scope} “${title}”`);
+        return { cap, used: sumUsed(cap) };
       }),
 
     /** The lowest of the account's monthly token quotas. */
