@@ -65,7 +65,6 @@ export default function BudgetsAdmin() {
       {isAdding && (
         <EnvelopeForm
           draft={draft}
-          existing={envelopes.data ?? []}
           onChange={setDraft}
           onSaved={finishAdding}
           onCancel={() => setIsAdding(false)}

@@ -149,6 +149,18 @@ test("an envelope's form outlasts Cancel, and the envelope shows when it is near
   await screen.findByText("No budget envelopes configured.");
 });
 
+test("an envelope that another administrator has just made is replaced only after a question", async () => {
+  renderPage(<BudgetsAdmin />);
+  await screen.findByText("No budget envelopes configured.");
+  await press("Add Envelope");
+  const { id, email } = service.account;
+  const envelope = { scope: "user", scope_id: id, period: "monthly", cap_usd: 10, on_breach: "warn" };
+  expect((await service.account.put("/v1/budget", envelope)).status).toBe(200);
+  await userEvent.type(screen.getByLabelText("Scope ID"), email);
+  await userEvent.type(screen.getByLabelText("Cap (USD)"), "99{Enter}");
+  await screen.findByText(/^Its cap is \$10\.00/);
+});
+
 test("one failed report leaves the operator's others standing", async () => {
   service.fail("GET /v1/admin/reports/churn");
   renderPage(<OperatorDashboard />);

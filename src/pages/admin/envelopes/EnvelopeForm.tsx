@@ -5,7 +5,7 @@ import { BREACH_ACTIONS, ENVELOPE_PERIODS, ENVELOPE_SCOPES } from "#common/usage
 import { AlertLine, Button, Card, Field, Select, TextField, useAction, useConfirmDialog } from "#ui/index.ts";
 import { failureStatus, failureText } from "../../../lib/api/errors.ts";
 import { formatDollars } from "../../../lib/format.ts";
-import { saveEnvelope } from "../api.ts";
+import { loadEnvelopes, saveEnvelope } from "../api.ts";
 
 export const BREACH_ACTION_LABELS = {
   warn: "Warn only",
@@ -29,19 +29,23 @@ const explain = (failure: unknown) =>
 
 export interface EnvelopeFormProps {
   draft: EnvelopeDraft;
-  /** Saving replaces one of the same scope, id and period. */
-  existing: readonly BudgetEnvelope[];
   onChange(draft: EnvelopeDraft): void;
   onSaved(): void;
   onCancel(): void;
 }
 
-export function EnvelopeForm({ draft, existing, onChange, onSaved, onCancel }: EnvelopeFormProps) {
+export function EnvelopeForm({ draft, onChange, onSaved, onCancel }: EnvelopeFormProps) {
   const save = useAction(explain);
   const [confirm, question] = useConfirmDialog();
   const change = (fields: Partial<EnvelopeDraft>) => onChange({ ...draft, ...fields });
 
+  /** Saving replaces one of the same scope, id and period, which another administrator may have just made. */
   async function mayReplace(): Promise<boolean> {
+    let existing: readonly BudgetEnvelope[] = [];
+    const isRead = await save.run(async () => {
+      existing = await loadEnvelopes();
+    });
+    if (!isRead) return false;
     const owner = draft.scope_id.trim().toLowerCase();
     const replaced = existing.find(
       ({ scope, scope_id, name, period }) =>
