@@ -244,11 +244,9 @@ export function createCalls({ db, now, use }: ServiceContext) {
      WHERE key IN (SELECT key FROM calls WHERE account_id = ? LIMIT ?)`,
   );
   // What is left when the account itself goes is released by the trigger on its table.
-  use(createAccountRemoval).addRelease(
-    (accountId, rows) =>
-      removeReported.run(accountId, rows).changes ||
-      release.run(audit.actorOf(accountId), accountId, rows).changes,
-  );
+  const { addRelease } = use(createAccountRemoval);
+  addRelease((accountId, rows) => removeReported.run(accountId, rows).changes);
+  addRelease((accountId, rows) => release.run(audit.actorOf(accountId), accountId, rows).changes);
 
   /** What is left of a call whose account was deleted while it ran. */
   const withoutPerson = ({
