@@ -119,6 +119,7 @@ function Prompt({ slug }: { slug: string }) {
           <WithdrawButton
             slug={slug}
             isOwn={item.data.is_own}
+            copiesStay={false}
             onWithdrawn={() => void navigate("/app/prompts")}
           />
         )}

@@ -6,6 +6,7 @@ import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound } from "../../../errors.ts";
+import { createAccessLog } from "../../../services/accessLog.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { BUILT_IN_LISTINGS } from "./builtInListings.ts";
@@ -170,6 +171,7 @@ function buildSearch(query: ItemQuery, now: number) {
 
 export function createItems({ db, now, use }: ServiceContext) {
   use(createAccounts);
+  const accessLog = use(createAccessLog);
   migrate(db, "market-items", STEPS);
   const selectBySlug = db.prepare<[string], Row>(`${SELECT} WHERE slug = ?`);
   const selectByKey = db.prepare<[number], Row>(`${SELECT} WHERE key = ?`);
@@ -255,6 +257,7 @@ export function createItems({ db, now, use }: ServiceContext) {
       if (item.accountId !== id && !is_admin)
         throw forbidden("Only its author or an administrator can withdraw this.");
       remove.run(item.slug);
+      if (item.accountId !== id) accessLog.addChange(id, "marketplace_item.withdraw");
     },
 
     /** A version that has been replaced is not found: nobody installs other content than they were shown. */

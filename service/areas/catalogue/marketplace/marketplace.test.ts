@@ -3,6 +3,7 @@ import { beforeAll, describe, expect, test } from "vitest";
 import { listBlanks } from "#common/catalogue/blanks.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { validateDocument } from "../../../services/artifacts/validate.ts";
+import { createAudit } from "../../../services/audit.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { BUILT_IN_LISTINGS } from "./builtInListings.ts";
@@ -543,6 +544,8 @@ test("an author corrects a prompt in a new version, and withdraws it; so may an 
 
   const withdraw = async (user: ChatUser) => (await user.delete(`/v1/marketplace/items/${slug}`)).status;
   expect([await withdraw(reader), await withdraw(admin), await withdraw(author)]).toEqual([403, 200, 404]);
+  const audit = scene.cloud.use(createAudit);
+  expect(audit.findLastTime(admin.id, "admin_change", "marketplace_item.withdraw")).toBeDefined();
   expect(await saved()).toEqual([]);
   expect((await author.delete("/v1/marketplace/items/persona-aria")).status).toBe(403);
 });

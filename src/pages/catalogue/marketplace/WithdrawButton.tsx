@@ -7,10 +7,12 @@ import { withdrawItem } from "./api.ts";
 export interface WithdrawButtonProps {
   slug: string;
   isOwn: boolean;
+  /** False for a prompt: whoever saved it has no copy. */
+  copiesStay?: boolean;
   onWithdrawn(): void;
 }
 
-export function WithdrawButton({ slug, isOwn, onWithdrawn }: WithdrawButtonProps) {
+export function WithdrawButton({ slug, isOwn, copiesStay = true, onWithdrawn }: WithdrawButtonProps) {
   const isAdmin = authStore((state) => state.user?.role === "admin");
   const { error, run } = useAction();
   if (!isOwn && !isAdmin) return null;
@@ -19,7 +21,11 @@ export function WithdrawButton({ slug, isOwn, onWithdrawn }: WithdrawButtonProps
       <InlineConfirm
         small={false}
         variant="quiet"
-        question="Nobody will find it any more. Copies that were installed stay."
+        question={
+          copiesStay
+            ? "Nobody will find it any more. Copies that were installed stay."
+            : "Nobody will find it any more, and it leaves the lists of those who saved it."
+        }
         confirmLabel="Withdraw"
         onConfirm={() => run(() => withdrawItem(slug).then(onWithdrawn))}
       >
