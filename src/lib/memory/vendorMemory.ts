@@ -15,7 +15,7 @@ export const listVendorEntries = async (project_id?: string) =>
   (await call("GET /v1/vendor-memory", { query: { project_id } })).entries;
 export const changeVendorEntry = (
   id: string,
-  body: { content: string; base: { content: string } } | { excluded: boolean },
+  body: { content?: string; excluded?: boolean; base?: Record<string, unknown> },
 ) => call("PUT /v1/vendor-memory/:id", { params: { id }, body });
 export const deleteVendorEntry = (id: string) => call("DELETE /v1/vendor-memory/:id", { params: { id } });
 export const getVendorStatus = async () => (await call("GET /v1/vendor-memory/status")).vendors;

@@ -185,8 +185,13 @@ it("a vendor's entry is edited and excluded", async () => {
   await service.account.put("/v1/vendor-memory/e", { content: "Coffee" });
   await userEvent.type(screen.getByLabelText("Entry content"), " sharp");
   await press("Save");
-  await screen.findByText("This was changed elsewhere since you opened it.");
+  await screen.findByText(/^This was changed elsewhere since you opened it\./);
   expect((await read("/v1/vendor-memory")).entries).toMatchObject([{ content: "Coffee" }]);
+  await press("Keep mine");
+  await waitFor(async () =>
+    expect((await read("/v1/vendor-memory")).entries).toMatchObject([{ content: "Tea at five sharp" }]),
+  );
+  await press("Edit");
 });
 
 it("a conversation becomes public only after a question", async () => {

@@ -5,8 +5,9 @@ import type { VendorMemoryEntry } from "#common/memory.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, cx, InlineConfirm, LinkButton, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
-import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import {
   changeVendorEntry,
   deleteVendorEntry,
@@ -14,12 +15,6 @@ import {
   entryDate,
   entryPreview,
 } from "../../../lib/memory/vendorMemory.ts";
-
-interface EntryDraft {
-  text?: string;
-  /** The entry as it was when its change began. */
-  base: string;
-}
 
 export function VendorMemoryEntryRow({
   entry,
@@ -29,17 +24,24 @@ export function VendorMemoryEntryRow({
   onChange(next?: VendorMemoryEntry): void;
 }) {
   const { id, content = "", excluded = false } = entry;
-  const [{ text: draft, base }, keep] = useFormDraft<EntryDraft>(`vendor-memory:${id}`, { base: content });
-  const setDraft = (text?: string) => keep(text === undefined ? undefined : { text, base });
+  const form = useRecordForm(`vendor-memory:${id}`, { content }, async (change) =>
+    onChange({ ...entry, ...(await changeVendorEntry(id, change)) }),
+  );
+  /** Until something is changed. */
+  const [isOpen, setOpen] = useState(false);
+  const isEditing = isOpen || form.hasChanges;
   const [expanded, setExpanded] = useState(false);
   const [confirming, setConfirming] = useState(false);
-  const [saving, excluding, deleting] = [useAction(), useAction(), useAction()];
+  const [excluding, deleting] = [useAction(), useAction()];
 
   async function save() {
-    const stored = await changeVendorEntry(id, { content: draft ?? "", base: { content: base } });
-    onChange({ ...entry, content: stored.content ?? draft });
+    if (!(await form.submit("Save failed"))) return;
     trackProductEvent("memory_edited");
-    setDraft(undefined);
+    setOpen(false);
+  }
+  function cancel() {
+    form.discard();
+    setOpen(false);
   }
   async function toggleExclusion() {
     await changeVendorEntry(id, { excluded: !excluded });
@@ -56,7 +58,7 @@ export function VendorMemoryEntryRow({
     <tr className={cx(excluded && "memory-entry--excluded")}>
       <td>{vendorLabel(entry.vendor_name)}</td>
       <td>
-        {draft === undefined ? (
+        {!isEditing ? (
           <>
             {excluded && "(excluded) "}
             {expanded ? content : entryPreview(entry)}{" "}
@@ -70,20 +72,19 @@ export function VendorMemoryEntryRow({
               className="input"
               aria-label="Entry content"
               rows={4}
-              value={draft}
-              onChange={({ target }) => setDraft(target.value)}
+              value={form.values.content}
+              onChange={({ target }) => {
+                form.change({ content: target.value });
+                setOpen(false);
+              }}
             />
-            <ActionError text={saving.error} />
+            <SaveConflictNotice conflict={form.conflict} />
+            <ActionError text={form.save.error} />
             <div className="row">
-              <Button
-                small
-                variant="primary"
-                busy={saving.busy && "…"}
-                onClick={() => saving.run(save, "Save failed")}
-              >
+              <Button small variant="primary" busy={form.save.busy && "…"} onClick={save}>
                 Save
               </Button>
-              <Button small onClick={() => setDraft(undefined)}>
+              <Button small onClick={cancel}>
                 Cancel
               </Button>
             </div>
@@ -92,11 +93,11 @@ export function VendorMemoryEntryRow({
       </td>
       <td>{entryDate(entry)}</td>
       <td className="number memory-entry__actions">
-        {draft === undefined && (
+        {!isEditing && (
           <>
             <ActionError text={deleting.error} />
             {!confirming && (
-              <Button small variant="quiet" onClick={() => setDraft(content)}>
+              <Button small variant="quiet" onClick={() => setOpen(true)}>
                 Edit
               </Button>
             )}
