@@ -73,9 +73,9 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
     setError("");
     setConflict(false);
   }
+  /** The edits stay: over another's change of the same field the next save asks. */
   function loadLatest() {
     endConflict();
-    draft.discard();
     void reload();
   }
   const conflict = hasConflict &&

@@ -83,6 +83,19 @@ test.each([
   },
 );
 
+test("loading what a colleague has just changed keeps the own edit", async () => {
+  const { read, openTask, changeElsewhere } = await startWithTask();
+  openTask();
+  await userEvent.type(await screen.findByLabelText("Description"), "Mine");
+  await changeElsewhere({ priority: "urgent" });
+  await press("Save changes");
+  await press("Load the latest version");
+  await screen.findByDisplayValue("Urgent");
+  await press("Save changes");
+  await screen.findByText("Saved.");
+  expect(await read()).toMatchObject({ description: "Mine", priority: "urgent" });
+});
+
 test("what is typed while a task is being saved stays, and is saved by the next press", async () => {
   const { read, openTask, hold } = await startWithTask();
   openTask();
