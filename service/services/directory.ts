@@ -64,15 +64,26 @@ export function createDirectory({ db, use }: ServiceContext) {
     return user;
   }
 
+  /** What to call someone where a name stands alone: one that somebody else bears too has the handle beside it. */
+  function callName(id: string): string {
+    const { handle, display_name } = require(id);
+    const name = display_name.replace(/\p{Cf}+/gu, "").trim();
+    if (!name) return handle;
+    const isDoubtful = mixesAlphabets(name) || selectNamesake.get({ id, name: foldName(name) });
+    return isDoubtful ? `${name} (@${handle})` : name;
+  }
+
   return {
     require,
-    /** What to call someone where a name stands alone: one that somebody else bears too has the handle beside it. */
-    callName(id: string): string {
-      const { handle, display_name } = require(id);
-      const name = display_name.replace(/\p{Cf}+/gu, "").trim();
-      if (!name) return handle;
-      const isDoubtful = mixesAlphabets(name) || selectNamesake.get({ id, name: foldName(name) });
-      return isDoubtful ? `${name} (@${handle})` : name;
+    callName,
+    /** `callName` for one list. It looks up each person once, since every look-up reads all accounts. */
+    nameAuthors(): (id: string) => string {
+      const names = new Map<string, string>();
+      return (id) => {
+        const name = names.get(id) ?? callName(id);
+        names.set(id, name);
+        return name;
+      };
     },
     search(searcherId: string, text: string): SocialUser[] {
       giveHandles();

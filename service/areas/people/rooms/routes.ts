@@ -33,16 +33,8 @@ export default defineRoutes(roomsApi, ({ now, use }) => {
   const [events, sessions, assistIn] = [use(createEvents), use(createSessions), use(createRoomAssistant)];
   const directory = use(createDirectory);
 
-  /** Looks up each author once. */
   function describeEntries(entries: readonly Entry[]): RoomEntry[] {
-    const names = new Map<string, string>();
-    function nameOf(id: string): string {
-      const known = names.get(id);
-      if (known) return known;
-      const name = directory.callName(id);
-      names.set(id, name);
-      return name;
-    }
+    const nameOf = directory.nameAuthors();
     return entries.map(({ id, authorId, kind, content, createdAt, canvas }) => ({
       id,
       kind,

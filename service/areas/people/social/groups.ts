@@ -101,10 +101,12 @@ export function createGroups({ db, now, use }: ServiceContext) {
     },
 
     /** The newest first. */
-    listThreads: (group: Group): SocialGroupThread[] =>
-      selectThreads
+    listThreads(group: Group): SocialGroupThread[] {
+      const nameOf = directory.nameAuthors();
+      return selectThreads
         .all(group.id)
-        .map(({ accountId, ...thread }) => ({ ...thread, author: directory.callName(accountId) })),
+        .map(({ accountId, ...thread }) => ({ ...thread, author: nameOf(accountId) }));
+    },
     addThread(group: Group, accountId: string, text: { title: string; content: string }): SocialGroupThread {
       const thread = { id: randomUUID(), ...text, replyCount: 0, createdAt: isoDate(now()) };
       insertThread.run({ ...thread, groupId: group.id, accountId });

@@ -38,11 +38,12 @@ export function createItemNotes({ db, now, use }: ServiceContext) {
   const removeAttachment = db.prepare("DELETE FROM work_attachments WHERE item_id = ? AND id = ?");
 
   return {
-    listComments: (item: Item): WorkComment[] =>
-      selectComments.all(item.id).map(({ author_id, ...comment }) => ({
-        ...comment,
-        author: author_id && directory.callName(author_id),
-      })),
+    listComments(item: Item): WorkComment[] {
+      const nameOf = directory.nameAuthors();
+      return selectComments
+        .all(item.id)
+        .map(({ author_id, ...comment }) => ({ ...comment, author: author_id && nameOf(author_id) }));
+    },
     /** Written by an account or by an attempt. */
     addComment(item: Item, body: string, by: { authorId: string } | { attemptId: string }): void {
       const [attemptId, authorId] = "authorId" in by ? [null, by.authorId] : [by.attemptId, null];
