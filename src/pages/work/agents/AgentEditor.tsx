@@ -1,13 +1,23 @@
 /** The form that makes or edits a saved agent. */
 import type { ChangeEvent } from "react";
 import type { GeneralTool } from "#common/api/work/agents.ts";
-import { AlertLine, Badge, Button, Checkbox, TextAreaField, TextField, useAction } from "#ui/index.ts";
+import { AlertLine, Badge, Button, Checkbox, TextAreaField, TextField } from "#ui/index.ts";
 import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
-import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { agentRequests } from "../api.ts";
 import { Form, SelectField } from "../parts.tsx";
-import { AGENT_SCHEDULES, type AgentForm, toChangeBody, toSaveBody } from "./agentForm.ts";
+import { AGENT_SCHEDULES, type AgentForm, chooseSchedule, toSaveBody, toStored } from "./agentForm.ts";
 import { toolAsksFirst } from "./agentTexts.ts";
+
+const FIELD_LABELS = new Map([
+  ["instructions", "What should it do?"],
+  ["modelRef", "Model"],
+  ["maxCostUsd", "Budget per run"],
+  ["maxSteps", "Maximum steps"],
+  ["scheduleCron", "Run automatically"],
+  ["scheduleTz", "Time zone"],
+]);
 
 interface AgentEditorProps {
   initial: AgentForm;
@@ -26,9 +36,18 @@ export function AgentEditor({
   onSaved,
   onCancel,
 }: AgentEditorProps) {
-  const [form, change] = useFormDraft(`agent:${initial.id ?? "new"}`, initial);
-  const saving = useAction();
-  const title = form.id ? "Edit agent" : "New agent";
+  const { id } = initial;
+  const {
+    values: form,
+    change,
+    ...record
+  } = useRecordForm(`agent:${id ?? "new"}`, initial, async ({ base, ...next }) => {
+    await (id
+      ? agentRequests.update(id, { ...toStored(next), base: toStored(base) })
+      : agentRequests.create(toSaveBody({ ...initial, ...next })));
+    onSaved();
+  });
+  const title = id ? "Edit agent" : "New agent";
   const bind = (key: "name" | "instructions" | "maxCostUsd" | "maxSteps") => ({
     required: true,
     value: form[key],
@@ -38,14 +57,6 @@ export function AgentEditor({
     change({
       tools: form.tools.includes(name) ? form.tools.filter((other) => other !== name) : [...form.tools, name],
     });
-  const save = () =>
-    saving.run(async () => {
-      await (form.id
-        ? agentRequests.update(form.id, toChangeBody(form, initial))
-        : agentRequests.create(toSaveBody(form)));
-      change();
-      onSaved();
-    }, "Could not save the agent");
 
   // The stored model stays on offer while the service has no key for it.
   const models = [...new Set([...availableVendors, initial.modelRef])].filter(Boolean);
@@ -53,9 +64,10 @@ export function AgentEditor({
     initial.schedule === "custom" ? [{ value: "custom", label: `Custom (${initial.scheduleCron})` }] : [];
 
   return (
-    <Form label={title} className="flow work-form" onSend={save}>
+    <Form label={title} className="flow work-form" onSend={() => record.submit("Could not save the agent")}>
       <h2 className="heading">{title}</h2>
-      {saving.error && <AlertLine>{saving.error}</AlertLine>}
+      {record.save.error && <AlertLine>{record.save.error}</AlertLine>}
+      <SaveConflictNotice conflict={record.conflict} nameOf={([field = ""]) => FIELD_LABELS.get(field)} />
       <TextField label="Name" maxLength={120} autoFocus {...bind("name")} />
       <TextAreaField
         label="What should it do?"
@@ -96,7 +108,7 @@ export function AgentEditor({
               label="Run automatically"
               value={form.schedule}
               options={[...AGENT_SCHEDULES, ...custom]}
-              onPick={(schedule) => change({ schedule })}
+              onPick={(schedule) => change(chooseSchedule(initial, schedule))}
             />
             <TextField label="Maximum steps" type="number" min={1} max={8} step={1} {...bind("maxSteps")} />
           </div>
@@ -107,7 +119,7 @@ export function AgentEditor({
         <Button
           type="submit"
           variant="primary"
-          busy={saving.busy && "Saving…"}
+          busy={record.save.busy && "Saving…"}
           disabled={!form.name.trim() || !form.instructions.trim()}
         >
           Save agent
@@ -115,7 +127,7 @@ export function AgentEditor({
         <Button
           variant="quiet"
           onClick={() => {
-            change();
+            record.discard();
             onCancel();
           }}
         >

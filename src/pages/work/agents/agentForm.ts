@@ -64,15 +64,19 @@ export function toSaveBody(form: AgentForm) {
   };
 }
 
-/** Only what was changed, with what stood there before: another device may have changed the rest. */
-export function toChangeBody(form: AgentForm, initial: AgentForm) {
-  const { scheduleCron = null, scheduleTz = null } = initial;
-  const before: Record<string, unknown> = { ...toSaveBody(initial), scheduleCron, scheduleTz };
-  const next = Object.fromEntries(
-    Object.entries(toSaveBody(form)).filter(
-      ([name, value]) => JSON.stringify(value) !== JSON.stringify(before[name]),
-    ),
-  );
-  const base = Object.fromEntries(Object.keys(next).map((name) => [name, before[name]]));
-  return { ...next, base };
+/** The schedule's fields after a choice. The stored one, chosen again, keeps its time zone. */
+export function chooseSchedule(initial: AgentForm, schedule: string): Partial<AgentForm> {
+  const { scheduleCron = null, scheduleTz = null } = { ...initial, ...toSaveBody({ ...initial, schedule }) };
+  return { schedule, scheduleCron, scheduleTz };
 }
+
+const NUMBERS = ["maxCostUsd", "maxSteps"];
+
+/** Some of the form's fields as the service has them. */
+export const toStored = ({ schedule: _, ...fields }: Record<string, unknown>): Record<string, unknown> =>
+  Object.fromEntries(
+    Object.entries(fields).map(([name, value]) => [
+      name,
+      NUMBERS.includes(name) ? Number(value) : value || null,
+    ]),
+  );

@@ -28,3 +28,26 @@ test("what two devices change of one agent both holds, with its schedule", async
     scheduleCron: "0 * * * *",
   });
 });
+
+test("a half-finished edit overwrites nothing that another device has saved since, unless the user says so", async () => {
+  const { account } = await startTestService();
+  const fields = { name: "Keeper", instructions: "Feed the geese." };
+  const { definition } = (await account.post("/v1/agents/definitions", fields)).body;
+  const stored = async () => (await account.get("/v1/agents/definitions")).body.definitions[0];
+  const show = () => renderPage(<MyAgents overview={undefined} advanced onChanged={() => {}} />);
+
+  const page = show();
+  await press(/^Edit/);
+  fireEvent.change(screen.getByLabelText(/^What should it do/), { target: { value: "Mine" } });
+  page.unmount();
+  await account.patch(`/v1/agents/definitions/${definition.id}`, { instructions: "Theirs" });
+  show();
+  await press(/^Edit/);
+  screen.getByDisplayValue("Mine");
+  await press("Save agent");
+  await screen.findByText("Theirs");
+  expect(await stored()).toMatchObject({ instructions: "Theirs" });
+  await press("Keep mine");
+  await expect.poll(stored).toMatchObject({ instructions: "Mine" });
+  await screen.findByText("Your saved agents");
+});
