@@ -41,3 +41,31 @@ test("the form needs a good load and a real certificate, and a later save keeps 
     { provider_name: "auth0", email_domain: "example.org", saml_idp_entity_id: "urn:other" },
   ]);
 });
+
+test("a save keeps what was stored elsewhere while the page was open", async () => {
+  const { account } = await startTestService();
+  const path = `/sso/orgs/${account.id}`;
+  const saveElsewhere = (saml_idp_sso_url: string) =>
+    account.post(`${path}/sso-config`, {
+      protocol: "saml",
+      provider_name: "auth0",
+      email_domain: "example.org",
+      saml_idp_entity_id: "urn:idp",
+      saml_idp_sso_url,
+      saml_idp_cert: rootCertificates[0],
+    });
+  await saveElsewhere("https://idp.example.org/one");
+  renderPage(<SsoAdmin />);
+  await screen.findByDisplayValue("https://idp.example.org/one");
+  await saveElsewhere("https://idp.example.org/two");
+  fireEvent.focus(window);
+  await screen.findByDisplayValue("https://idp.example.org/two");
+
+  fill(/^Identity provider entity/, "urn:other");
+  await saveElsewhere("https://idp.example.org/three");
+  save();
+  await screen.findByText("Saved!");
+  expect((await account.get(path)).body.sso_configs).toMatchObject([
+    { saml_idp_entity_id: "urn:other", saml_idp_sso_url: "https://idp.example.org/three" },
+  ]);
+});

@@ -22,6 +22,17 @@ import { saveSsoConfig } from "./api.ts";
 
 const PROVIDER_OPTIONS = SSO_PROVIDERS.map((id) => [id, id.split("-").map(capitalize).join(" ")] as const);
 
+const fieldsOf = (stored: SsoConfig | null) => ({
+  provider_name: stored?.provider_name ?? "okta",
+  email_domain: stored?.email_domain ?? "",
+  saml_idp_entity_id: stored?.saml_idp_entity_id ?? "",
+  saml_idp_sso_url: stored?.saml_idp_sso_url ?? "",
+  saml_idp_cert: "",
+  saml_sp_entity_id: stored?.saml_sp_entity_id ?? "",
+  saml_sp_acs_url: stored?.saml_sp_acs_url ?? "",
+});
+type Fields = ReturnType<typeof fieldsOf>;
+
 export function SsoForm({
   org,
   existing,
@@ -31,28 +42,20 @@ export function SsoForm({
   existing: SsoConfig | null;
   onSaved(): Promise<void>;
 }) {
-  const [provider, setProvider] = useState(existing?.provider_name ?? "okta");
-  const [isChanged, setChanged] = useState(false);
-  useUnsavedChanges(isChanged, "The single sign-on configuration is not saved.");
-  const [texts, setTexts] = useState({
-    email_domain: existing?.email_domain ?? "",
-    saml_idp_entity_id: existing?.saml_idp_entity_id ?? "",
-    saml_idp_sso_url: existing?.saml_idp_sso_url ?? "",
-    saml_idp_cert: "",
-    saml_sp_entity_id: existing?.saml_sp_entity_id ?? "",
-    saml_sp_acs_url: existing?.saml_sp_acs_url ?? "",
-  });
+  /** From the first change on, with what was stored then: the page loads the configuration again while it is open. */
+  const [edit, setEdit] = useState<{ base: SsoConfig | null; fields: Fields }>();
+  useUnsavedChanges(edit !== undefined, "The single sign-on configuration is not saved.");
+  const { base, fields } = edit ?? { base: existing, fields: fieldsOf(existing) };
+  const change = (changed: Partial<Fields>) => setEdit({ base, fields: { ...fields, ...changed } });
   const save = useSave();
-  const bind = (name: keyof typeof texts) => ({
-    value: texts[name],
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-      setChanged(true);
-      setTexts({ ...texts, [name]: target.value });
-    },
+  const bind = (name: keyof Fields) => ({
+    value: fields[name],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      change({ [name]: target.value }),
   });
 
   function submit() {
-    const { saml_idp_cert, saml_sp_entity_id, saml_sp_acs_url, ...required } = texts;
+    const { saml_idp_cert, saml_sp_entity_id, saml_sp_acs_url, ...required } = fields;
     if (Object.values(required).includes(""))
       return save.setError(
         "Identity provider entity ID, single sign-on address, and email domain are required",
@@ -61,18 +64,18 @@ export function SsoForm({
       return save.setError("Identity provider certificate is required for initial setup");
     const config = {
       protocol: "saml" as const,
-      provider_name: provider,
       attribute_mapping: {},
       ...required,
       ...(saml_idp_cert && { saml_idp_cert }),
       ...(saml_sp_entity_id && { saml_sp_entity_id }),
       ...(saml_sp_acs_url && { saml_sp_acs_url }),
-      ...(existing && { base: existing }),
+      ...(base && { base }),
     };
     const send = async () => {
       await saveSsoConfig(org, config);
-      setChanged(false);
       await onSaved();
+      // What was typed meanwhile builds on what is stored now.
+      setEdit((now) => (now && now !== edit ? { ...now, base: config } : undefined));
     };
     return save.run(send, "Save failed");
   }
@@ -81,7 +84,11 @@ export function SsoForm({
   return (
     <form className="flow people-narrow" onSubmit={onSubmit(submit)}>
       <Field label="Identity provider">
-        <Select value={provider} options={PROVIDER_OPTIONS} onPick={(picked) => setProvider(picked)} />
+        <Select
+          value={fields.provider_name}
+          options={PROVIDER_OPTIONS}
+          onPick={(provider_name) => change({ provider_name })}
+        />
       </Field>
       <TextField
         label="Email domain (for example: example.com)"
