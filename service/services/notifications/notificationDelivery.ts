@@ -2,6 +2,7 @@
 
 import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
+import { messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createAccounts } from "../accounts.ts";
@@ -17,7 +18,7 @@ type Queue = "quiet-hours" | "activity-digest";
 const LISTED_IN_DIGEST = 20;
 
 export function createNotificationDelivery(
-  { db, now, use, config }: ServiceContext,
+  { db, now, log, use, config }: ServiceContext,
   showInApp: (accountId: string, notice: Notice) => void,
 ) {
   const [accounts, rules] = [use(createAccounts), use(createNotificationRules)];
@@ -79,10 +80,14 @@ export function createNotificationDelivery(
     const isInTelegram = channels.includes("telegram") && telegram.findLink(accountId) !== undefined;
     if (isInTelegram) {
       const address = path && new URL(path, config.webOrigin).href;
-      telegram.send(accountId, [title, body, address].filter(Boolean).join("\n\n")).catch(() => {
-        // No notice is lost because a chat was blocked or Telegram is down.
-        if (!channels.includes("in_app")) showInApp(accountId, notice);
-      });
+      telegram
+        .send(accountId, [title, body, address].filter(Boolean).join("\n\n"))
+        .catch(() => {
+          // No notice is lost because a chat was blocked or Telegram is down.
+          if (!channels.includes("in_app")) showInApp(accountId, notice);
+        })
+        // By then the account can be gone or the disk full, which must not end the service.
+        .catch((failure) => log(`A notice was not stored: ${messageOf(failure)}`));
     }
     if (notice.isMailed) return;
     const mayMail = tier === "safety" || mailbox.mayWriteTo(accountId);

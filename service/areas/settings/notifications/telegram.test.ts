@@ -126,6 +126,21 @@ test("a linked chat keeps notes, gets answers and notices, and nobody else's cha
   expect(logged.join()).not.toContain(TOKEN);
 });
 
+test("a notice that Telegram refuses after its account was deleted does not end the service", async () => {
+  const logged: string[] = [];
+  const cloud = startTestCloud({ log: (line) => logged.push(line) });
+  onTestFinished(() => cloud.close());
+  const ada = await register(cloud, "ada@example.org");
+  cloud.db.prepare("INSERT INTO telegram_links VALUES (?, 42, '[]')").run(ada.id);
+  const prefs = { event_overrides: { agent_approval: { channels: ["telegram"] } } };
+  await ada.patch("/v1/account/notification-prefs", prefs);
+  cloud
+    .use(createNotifications)
+    .notify(ada.id, { kind: "agent_approval", title: "An agent waits", body: "" });
+  cloud.db.prepare("DELETE FROM accounts WHERE id = ?").run(ada.id);
+  await expect.poll(() => logged.at(-1)).toMatch(/^A notice was not stored/);
+});
+
 test("a long answer is split at its lines, and loses no word", () => {
   const lines = Array.from({ length: 900 }, (_, at) => `Line ${at} of the answer`);
   const parts = splitMessage(lines.join("\n"));
