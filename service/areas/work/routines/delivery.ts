@@ -1,4 +1,5 @@
 /** Brings a scheduled run's result to its owner: as a notification, and by mail where the routine asks for it. */
+import { messageOf } from "#node/errors.ts";
 import type { RoutineDocument } from "#node/routines/document.ts";
 import { postToWebhook, requireWebhookUrl } from "#node/routines/webhook.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -36,7 +37,7 @@ function findDeliveryTime({ quietHours = "", timezone }: RoutineDocument, now: n
   return end < start ? end : now;
 }
 
-export function createRoutineDelivery({ now, use }: ServiceContext) {
+export function createRoutineDelivery({ now, log, use }: ServiceContext) {
   const [store, scheduler, accounts] = [use(createRoutineStore), use(createScheduler), use(createAccounts)];
   const [notifications, mailbox] = [use(createNotifications), use(createMailbox)];
 
@@ -71,14 +72,16 @@ export function createRoutineDelivery({ now, use }: ServiceContext) {
         run_id: runId,
         status: run.status,
         text: run.text,
-      }).catch((failure: Error) =>
-        notifications.notify(accountId, {
-          kind: "run_result",
-          title: `${routine.name} could not be delivered`,
-          body: `${failure.message} The result is kept in the routine's history.`,
-          path,
-        }),
-      );
+      })
+        .catch((failure: Error) =>
+          notifications.notify(accountId, {
+            kind: "run_result",
+            title: `${routine.name} could not be delivered`,
+            body: `${failure.message} The result is kept in the routine's history.`,
+            path,
+          }),
+        )
+        .catch((failure) => log(`A notice was not stored: ${messageOf(failure)}`));
   }
   scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));
 
