@@ -1,10 +1,13 @@
 /** The requests of the chat page. */
 
+import type { budgetRulesApi } from "#common/api/budgets.ts";
 import type { chatApi } from "#common/api/chat.ts";
 import type { commandsApi } from "#common/api/commands.ts";
 import type { composerApi } from "#common/api/composer.ts";
 import type { modelsApi } from "#common/api/models.ts";
+import type { personasApi } from "#common/api/personas.ts";
 import type { researchApi } from "#common/api/research.ts";
+import type { learningApi } from "#common/api/settings/learning.ts";
 import type { AppPrefs, preferencesApi } from "#common/api/settings/preferences.ts";
 import type {
   ConfirmationRequired,
@@ -15,14 +18,12 @@ import type {
   PromptOptions,
   QuickToggles,
 } from "#common/chat/wire.ts";
-import type { BanditState } from "#common/learning.ts";
 import type { AnswerOptions } from "../../lib/api/answerStream.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { type Answer, apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import type { ApiRequestOptions } from "../../lib/api/types.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
-import type { Persona } from "../../lib/stores/personas.ts";
 import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 
@@ -32,6 +33,9 @@ const call = clientFor<
     typeof modelsApi &
     typeof preferencesApi &
     typeof researchApi &
+    typeof budgetRulesApi &
+    typeof learningApi &
+    typeof personasApi &
     typeof commandsApi
 >();
 
@@ -125,7 +129,6 @@ export const getCommandState = () =>
     state: { revision?: number; vendor?: string; model?: string; strategy?: string; updatedBy?: string };
   }>;
 
-export const getBudgetState = () => apiClient.get<{ mode?: string }>("/v1/account/budget/state");
-export const listPersonas = () => apiClient.get<{ personas?: Persona[] }>("/v1/corvane/personas");
-
-export const getBanditStates = () => apiClient.get<{ states?: BanditState[] }>("/v1/telemetry/bandit-state");
+export const getBudgetState = () => call("GET /v1/budget/state");
+export const listPersonas = async () => (await call("GET /v1/corvane/personas")).personas;
+export const getBanditStates = async () => (await call("GET /v1/telemetry/bandit-state")).states;

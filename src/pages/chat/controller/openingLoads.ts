@@ -40,7 +40,7 @@ async function loadAccountPreferences(page: ChatPage): Promise<void> {
 }
 
 async function loadLearning(page: ChatPage): Promise<void> {
-  const summaries = summarizeBanditStates((await getBanditStates())?.states ?? []);
+  const summaries = summarizeBanditStates(await getBanditStates());
   page.setState({ hasLockedModel: summaries.some(({ state }) => state === "locked") });
 }
 

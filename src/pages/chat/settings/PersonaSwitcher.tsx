@@ -34,7 +34,7 @@ const groupPersonas = (personas: readonly Persona[]) => [
 
 /** The store's list is loaded anew with it: the store can only activate a profile that it knows. */
 async function loadPersonas(): Promise<Persona[]> {
-  const personas = (await listPersonas())?.personas ?? [];
+  const personas = await listPersonas();
   const { _personas: known, hydrate } = personaStore.getState();
   if (personas.some(({ id }) => !known.some((persona) => persona.id === id))) void hydrate();
   return personas;
