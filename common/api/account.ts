@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { type Contract, emptyReply, rawReply, reply } from "./contract.ts";
 import { emailAddress, requiredText } from "./schemas.ts";
-import { rewrappedKeys } from "./vendorKeys.ts";
+import { rewrappedSecrets } from "./vendorKeys.ts";
 
 export interface User {
   readonly id: string;
@@ -109,8 +109,8 @@ export const recoveryApi = {
       token,
       newAuthKeyHex: authKeyHex,
       newArgon2Salt: salt,
-      /** From a browser that is signed in to the account and has its key: the vendor keys under the new password's. */
-      vendor_keys: rewrappedKeys,
+      /** From a browser that is signed in to the account and has its key. */
+      ...rewrappedSecrets,
     }),
     reply: emptyReply,
   },

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { Artifact } from "./artifacts.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
-import { requiredText, saveBase } from "./schemas.ts";
+import { knownEncryptionSalt, profileBlob, requiredText, saveBase } from "./schemas.ts";
 
 const playbookStep = z.looseObject({
   kind: z.enum(["policy", "guideline", "persona", "playbook"]),
@@ -111,12 +111,16 @@ export const rulesApi = {
     reply: reply<{ behaviors: { id: string; name: string; description?: string | null }[] }>(),
   },
   /** The profile is encrypted under the account's content key, which the service never has. */
-  "GET /v1/profile": { access: "account", reply: reply<{ profile_blob?: unknown }>() },
-  /** Null removes it. */
+  "GET /v1/profile": { access: "account", reply: reply<{ profile_blob?: string }>() },
+  /** Null removes it. Refused when it is no longer the one that the change was made to. */
   "PUT /v1/profile": {
     access: "account",
     sessionOnly: true,
-    body: z.object({ profile_blob: z.string().max(20_000).nullable() }),
+    body: z.object({
+      profile_blob: profileBlob.nullable(),
+      base: profileBlob.nullable(),
+      encryption_salt: knownEncryptionSalt,
+    }),
     reply: emptyReply,
   },
 } satisfies Contract;

@@ -25,5 +25,8 @@ export const jsonObject = z.record(z.string(), z.unknown());
 /** Beside the fields of a save: what stood there when the page loaded them, so that other pages' changes stay. */
 export const saveBase = jsonObject.optional();
 
+/** What the user tells of themselves, encrypted in the browser under the account's content key. */
+export const profileBlob = z.string().max(20_000);
+
 /** The salt of Private mode as the sender knows it, null in Shared mode. A sender that is behind is refused. */
 export const knownEncryptionSalt = z.string().max(64).nullish();

@@ -4,7 +4,7 @@ import { z } from "zod";
 import { asRecord, parseJson } from "../normalise.ts";
 import { vendorKeys } from "./chat.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
-import { jsonObject, knownEncryptionSalt, requiredText } from "./schemas.ts";
+import { jsonObject, knownEncryptionSalt, profileBlob, requiredText } from "./schemas.ts";
 
 export interface StoredVendorKey {
   readonly vendor: string;
@@ -27,10 +27,15 @@ export const encryptedKeyBlob = requiredText(16_384).refine((blob) => {
 }, "Vendor keys are only kept encrypted.");
 
 /**
- * Every stored vendor key under a new content key, by vendor. They change together with what makes the old key useless,
- * so that no failure leaves them under a key that is gone.
+ * What the browser stores encrypted, under a new content key. It changes together with what makes the old key useless, so
+ * that no failure leaves anything under a key that is gone.
  */
-export const rewrappedKeys = z.record(z.string(), encryptedKeyBlob).optional();
+export const rewrappedSecrets = {
+  /** Every stored vendor key, by vendor. */
+  vendor_keys: z.record(z.string(), encryptedKeyBlob).optional(),
+  profile_blob: profileBlob.optional(),
+};
+export type RewrappedSecrets = z.output<z.ZodObject<typeof rewrappedSecrets>>;
 
 export const vendorKeysApi = {
   /** The key is tried at its vendor and then forgotten. */

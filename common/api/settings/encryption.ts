@@ -1,7 +1,7 @@
 /** Private encryption: the switch, and the checks that keep a mistyped secret from ever encrypting anything. */
 import { z } from "zod";
 import { type Contract, emptyReply, reply } from "../contract.ts";
-import { rewrappedKeys } from "../vendorKeys.ts";
+import { rewrappedSecrets } from "../vendorKeys.ts";
 
 /** A passphrase that was given up while conversations were under it. */
 export interface EarlierPassphrase {
@@ -27,7 +27,7 @@ export const encryptionApi = {
       recovery_keys: z.array(z.string().min(1).max(1_024)).length(8).optional(),
       /** A fixed text under the content key. */
       key_check: keyCheck.optional(),
-      vendor_keys: rewrappedKeys,
+      ...rewrappedSecrets,
     }),
     reply: emptyReply,
   },
@@ -37,7 +37,7 @@ export const encryptionApi = {
     body: z.object({
       /** Refuses while an encrypted conversation remains. Who has lost the passphrase leaves it out. */
       require_all_decrypted: z.boolean().optional(),
-      vendor_keys: rewrappedKeys,
+      ...rewrappedSecrets,
     }),
     reply: emptyReply,
   },

@@ -8,7 +8,7 @@ import { failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { rewrapVendorKeys } from "../../lib/vault/vendorKeySync.ts";
+import { rewrapStoredSecrets } from "../../lib/vault/storedSecrets.ts";
 import { confirmPasswordReset, requestPasswordReset } from "./api.ts";
 import { describeLoss, findHeldKeys } from "./heldKeys.ts";
 import { newPasswordError } from "./newPassword.ts";
@@ -87,7 +87,7 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
     const carriesKeys = (await findHeldKeys()).vendorKeys === "carried";
     await confirmPasswordReset({
       ...body,
-      ...(carriesKeys && { vendor_keys: await rewrapVendorKeys(encKey) }),
+      ...(carriesKeys && (await rewrapStoredSecrets(encKey))),
     });
     void navigate("/login?reset=1");
   };

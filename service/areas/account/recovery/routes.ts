@@ -1,6 +1,7 @@
 /** What arrives by mail: a new password, a confirmed address, a sign-in without a password. */
 
 import { recoveryApi } from "#common/api/account.ts";
+import type { RewrappedSecrets } from "#common/api/vendorKeys.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, type PasswordProof } from "../../../services/accounts.ts";
@@ -10,9 +11,9 @@ import { createSessions } from "../../../services/auth/sessions.ts";
 import { createSignIn } from "../../../services/auth/signIn.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
+import { createBrowserSecrets } from "../../../services/browserSecrets.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
-import { createStoredVendorKeys } from "../../../services/storedVendorKeys.ts";
 
 interface ForAccount {
   readonly accountId: string;
@@ -22,17 +23,17 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, verification] = [use(createSecondFactor), use(createVerification)];
   const [tokens, limits, mailbox] = [use(createOneTimeTokens), use(createRateLimits), use(createMailbox)];
-  const [lentKeys, storedKeys] = [use(createKeys), use(createStoredVendorKeys)];
+  const [lentKeys, secrets] = [use(createKeys), use(createBrowserSecrets)];
 
   interface NewPassword {
     readonly accountId: string;
     readonly proof: PasswordProof;
     /** Set by somebody who is signed in: an ordinary change, which ends no application's access. */
     readonly isOwnChange: boolean;
-    readonly blobs: Record<string, string> | undefined;
+    readonly rewrapped: RewrappedSecrets;
   }
-  const setPassword = db.transaction(({ accountId, proof, isOwnChange, blobs }: NewPassword) => {
-    if (blobs) storedKeys.replaceAll(accountId, blobs);
+  const setPassword = db.transaction(({ accountId, proof, isOwnChange, rewrapped }: NewPassword) => {
+    secrets.replaceAll(accountId, rewrapped);
     accounts.setPassword(accountId, proof);
     accounts.setVerified(accountId);
     tokens.revoke("password-reset", accountId);
@@ -62,14 +63,14 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
         throw refuse(400, "invalid_token", "This link is not valid any more. Ask for a new one.");
       const { accountId } = issued;
       const isOwnChange = account?.id === accountId;
-      if (body.vendor_keys && !isOwnChange)
+      if ((body.vendor_keys || body.profile_blob) && !isOwnChange)
         throw refuse(
           409,
           "another_account",
           "This link belongs to another account than the one that is signed in here. Sign out first.",
         );
       const proof = { authKeyHex: body.newAuthKeyHex, argon2Salt: body.newArgon2Salt };
-      setPassword({ accountId, proof, isOwnChange, blobs: body.vendor_keys });
+      setPassword({ accountId, proof, isOwnChange, rewrapped: body });
       return {};
     },
 

@@ -1,20 +1,18 @@
 /** The rules library: its lists with their switches, playbooks and what their steps can name, and packs. */
 import { rulesApi } from "#common/api/rules.ts";
 import { defineRoutes } from "../../../routes.ts";
-import type { Account } from "../../../services/accounts.ts";
+import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
 import { createRulePacks } from "../../../services/artifacts/packs.ts";
+import { createBrowserSecrets } from "../../../services/browserSecrets.ts";
 import { createPersonas } from "../../../services/personas.ts";
-import { createRecords } from "../../../services/records.ts";
 import { createPlaybooks, toPlaybook } from "./playbooks.ts";
 
 interface RowRequest {
   readonly account: Account;
   readonly params: { readonly id: string };
 }
-
-const PROFILE = "private-profile";
 
 const listedTwice = <Name extends string, Row>(name: Name, items: Row[]) =>
   ({ [name]: items, items }) as Record<Name | "items", Row[]>;
@@ -25,7 +23,8 @@ export default defineRoutes(rulesApi, ({ use }) => {
     use(createArtifactTexts),
     use(createPlaybooks),
   ];
-  const [packs, personas, records] = [use(createRulePacks), use(createPersonas), use(createRecords)];
+  const [packs, personas, secrets] = [use(createRulePacks), use(createPersonas), use(createBrowserSecrets)];
+  const accounts = use(createAccounts);
 
   const toggle =
     (kind: string) =>
@@ -86,10 +85,10 @@ export default defineRoutes(rulesApi, ({ use }) => {
     "GET /v1/behaviors": ({ account }) => ({
       behaviors: personas.list(account.id).map(({ id, name, description }) => ({ id, name, description })),
     }),
-    "GET /v1/profile": ({ account }) => records.find(account.id, PROFILE) ?? {},
-    "PUT /v1/profile": ({ account, body }) => {
-      if (body.profile_blob === null) records.remove(account.id, PROFILE);
-      else records.put(account.id, PROFILE, body);
+    "GET /v1/profile": ({ account }) => secrets.findProfile(account.id),
+    "PUT /v1/profile": ({ account, body: { profile_blob, base, encryption_salt } }) => {
+      accounts.requireCurrentEncryption(account.id, { knownSalt: encryption_salt });
+      secrets.saveProfile(account.id, profile_blob, base);
       return {};
     },
   };

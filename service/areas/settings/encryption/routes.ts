@@ -1,25 +1,26 @@
 /** Switches private encryption on and off, and proves the secrets from which a browser makes its content key. */
 import { createHash } from "node:crypto";
 import { encryptionApi } from "#common/api/settings/encryption.ts";
+import type { RewrappedSecrets } from "#common/api/vendorKeys.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, type OwnEncryption } from "../../../services/accounts.ts";
 import { createKeptKeys } from "../../../services/assistant/keptKeys.ts";
+import { createBrowserSecrets } from "../../../services/browserSecrets.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createPassphraseRecovery, type RecoveryKey } from "../../../services/passphraseRecovery.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
-import { createStoredVendorKeys } from "../../../services/storedVendorKeys.ts";
 
 export default defineRoutes(encryptionApi, ({ db, use }) => {
   const [accounts, conversations] = [use(createAccounts), use(createConversations)];
-  const [vendorKeys, limits] = [use(createStoredVendorKeys), use(createRateLimits)];
+  const [secrets, limits] = [use(createBrowserSecrets), use(createRateLimits)];
   const [recovery, keptKeys] = [use(createPassphraseRecovery), use(createKeptKeys)];
 
   const switchMode = db.transaction(
     (
       accountId: string,
       own: (OwnEncryption & { recoveryKeys: RecoveryKey[] }) | undefined,
-      blobs?: Record<string, string>,
+      rewrapped: RewrappedSecrets,
     ) => {
       const { encryption_salt } = accounts.get(accountId);
       if (encryption_salt) conversations.leaveUnderSalt(accountId, encryption_salt);
@@ -28,7 +29,7 @@ export default defineRoutes(encryptionApi, ({ db, use }) => {
       // They were left before the account's keys became readable to its owner alone.
       if (own) keptKeys.dropAll(accountId);
       recovery.dropUnused(accountId);
-      if (blobs) vendorKeys.replaceAll(accountId, blobs);
+      secrets.replaceAll(accountId, rewrapped);
     },
   );
   // Read anew: the mode may have changed while the request's body arrived.
@@ -50,7 +51,7 @@ export default defineRoutes(encryptionApi, ({ db, use }) => {
         })),
         keyCheck: body.key_check,
       };
-      switchMode(account.id, own, body.vendor_keys);
+      switchMode(account.id, own, body);
       return {};
     },
 
@@ -58,7 +59,7 @@ export default defineRoutes(encryptionApi, ({ db, use }) => {
       if (!isPrivate(account.id)) return {};
       if (body.require_all_decrypted && isUnderPassphrase(account.id))
         throw refuse(409, "encrypted_conversations_remain", "Some conversations are still encrypted.");
-      switchMode(account.id, undefined, body.vendor_keys);
+      switchMode(account.id, undefined, body);
       return {};
     },
 

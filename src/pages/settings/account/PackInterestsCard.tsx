@@ -2,11 +2,12 @@
 import { Link } from "react-router";
 import { Chip, useAction, useLoad } from "#ui/index.ts";
 import {
+  changePrivateProfile,
   listPackTags,
   type PrivateProfile,
   readPrivateProfile,
-  savePrivateProfile,
 } from "../../../lib/privateProfile/api.ts";
+import { useContentKey } from "../../../lib/vault/useContentKey.tsx";
 import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
 
 /** The packs' tags that say how somebody wants to work; the others say what they do. */
@@ -36,12 +37,16 @@ const loadTags = async () => {
 export function PackInterestsCard() {
   const tags = useLoad(loadTags);
   const saving = useAction();
-  async function toggle(tag: string, chosen: readonly string[]) {
-    const next = chosen.includes(tag) ? chosen.filter((one) => one !== tag) : [...chosen, tag];
-    tags.setData((loaded) => ({ ...loaded, chosen: next }));
-    const saved = await saving.run(() => savePrivateProfile(toProfile(next)));
-    if (!saved) tags.setData((loaded) => ({ ...loaded, chosen: [...chosen] }));
-  }
+  const [ensureContentKey, vaultDialogs] = useContentKey();
+  const choose = (tag: string, isChosen: boolean) =>
+    saving.run(async () => {
+      if (!(await ensureContentKey())) return;
+      const profile = await changePrivateProfile((stored) => {
+        const others = tagsOf(stored).filter((one) => one !== tag);
+        return toProfile(isChosen ? [...others, tag] : others);
+      });
+      tags.setData((loaded) => ({ ...loaded, chosen: tagsOf(profile) }));
+    });
   return (
     <SettingsCard
       title="What describes you"
@@ -55,7 +60,7 @@ export function PackInterestsCard() {
                 key={tag}
                 checked={chosen.includes(tag)}
                 disabled={saving.busy}
-                onClick={() => toggle(tag, chosen)}
+                onClick={() => choose(tag, !chosen.includes(tag))}
               >
                 {tag}
               </Chip>
@@ -64,6 +69,7 @@ export function PackInterestsCard() {
         )}
       </WhenLoaded>
       {saving.error && <ErrorLine text={saving.error} />}
+      {vaultDialogs}
       <p>
         <Link to="/app/library?tab=rules">See the recommended packs</Link>
       </p>

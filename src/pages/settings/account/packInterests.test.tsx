@@ -2,7 +2,7 @@ import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
 import { renderPage, startTestService } from "#tests/testService.tsx";
-import { readPrivateProfile } from "../../../lib/privateProfile/api.ts";
+import { changePrivateProfile, readPrivateProfile } from "../../../lib/privateProfile/api.ts";
 import { PackInterestsCard } from "./PackInterestsCard.tsx";
 
 it("keeps what describes the user under a key that the service lacks, and forgets it again", async () => {
@@ -21,4 +21,21 @@ it("keeps what describes the user under a key that the service lacks, and forget
   await press("developer");
   await press("privacy");
   await waitFor(async () => expect(await readPrivateProfile()).toBeNull());
+});
+
+it("keeps what another device has chosen since the page was opened, also when both save at once", async () => {
+  const { hold } = await startTestService();
+  renderPage(<PackInterestsCard />);
+  const tag = await screen.findByRole("button", { name: "developer" });
+  const chooseElsewhere = (interest: string) =>
+    changePrivateProfile((stored) => ({ interests: [stored?.interests ?? [], interest].flat() }));
+  await chooseElsewhere("writer");
+  const goOn = hold("PUT /v1/profile");
+  await userEvent.click(tag);
+  await waitFor(() => expect(tag).toHaveProperty("disabled", true));
+  await chooseElsewhere("student");
+  goOn();
+  await waitFor(async () =>
+    expect(await readPrivateProfile()).toMatchObject({ interests: ["writer", "student", "developer"] }),
+  );
 });

@@ -3,8 +3,8 @@ import { useState } from "react";
 import { ChoiceList, useAction } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
+import { hasStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
 import { useContentKey } from "../../../lib/vault/useContentKey.tsx";
-import { listVendorRecords } from "../../../lib/vault/vendorKeySync.ts";
 import { ErrorLine } from "../parts/index.ts";
 import { EarlierPassphrases } from "./EarlierPassphrases.tsx";
 import { EnablePrivateModeDialog } from "./EnablePrivateModeDialog.tsx";
@@ -35,7 +35,7 @@ export function EncryptionModeSelector() {
     await followEncryptionMode();
     if (authStore.getState().user?.encryption_mode === wanted) return;
     // What lies under the present key can only be carried over with it.
-    const needsKey = wanted === "shared" || (await listVendorRecords()).length > 0;
+    const needsKey = wanted === "shared" || (await hasStoredSecrets());
     if (!needsKey || (await ensureContentKey())) setTarget(wanted);
   };
 

@@ -2,8 +2,8 @@
 import { useState } from "react";
 import { Button, Dialog, Meter, useAction } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
+import { hasStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
 import { type VaultKey, VaultKeyDialog } from "../../../lib/vault/VaultInitModal.tsx";
-import { listVendorRecords } from "../../../lib/vault/vendorKeySync.ts";
 import { ErrorLine } from "../parts/index.ts";
 import { type Progress, switchToShared } from "./switchToShared.ts";
 
@@ -19,10 +19,10 @@ export function SwitchToSharedDialog({ onClose }: { onClose(): void }) {
     );
 
   const start = async () => {
-    // The vendor keys move to their new content key in the same step as the mode, so that key is asked for first.
-    const hasVendorKeys = (await listVendorRecords()).length > 0;
-    const sharedKey = hasVendorKeys ? await askForSharedKey() : undefined;
-    if (hasVendorKeys && !sharedKey) return;
+    // What lies under the content key moves to the new one in the same step as the mode, so that key is asked for first.
+    const hasSecrets = await hasStoredSecrets();
+    const sharedKey = hasSecrets ? await askForSharedKey() : undefined;
+    if (hasSecrets && !sharedKey) return;
     await switchToShared(sharedKey, setProgress);
     onClose();
   };

@@ -5,7 +5,8 @@ import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { createKeyCheck } from "../../../lib/vault/keyChecks.ts";
 import { saveLocalVault } from "../../../lib/vault/localVault.ts";
 import { generateRecoveryCodes, wrapForRecovery } from "../../../lib/vault/recoveryCodes.ts";
-import { rewrapVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
+import { rewrapStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
+import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import { enableEncryption } from "../api.ts";
 
 export interface EnabledPrivateMode {
@@ -21,7 +22,7 @@ export async function enablePrivateMode(passphrase: string): Promise<EnabledPriv
     encryption_salt: toBase64(salt),
     ...(await wrapForRecovery(codes, encKey, salt)),
     key_check: await createKeyCheck(encKey),
-    vendor_keys: await rewrapVendorKeys(encKey),
+    ...(await rewrapStoredSecrets(encKey)),
   };
   await switchEncryptionMode(request.encryption_salt, encKey, () => enableEncryption(request));
   const [vault] = await Promise.allSettled([

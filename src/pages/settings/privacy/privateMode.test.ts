@@ -8,6 +8,7 @@ import { type Bytes, fromBase64, randomBytes } from "../../../lib/crypto/encodin
 import { openEarlierChats } from "../../../lib/history/earlierChats.ts";
 import { loadConversation } from "../../../lib/history/stored.ts";
 import { saveChatConversation } from "../../../lib/history/upload.ts";
+import { changePrivateProfile, readPrivateProfile } from "../../../lib/privateProfile/api.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { isPrivateModeKey } from "../../../lib/vault/keyChecks.ts";
@@ -26,19 +27,21 @@ const read = async (id: string) => (await loadConversation(id)).messages[0]?.con
 async function startPrivate() {
   const service = await startTestService();
   await storeVendorKey(getEncryptionKey() as Bytes, "openai", "sk-the-vendor-key");
+  await changePrivateProfile(() => ({ interests: ["developer"] }));
   const { codes } = await enablePrivateMode(PASSPHRASE);
   const readVendorKey = async (key: Bytes | null) =>
     decryptLegacyBlob(key as Bytes, (await service.account.get("/v1/byok/openai")).body.key_blob);
   return { ...service, codes, readVendorKey };
 }
 
-test("only the passphrase's key passes the check, and the vendor keys lie under it", async () => {
+test("only the passphrase's key passes the check, and the vendor keys and the profile lie under it", async () => {
   const { codes, readVendorKey } = await startPrivate();
   expect(codes.join(" ")).toMatch(/^(?:[a-z2-9]{5}(?:-[a-z2-9]{5}){3} ?){8}$/);
   const salt = Uint8Array.from(Buffer.from(authStore.getState().user?.encryption_salt ?? "", "base64"));
   const { encKey } = await deriveSignInKeys(PASSPHRASE, salt);
   expect([await isPrivateModeKey(randomBytes(32)), await isPrivateModeKey(encKey)]).toEqual([false, true]);
   expect(await readVendorKey(encKey)).toBe("sk-the-vendor-key");
+  expect(await readPrivateProfile()).toEqual({ interests: ["developer"] });
 });
 
 test("the way back loses nothing that another tab saves meanwhile", async () => {
@@ -62,6 +65,7 @@ test("the way back loses nothing that another tab saves meanwhile", async () => 
     "Last",
   ]);
   expect(await readVendorKey(sharedKey.encKey)).toBe("sk-the-vendor-key");
+  expect(await readPrivateProfile()).toEqual({ interests: ["developer"] });
 });
 
 test("chats that another browser has left unreadable open again with the passphrase, also under a new one", async () => {

@@ -2,9 +2,10 @@
 import { failureCode } from "../../../lib/api/errors.ts";
 import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { saveLocalVault } from "../../../lib/vault/localVault.ts";
+import { rewrapStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
 import { decryptIfNeeded } from "../../../lib/vault/useEncryption.ts";
 import type { VaultKey } from "../../../lib/vault/VaultInitModal.tsx";
-import { rewrapVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
+import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
   disableEncryption,
   type EncryptedConversation,
@@ -45,13 +46,13 @@ async function decryptAll(report: (progress: Progress) => void): Promise<void> {
   }
 }
 
-/** `sharedKey` is the content key of Shared mode, for an account with vendor keys. */
+/** `sharedKey` is the content key of Shared mode, for an account with vendor keys or another secret. */
 export async function switchToShared(sharedKey: VaultKey | undefined, report: (progress: Progress) => void) {
   for (let switched = false; !switched; ) {
     await decryptAll(report);
     const request = {
       require_all_decrypted: true,
-      vendor_keys: sharedKey ? await rewrapVendorKeys(sharedKey.encKey) : {},
+      ...(sharedKey ? await rewrapStoredSecrets(sharedKey.encKey) : { vendor_keys: {} }),
     };
     try {
       await switchEncryptionMode(null, sharedKey?.encKey ?? null, () => disableEncryption(request));

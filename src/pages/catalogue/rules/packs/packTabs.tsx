@@ -53,6 +53,7 @@ export function RecommendedPacksTab({ context, onInstalled }: PackTabProps) {
       <QuickStartSection onDone={onDone} />
       {isLoading && <LoadingState label="Loading suggestions…" />}
       {profile.data && <QueryError error={packs.error} onRetry={packs.reload} />}
+      <QueryError error={profile.error} onRetry={profile.reload} />
       {ranked && (
         <>
           <PackGrid title="Recommended for you" packs={ranked.recommended} onDone={onDone} />
@@ -60,7 +61,7 @@ export function RecommendedPacksTab({ context, onInstalled }: PackTabProps) {
           {ranked.recommended.length === 0 && <p className="lead">No packs available yet.</p>}
         </>
       )}
-      {!isLoading && !profile.data && (
+      {profile.data === null && (
         <EmptyPanel
           icon={Sparkles}
           title="Get personalized suggestions"
