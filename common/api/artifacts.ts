@@ -149,7 +149,6 @@ export const artifactsApi = {
 
   "POST /v1/dwp/validate": {
     access: "account",
-    isHeavy: true,
     body: documentBody,
     reply: reply<DwpValidationResult>(),
     maxBodyBytes,
@@ -173,7 +172,14 @@ export const artifactsApi = {
       /** False stores new artifacts switched off. */
       enable: z.boolean().default(true),
     }),
-    reply: reply<{ saved: number; total: number; failed: number; skipped: number }>(),
+    reply: reply<{
+      saved: number;
+      total: number;
+      failed: number;
+      skipped: number;
+      /** Which of the sent ones were not saved, by their places, and why. */
+      failures: { at: number; reason: string }[];
+    }>(),
     maxBodyBytes,
   },
   "POST /v1/dwp/estimate": {

@@ -9,7 +9,7 @@ import {
 } from "../catalogue/kinds.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
 import type { Pack } from "./rules.ts";
-import { pageLimit, requiredText } from "./schemas.ts";
+import { pageLimit, requiredText, saveBase } from "./schemas.ts";
 
 export interface TemplateItem {
   readonly slug: string;
@@ -184,6 +184,8 @@ const promptSubmission = z.object({
   visibility,
   /** The author's own prompt that this is a new version of. It keeps its address and its visibility. */
   updates: z.string().max(120).optional(),
+  /** The prompt's fields as they stood when this version was begun. */
+  base: saveBase,
 });
 export type PromptSubmission = z.output<typeof promptSubmission>;
 

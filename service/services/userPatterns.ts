@@ -42,7 +42,12 @@ export function checkPatternsIn(values: readonly unknown[]): PatternProblem[] {
   return [...patterns].flatMap((pattern) =>
     [false, true].map((ignoresCase) => {
       const problem = findProblem(pattern, ignoresCase);
-      if (problem === TOO_SLOW) throw refuse(422, "too_slow", "The patterns took too long to check.");
+      if (problem === TOO_SLOW)
+        throw refuse(
+          422,
+          "too_slow",
+          `The patterns took too long to check, up to "${pattern.slice(0, 60)}". Put fewer or shorter ones into one document.`,
+        );
       return [pattern, ignoresCase, problem] as const;
     }),
   );

@@ -32,5 +32,5 @@ test("a pattern that only came after slow ones is never reported as one that can
   const clock = vi.spyOn(performance, "now").mockImplementation(() => (time += 2_000));
   onTestFinished(() => clock.mockRestore());
   const readAhead = () => heavyTasks.readAhead([], { patterns: ["slow", "RECORD-\\d+"] });
-  expect(readAhead).toThrow("The patterns took too long to check.");
+  expect(readAhead).toThrow('The patterns took too long to check, up to "RECORD-\\d+".');
 });

@@ -21,8 +21,8 @@ interface Changes {
 
 export interface SaveConflict {
   conflicts: readonly Conflict[];
-  keepMine(): Promise<boolean>;
-  takeTheirs(): Promise<boolean>;
+  keepMine(): unknown;
+  takeTheirs(): unknown;
 }
 
 export interface RecordForm<T> {
@@ -56,13 +56,14 @@ function changesSince(sent: Changes | undefined, now: Changes | undefined): Chan
   return { next, base: pickFields({ ...now.base, ...sent?.next }, next) };
 }
 
-interface Refusal {
+export interface SaveRefusal {
   conflicts: Conflict[];
   stored: Fields;
 }
-const readRefusal = (failure: unknown): Refusal | undefined =>
+/** What a save was refused with because the same field was changed elsewhere. */
+export const readRefusal = (failure: unknown): SaveRefusal | undefined =>
   failure instanceof ApiError && failure.code === "changed_elsewhere"
-    ? (failure.body as unknown as Refusal)
+    ? (failure.body as unknown as SaveRefusal)
     : undefined;
 
 /** `name` is the draft's. `send` gets the changed fields, with `base` beside them. */
@@ -75,7 +76,7 @@ export function useRecordForm<T extends object>(
   const changes = useStore(draftStore, ({ byName }) => byName.get(name)?.value) as Changes | undefined;
   /** What was changed since the page was last drawn counts too. */
   const readChanges = () => readDraft(name) as Changes | undefined;
-  const [refusal, setRefusal] = useState<Refusal>();
+  const [refusal, setRefusal] = useState<SaveRefusal>();
   // What this form has saved, until the page loads the record anew.
   const [saved, setSaved] = useState<{ over: T; fields: Fields }>({ over: stored, fields: {} });
   const save = useSave(savedMs, (failure) => (readRefusal(failure) ? "" : (failure as Error).message));

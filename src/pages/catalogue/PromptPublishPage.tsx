@@ -1,5 +1,5 @@
 /** The form that publishes a prompt. */
-import type { ChangeEvent, FormEvent } from "react";
+import { type ChangeEvent, type FormEvent, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 import type { MarketplaceItem, PromptSubmission } from "#common/api/marketplace.ts";
 import { PROMPT_BODY_MAX, PROMPT_KIND } from "#common/catalogue/kinds.ts";
@@ -18,8 +18,10 @@ import {
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { ProblemList } from "../../components/ProblemList.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
 import { useFormDraft } from "../../lib/drafts/useDraft.ts";
+import { readRefusal, type SaveRefusal } from "../../lib/drafts/useRecordForm.ts";
 import { listCategories } from "./marketplace/api.ts";
 import { toggleInList } from "./marketplace/formParts.tsx";
 import { findPrompt, publishPrompt } from "./prompts/api.ts";
@@ -59,16 +61,17 @@ const explainFailure = (failure: unknown) =>
     : errorText(failure);
 
 /** The form over a published prompt, for its next version. */
-const formOf = (prompt: MarketplaceItem): PromptSubmission => ({
-  ...EMPTY_FORM,
-  name: prompt.name,
-  description: prompt.description,
-  body: prompt.body ?? "",
-  categories: [...prompt.categories],
-  primary_category: prompt.primary_category ?? "",
-  tags: prompt.tags.join(", "),
-  updates: prompt.slug,
-});
+function formOf(prompt: MarketplaceItem): PromptSubmission {
+  const base = {
+    name: prompt.name,
+    description: prompt.description,
+    body: prompt.body ?? "",
+    categories: [...prompt.categories],
+    primary_category: prompt.primary_category ?? "",
+    tags: prompt.tags.join(", "),
+  };
+  return { ...EMPTY_FORM, ...base, updates: prompt.slug, base };
+}
 
 export default function PromptPublishPage() {
   const parameters = useSearchParams()[0];
@@ -116,8 +119,19 @@ function PromptForm({
 }) {
   const navigate = useNavigate();
   const categories = useLoad(listCategories);
-  const [form, change] = useFormDraft(draftName, initial);
-  const sending = useAction(explainFailure);
+  const [form, setFields] = useFormDraft(draftName, initial);
+  const [refusal, setRefusal] = useState<SaveRefusal>();
+  const sending = useAction((failure) => (readRefusal(failure) ? "" : explainFailure(failure)));
+
+  /** The draft remembers what it began with: the prompt may get another version before it is sent. */
+  const change = (fields: Partial<PromptSubmission>) => setFields({ base: form.base, ...fields });
+  const theirs = Object.fromEntries(
+    refusal?.conflicts.map(({ path: [field = ""] }) => [field, refusal.stored[field]]) ?? [],
+  );
+  function settle(fields: Partial<PromptSubmission>): void {
+    change({ ...fields, base: { ...form.base, ...theirs } });
+    setRefusal(undefined);
+  }
 
   const bind = (field: "name" | "description" | "body" | "tags") => ({
     value: form[field],
@@ -136,8 +150,11 @@ function PromptForm({
     const problem = findProblem(form);
     if (problem) return sending.setError(problem);
     await sending.run(async () => {
-      const { status, slug } = await publishPrompt(form);
-      change();
+      const { status, slug } = await publishPrompt(form).catch((failure) => {
+        setRefusal(readRefusal(failure));
+        throw failure;
+      });
+      setFields();
       if (status === "pending_review") await navigate(LIST_PATH, { state: { submitted: true, slug } });
       else await navigate(`${LIST_PATH}/${encodeURIComponent(slug)}`);
     });
@@ -220,6 +237,15 @@ function PromptForm({
           />
         </div>
       )}
+      <SaveConflictNotice
+        conflict={
+          refusal && {
+            conflicts: refusal.conflicts,
+            keepMine: () => settle({}),
+            takeTheirs: () => settle(theirs),
+          }
+        }
+      />
       <ProblemList problems={sending.error ? [sending.error] : []} />
       <div className="row">
         <Button type="submit" variant="primary" busy={sending.busy && "Publishing…"}>

@@ -159,9 +159,10 @@ it.each([
     { ...artifacts[0], content_yaml: "-" },
   ];
   const save = async () => (await user.post("/v1/dwp/save-batch", { artifacts: batch })).body;
+  const failures = [{ at: 1, reason: "The document must be a YAML mapping." }];
   expect([await save(), await save()]).toEqual([
-    { total: 2, saved: 1, failed: 1, skipped: 0 },
-    { total: 2, saved: 0, failed: 1, skipped: 1 },
+    { total: 2, saved: 1, failed: 1, skipped: 0, failures },
+    { total: 2, saved: 0, failed: 1, skipped: 1, failures },
   ]);
 });
 

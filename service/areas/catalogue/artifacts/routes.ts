@@ -16,6 +16,7 @@ import { requireUsablePattern } from "../../../services/artifacts/redactionPatte
 import { requireValidDocument, validateDocument } from "../../../services/artifacts/validate.ts";
 import { updateYaml, writeYaml } from "../../../services/artifacts/yaml.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
+import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { createPersonas } from "../../../services/personas.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { slugOfInstalled } from "../marketplace/documents.ts";
@@ -44,7 +45,7 @@ const ID_ROOM = 16;
 export default defineRoutes(artifactsApi, ({ db, use }) => {
   const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
   const [guidelines, limits] = [use(createGuidelines), use(createRateLimits)];
-  const [items, feedback] = [use(createItems), use(createFeedback)];
+  const [items, feedback, heavyWork] = [use(createItems), use(createFeedback), use(createHeavyWork)];
   const [editing, personas] = [use(createArtifactEditing), use(createPersonas)];
 
   const toListed = (accountId: string, artifact: Artifact) => ({
@@ -79,7 +80,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     accountId: string,
     { content_yaml, suggested_name }: ConvertedArtifact,
     enable: boolean,
-  ) {
+  ): "saved" | "skipped" | { reason: string } {
     try {
       const { body, kind, artifact_id, name } = requireValidDocument(content_yaml);
       const head = "meta" in body ? ["meta"] : [];
@@ -97,7 +98,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
         return "saved";
       }
     } catch (failure) {
-      if (failure instanceof Refusal) return "failed";
+      if (failure instanceof Refusal) return { reason: failure.message };
       throw failure;
     }
   }
@@ -155,7 +156,16 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       return { themes, items: themes };
     },
 
-    "POST /v1/dwp/validate": ({ body }) => validateDocument(body.yaml),
+    "POST /v1/dwp/validate": async ({ account, body }) => {
+      try {
+        await heavyWork.readAhead(body);
+        return limits.takeTime(account.id, () => validateDocument(body.yaml));
+      } catch (failure) {
+        // A document that takes too long to check is a wrong one, and its page shows why.
+        if (!(failure instanceof Refusal) || failure.status !== 422) throw failure;
+        return { ok: false, errors: [failure.message] };
+      }
+    },
     "POST /v1/dwp/import": ({ account, body }) => {
       const artifact = editing.saveOver(account.id, requireValidDocument(body.yaml), body);
       return body.enable ? switchOn(artifact) : artifact;
@@ -165,11 +175,15 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
         limits.takeTime(account.id, () => saveConverted(account.id, converted, body.enable)),
       );
       const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;
+      const failures = outcomes.flatMap((outcome, at) =>
+        typeof outcome === "object" ? { at, ...outcome } : [],
+      );
       return {
         total: outcomes.length,
         saved: count("saved"),
-        failed: count("failed"),
+        failed: failures.length,
         skipped: count("skipped"),
+        failures,
       };
     },
     "POST /v1/dwp/estimate": ({ account, body }) => {

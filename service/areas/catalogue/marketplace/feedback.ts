@@ -41,6 +41,11 @@ type CommentRow = Pick<MarketplaceComment, "id" | "comment_text" | "created_at">
 export function createFeedback({ db, now, use }: ServiceContext) {
   const [items, accounts, accessLog] = [use(createItems), use(createAccounts), use(createAccessLog)];
   migrate(db, "market-feedback", STEPS);
+  const selectReview = db
+    .prepare<[number, string], string | null>(
+      "SELECT review FROM market_ratings WHERE item_key = ? AND account_id = ?",
+    )
+    .pluck();
   const deleteRating = db.prepare("DELETE FROM market_ratings WHERE item_key = ? AND account_id = ?");
   const insertRating = db.prepare("INSERT INTO market_ratings VALUES (?, ?, ?, ?, ?)");
   const selectRatings = db.prepare<[number, number, number], RatingRow>(
@@ -85,13 +90,14 @@ export function createFeedback({ db, now, use }: ServiceContext) {
   }
 
   return {
-    /** A second rating replaces the first. */
+    /** A second rating replaces the first. Without a `review` the written one stays; an empty one takes it back. */
     rate(accountId: string, item: Item, stars: number, review?: string): RatingSummary {
       if (item.accountId === null) throw forbidden("Built-in items cannot be rated.");
       if (item.accountId === accountId) throw forbidden("You cannot rate your own item.");
       db.transaction(() => {
+        const written = review ?? selectReview.get(item.key, accountId);
         deleteRating.run(item.key, accountId);
-        insertRating.run(item.key, accountId, stars, review || null, timestamp());
+        insertRating.run(item.key, accountId, stars, written || null, timestamp());
       })();
       return summarise(items.get(item));
     },

@@ -66,7 +66,8 @@ test("one account submits, an administrator approves, another finds, installs, r
   expect(await send(author)).not.toContain("ships and tides");
 
   await reader.post(`${item}/rate`, { stars: 1 });
-  await reader.post(`${item}/rate`, { stars: 4, review: " Good " });
+  await reader.post(`${item}/rate`, { stars: 5, review: " Good " });
+  await reader.post(`${item}/rate`, { stars: 4 });
   expect((await admin.post(`/v1/marketplace/rate/${slug}`, { rating: 5 })).body).toEqual({
     avg_rating: 4.5,
     rating_count: 2,
@@ -535,6 +536,8 @@ test("an author corrects a prompt in a new version, and withdraws it; so may an 
 
   const update = { updates: slug, name: "Better name", body: "Ask for the account first." };
   await expect(submitPrompt(reader, update)).rejects.toThrow("Only its author");
+  const late = { ...update, base: { name: "Withdrawn prompt", body: "What stood there before." } };
+  await expect(submitPrompt(author, late)).rejects.toThrow("changed elsewhere");
   expect(await submitPrompt(author, update)).toBe(slug);
   await expect(submitPrompt(author, update)).rejects.toThrow("waiting for review already");
   approve(scene.cloud, slug);

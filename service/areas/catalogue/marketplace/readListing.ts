@@ -14,6 +14,7 @@ import { requireUsablePattern } from "../../../services/artifacts/redactionPatte
 import { createReport } from "../../../services/artifacts/report.ts";
 import { requireValidDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
+import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { readManifest } from "../privacyPacks/readManifest.ts";
 import { readMembers, writeDocument } from "./documents.ts";
 import type { Listing } from "./listing.ts";
@@ -76,11 +77,19 @@ const nextVersion = (version: string) => {
   return `${major}.${minor + 1}.0`;
 };
 
-/** `earlier` is the author's own prompt that this one replaces. */
-export function readPrompt(
-  prompt: PromptSubmission,
-  earlier?: Pick<Listing, "slug" | "version" | "isListed">,
-): UnsignedListing {
+/** A published prompt as the form shows it. */
+const formOfPrompt = ({ name, description, body, categories, tags }: Listing) => ({
+  name,
+  description,
+  body,
+  categories,
+  primary_category: categories[0],
+  tags: tags.join(", "),
+});
+
+/** `earlier` is the author's own prompt that this one replaces. What another tab has published of it meanwhile stays. */
+export function readPrompt(submission: PromptSubmission, earlier?: Listing): UnsignedListing {
+  const prompt = earlier ? mergeSaved(formOfPrompt(earlier), submission) : submission;
   const { name, description, body, categories, primary_category } = prompt;
   const tags = normaliseTags(csvToList(prompt.tags));
   if (tags.length > MAX_PROMPT_TAGS) throw badRequest(`A prompt may have ${MAX_PROMPT_TAGS} tags.`);

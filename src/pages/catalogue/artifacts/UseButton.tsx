@@ -5,7 +5,7 @@ import { type ArtifactForm, type ArtifactKind, formToArtifactBody } from "#commo
 import { parseStructuredArtifact } from "#common/dwp/readArtifact.ts";
 import { asRecord } from "#common/normalise.ts";
 import { Button, Notice, useAction } from "#ui/index.ts";
-import { addInstalledTheme, useTheme } from "../../../theme/index.ts";
+import { useInstalledTheme } from "../../../theme/index.ts";
 import { addMemory, addSource } from "./api.ts";
 
 const LABELS = new Map<ArtifactKind, string>([
@@ -24,7 +24,7 @@ interface UseButtonProps {
 }
 
 export function UseButton({ kind, form, text }: UseButtonProps) {
-  const { setThemeId } = useTheme();
+  const wearTheme = useInstalledTheme();
   const { busy, error, run } = useAction();
   const [done, setDone] = useState("");
 
@@ -38,9 +38,7 @@ export function UseButton({ kind, form, text }: UseButtonProps) {
       return "It is among your sources.";
     }
     const { body } = await parseStructuredArtifact(text).catch(() => ({ body: undefined }));
-    const id = addInstalledTheme({ ...asRecord(body), ...formToArtifactBody(kind, form) });
-    if (!id) throw new Error("This browser refused to store the theme.");
-    setThemeId(id);
+    wearTheme({ ...asRecord(body), ...formToArtifactBody(kind, form) });
     return "The theme is on. You find it under Settings, Appearance.";
   }
 

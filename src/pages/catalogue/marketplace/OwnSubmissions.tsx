@@ -3,6 +3,7 @@ import type { SavedSubmission, TemplateSubmission } from "#common/api/marketplac
 import { PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { Badge, Button, InlineConfirm, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { QueryError } from "../../../components/QueryError.tsx";
 import { deleteSubmission, listSubmissions } from "./api.ts";
 
 export interface OwnSubmissionsProps {
@@ -53,6 +54,7 @@ function Submission({
 export function OwnSubmissions({ of, onOpen }: OwnSubmissionsProps) {
   const list = useLoad(listSubmissions);
   const shown = (list.data ?? []).filter(({ kind }) => (kind === PROMPT_KIND) === (of === "prompts"));
+  if (list.error) return <QueryError error={list.error} onRetry={list.reload} />;
   if (shown.length === 0) return null;
   return (
     <section aria-label="Drafts and submissions">

@@ -49,10 +49,11 @@ export function installItem(item: TemplateItem, { replaces = false, answers = {}
   return call("POST /v1/templates/:slug/install", { params: { slug }, query, body });
 }
 
+/** Without a `review`, the written one stays; an empty one takes it back. */
 export const rateItem = (params: ItemAddress, stars: number, review?: string) =>
   call("POST /v1/marketplace/items/:slug/:version/rate", {
     params,
-    body: { stars, ...(review && { review }) },
+    body: { stars, ...(review !== undefined && { review }) },
   });
 
 export function listReviews(item: TemplateItem, page: number) {

@@ -18,6 +18,7 @@ import { ThemeProvider } from "../../../theme/index.ts";
 import Marketplace from "../Marketplace.tsx";
 import PersonasSettings from "../PersonasSettings.tsx";
 import PromptDetailPage from "../PromptDetailPage.tsx";
+import PromptPublishPage from "../PromptPublishPage.tsx";
 import PromptsPage from "../PromptsPage.tsx";
 
 const open = (at: string) =>
@@ -116,6 +117,34 @@ test("a saved draft takes the place of a typed submission only after the questio
   await press("Open");
   await press("Replace");
   await waitFor(() => expect(name()).toBe("Saved draft"));
+});
+
+test("two tabs with a new version of one prompt lose nothing of each other", async () => {
+  const { account } = await startTestService();
+  const slug = await submitPrompt(account, { visibility: "unlisted" });
+  renderPage(<PromptPublishPage />, { at: `/p?update=${slug}`, path: "/p" });
+  const body = await screen.findByLabelText<HTMLTextAreaElement>(/^Prompt body/);
+  await userEvent.type(body, " Mine.");
+  await submitPrompt(account, { updates: slug, name: "Renamed elsewhere", body: "Theirs, which is longer." });
+  await press("Publish prompt");
+  await screen.findByText(/changed elsewhere/);
+  await press("Keep mine");
+  await press("Publish prompt");
+  const find = async () => (await account.get(`/v1/marketplace/items/${slug}/latest`)).body;
+  await waitFor(async () =>
+    expect(await find()).toMatchObject({
+      version: "1.2.0",
+      name: "Renamed elsewhere",
+      body: "Sum up the contract in plain words, and list every deadline. Mine.",
+    }),
+  );
+});
+
+test("saved drafts that could not be loaded do not look as if there were none", async () => {
+  (await startTestService()).fail("GET /v1/templates/submissions");
+  open("?source=community");
+  await press("+ Submit");
+  await screen.findByText("That did not work.");
 });
 
 test("a privacy pack is uninstalled only after the question", async () => {

@@ -50,7 +50,9 @@ function RatingForm({
   async function submit(): Promise<void> {
     const address = addressOf(item);
     if (!address) return send.setError("Rating is unavailable for this item.");
-    if (!(await send.run(() => rateItem(address, rating, review.trim())))) return;
+    // This form does not know what was written on an earlier day.
+    const written = review.trim() || (initial.review && "") || undefined;
+    if (!(await send.run(() => rateItem(address, rating, written)))) return;
     change();
     onSubmitted({ rating, review: review.trim() });
   }

@@ -6,7 +6,7 @@ import { textList } from "#common/normalise.ts";
 import { errorText, TextField, useAction, useConfirmDialog } from "#ui/index.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
-import { addInstalledTheme, useTheme } from "../../../theme/index.ts";
+import { useInstalledTheme } from "../../../theme/index.ts";
 import { installItem } from "./api.ts";
 import { DrawerSection } from "./DrawerSection.tsx";
 
@@ -30,15 +30,14 @@ export function useInstall(
   const [confirm, question] = useConfirmDialog();
   const [answers, changeAnswers] = useFormDraft(`marketplace-blanks:${item.slug}`, NO_ANSWERS);
   const [blanks, setBlanks] = useState(() => Object.keys(answers));
-  const { wearNewTheme } = useTheme();
+  const wearTheme = useInstalledTheme();
 
   async function install(replaces = false): Promise<void> {
     try {
       const reply = await installItem(item, { replaces, answers });
       changeAnswers();
-      const themeId = reply.theme && addInstalledTheme(reply.theme);
-      if (themeId) wearNewTheme(themeId);
       onInstalled(item, reply);
+      if (reply.theme) wearTheme(reply.theme);
     } catch (failure) {
       if (!(failure instanceof ApiError)) throw failure;
       if (failure.code === "blanks_open") return setBlanks(textList(failure.body.blanks, 50, 50));

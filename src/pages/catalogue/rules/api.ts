@@ -70,13 +70,23 @@ function splitIntoBatches(artifacts: readonly ConvertedArtifact[]): ConvertedArt
   return batches;
 }
 
+export interface UnsavedArtifact {
+  readonly artifact: ConvertedArtifact;
+  readonly reason: string;
+}
+
 export async function saveBatch(artifacts: readonly ConvertedArtifact[], enable: boolean) {
   const sum = { saved: 0, total: 0, failed: 0, skipped: 0 };
+  const unsaved: UnsavedArtifact[] = [];
   for (const batch of splitIntoBatches(artifacts)) {
     const counts = await call("POST /v1/dwp/save-batch", { body: { artifacts: batch, enable } });
     for (const key of ["saved", "total", "failed", "skipped"] as const) sum[key] += counts[key];
+    for (const { at, reason } of counts.failures) {
+      const artifact = batch[at];
+      if (artifact) unsaved.push({ artifact, reason });
+    }
   }
-  return sum;
+  return { ...sum, unsaved };
 }
 
 export const listPacks = async () => (await call("GET /v1/packs")).packs;

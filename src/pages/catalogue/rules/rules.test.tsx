@@ -281,6 +281,21 @@ it("imports many rule files at once, each under a name of its own, and names wha
   expect(JSON.stringify(stored)).toContain("Use rule number 2.");
 });
 
+it("keeps the files that could not be saved on the page, each with its reason", async () => {
+  renderPage(LIBRARY);
+  await press("Import from another tool");
+  const card = within(await screen.findByRole("article", { name: "Cursor rules" }));
+  const input = card.getByText("Choose files").closest("article")?.querySelector("input") as HTMLInputElement;
+  await userEvent.upload(input, [
+    new File(["Be brief."], "brief.mdc"),
+    new File(["x".repeat(499_990)], "long.mdc"),
+  ]);
+  await press("Save 2 artifacts");
+  await screen.findByText(/Saved 1\/2, 1 failed/);
+  screen.getByText("The document is too long.");
+  expect([screen.queryByText("Brief"), screen.queryByText("Long")]).toEqual([null, expect.anything()]);
+});
+
 it("keeps a pasted rule file when the dialog closes, and imports more than one request can hold", async () => {
   const open = async () => {
     await press("Import from another tool");

@@ -78,9 +78,12 @@ function SourceCard({ source, isChosen, onChoose, onFiles }: SourceCardProps) {
 
 function ConvertedCard({
   artifact,
+  problem,
   onChange,
 }: {
   artifact: ConvertedArtifact;
+  /** Why it was not saved. */
+  problem: string | undefined;
   onChange(artifact: ConvertedArtifact): void;
 }) {
   const [isEditing, setIsEditing] = useState(false);
@@ -105,6 +108,7 @@ function ConvertedCard({
           </Button>
         </span>
       </div>
+      <ActionError text={problem ?? ""} />
       <TextAreaField
         label="Document"
         face="code"
@@ -128,6 +132,8 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
   const chosen = IMPORT_SOURCES.find(({ label }) => label === chosenLabel);
   const [pasted, setPasted] = useDraft<string>("rules:import-tool:text", "");
   const [result, setResult] = useState<Conversion & { source: ImportSource }>();
+  /** Why each of the artifacts was not saved; empty before the first try. */
+  const [problems, setProblems] = useState<readonly string[]>([]);
   const [isOn, setIsOn] = useState<boolean>();
   const [isEdited, setIsEdited] = useState(false);
   const [confirm, question] = useConfirmDialog();
@@ -141,14 +147,18 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
   const convertAll = (source: ImportSource, files: readonly File[]) =>
     action.run(async () => setResult({ ...(await convertFiles(source, files)), source }), "Import failed");
 
-  async function save(artifacts: readonly ConvertedArtifact[]) {
-    if (artifacts.length === 0) return;
-    const { saved, total, failed, skipped } = await saveBatch(artifacts, switchesOn);
+  /** What could not be saved stays here, to be mended. */
+  async function save(converted: NonNullable<typeof result>) {
+    if (converted.artifacts.length === 0) return;
+    const { saved, total, failed, skipped, unsaved } = await saveBatch(converted.artifacts, switchesOn);
     onImported();
-    if (failed > 0)
+    if (failed > 0) {
+      setResult({ ...converted, artifacts: unsaved.map(({ artifact }) => artifact) });
+      setProblems(unsaved.map(({ reason }) => reason));
       throw new Error(
         `Saved ${saved}/${total}, ${failed} failed${skipped > 0 ? `, ${skipped} skipped` : ""}.`,
       );
+    }
     forgetPasted();
     onClose();
   }
@@ -170,6 +180,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
   async function startOver() {
     if (!(await mayDiscard())) return;
     setResult(undefined);
+    setProblems([]);
     setIsOn(undefined);
     setIsEdited(false);
     forgetPasted();
@@ -184,7 +195,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
       <Button
         variant="primary"
         busy={action.busy && "Saving…"}
-        onClick={() => action.run(() => save(result.artifacts), "Bulk save failed")}
+        onClick={() => action.run(() => save(result), "Bulk save failed")}
       >
         Save {countArtifacts(result.artifacts)}
       </Button>
@@ -196,7 +207,9 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
         {result ? (
           <>
             <p role="status">
-              Converted {countArtifacts(result.artifacts)} from {result.source.label}.
+              {problems.length > 0
+                ? `Not saved: ${countArtifacts(result.artifacts)} from ${result.source.label}.`
+                : `Converted ${countArtifacts(result.artifacts)} from ${result.source.label}.`}
             </p>
             {result.warnings.length > 0 && (
               <Notice kind="warning">
@@ -223,6 +236,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
                 <ConvertedCard
                   key={at}
                   artifact={artifact}
+                  problem={problems[at]}
                   onChange={(changed) => {
                     setIsEdited(true);
                     setResult({ ...result, artifacts: result.artifacts.with(at, changed) });

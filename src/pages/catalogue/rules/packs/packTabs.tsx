@@ -7,7 +7,7 @@ import { EmptyPanel } from "../../../../components/EmptyPanel.tsx";
 import { QueryError } from "../../../../components/QueryError.tsx";
 import { readPrivateProfile } from "../../../../lib/privateProfile/api.ts";
 import { personaStore } from "../../../../lib/stores/personas.ts";
-import { addInstalledTheme, useTheme } from "../../../../theme/index.ts";
+import { useInstalledTheme } from "../../../../theme/index.ts";
 import { listBehaviors, listPacks } from "../api.ts";
 import { PackGrid } from "./PackGrid.tsx";
 import { QuickStartSection } from "./QuickStartSection.tsx";
@@ -21,7 +21,7 @@ interface PackTabProps {
 /** Nothing else on these tabs would show that an install has happened. */
 function useInstallNotice(onInstalled: () => void) {
   const [name, setName] = useState("");
-  const { setThemeId } = useTheme();
+  const wearTheme = useInstalledTheme();
   return {
     notice: name && (
       <div className="rules-toolbar">
@@ -32,11 +32,10 @@ function useInstallNotice(onInstalled: () => void) {
     ),
     onDone(installed: string, theme?: Readonly<Record<string, unknown>>) {
       setName(installed);
-      const themeId = theme && addInstalledTheme(theme);
-      if (themeId) setThemeId(themeId);
       // Its persona has become the active one.
       void personaStore.getState().hydrate();
       onInstalled();
+      if (theme) wearTheme(theme);
     },
   };
 }
