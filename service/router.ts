@@ -78,21 +78,22 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   }
 
   /** Answers with what parses the body: many arrive together, and are parsed one by one. */
-  async function receiveBody({ req }: Context): Promise<() => unknown> {
+  async function receiveBody({ req }: Context, accountId: string): Promise<() => unknown> {
     if (!(Number(req.header("content-length")) >= LARGE_BODY) || !req.raw.body || req.raw.bodyUsed) {
       const text = await req.text();
       return () => readJson(text);
     }
     const pieces: Uint8Array[] = [];
     for await (const piece of req.raw.body) pieces.push(piece);
-    const body = await heavyWork.run("readJson", pieces);
+    const body = await heavyWork.run(accountId, "readJson", pieces);
     return () => body;
   }
 
   async function serve(c: Context, { key, endpoint, handle }: Route): Promise<Response> {
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
-    const parseBody = endpoint.body && (await receiveBody(c));
-    await takeTurn(caller.account?.id ?? "");
+    const accountId = caller.account?.id ?? "";
+    const parseBody = endpoint.body && (await receiveBody(c, accountId));
+    await takeTurn(accountId);
     const request = {
       ...caller,
       params: c.req.param(),
@@ -101,7 +102,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       signal: c.req.raw.signal,
       c,
     };
-    if (endpoint.isHeavy) await heavyWork.readAhead(request.body);
+    if (endpoint.isHeavy) await heavyWork.readAhead(accountId, request.body);
     const program = caller.session && programs.nameOf(caller.session);
     if (caller.account && program) accessLog.addProgram(caller.account.id, program);
     const noteAccess = () =>
@@ -109,7 +110,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     // A look is written down before it happens, so that an export of the log ends with itself; a change once it has.
     if (c.req.method === "GET") noteAccess();
     const answer = () => serveProgram(program, () => handle(request));
-    const result = await (endpoint.isHeavy ? limits.takeTime(caller.account?.id ?? "", answer) : answer());
+    const result = await (endpoint.isHeavy ? limits.takeTime(accountId, answer) : answer());
     if (c.req.method !== "GET") noteAccess();
     if (endpoint.erases || c.req.method === "DELETE") await erasure.eraseDeleted();
     return result instanceof Response ? result : c.json(result);

@@ -19,7 +19,13 @@ import { badRequest, Refusal, refuse } from "../errors.ts";
 import { createEncryption } from "./encryption.ts";
 import { CUSTOM_DLP_KIND } from "./ledger/calls.ts";
 import { createNameFinder } from "./names/nameFinder.ts";
-import { compilePattern, createPatternCheck, createTimeLimit, escapeRegExp } from "./userPatterns.ts";
+import {
+  compilePattern,
+  createPatternCheck,
+  createSearch,
+  createTimeLimit,
+  escapeRegExp,
+} from "./userPatterns.ts";
 
 export const DEFAULT_DLP_PROFILE: DlpProfile = { tiers: ["regex"], customPatterns: [], customDenylist: [] };
 
@@ -44,13 +50,10 @@ function compileCustomPatterns(patterns: readonly CustomPattern[]): CustomRule[]
   });
 }
 
-function compileTerm(term: string): CustomRule {
-  const literal = new RegExp(escapeRegExp(term), "giu");
-  return {
-    rule: { id: "deny_list", label: "Deny list" },
-    find: (text) => [...text.matchAll(literal)].map(({ 0: match, index }) => [index, index + match.length]),
-  };
-}
+const compileTerm = (term: string): CustomRule => ({
+  rule: { id: "deny_list", label: "Deny list" },
+  find: createSearch({ source: escapeRegExp(term), flags: "giu", isOwn: true }),
+});
 
 const compileRules = ({ customPatterns, customDenylist }: DlpProfile) => [
   ...compileCustomPatterns(customPatterns),

@@ -22,7 +22,28 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
     for (const [key, { until }] of usedTimes) if (until <= now()) usedTimes.delete(key);
   }
 
+  /** Gives what counts the time that an account takes now, or refuses with 429 when it has used up this minute's. */
+  function openTime(accountId: string): () => void {
+    if (now() >= nextSweep) sweep();
+    const started = now();
+    const running = usedTimes.get(accountId);
+    const used = running && running.until > started ? running : { ms: 0, until: started + MINUTE_MS };
+    if (used.ms >= HEAVY_MS_A_MINUTE)
+      throw refuse(
+        429,
+        "rate_limited",
+        "What you sent last took long to check. Wait a minute and try again.",
+        { retry_after: Math.ceil((used.until - started) / 1_000) },
+      );
+    usedTimes.set(accountId, used);
+    return () => {
+      used.ms += now() - started;
+    };
+  }
+
   return {
+    openTime,
+
     /** Counts a try, or refuses it with 429. */
     take(what: string, most: number, minutes = 1): void {
       if (now() >= nextSweep) sweep();
@@ -39,23 +60,11 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
 
     /** Runs synchronous work and counts its time, or refuses with 429 when the account has used up this minute's. */
     takeTime<Result>(accountId: string, work: () => Result): Result {
-      const started = now();
-      const running = usedTimes.get(accountId);
-      const used = running && running.until > started ? running : { ms: 0, until: started + MINUTE_MS };
-      if (used.ms >= HEAVY_MS_A_MINUTE)
-        throw refuse(
-          429,
-          "rate_limited",
-          "What you sent last took long to check. Wait a minute and try again.",
-          {
-            retry_after: Math.ceil((used.until - started) / 1_000),
-          },
-        );
-      usedTimes.set(accountId, used);
+      const countTime = openTime(accountId);
       try {
         return work();
       } finally {
-        used.ms += now() - started;
+        countTime();
       }
     },
   };

@@ -9,7 +9,8 @@ const MAX_PATTERN_LENGTH = 2_000;
 const CHECK_LIMIT_MS = 3_000;
 const TOO_SLOW = "took too long to check.";
 
-export type FindSpans = (text: string) => Iterable<readonly [start: number, end: number]>;
+export type Span = readonly [start: number, end: number];
+export type FindSpans = (text: string) => Iterable<Span>;
 
 const compile = (pattern: string, ignoresCase = false) =>
   RE2JS.compile(RE2JS.translateRegExp(pattern), ignoresCase ? RE2JS.CASE_INSENSITIVE : 0);
@@ -76,17 +77,93 @@ export function createPatternCheck() {
   };
 }
 
-/**
- * The first search compiles, so that its time limit covers that too. Call this anew for each turn: an interrupted
- * search may leave a pattern's caches half written.
- */
-export function compilePattern(pattern: string, ignoresCase = false): FindSpans {
-  let compiled: RE2JS | undefined;
+/** What to search for, in a form that another thread understands. */
+export interface Wanted {
+  readonly source: string;
+  readonly flags: string;
+  /** Made of escaped words by the service itself, so that the engine's own search is safe. */
+  readonly isOwn?: boolean;
+}
+
+interface Search {
+  readonly wanted: Wanted;
+  readonly text: string;
+}
+
+function compileSearch({ source, flags, isOwn }: Wanted): FindSpans {
+  if (isOwn) {
+    const pattern = new RegExp(source, flags);
+    return (text) => [...text.matchAll(pattern)].map(({ 0: match, index }) => [index, index + match.length]);
+  }
+  const pattern = compile(source, flags.includes("i"));
   return function* find(text) {
-    compiled ??= compile(pattern, ignoresCase);
-    for (const matcher = compiled.matcher(text); matcher.find(); )
+    for (const matcher = pattern.matcher(text); matcher.find(); )
       if (matcher.end() > matcher.start()) yield [matcher.start(), matcher.end()];
   };
+}
+
+/** The first search compiles, so that its time limit covers that too. */
+export function createSearch(wanted: Wanted): FindSpans {
+  let compiled: FindSpans | undefined;
+  return (text) => {
+    const known = attempt?.known.find(wanted, text);
+    if (known) return known;
+    if (attempt) attempt.current = { wanted, text };
+    const search = compiled ?? compileSearch(wanted);
+    // An interrupted search may leave a pattern's caches half written, so only one that has ended is used again.
+    compiled = undefined;
+    const spans = [...search(text)];
+    compiled = search;
+    attempt?.known.add(wanted, text, spans);
+    if (attempt) attempt.current = undefined;
+    return spans;
+  };
+}
+
+export const compilePattern = (source: string, ignoresCase = false): FindSpans =>
+  createSearch({ source, flags: ignoresCase ? "i" : "" });
+
+/** What the searches of one function have found, so that it can begin again without repeating them. */
+export function createKnownSpans() {
+  const byText = new Map<string, Map<string, readonly Span[]>>();
+  const nameOf = ({ source, flags }: Wanted) => `${flags} ${source}`;
+  return {
+    find: (wanted: Wanted, text: string) => byText.get(text)?.get(nameOf(wanted)),
+    add(wanted: Wanted, text: string, spans: readonly Span[]): void {
+      const known = byText.get(text) ?? new Map<string, readonly Span[]>();
+      byText.set(text, known.set(nameOf(wanted), spans));
+    },
+  };
+}
+export type KnownSpans = ReturnType<typeof createKnownSpans>;
+
+/** How long the searches of one function may hold up everybody else. */
+const PATIENCE_MS = 50;
+let attempt:
+  | { readonly known: KnownSpans; readonly endsAt: number; current?: Search | undefined }
+  | undefined;
+
+/** Thrown where a search must go on in another thread. */
+export class LongSearch {
+  readonly wanted: Wanted;
+  readonly text: string;
+  readonly limitMs: number;
+  /** Counts the time that the other thread has taken. Throws when there is none left. */
+  readonly spend: (ms: number) => void;
+
+  constructor({ wanted, text }: Search, limitMs: number, spend: LongSearch["spend"]) {
+    [this.wanted, this.text, this.limitMs, this.spend] = [wanted, text, limitMs, spend];
+  }
+}
+
+/** Runs a function that searches. It throws a `LongSearch` for whatever is not known and takes long. */
+export function attemptSearches<Result>(known: KnownSpans, work: () => Result): Result {
+  attempt = { known, endsAt: performance.now() + PATIENCE_MS };
+  try {
+    return work();
+  } finally {
+    attempt = undefined;
+  }
 }
 
 export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
@@ -99,19 +176,35 @@ const watchdog = { script: new Script("work()"), context: createContext({}) };
  */
 export function createTimeLimit(limitMs: number, explain: () => Error) {
   let remainingMs = limitMs;
-  return <Result>(work: () => Result): Result => {
+  function spend(ms: number): void {
+    remainingMs -= ms;
     if (remainingMs <= 0) throw explain();
+  }
+  /** Undefined when the time was not enough. */
+  function runFor<Result>(ms: number, work: () => Result): { result: Result } | undefined {
     const started = performance.now();
     watchdog.context.work = work;
     try {
-      return watchdog.script.runInContext(watchdog.context, {
-        timeout: Math.max(1, Math.round(remainingMs)),
-      });
+      return {
+        result: watchdog.script.runInContext(watchdog.context, { timeout: Math.max(1, Math.round(ms)) }),
+      };
     } catch (failure) {
-      throw (failure as { code?: string }).code === "ERR_SCRIPT_EXECUTION_TIMEOUT" ? explain() : failure;
+      if ((failure as { code?: string }).code !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw failure;
+      return undefined;
     } finally {
       watchdog.context.work = undefined;
       remainingMs -= performance.now() - started;
     }
+  }
+  return <Result>(work: () => Result): Result => {
+    spend(0);
+    const patienceMs = attempt ? attempt.endsAt - performance.now() : remainingMs;
+    let done = runFor(Math.min(patienceMs, remainingMs), work);
+    if (!done && remainingMs > 0) {
+      if (attempt?.current) throw new LongSearch(attempt.current, remainingMs, spend);
+      done = runFor(remainingMs, work);
+    }
+    if (!done) throw explain();
+    return done.result;
   };
 }

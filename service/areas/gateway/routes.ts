@@ -68,7 +68,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       },
       async (screen) => {
         await screen.learnNames(() => listTexts(raw));
-        hidden = hideTexts(raw, body, passed, screen);
+        hidden = await screen.policies.runSearches(() => hideTexts(raw, body, passed, screen));
         return hidden.length;
       },
     );

@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { register, startTestCloud } from "../../testing/testCloud.ts";
+import { compilePattern, createTimeLimit } from "../userPatterns.ts";
+import { createHeavyWork } from "./heavyWork.ts";
 import { heavyTasks } from "./tasks.ts";
 
 test("threads read large uploads and documents, and refuse as the service itself does", async () => {
@@ -33,4 +35,37 @@ test("a pattern that only came after slow ones is never reported as one that can
   onTestFinished(() => clock.mockRestore());
   const readAhead = () => heavyTasks.readAhead([], { patterns: ["slow", "RECORD-\\d+"] });
   expect(readAhead).toThrow('The patterns took too long to check, up to "RECORD-\\d+".');
+});
+
+test("while a slow pattern searches in a thread, others are answered, and a text that takes too long is refused", async () => {
+  const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
+  onTestFinished(() => cloud.close());
+  const user = await register(cloud, "ada@example.org");
+  const { runSearches } = cloud.use(createHeavyWork);
+  // Each match looks as far as the text's end, so the time grows with the square of its length.
+  const search = (length: number, limitMs: number) => {
+    const withinLimit = createTimeLimit(limitMs, () => new Error("Too slow."));
+    const find = compilePattern("a(?:.*b)?");
+    return runSearches("", () => withinLimit(() => [...find("a".repeat(length))]).length);
+  };
+  const ended: string[] = [];
+  const searched = search(1_000_000, 3_000).catch(({ message }) => ended.push(message));
+  await user.get("/v1/auth/me").then(() => ended.push("answered"));
+  await searched;
+  expect(ended).toEqual(["answered", "Too slow."]);
+  expect(await search(5_000, 60_000)).toBe(5_000);
+});
+
+test("what a thread reads for an account counts towards its allowance, and a stranger's does not", async () => {
+  const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
+  onTestFinished(() => cloud.close());
+  const { run } = cloud.use(createHeavyWork);
+  const read = (accountId: string) => run(accountId, "readJson", [Buffer.from("{}")]);
+  const first = read("ada");
+  cloud.clock.now += 5_000;
+  // Ada's second one waits for her first, and finds nothing left.
+  await expect(Promise.all([first, read("ada")])).rejects.toMatchObject({ status: 429 });
+  await expect(Promise.all([read(""), read("ben")])).resolves.toEqual([{}, {}]);
+  cloud.clock.now += 60_000;
+  await expect(read("ada")).resolves.toEqual({});
 });

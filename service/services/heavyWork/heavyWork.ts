@@ -9,7 +9,8 @@ import { startThread } from "#node/startThread.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { rememberYaml } from "../artifacts/yaml.ts";
-import { rememberPatterns } from "../userPatterns.ts";
+import { createRateLimits } from "../rateLimits.ts";
+import { attemptSearches, createKnownSpans, LongSearch, rememberPatterns } from "../userPatterns.ts";
 import { type HeavyTasks, heavyTasks } from "./tasks.ts";
 import type { ThreadAnswer, ThreadTask } from "./thread.ts";
 
@@ -21,6 +22,8 @@ const IDLE_MS = 60_000;
 const LONG_TEXT = 4_000;
 
 interface Job extends ThreadTask {
+  /** Empty for a stranger. */
+  readonly accountId: string;
   readonly resolve: (value: never) => void;
   readonly reject: (failure: Error) => void;
 }
@@ -31,11 +34,11 @@ function* listLongTexts(value: unknown): Generator<string> {
     for (const part of Object.values(value)) yield* listLongTexts(part);
 }
 
-export function createHeavyWork({
-  config: { heavyThread },
-  onClose,
-}: Pick<ServiceContext, "config" | "onClose">) {
+export function createHeavyWork({ config: { heavyThread }, onClose, use }: ServiceContext) {
+  const limits = use(createRateLimits);
   const waiting: Job[] = [];
+  /** Whose work is under way: one account has one thread at a time. */
+  const busy = new Set<string>();
   const idle: { thread: Worker; timer: NodeJS.Timeout }[] = [];
   let running = 0;
 
@@ -63,9 +66,19 @@ export function createHeavyWork({
 
   async function startNext(module: URL): Promise<void> {
     if (running >= THREADS) return;
-    const job = waiting.shift();
+    const next = waiting.findIndex(({ accountId }) => !busy.has(accountId));
+    const [job] = next < 0 ? [] : waiting.splice(next, 1);
     if (!job) return;
+    let countTime: (() => void) | undefined;
+    try {
+      // Strangers share no allowance: one of them would use up everybody's.
+      countTime = job.accountId === "" ? undefined : limits.openTime(job.accountId);
+    } catch (refusal) {
+      job.reject(refusal as Error);
+      return startNext(module);
+    }
     running += 1;
+    busy.add(job.accountId);
     const rested = idle.pop();
     clearTimeout(rested?.timer);
     const thread = rested?.thread ?? startThread(module);
@@ -74,6 +87,8 @@ export function createHeavyWork({
     if (await runIn(thread, job))
       idle.push({ thread, timer: setTimeout(() => endIdle(thread), IDLE_MS).unref() });
     else void thread.terminate();
+    countTime?.();
+    busy.delete(job.accountId);
     running -= 1;
     void startNext(module);
   }
@@ -89,12 +104,13 @@ export function createHeavyWork({
   });
 
   async function run<Name extends keyof HeavyTasks>(
+    accountId: string,
     name: Name,
     ...args: Parameters<HeavyTasks[Name]>
   ): Promise<ReturnType<HeavyTasks[Name]>> {
     if (!heavyThread) return (heavyTasks[name] as (...args: unknown[]) => never)(...args);
     return new Promise((resolve, reject) => {
-      waiting.push({ name, args, resolve, reject });
+      waiting.push({ accountId, name, args, resolve, reject });
       void startNext(heavyThread);
     });
   }
@@ -102,11 +118,40 @@ export function createHeavyWork({
   return {
     run,
     /** Reads a request's documents and patterns, so that whoever handles it finds them known. */
-    async readAhead(body: unknown): Promise<void> {
+    async readAhead(accountId: string, body: unknown): Promise<void> {
       if (!heavyThread || !isRecord(body)) return;
-      const { documents, patterns } = await run("readAhead", [...new Set(listLongTexts(body))], body);
+      const { documents, patterns } = await run(
+        accountId,
+        "readAhead",
+        [...new Set(listLongTexts(body))],
+        body,
+      );
       for (const [text, reading] of documents) rememberYaml(text, reading);
       rememberPatterns(patterns);
+    },
+
+    /**
+     * Runs a function that searches texts for patterns of users. What takes long is searched for in a thread, and then the
+     * function begins again: it must do nothing that can't be done twice.
+     */
+    async runSearches<Result>(accountId: string, work: () => Result): Promise<Result> {
+      if (!heavyThread) return work();
+      const known = createKnownSpans();
+      for (;;) {
+        try {
+          return attemptSearches(known, work);
+        } catch (failure) {
+          if (!(failure instanceof LongSearch)) throw failure;
+          const { wanted, text, limitMs, spend } = failure;
+          const { ms, ends } = await run(accountId, "findSpans", wanted, text, limitMs);
+          spend(ms);
+          known.add(
+            wanted,
+            text,
+            Array.from({ length: ends.length / 2 }, (_, at) => [ends[2 * at] ?? 0, ends[2 * at + 1] ?? 0]),
+          );
+        }
+      }
     },
   };
 }

@@ -4,6 +4,7 @@ import { PRIVACY_PACK_KIND } from "#common/catalogue/kinds.ts";
 import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
 import { createPseudonyms, replaceSpans } from "#common/redaction/pseudonyms.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { createPackDetectors } from "../../../services/privacyPacks/detectors.ts";
 import { createPrivacyPacks } from "../../../services/privacyPacks/privacyPacks.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
@@ -16,7 +17,11 @@ const CHECKS_PER_MINUTE = 20;
 
 export default defineRoutes(privacyPacksApi, ({ use }) => {
   const [packs, items, installer] = [use(createPrivacyPacks), use(createItems), use(createInstaller)];
-  const [signatures, limits] = [use(createSignatures), use(createRateLimits)];
+  const [signatures, limits, heavyWork] = [
+    use(createSignatures),
+    use(createRateLimits),
+    use(createHeavyWork),
+  ];
   return {
     "GET /v1/pseudonymize/packs/installed": ({ account }) => ({
       packs: packs.list(account.id).map(({ slug, name, version }) => ({ slug, name, version })),
@@ -27,11 +32,12 @@ export default defineRoutes(privacyPacksApi, ({ use }) => {
       packs.uninstall(account.id, params.slug);
       return {};
     },
-    "POST /v1/pseudonymize/packs/:slug/test": ({ account, params, body: { text } }) => {
+    "POST /v1/pseudonymize/packs/:slug/test": async ({ account, params, body: { text } }) => {
       const manifest = items.get({ ...params, kind: PRIVACY_PACK_KIND }).body as PseudonymizerPackManifest;
       limits.take(`pack check ${account.id}`, CHECKS_PER_MINUTE);
       const started = performance.now();
-      const spans = createPseudonyms("off", createPackDetectors([manifest], "off")).spans(text);
+      const pseudonyms = createPseudonyms("off", createPackDetectors([manifest], "off"));
+      const spans = await heavyWork.runSearches(account.id, () => pseudonyms.spans(text));
       return {
         spans_redacted: spans.length,
         latency_ms: Math.round(performance.now() - started),

@@ -9,6 +9,7 @@ import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.t
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createPolicyPre } from "../../../services/assistant/steps/policyPre.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
+import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { findPackOf } from "../../../services/privacyPacks/detectors.ts";
 import { findViolations, keepsPlaceholders } from "./preservation.ts";
 import { CLEAN_UP, FULL_REWRITE, instructionsFor, TEMPLATE_VERSION, templateOf } from "./templates.ts";
@@ -24,6 +25,8 @@ export default defineRoutes(composerApi, ({ use }) => {
     use(createTurnResolver),
     use(createPolicyPre),
   ];
+
+  const heavyWork = use(createHeavyWork);
 
   async function rewrite(task: string, request: Omit<TurnRequest, "purpose">) {
     const instructions = instructionsFor(task);
@@ -44,7 +47,8 @@ export default defineRoutes(composerApi, ({ use }) => {
       const pseudonyms = policyPre.createTurnPseudonyms(turn);
       if (mode !== "off") await pseudonyms.learnNames(() => [prompt]);
       // With redaction off, only what an installed pack finds is worth a look.
-      const spans = pseudonyms.spans(prompt).filter(({ rule }) => mode !== "off" || findPackOf(rule.id));
+      const found = await heavyWork.runSearches(account.id, () => pseudonyms.spans(prompt));
+      const spans = found.filter(({ rule }) => mode !== "off" || findPackOf(rule.id));
       return {
         mode,
         redacted_prompt: replaceSpans(prompt, spans),

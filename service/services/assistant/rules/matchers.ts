@@ -2,7 +2,13 @@
 import { DETECTORS, type Detector, SECRETS } from "#common/redaction/detectors.ts";
 import { refuse } from "../../../errors.ts";
 import type { Trigger } from "../../artifacts/policy.ts";
-import { compilePattern, createTimeLimit, escapeRegExp, type FindSpans } from "../../userPatterns.ts";
+import {
+  compilePattern,
+  createSearch,
+  createTimeLimit,
+  escapeRegExp,
+  type FindSpans,
+} from "../../userPatterns.ts";
 import { keywordsOf } from "./topics.ts";
 
 const PII_DETECTOR_IDS = {
@@ -21,10 +27,7 @@ export const createMatchingLimit = () =>
     refuse(422, "policy_timeout", "This text took too long to check against your rules."),
   );
 
-function byRegExp(source: string, flags: string): FindSpans {
-  const pattern = new RegExp(source, flags);
-  return (text) => [...text.matchAll(pattern)].map(({ 0: match, index }) => [index, index + match.length]);
-}
+const findOwn = (source: string): FindSpans => createSearch({ source, flags: "gi", isOwn: true });
 
 const byDetectors =
   (detectors: readonly Detector[]): FindSpans =>
@@ -75,7 +78,7 @@ const inComparableForm =
 export function findWords(given: readonly string[]): FindSpans {
   const words = given.map(comparable).map(mergeGaps).filter(Boolean);
   if (words.length === 0) return () => [];
-  const find = byRegExp(`${anyOf(words, "[\\s_-]+")}(?:s|es|ed|d|ing)?`, "gi");
+  const find = findOwn(`${anyOf(words, "[\\s_-]+")}(?:s|es|ed|d|ing)?`);
   return (text) =>
     [...find(text)].filter(([start, end]) => !IS_WORD.test(text.charAt(start - 1) + text.charAt(end)));
 }
@@ -94,7 +97,7 @@ function createPlainMatcher(trigger: Trigger): FindSpans | undefined {
       const phrases = trigger.phrases.map(comparable).filter(Boolean);
       if (phrases.length === 0) return () => [];
       // A match runs to the end of its word, so the beginning of a key stands for the whole key.
-      return byRegExp(`${anyOf(phrases, "\\s+")}[\\w-]*`, "gi");
+      return findOwn(`${anyOf(phrases, "\\s+")}[\\w-]*`);
     }
     case "pii_block": {
       const ids = trigger.categories.map((category) => PII_DETECTOR_IDS[category]);

@@ -4,6 +4,7 @@ import { VENDOR_IDS } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import type { ActionType, Phase, Trigger } from "../../artifacts/policy.ts";
+import { createHeavyWork } from "../../heavyWork/heavyWork.ts";
 import { createRateLimits } from "../../rateLimits.ts";
 import { createKeys } from "../keys.ts";
 import { parsePin } from "../models.ts";
@@ -38,7 +39,7 @@ const explainBlock = (rule: ActiveRule) =>
 const nameRule = ({ policy: { id, name }, isOwn }: ActiveRule) => ({ name, ...(isOwn && { id }) });
 
 export function createPolicies({ use }: ServiceContext) {
-  const limits = use(createRateLimits);
+  const [limits, heavyWork] = [use(createRateLimits), use(createHeavyWork)];
   const [listActiveRules, { alert, bookBlock }, keys] = [
     use(createActiveRules),
     use(createRuleAlerts),
@@ -113,6 +114,9 @@ export function createPolicies({ use }: ServiceContext) {
     }
 
     return {
+      /** Runs a function that applies patterns, so that nobody waits for a slow one. The function may run again. */
+      runSearches: <Result>(work: () => Result) => heavyWork.runSearches(turn.accountId, work),
+
       /** For what the user sends in this turn. It may refuse the turn. */
       checkInput: (text: string): string => runRules(inputRules, text, actBeforeAnswer),
 

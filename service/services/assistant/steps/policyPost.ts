@@ -52,7 +52,9 @@ export function createPolicyPost({ use }: ServiceContext) {
   }
 
   async function presentAnswer(routed: RoutedTurn, answer: TurnAnswer) {
-    const { text, isBlocked, redirects } = check(routed, answer.content);
+    const { text, isBlocked, redirects } = await routed.screened.policies.runSearches(() =>
+      check(routed, answer.content),
+    );
     if (isBlocked) return { content: text, detail: "blocked by a rule", isReplaced: true };
     const guidelines = routed.retrieved.instructions.flatMap(({ text, rewrites }) => (rewrites ? text : []));
     const rules = [...guidelines, ...redirects.map(describeRedirect)];

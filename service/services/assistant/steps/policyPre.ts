@@ -128,15 +128,14 @@ export function createPolicyPre({ use }: ServiceContext) {
       const opened = open(turn);
       await opened.learnNames(() => listTexts(turn));
       const { policies, screen, screenInput, screenEarlier } = opened;
-      const prompt = screenInput(turn.prompt);
-      const messages = (turn.messages ?? []).map(({ role, content }) => ({
-        role,
-        content: screenEarlier(content),
-      }));
-      const textFiles = (turn.textFiles ?? []).map(({ name, text }) => ({
-        name: screen(name),
-        text: screenInput(text),
-      }));
+      const { runSearches } = policies;
+      const prompt = await runSearches(() => screenInput(turn.prompt));
+      const messages: Message[] = [];
+      for (const { role, content } of turn.messages ?? [])
+        messages.push({ role, content: await runSearches(() => screenEarlier(content)) });
+      const textFiles: TextFile[] = [];
+      for (const { name, text } of turn.textFiles ?? [])
+        textFiles.push(await runSearches(() => ({ name: screen(name), text: screenInput(text) })));
       const matched = policies.listActions().length > 0 ? "a rule matched · " : "";
       const hidden = Object.values(opened.countRedactions()).reduce((sum, count) => sum + count, 0);
       const mode = redactionModeOf(turn);

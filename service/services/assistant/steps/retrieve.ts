@@ -237,8 +237,9 @@ export function createRetrieve({ use }: ServiceContext) {
       ]);
       await screened.learnNames(() => [standingText, furtherText]);
       // The next question brings other knowledge, and a cache holds only what comes again word for word.
+      const hide = (text: string) => screened.policies.runSearches(() => screened.screen(text));
       const cachedPrefix =
-        standingText && screened.policies.cachesInstructions ? screened.screen(standingText) : undefined;
+        standingText && screened.policies.cachesInstructions ? await hide(standingText) : undefined;
       const messages = turn.retrieval?.keepsAllMessages
         ? screened.messages
         : fitMessages(screened.messages, limitsOf(turn));
@@ -250,8 +251,8 @@ export function createRetrieve({ use }: ServiceContext) {
       }));
       return {
         system: cachedPrefix
-          ? joinTexts([cachedPrefix, furtherText && screened.screen(furtherText)])
-          : screened.screen(joinTexts([standingText, furtherText])),
+          ? joinTexts([cachedPrefix, furtherText && (await hide(furtherText))])
+          : await hide(joinTexts([standingText, furtherText])),
         cachedPrefix,
         messages,
         prompt: joinTexts([...files.map(showFile), screened.prompt]),
