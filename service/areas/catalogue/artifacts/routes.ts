@@ -158,7 +158,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
 
     "POST /v1/dwp/validate": async ({ account, body }) => {
       try {
-        await heavyWork.readAhead(body);
+        await heavyWork.readAhead(account.id, body);
         return limits.takeTime(account.id, () => validateDocument(body.yaml));
       } catch (failure) {
         // A document that takes too long to check is a wrong one, and its page shows why.
