@@ -217,7 +217,11 @@ export const memoryApi = {
   "PUT /v1/tesk/memory/preferences/:topic": {
     access: "account",
     sessionOnly: true,
-    body: z.object({ policy: z.enum(TOPIC_POLICIES), sensitive_consent: z.boolean().default(false) }),
+    body: z.object({
+      policy: z.enum(TOPIC_POLICIES),
+      sensitive_consent: z.boolean().default(false),
+      base: saveBase,
+    }),
     reply: reply<{ preference: TopicPreference }>(),
   },
   /** What the active memories are about: themselves, their topics, and the people, places and projects that they name. */

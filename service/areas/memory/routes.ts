@@ -22,6 +22,7 @@ import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore } from "../../services/memories/store.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
+import { mergeSaved } from "../../services/mergeSaved.ts";
 
 const scopeIn = (body: { scope_type: string; scope_id: string }) => ({
   type: body.scope_type,
@@ -161,7 +162,10 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         throw badRequest(
           "A topic has up to 64 letters and digits, with dots, underscores or hyphens between them.",
         );
-      const { policy, sensitive_consent: sensitiveConsent } = body;
+      const stored = policies.list(account.id).find((known) => known.topic === topic.toLowerCase());
+      const { policy, sensitive_consent: sensitiveConsent } = stored
+        ? mergeSaved({ policy: stored.policy, sensitive_consent: stored.sensitiveConsent }, body)
+        : body;
       return { preference: policies.set(account.id, { topic, policy, sensitiveConsent }) };
     },
 

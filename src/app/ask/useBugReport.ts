@@ -22,13 +22,13 @@ const BLANK: Draft = { happened: "", expected: "", severity: "annoying", include
 
 export function useBugReport(userId: string | undefined, context: BugContext) {
   const { pathname } = useLocation();
-  const [draft, setDraft] = useFormDraft("ask:bug", BLANK);
+  const [draft, setDraft, removeSent] = useFormDraft("ask:bug", BLANK);
   const [status, setStatus] = useState<"sent" | "saved" | "queued" | null>(null);
   const { busy, run } = useAction();
   /** Sending the same draft again is the same report, also when its first attempt waits in the queue. */
   const clientId = useRef<string | null>(null);
 
-  function edit(change?: Partial<Draft>): void {
+  function edit(change: Partial<Draft>): void {
     clientId.current = null;
     setDraft(change);
   }
@@ -60,8 +60,9 @@ export function useBugReport(userId: string | undefined, context: BugContext) {
     try {
       const { tracked } = await postBugReport(report);
       dequeueBugReport(userId, report);
-      edit();
-      if (draft.severity !== BLANK.severity) edit({ severity: draft.severity });
+      clientId.current = null;
+      removeSent(draft);
+      if (draft.severity !== BLANK.severity) setDraft({ severity: draft.severity });
       setStatus(tracked === false ? "saved" : "sent");
     } catch {
       queueBugReport(userId, report);

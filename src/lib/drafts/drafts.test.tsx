@@ -8,10 +8,12 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import DlpAdmin from "../../pages/admin/DlpAdmin.tsx";
 import { Comments } from "../../pages/catalogue/marketplace/Comments.tsx";
+import { PromptTestDialog } from "../../pages/catalogue/prompts/PromptTestDialog.tsx";
 import Compare from "../../pages/chat/Compare.tsx";
 import Debate from "../../pages/chat/Debate.tsx";
 import Review from "../../pages/chat/Review.tsx";
 import { PasteTab } from "../../pages/history/import/PasteTab.tsx";
+import { CreateProjectDialog } from "../../pages/history/projects/CreateProjectDialog.tsx";
 import { AddSourceDialog } from "../../pages/history/sources/AddSourceDialog.tsx";
 import { RememberThis } from "../../pages/memory/home/RememberThis.tsx";
 import { QuickCapture } from "../../pages/memory/library/QuickCapture.tsx";
@@ -22,6 +24,9 @@ import { GuidelinesEditor } from "../../pages/settings/context/GuidelinesEditor.
 import { NotificationsSection } from "../../pages/settings/notifications/NotificationsSection.tsx";
 import { SyncSettingsSection } from "../../pages/settings/storage/SyncSettingsSection.tsx";
 import BudgetSettings from "../../pages/usage/BudgetSettings.tsx";
+import { Connections } from "../../pages/work/setup/Connections.tsx";
+import { RequestForms } from "../../pages/work/setup/RequestForms.tsx";
+import { Workflows } from "../../pages/work/setup/Workflows.tsx";
 import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
 import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
 import { signOutByHand } from "../signOut.ts";
@@ -75,6 +80,16 @@ test.each<[place: string, Page: ComponentType, field: string]>([
   ["a new source", () => <AddSourceDialog onClose={() => {}} onAdded={() => {}} />, "URL"],
   ["a question about a room", () => <PrivateAsidePanel roomId="harbour" entries={[]} />, "Ask privately"],
   ["the deny list", DlpAdmin, "Custom deny list"],
+  ["a pattern that is not added yet", DlpAdmin, "ID"],
+  ["a new project", () => <CreateProjectDialog onClose={() => {}} />, "Project name"],
+  ["a request form", () => <RequestForms projectId="farm" onNotice={() => {}} />, "Form name"],
+  ["a workflow", () => <Workflows projectId="farm" onNotice={() => {}} />, "What needs to happen"],
+  ["a connection", () => <Connections projectId="farm" onNotice={() => {}} />, "Owner"],
+  [
+    "a trial of a prompt",
+    () => <PromptTestDialog slug="tide" onClose={() => {}} onGraded={() => {}} />,
+    "Sample",
+  ],
 ])("what is typed into %s outlasts another page and a reload", async (_place, Page, field) => {
   await startTestService();
   const first = renderPage(<Page />);

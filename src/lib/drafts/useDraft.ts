@@ -31,17 +31,27 @@ export function useOutgoingText(name: string) {
 }
 
 /**
- * The fields of a form over no stored record, such as one that publishes something. `initial` must not change. The
- * setter changes the named fields; without any it forgets them all, for a form that was sent or thrown away.
+ * The fields of a form over no stored record, such as one that publishes something. The second function changes the
+ * named fields; without any it forgets them all, for a form that is thrown away. The third one is for a form that was
+ * sent: it forgets what was sent, and keeps what the user has typed meanwhile.
  */
 export function useFormDraft<T extends object>(
   name: string,
   initial: T,
-): readonly [T, (fields?: Partial<T>) => void] {
+): readonly [T, (fields?: Partial<T>) => void, (sent: T) => void] {
   const kept = useStore(draftStore, ({ byName }) => byName.get(name)?.value) as Partial<T> | undefined;
   const set = useCallback(
     (fields?: Partial<T>) => keepDraft(name, fields && { ...(readDraft(name) as Partial<T>), ...fields }),
     [name],
   );
-  return [{ ...initial, ...kept }, set];
+  const removeSent = useCallback(
+    (sent: T) => {
+      const typed = Object.entries(readDraft(name) ?? {}).filter(
+        ([field, value]) => value !== sent[field as keyof T],
+      );
+      keepDraft(name, typed.length > 0 ? Object.fromEntries(typed) : undefined);
+    },
+    [name],
+  );
+  return [{ ...initial, ...kept }, set, removeSent];
 }

@@ -4,16 +4,21 @@ import { useState } from "react";
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
 import { Badge, Button, PaneEmptyState, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
+import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { approveTemplate, loadModerationQueue, rejectTemplate } from "./api.ts";
 
 const slugOf = (item: ModerationQueueItem) => item.slug || item.id;
 
 function ModerationQueueCard({ item, onDecided }: { item: ModerationQueueItem; onDecided(): void }) {
   const [showsBody, setShowsBody] = useState(false);
-  const [reason, setReason] = useState("");
+  const [reason, setReason] = useDraft<string>(`moderation:${slugOf(item)}`, "");
   const decision = useAction();
   const decide = (send: (slug: string) => Promise<unknown>) =>
-    decision.run(() => send(slugOf(item)).then(onDecided));
+    decision.run(async () => {
+      await send(slugOf(item));
+      setReason("");
+      onDecided();
+    });
   return (
     <li>
       <div className="report__head">

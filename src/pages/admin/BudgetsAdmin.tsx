@@ -5,6 +5,7 @@ import type { BudgetEnvelope } from "#common/api/budgets.ts";
 import { capitalize } from "#common/text.ts";
 import { Badge, Button, IconButton, Meter, PaneEmptyState, SvgIcon, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
+import { useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { formatDollars } from "../../lib/format.ts";
 import { deleteEnvelope, loadEnvelopes } from "./api.ts";
 import { BREACH_ACTION_LABELS, EMPTY_ENVELOPE, EnvelopeForm } from "./envelopes/EnvelopeForm.tsx";
@@ -43,13 +44,13 @@ function EnvelopeCard({ envelope, onDelete }: { envelope: BudgetEnvelope; onDele
 export default function BudgetsAdmin() {
   const envelopes = useLoad(loadEnvelopes);
   const [isAdding, setIsAdding] = useState(false);
-  const [draft, setDraft] = useState(EMPTY_ENVELOPE);
+  const [draft, changeDraft] = useFormDraft("admin:envelope", EMPTY_ENVELOPE);
   // After a failure too: the list then shows that the envelope is still there.
   const remove = (id: string) => deleteEnvelope(id).then(envelopes.reload, envelopes.reload);
 
   function finishAdding() {
     setIsAdding(false);
-    setDraft(EMPTY_ENVELOPE);
+    changeDraft();
     void envelopes.reload();
   }
 
@@ -65,7 +66,7 @@ export default function BudgetsAdmin() {
       {isAdding && (
         <EnvelopeForm
           draft={draft}
-          onChange={setDraft}
+          onChange={changeDraft}
           onSaved={finishAdding}
           onCancel={() => setIsAdding(false)}
         />

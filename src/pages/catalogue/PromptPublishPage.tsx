@@ -119,7 +119,7 @@ function PromptForm({
 }) {
   const navigate = useNavigate();
   const categories = useLoad(listCategories);
-  const [form, setFields] = useFormDraft(draftName, initial);
+  const [form, setFields, removeSent] = useFormDraft(draftName, initial);
   const [refusal, setRefusal] = useState<SaveRefusal>();
   const sending = useAction((failure) => (readRefusal(failure) ? "" : explainFailure(failure)));
 
@@ -154,7 +154,7 @@ function PromptForm({
         setRefusal(readRefusal(failure));
         throw failure;
       });
-      setFields();
+      removeSent(form);
       if (status === "pending_review") await navigate(LIST_PATH, { state: { submitted: true, slug } });
       else await navigate(`${LIST_PATH}/${encodeURIComponent(slug)}`);
     });

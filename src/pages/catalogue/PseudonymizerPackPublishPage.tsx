@@ -69,7 +69,8 @@ function Submitted() {
 
 export default function PseudonymizerPackPublishPage() {
   const categories = useLoad(listCategories);
-  const [{ step, metadata, patterns }, change] = useFormDraft("privacy-pack:new", EMPTY_PACK);
+  const [pack, change, removeSent] = useFormDraft("privacy-pack:new", EMPTY_PACK);
+  const { step, metadata, patterns } = pack;
   const setStep = (next: number) => change({ step: next });
   // The signing key is never kept.
   const [signing, setSigning] = useState<Signing>({ isOn: false, key: "" });
@@ -94,7 +95,7 @@ export default function PseudonymizerPackPublishPage() {
       const found = await submitPack(buildManifest(metadata, patterns), key);
       setProblems(found);
       if (found.length > 0) return;
-      change();
+      removeSent(pack);
       setDone(true);
     }, "Publish failed");
 

@@ -16,14 +16,14 @@ export default function ShareTarget() {
     text: params.get("text") ?? "",
     url: params.get("url") ?? "",
   });
-  const [shared, change] = useFormDraft(`share:${params}`, received);
+  const [shared, change, removeSent] = useFormDraft(`share:${params}`, received);
   const [receipt, setReceipt] = useState<Awaited<ReturnType<typeof saveSharedContent>>>();
   const { busy, error, run } = useAction();
 
   const save = () =>
     run(async () => {
       setReceipt(await saveSharedContent(shared));
-      change();
+      removeSent(shared);
     }, "Failed to save shared content.");
   const bind = (name: keyof typeof shared) => ({
     value: shared[name],

@@ -372,3 +372,15 @@ it("a project is created and renamed, and Escape renames nothing", async () => {
     { title: "Second" },
   ]);
 });
+
+it("a project's new name that could not be saved stays in its field", async () => {
+  const { id } = (await service.account.post("/v1/projects", { title: "First" })).body.project;
+  const goOn = service.fail(`PATCH /v1/projects/${id}`);
+  renderPage(<Projects />);
+  await press("Rename");
+  await userEvent.keyboard("Renamed{Enter}");
+  await screen.findByText("That did not work.");
+  goOn();
+  await userEvent.type(screen.getByDisplayValue("Renamed"), "{Enter}");
+  await screen.findAllByText("Renamed", { selector: ".named" });
+});

@@ -100,13 +100,18 @@ export const getProfile = ({ scope_type: scopeType, scope_id: scopeId }: MemoryS
   call("GET /v1/tesk/memory/profiles/:scopeType/:scopeId", { params: { scopeType, scopeId } });
 
 export const listTopicPolicies = async () => (await call("GET /v1/tesk/memory/preferences")).preferences;
-export const setTopicPolicy = async ({ topic, policy, sensitiveConsent }: TopicPreference) =>
-  (
-    await call("PUT /v1/tesk/memory/preferences/:topic", {
-      params: { topic },
-      body: { policy, sensitive_consent: sensitiveConsent },
-    })
-  ).preference;
+/** `seen` is the row that the user has changed. */
+export const setTopicPolicy = async (wanted: TopicPreference, seen: TopicPreference) => {
+  const toBody = ({ policy, sensitiveConsent }: TopicPreference) => ({
+    policy,
+    sensitive_consent: sensitiveConsent,
+  });
+  const reply = await call("PUT /v1/tesk/memory/preferences/:topic", {
+    params: { topic: wanted.topic },
+    body: { ...toBody(wanted), base: toBody(seen) },
+  });
+  return reply.preference;
+};
 
 export const getDailyVendors = async () =>
   textList((await call("GET /v1/prefs")).prefs.memory_auto_sync_vendors, 10, 32);

@@ -269,3 +269,17 @@ it("a repository's decisions are remembered under their titles, and then count a
     { summary: "Tests", body: "Vitest" },
   ]);
 });
+
+it("a topic that another device never remembers stays so, whatever this page still shows", async () => {
+  const path = "/v1/tesk/memory/preferences/health";
+  await service.account.put(path, { policy: "ask" });
+  renderPage(<MemorySettings />);
+  const consent = await screen.findByRole("checkbox", { name: "OK to remember sensitive details" });
+  await service.account.put(path, { policy: "never" });
+  await userEvent.click(consent);
+  await waitFor(async () =>
+    expect((await read("/v1/tesk/memory/preferences")).preferences).toEqual([
+      { topic: "health", policy: "never", sensitiveConsent: true },
+    ]),
+  );
+});

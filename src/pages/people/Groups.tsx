@@ -15,16 +15,17 @@ import { createGroup, listGroups } from "./social/api.ts";
 const EMPTY_GROUP = { name: "", description: "" };
 
 function CreateGroupDialog({ onCreated, onClose }: { onCreated(group: SocialGroup): void; onClose(): void }) {
-  const [{ name, description }, change] = useFormDraft("group:new", EMPTY_GROUP);
+  const [group, change, removeSent] = useFormDraft("group:new", EMPTY_GROUP);
+  const { name, description } = group;
   return (
     <FormDialog
       title="Create group"
       size="md"
       isComplete={name.trim() !== ""}
       submit={async () => {
-        const group = await createGroup(name.trim(), description.trim());
-        change();
-        onCreated(group);
+        const created = await createGroup(name.trim(), description.trim());
+        removeSent(group);
+        onCreated(created);
       }}
       onClose={onClose}
     >

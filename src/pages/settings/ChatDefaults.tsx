@@ -6,6 +6,7 @@ import type { AccountPreferences } from "#common/preferences.ts";
 import { Badge, ChoiceList, localStore, SaveButton, SwitchRow, useLoad, useSave } from "#ui/index.ts";
 import { CHAT_DEFAULT_KEYS } from "../../lib/chat/conversationSettings.ts";
 import { DEFAULT_CHAT_PREFS, pickLike } from "../../lib/chat/preferences.ts";
+import { useUnsavedChanges } from "../../lib/drafts/unsaved.ts";
 import { advancedAddress } from "../../lib/navigation/homes.ts";
 import { useComposerView } from "../../lib/preferences/composerView.ts";
 import { readPromptPrefs, savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
@@ -97,9 +98,17 @@ function NewChatDefaultsCard({
   );
 }
 
+const pickChanges = <Values extends object>(now: Values, before: Values) =>
+  Object.fromEntries(
+    Object.entries(now).filter(([name, value]) => value !== before[name as keyof Values]),
+  ) as Partial<Values>;
+
 export default function ChatDefaults() {
-  const [newChat, setNewChat] = useState(readNewChatDefaults);
-  const [proSettings, setProSettings] = useState(loadProSettings);
+  const [opened, setOpened] = useState(() => ({ newChat: readNewChatDefaults(), pro: loadProSettings() }));
+  const [newChat, setNewChat] = useState(opened.newChat);
+  const [proSettings, setProSettings] = useState(opened.pro);
+  const [edits, setEdits] = useState({ made: 0, saved: 0 });
+  useUnsavedChanges(edits.made !== edits.saved, "The chat defaults are not saved.");
   const [chosenPreview, setChosenPreview] = useState<boolean>();
   const account = useLoad(loadPreferences).data;
   const showPreview = chosenPreview ?? account?.prompt_defaults?.showPreview ?? readChatPrefs().showPreview;
@@ -109,11 +118,17 @@ export default function ChatDefaults() {
   const save = useSave();
 
   const saveDefaults = async () => {
-    const entries = Object.entries({ ...newChat, [PRO_SETTINGS_KEY]: JSON.stringify(proSettings) });
+    // Only what was changed here: another tab may have stored the rest anew.
+    const pro = { ...loadProSettings(), ...pickChanges(proSettings, opened.pro) };
+    const entries = Object.entries({
+      ...pickChanges(newChat, opened.newChat),
+      [PRO_SETTINGS_KEY]: JSON.stringify(pro),
+    });
     for (const [key, text] of entries) localStore.set(key, text);
     savePromptPrefs({ showPreview, approvalPolicy });
     const isStored = entries.every(([key, text]) => localStore.get(key) === text);
     if (!isStored || readPromptPrefs().showPreview !== showPreview) throw new Error(STORAGE_REFUSED);
+    setOpened({ newChat, pro: proSettings });
     // A policy that the user did not touch must not replace the account's with this browser's.
     if (chosenPolicy) await saveAppPrefs({ plan_approval_policy: chosenPolicy });
     if (chosenPreview === undefined) return;
@@ -124,11 +139,15 @@ export default function ChatDefaults() {
       base: { prompt_defaults },
     });
   };
+  const submit = async () => {
+    if (await save.run(saveDefaults)) setEdits((now) => ({ ...now, saved: edits.made }));
+  };
   /** An edit takes the "Saved" mark back. */
   const editing =
     <Value,>(set: (value: Value) => void) =>
     (value: Value) => {
       save.clearSaved();
+      setEdits((now) => ({ ...now, made: now.made + 1 }));
       set(value);
     };
 
@@ -167,7 +186,7 @@ export default function ChatDefaults() {
       <div className="stack settings-save-bar">
         <ErrorLine text={save.error} />
         <div>
-          <SaveButton save={save} savedLabel="✓ Saved" onClick={() => save.run(saveDefaults)}>
+          <SaveButton save={save} savedLabel="✓ Saved" onClick={submit}>
             Save defaults
           </SaveButton>
         </div>

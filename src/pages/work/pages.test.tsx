@@ -1,4 +1,4 @@
-import { fireEvent, screen, within } from "@testing-library/react";
+import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -6,6 +6,7 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import Routines from "./Routines.tsx";
 import WorkBoard from "./WorkBoard.tsx";
+import WorkInsights from "./WorkInsights.tsx";
 import WorkItemDetail from "./WorkItemDetail.tsx";
 
 const WORK = "/v1/work-management";
@@ -109,6 +110,43 @@ test("what is typed while a task is being saved stays, and is saved by the next 
   screen.getByDisplayValue("Count the geese and ducks");
   await press("Save changes");
   await expect.poll(async () => (await read()).description).toBe("Count the geese and ducks");
+});
+
+test("a milestone's save keeps its other date, and what is typed meanwhile", async () => {
+  const { account, item, hold } = await startWithTask();
+  renderPage(<WorkInsights />, { at: `/${item.project_id}`, path: ":projectId" });
+  const name = await screen.findByLabelText("Name");
+  await userEvent.type(name, "Tide");
+  await userEvent.type(screen.getByLabelText("Due"), "2031-05-05");
+  await press("Save");
+  await screen.findByText(/^Milestone Tide.*due/);
+  expect(name).toHaveProperty("value", "");
+
+  await userEvent.type(name, "Tide");
+  await userEvent.type(screen.getByLabelText("Starts"), "2031-05-01");
+  const answer = hold("PUT");
+  await press("Save");
+  await userEvent.type(name, " two");
+  answer();
+  await waitFor(() => expect(screen.getByLabelText("Starts")).toHaveProperty("value", ""));
+  expect(name).toHaveProperty("value", "Tide two");
+  const path = `${WORK}/projects/${item.project_id}/milestones`;
+  expect((await account.get(path)).body.milestones).toMatchObject([
+    { name: "Tide", starts_at: "2031-05-01T00:00:00.000Z", due_at: "2031-05-05T00:00:00.000Z" },
+  ]);
+});
+
+test("saved filters of the same name are replaced only after a question", async () => {
+  const { account, item, openBoard } = await startWithTask();
+  const path = `${WORK}/projects/${item.project_id}/views`;
+  openBoard();
+  const name = await screen.findByLabelText("Name for these filters");
+  await account.post(path, { name: "Urgent", filter: { text: "geese" } });
+  await userEvent.type(name, "Urgent{Enter}");
+  await screen.findByText('Replace the view "Urgent"?');
+  await press("Cancel");
+  expect(name).toHaveProperty("value", "Urgent");
+  expect((await account.get(path)).body.views).toMatchObject([{ filter: { text: "geese" } }]);
 });
 
 test("a failed list of routines does not look empty, and a failed import keeps its text", async () => {

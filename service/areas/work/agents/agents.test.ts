@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { KEYS_WITH_SEARCH, noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
 
@@ -123,7 +124,9 @@ test("a saved agent keeps to its tools, its steps and its cost", async () => {
 });
 
 test("without a key or a local model a run fails and says how to give one", async () => {
-  const { ada } = await startWorkScene({ env: {}, vendorOrigins: {} });
+  // The models of the test before are known for a while.
+  forgetLocalModels();
+  const { ada } = await startWorkScene({ env: {}, vendorOrigins: { ollama: "http://127.0.0.1:1" } });
   expect((await ada.post("/v1/agents/run", run)).body).toMatchObject({
     status: "failed",
     output: expect.stringContaining("Add yours in the settings"),

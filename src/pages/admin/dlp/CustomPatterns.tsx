@@ -4,6 +4,7 @@ import { type ChangeEvent, type FormEvent, useState } from "react";
 import type { CustomPattern } from "#common/api/admin/dlp.ts";
 import { AlertLine, Button, IconButton } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 
 const EMPTY = { id: "", label: "", pattern: "" };
 
@@ -29,13 +30,13 @@ export function CustomPatterns({
   patterns: CustomPattern[];
   onChange(patterns: CustomPattern[]): void;
 }) {
-  const [draft, setDraft] = useState(EMPTY);
+  const [draft, change] = useFormDraft("admin:dlp-pattern", EMPTY);
   const [fault, setFault] = useState<string>();
   const bind = (name: keyof typeof EMPTY, label: string) => ({
     "aria-label": label,
     placeholder: label,
     value: draft[name],
-    onChange: (event: ChangeEvent<HTMLInputElement>) => setDraft({ ...draft, [name]: event.target.value }),
+    onChange: (event: ChangeEvent<HTMLInputElement>) => change({ [name]: event.target.value }),
   });
 
   function add(event: FormEvent) {
@@ -48,7 +49,7 @@ export function CustomPatterns({
       ...patterns,
       { id, label: draft.label.trim() || id, pattern: draft.pattern.trim(), flags: "g" },
     ]);
-    setDraft(EMPTY);
+    change();
   }
 
   return (

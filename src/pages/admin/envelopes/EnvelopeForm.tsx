@@ -29,15 +29,14 @@ const explain = (failure: unknown) =>
 
 export interface EnvelopeFormProps {
   draft: EnvelopeDraft;
-  onChange(draft: EnvelopeDraft): void;
+  onChange(fields: Partial<EnvelopeDraft>): void;
   onSaved(): void;
   onCancel(): void;
 }
 
-export function EnvelopeForm({ draft, onChange, onSaved, onCancel }: EnvelopeFormProps) {
+export function EnvelopeForm({ draft, onChange: change, onSaved, onCancel }: EnvelopeFormProps) {
   const save = useAction(explain);
   const [confirm, question] = useConfirmDialog();
-  const change = (fields: Partial<EnvelopeDraft>) => onChange({ ...draft, ...fields });
 
   /** Saving replaces one of the same scope, id and period, which another administrator may have just made. */
   async function mayReplace(): Promise<boolean> {
@@ -72,7 +71,7 @@ export function EnvelopeForm({ draft, onChange, onSaved, onCancel }: EnvelopeFor
 
   return (
     <Card>
-      <form className="report-section" noValidate onSubmit={submit}>
+      <form className="report-section" noValidate inert={save.busy} onSubmit={submit}>
         <h2 className="heading">New Envelope</h2>
         {save.error && <AlertLine>{save.error}</AlertLine>}
         <div className="report-form report-form--wide">

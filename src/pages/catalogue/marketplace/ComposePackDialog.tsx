@@ -73,7 +73,7 @@ export interface ComposePackDialogProps {
 export function ComposePackDialog({ open, onClose, onSaved }: ComposePackDialogProps) {
   const isNovice = useUserMode().level === "novice";
   const { data: options } = useLoad(loadOptions, { enabled: open });
-  const [form, change] = useFormDraft("compose-pack", EMPTY_FORM);
+  const [form, change, removeSent] = useFormDraft("compose-pack", EMPTY_FORM);
   const [preview, setPreview] = useState<unknown>();
   const [previewing, saving] = [useAction(), useAction()];
   if (!open) return null;
@@ -99,7 +99,7 @@ export function ComposePackDialog({ open, onClose, onSaved }: ComposePackDialogP
 
   async function savePack(): Promise<void> {
     if (!(await saving.run(() => compose(true), "Save failed"))) return;
-    change();
+    removeSent(form);
     setPreview(undefined);
     onSaved();
     onClose();

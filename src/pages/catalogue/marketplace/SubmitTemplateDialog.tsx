@@ -18,7 +18,7 @@ import {
 } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
-import { useDraft, useFormDraft } from "../../../lib/drafts/useDraft.ts";
+import { useFormDraft, useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { publishYaml, saveDraft, submitDraft } from "./api.ts";
 import { ChipGroup, toggleInList } from "./formParts.tsx";
@@ -55,8 +55,8 @@ const EMPTY_FORM = {
 
 export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void; onSubmitted(): void }) {
   const [tab, setTab] = useState<"form" | "yaml">("form");
-  const [form, change] = useFormDraft("marketplace:submit", EMPTY_FORM);
-  const [yaml, setYaml] = useDraft<string>("marketplace:submit-yaml", "");
+  const [form, change, removeSent] = useFormDraft("marketplace:submit", EMPTY_FORM);
+  const [yaml, setYaml, removeSentYaml] = useOutgoingText("marketplace:submit-yaml");
   const [confirm, question] = useConfirmDialog();
   const { audience } = form;
   const [issues, setIssues] = useState<string[]>([]);
@@ -92,7 +92,7 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
         forReview ? "Submitted for review." : "Draft saved. You find it again here, under Submit.",
         "success",
       );
-      change();
+      removeSent(form);
       (forReview ? onSubmitted : onClose)();
     });
   }
@@ -106,7 +106,7 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
           "Submitted for review. It has no valid signature, so it will be listed as unsigned.",
           "warning",
         );
-      setYaml("");
+      removeSentYaml(yaml);
       onSubmitted();
     });
 

@@ -44,7 +44,8 @@ function RatingForm({
   initial: OwnRating;
   onSubmitted(own: OwnRating): void;
 }) {
-  const [{ rating, review }, change] = useFormDraft(`rating:${item.slug}`, initial);
+  const [typed, change, removeSent] = useFormDraft(`rating:${item.slug}`, initial);
+  const { rating, review } = typed;
   const send = useAction();
 
   async function submit(): Promise<void> {
@@ -53,7 +54,7 @@ function RatingForm({
     // This form does not know what was written on an earlier day.
     const written = review.trim() || (initial.review && "") || undefined;
     if (!(await send.run(() => rateItem(address, rating, written)))) return;
-    change();
+    removeSent(typed);
     onSubmitted({ rating, review: review.trim() });
   }
 

@@ -28,14 +28,14 @@ export function useInstall(
 ): InstallState {
   const { busy, error, run } = useAction();
   const [confirm, question] = useConfirmDialog();
-  const [answers, changeAnswers] = useFormDraft(`marketplace-blanks:${item.slug}`, NO_ANSWERS);
+  const [answers, changeAnswers, removeSent] = useFormDraft(`marketplace-blanks:${item.slug}`, NO_ANSWERS);
   const [blanks, setBlanks] = useState(() => Object.keys(answers));
   const wearTheme = useInstalledTheme();
 
   async function install(replaces = false): Promise<void> {
     try {
       const reply = await installItem(item, { replaces, answers });
-      changeAnswers();
+      removeSent(answers);
       onInstalled(item, reply);
       if (reply.theme) wearTheme(reply.theme);
     } catch (failure) {

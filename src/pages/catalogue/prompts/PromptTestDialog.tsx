@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Button, Checkbox, Dialog, errorText, TextAreaField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ApiError } from "../../../lib/api/errors.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { TextBox } from "../marketplace/TemplatePreview.tsx";
 import { testPrompt } from "./api.ts";
 
@@ -24,7 +25,7 @@ export interface PromptTestDialogProps {
 
 export function PromptTestDialog({ slug, onClose, onGraded }: PromptTestDialogProps) {
   const [grades, setGrades] = useState(false);
-  const [input, setInput] = useState("");
+  const [input, setInput] = useDraft<string>(`prompt-test:${slug}`, "");
   const [result, setResult] = useState<{ output: string; score: number | null }>();
   const test = useAction(explainFailure);
   function run(): void {

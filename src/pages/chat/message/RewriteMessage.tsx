@@ -2,7 +2,7 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import { AlertLine, Button, Chip, errorText, IconButton, useAction, useLoad } from "#ui/index.ts";
-import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { isLevelAtLeast, useUserMode } from "../../../lib/preferences/userMode.tsx";
 import { estimateRewrite, type RewriteEstimate, type RewriteRequest, rewriteReply } from "./api.ts";
 
@@ -37,7 +37,7 @@ export default function RewriteMessage({
 }) {
   const { level } = useUserMode();
   const [selected, setSelected] = useState<Instruction>();
-  const [customText, setCustomText] = useDraft<string>(`rewrite:${messageId}`, "");
+  const [customText, setCustomText, removeSent] = useOutgoingText(`rewrite:${messageId}`);
   /** The request that the estimate on screen is for. Each choice makes a new object, and so a new estimate. */
   const [estimated, setEstimated] = useState<RewriteRequest>();
   const estimate = useLoad(async () => estimated && estimateRewrite(estimated), {
@@ -65,7 +65,7 @@ export default function RewriteMessage({
     rewrite.run(async () => {
       onRewritten((await rewriteReply(requestFor(instruction))).rewritten);
       setSelected(undefined);
-      setCustomText("");
+      if (instruction === "custom") removeSent(customText);
       close();
     }, "Rewrite failed");
 

@@ -1,6 +1,7 @@
 /** The draft beside its refined form, with a warning when the service saw that something of it got lost. */
 import { type ReactNode, useState } from "react";
-import { Badge, Button, Dialog, Notice } from "#ui/index.ts";
+import { Badge, Button, Dialog, Notice, useConfirmDialog } from "#ui/index.ts";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { formatUsd } from "../../../lib/format.ts";
 import type { PromptEnhanceReply } from "./api.ts";
 
@@ -39,11 +40,22 @@ export default function RefinePreviewDialog({
 }) {
   /** Undefined until the user edits. */
   const [edited, setEdited] = useState<string>();
+  const isEdited = edited !== undefined && edited !== rewrite;
+  useUnsavedChanges(isEdited, "The rewrite that you edited is not used.");
+  const [confirm, question] = useConfirmDialog();
+  const dismiss = async () => {
+    const discarding = {
+      title: "Discard your edits?",
+      message: "Your original text stays.",
+      confirmLabel: "Discard",
+    };
+    if (!isEdited || (await confirm(discarding))) onReject();
+  };
   const change = tokens_out - tokens_in;
   return (
     <Dialog
       open
-      onOpenChange={onReject}
+      onOpenChange={dismiss}
       size="xl"
       title="Prompt enhancement preview"
       description={
@@ -99,6 +111,7 @@ export default function RefinePreviewDialog({
           keeps your original text.
         </p>
       )}
+      {question}
     </Dialog>
   );
 }

@@ -9,7 +9,8 @@ import { onSubmit } from "../../../lib/onSubmit.ts";
 const EMPTY = { title: "", content: "" };
 
 export function PasteTab({ unlock, onSaved }: { unlock(): Promise<boolean>; onSaved(): void }) {
-  const [{ title, content }, change] = useFormDraft("history:paste", EMPTY);
+  const [pasted, change, removeSent] = useFormDraft("history:paste", EMPTY);
+  const { title, content } = pasted;
   const { busy, error, run } = useAction(() => "Something went wrong — please try again.");
 
   async function save() {
@@ -23,7 +24,7 @@ export function PasteTab({ unlock, onSaved }: { unlock(): Promise<boolean>; onSa
       created_at: now,
       updated_at: now,
     });
-    change();
+    removeSent(pasted);
     announceConversationsChanged();
     onSaved();
   }

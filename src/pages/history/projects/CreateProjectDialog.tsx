@@ -1,16 +1,18 @@
 /** Asks for the name of a new project. */
-import { useState } from "react";
 import { Button, Dialog, TextField, useAction } from "#ui/index.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 
 export function CreateProjectDialog({ onClose }: { onClose(): void }) {
-  const [name, setName] = useState("");
+  const [name, setName] = useDraft<string>("project:new", "");
   const { busy, error, setError, run } = useAction();
 
   async function create() {
     if (!name.trim()) return setError("Project name is required");
-    if (await run(() => projectsStore.getState().create(name.trim()), "Failed to create project")) onClose();
+    if (!(await run(() => projectsStore.getState().create(name.trim()), "Failed to create project"))) return;
+    setName("");
+    onClose();
   }
 
   return (
@@ -20,6 +22,7 @@ export function CreateProjectDialog({ onClose }: { onClose(): void }) {
           label="Project name"
           placeholder="e.g. Work notes"
           maxLength={200}
+          readOnly={busy}
           value={name}
           error={error}
           onChange={({ target }) => setName(target.value)}

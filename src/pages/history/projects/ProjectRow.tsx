@@ -4,11 +4,15 @@ import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import { Badge, IconButton, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { readDraft } from "../../../lib/drafts/draftStore.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { type Project, projectsStore } from "../../../lib/stores/projects.ts";
 
+const nameOfDraft = ({ id }: Project) => `project-title:${id}`;
+
 function ProjectTitleEditor({ project, onDone }: { project: Project; onDone(): void }) {
-  const [title, setTitle] = useState(project.title);
-  const [saving, setSaving] = useState(false);
+  const [title, setTitle] = useDraft<string>(nameOfDraft(project), project.title);
+  const { busy, error, run } = useAction();
   const field = useRef<HTMLInputElement>(null);
   /** Closing or disabling the field takes its focus, which must not save a second time. */
   const ended = useRef(false);
@@ -18,32 +22,33 @@ function ProjectTitleEditor({ project, onDone }: { project: Project; onDone(): v
     if (ended.current) return;
     ended.current = true;
     const next = title.trim();
-    if (save && next && next !== project.title) {
-      setSaving(true);
-      await projectsStore
-        .getState()
-        .rename(project.id, next)
-        .catch(() => {});
+    const rename = () => projectsStore.getState().rename(project.id, next);
+    if (!save || !next || next === project.title || (await run(rename, "Rename failed"))) {
+      setTitle(undefined);
+      return onDone();
     }
-    onDone();
+    ended.current = false;
   }
 
   return (
-    <input
-      ref={field}
-      className="input"
-      aria-label="Rename project"
-      // biome-ignore lint/a11y/noAutofocus: the field appears because the user asked to type here
-      autoFocus
-      maxLength={200}
-      value={title}
-      disabled={saving}
-      onChange={({ target }) => setTitle(target.value)}
-      onBlur={() => end(true)}
-      onKeyDown={({ key, nativeEvent }) => {
-        if ((key === "Enter" || key === "Escape") && !nativeEvent.isComposing) void end(key === "Enter");
-      }}
-    />
+    <>
+      <input
+        ref={field}
+        className="input"
+        aria-label="Rename project"
+        // biome-ignore lint/a11y/noAutofocus: the field appears because the user asked to type here
+        autoFocus
+        maxLength={200}
+        value={title}
+        disabled={busy}
+        onChange={({ target }) => setTitle(target.value)}
+        onBlur={() => end(true)}
+        onKeyDown={({ key, nativeEvent }) => {
+          if ((key === "Enter" || key === "Escape") && !nativeEvent.isComposing) void end(key === "Enter");
+        }}
+      />
+      <ActionError text={error} />
+    </>
   );
 }
 
@@ -56,7 +61,8 @@ export function ProjectRow({
   active: boolean;
   deletable: boolean;
 }) {
-  const [renaming, setRenaming] = useState(false);
+  // A name that was typed and not saved, for example before a reload, is shown again.
+  const [renaming, setRenaming] = useState(readDraft(nameOfDraft(project)) !== undefined);
   const deletion = useAction();
   const { activate, remove } = projectsStore.getState();
 

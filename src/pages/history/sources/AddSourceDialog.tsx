@@ -33,13 +33,18 @@ const HINTS: Partial<Record<NewSource["type"], string>> = {
   youtube: "Corvane can't read videos here. Paste the transcript under Text.",
   pdf: "In place of the file. It has to be open to everyone on the web.",
 };
-const EMPTY = { url: "", content: "", title: "" };
+const EMPTY = {
+  type: "web" as NewSource["type"],
+  scope: "user" as (typeof SCOPES)[number][0],
+  url: "",
+  content: "",
+  title: "",
+};
 const MAX_PDF_BYTES = 32 * 1024 * 1024;
 
 export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded(): void }) {
-  const [type, setType] = useState<NewSource["type"]>("web");
-  const [scope, setScope] = useState<(typeof SCOPES)[number][0]>("user");
-  const [{ url, content, title }, change] = useFormDraft("sources:add", EMPTY);
+  const [draft, change, removeSent] = useFormDraft("sources:add", EMPTY);
+  const { type, scope, url, content, title } = draft;
   const [file, setFile] = useState<File>();
   const { busy, error, run } = useAction();
   const isPasted = type === "text" || type === "doc";
@@ -55,14 +60,14 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
     const name = title || pdf?.name.replace(/\.pdf$/i, "") || undefined;
     const save = async () => addSource({ type, ...(await readContent()), title: name, scope });
     if (!(await run(save))) return;
-    change();
+    removeSent(draft);
     onAdded();
   }
 
   return (
     <Dialog open size="md" title="Add source" onOpenChange={onClose}>
       <form className="flow" onSubmit={onSubmit(add)}>
-        <Segments legend="Type" value={type} options={TYPES} onPick={(picked) => setType(picked)} />
+        <Segments legend="Type" value={type} options={TYPES} onPick={(picked) => change({ type: picked })} />
         {type === "pdf" && (
           <FileDrop
             title={pdf ? pdf.name : "Drop a PDF here"}
@@ -104,7 +109,7 @@ export function AddSourceDialog({ onClose, onAdded }: { onClose(): void; onAdded
           onChange={({ target }) => change({ title: target.value })}
         />
         <Field label="Scope">
-          <Select value={scope} options={SCOPES} onPick={(picked) => setScope(picked)} />
+          <Select value={scope} options={SCOPES} onPick={(picked) => change({ scope: picked })} />
         </Field>
         {error && <AlertLine>{error}</AlertLine>}
         <div className="dialog__foot">

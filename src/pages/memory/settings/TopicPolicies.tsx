@@ -19,20 +19,22 @@ export function TopicPolicies() {
   const [error, setError] = useState("");
 
   /** Not through `useAction`: it would drop a change of one row while another row's is under way. */
-  async function save(wanted: TopicPreference): Promise<boolean> {
+  async function save(wanted: TopicPreference, seen = wanted): Promise<boolean> {
     setError("");
     try {
-      const stored = await setTopicPolicy(wanted);
+      const stored = await setTopicPolicy(wanted, seen);
       setData((listed) => [...listed.filter(({ topic }) => topic !== stored.topic), stored]);
       return true;
     } catch (failure) {
       setError(errorText(failure));
+      // It may have been changed elsewhere.
+      void reload();
       return false;
     }
   }
 
   async function addTopic() {
-    // Adding a listed topic again must not weaken its "Never remember".
+    // Adding a topic again must not weaken its "Never remember". What is stored already, the service keeps.
     const isListed = policies?.some(({ topic }) => topic === newTopic.toLowerCase());
     if (isListed || (await save({ topic: newTopic, policy: "ask", sensitiveConsent: false })))
       setNewTopic("");
@@ -70,11 +72,11 @@ export function TopicPolicies() {
               aria-label={`${row.topic} retention`}
               value={row.policy}
               options={POLICIES}
-              onPick={(policy) => save({ ...row, policy })}
+              onPick={(policy) => save({ ...row, policy }, row)}
             />
             <Checkbox
               checked={row.sensitiveConsent}
-              onChange={({ target }) => save({ ...row, sensitiveConsent: target.checked })}
+              onChange={({ target }) => save({ ...row, sensitiveConsent: target.checked }, row)}
             >
               OK to remember sensitive details
             </Checkbox>

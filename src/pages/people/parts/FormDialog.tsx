@@ -32,7 +32,10 @@ export function FormDialog(props: FormDialogProps) {
   return (
     <Dialog open size={size} title={props.title} description={props.description} onOpenChange={onClose}>
       <form className="stack" onSubmit={onSubmit(send)}>
-        {props.children}
+        {/* It closes with the end of the request, and would take along what was typed meanwhile. */}
+        <div className="stack" inert={busy}>
+          {props.children}
+        </div>
         <ActionError text={error} />
         <div className="dialog__foot">
           <Button onClick={onClose}>Cancel</Button>

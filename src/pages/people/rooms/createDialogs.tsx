@@ -4,6 +4,7 @@ import type { Room, RoomMode } from "#common/api/people/rooms.ts";
 import type { SpaceSummary } from "#common/api/spaces.ts";
 import { ROOM_MODES, SPACE_TYPES } from "#common/vocabulary.ts";
 import { ChoiceList, Segments, TextField } from "#ui/index.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { FormDialog } from "../parts/FormDialog.tsx";
 import { createRoom, createSpace, type SpaceType } from "./api.ts";
 import { ROOM_MODE_LOOKS, SPACE_TYPE_LOOKS } from "./tables.ts";
@@ -14,14 +15,18 @@ interface DialogProps<Made> {
 }
 
 export function CreateSpaceDialog({ onCreated, onClose }: DialogProps<SpaceSummary>) {
-  const [name, setName] = useState("");
+  const [name, setName] = useDraft<string>("space:new", "");
   const [type, setType] = useState<SpaceType>("team");
   return (
     <FormDialog
       title="Create Space"
       fallback="Failed to create space"
       isComplete={name.trim() !== ""}
-      submit={() => createSpace(name.trim(), type).then(onCreated)}
+      submit={async () => {
+        const space = await createSpace(name.trim(), type);
+        setName("");
+        await onCreated(space);
+      }}
       onClose={onClose}
     >
       <TextField
@@ -42,14 +47,18 @@ export function CreateSpaceDialog({ onCreated, onClose }: DialogProps<SpaceSumma
 }
 
 export function CreateRoomDialog({ spaceId, onCreated, onClose }: DialogProps<Room> & { spaceId: string }) {
-  const [name, setName] = useState("");
+  const [name, setName] = useDraft<string>(`room:new:${spaceId}`, "");
   const [mode, setMode] = useState<RoomMode>("chat");
   return (
     <FormDialog
       title="Create Room"
       fallback="Failed to create room"
       isComplete={name.trim() !== ""}
-      submit={() => createRoom(spaceId, name.trim(), mode).then(onCreated)}
+      submit={async () => {
+        const room = await createRoom(spaceId, name.trim(), mode);
+        setName("");
+        await onCreated(room);
+      }}
       onClose={onClose}
     >
       <TextField

@@ -1,13 +1,13 @@
 /** Creates a team. It is what a user without one sees. */
 import { Users } from "lucide-react";
-import { useState } from "react";
 import type { TeamRecord } from "#common/api/people/teams.ts";
 import { Button, SvgIcon, TextField, useAction } from "#ui/index.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { createTeam } from "./api.ts";
 
 export function CreateTeamForm({ title, onCreated }: { title: string; onCreated(team: TeamRecord): void }) {
-  const [name, setName] = useState("");
+  const [name, setName] = useDraft<string>("team:new", "");
   const { busy, error, run } = useAction();
   return (
     <div className="page pane-empty-state">
@@ -18,12 +18,19 @@ export function CreateTeamForm({ title, onCreated }: { title: string; onCreated(
       <p className="lead">Create a team to share context with colleagues</p>
       <form
         className="stack team-create"
-        onSubmit={onSubmit(() => run(async () => onCreated(await createTeam(name))))}
+        onSubmit={onSubmit(() =>
+          run(async () => {
+            const team = await createTeam(name);
+            setName("");
+            onCreated(team);
+          }),
+        )}
       >
         <TextField
           label="Team name"
           placeholder="Acme Engineering"
           required
+          readOnly={busy}
           value={name}
           error={error}
           onChange={({ target }) => setName(target.value)}

@@ -21,10 +21,13 @@ export function TeamKeysTab({ team }: TeamTabProps) {
   const [key, setKey] = useState("");
   const [label, setLabel] = useState("");
 
+  const isReplaced = keys.data?.some((row) => row.vendor === vendor);
+
   async function save() {
     await saveKey(team.id, vendor, key, label);
-    setKey("");
-    setLabel("");
+    // What was typed meanwhile stays.
+    setKey((now) => (now === key ? "" : now));
+    setLabel((now) => (now === label ? "" : now));
     await keys.reload();
   }
   async function remove(removed: string) {
@@ -64,7 +67,7 @@ export function TeamKeysTab({ team }: TeamTabProps) {
             onChange={({ target }) => setLabel(target.value)}
           />
           <Button type="submit" variant="primary" busy={busy && "Saving..."}>
-            Save key
+            {isReplaced ? "Replace key" : "Save key"}
           </Button>
           <ActionError text={error} />
         </form>

@@ -1,26 +1,28 @@
 /** The team's name. */
-import { useState } from "react";
-import { SaveButton, TextField, useSave } from "#ui/index.ts";
+import { SaveButton, TextField } from "#ui/index.ts";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { Section } from "../parts/Section.tsx";
 import { updateTeam } from "./api.ts";
 import type { TeamTabProps } from "./tabProps.ts";
 
 export function TeamSettingsTab({ team, onChange }: TeamTabProps) {
-  const [name, setName] = useState(team.name);
-  const save = useSave();
-  const rename = async () => onChange(await updateTeam(team.id, { name }));
+  const form = useRecordForm(`team-settings:${team.id}`, { name: team.name }, async (change) =>
+    onChange(await updateTeam(team.id, change)),
+  );
   return (
     <Section title="Team settings">
-      <form className="flow people-narrow" onSubmit={onSubmit(() => save.run(rename))}>
+      <form className="flow people-narrow" onSubmit={onSubmit(() => form.submit())}>
         <TextField
           label="Team name"
           required
-          value={name}
-          error={save.error}
-          onChange={({ target }) => setName(target.value)}
+          value={form.values.name}
+          error={form.save.error}
+          onChange={({ target }) => form.change({ name: target.value })}
         />
-        <SaveButton type="submit" save={save} disabled={team.role !== "team_admin"} />
+        <SaveConflictNotice conflict={form.conflict} nameOf={() => "Team name"} />
+        <SaveButton type="submit" save={form.save} disabled={team.role !== "team_admin"} />
       </form>
     </Section>
   );

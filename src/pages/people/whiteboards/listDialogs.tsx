@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { WhiteboardSummary } from "#common/api/people/whiteboards.ts";
 import { TextField } from "#ui/index.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { FormDialog } from "../parts/FormDialog.tsx";
 import { createWhiteboard, inviteGuest } from "./api.ts";
 
@@ -14,13 +15,17 @@ export function NewWhiteboardDialog({
   onCreated(board: WhiteboardSummary): unknown;
   onClose(): void;
 }) {
-  const [title, setTitle] = useState("");
+  const [title, setTitle] = useDraft<string>("whiteboard:new", "");
   return (
     <FormDialog
       title="New whiteboard"
       busyLabel="Creating…"
       isComplete={title.trim() !== ""}
-      submit={() => createWhiteboard(title).then(onCreated)}
+      submit={async () => {
+        const board = await createWhiteboard(title);
+        setTitle("");
+        await onCreated(board);
+      }}
       onClose={onClose}
     >
       <TextField
@@ -34,7 +39,7 @@ export function NewWhiteboardDialog({
 }
 
 export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary; onClose(): void }) {
-  const [email, setEmail] = useState("");
+  const [email, setEmail] = useDraft<string>(`board-guest:${board.id}`, "");
   const [cap, setCap] = useState(String(DEFAULT_CAP_USD));
   return (
     <FormDialog
@@ -42,7 +47,10 @@ export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary
       description="They'll join as a guest. AI calls they trigger debit your credit pool."
       submitLabel="Invite"
       busyLabel="Sending…"
-      submit={() => inviteGuest(board.id, email, cap === "" ? DEFAULT_CAP_USD : Number(cap))}
+      submit={async () => {
+        await inviteGuest(board.id, email, cap === "" ? DEFAULT_CAP_USD : Number(cap));
+        setEmail("");
+      }}
       onClose={onClose}
     >
       <TextField

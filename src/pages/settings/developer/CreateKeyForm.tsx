@@ -1,9 +1,10 @@
 /** Makes an API key. */
-import { useId, useState } from "react";
+import { useId } from "react";
 import { Link } from "react-router";
 import type { ApplicationApiKey, ModeScope } from "#common/api/settings/apiKeys.ts";
 import { Button, Select, TextField, useAction } from "#ui/index.ts";
 import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { createApplicationKey } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
@@ -21,7 +22,7 @@ export function CreateKeyForm({
 }: {
   onCreated(reply: ApplicationApiKey & { key: string }): void;
 }) {
-  const [form, setForm] = useState(EMPTY_FORM);
+  const [form, change, removeSent] = useFormDraft("api-key:new", EMPTY_FORM);
   const { busy, error, run } = useAction();
   const scopeId = useId();
 
@@ -29,7 +30,7 @@ export function CreateKeyForm({
     const label = form.label.trim();
     const expiry = form.days !== "" && { expires_in_days: Number(form.days) };
     onCreated(await createApplicationKey({ ...(label && { label }), mode_scope: form.scope, ...expiry }));
-    setForm(EMPTY_FORM);
+    removeSent(form);
   };
 
   return (
@@ -50,7 +51,7 @@ export function CreateKeyForm({
             label="Label (optional)"
             placeholder="e.g. CI pipeline"
             value={form.label}
-            onChange={(event) => setForm({ ...form, label: event.target.value })}
+            onChange={(event) => change({ label: event.target.value })}
           />
           <div className="field">
             <label htmlFor={scopeId}>Mode scope</label>
@@ -58,7 +59,7 @@ export function CreateKeyForm({
               id={scopeId}
               value={form.scope}
               options={MODE_SCOPES}
-              onPick={(scope) => setForm({ ...form, scope })}
+              onPick={(scope) => change({ scope })}
             />
             <span className="field__hint">
               {MODE_SCOPES.find(({ value }) => value === form.scope)?.description}
@@ -71,7 +72,7 @@ export function CreateKeyForm({
             max={3650}
             placeholder="No expiry"
             value={form.days}
-            onChange={(event) => setForm({ ...form, days: event.target.value })}
+            onChange={(event) => change({ days: event.target.value })}
           />
         </div>
         <KeptKeyOffer what="A program with this key" />

@@ -2,6 +2,7 @@
 import { type ReactNode, useState } from "react";
 import { Link } from "react-router";
 import { Button, Notice, useFlash } from "#ui/index.ts";
+import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
 import { ErrorLine, SettingsPage } from "../parts/index.ts";
 import { LOCAL_ONLY_NOTE, STORAGE_REFUSED } from "../parts/texts.ts";
 import { loadUserPreferences, saveUserPreferences } from "./userPreferences.ts";
@@ -22,21 +23,27 @@ export function LocalPanel<Value extends object>({
   working: { label: string; path: string };
   children(value: Value, change: (fields: Partial<Value>) => void): ReactNode;
 }) {
-  const [value, setValue] = useState<Value>(() => ({
-    ...defaults,
-    ...Object(loadUserPreferences()[storageKey]),
-  }));
+  /** Only what was changed, so that a save leaves what another tab has stored meanwhile. */
+  const [changed, setChanged] = useState<Partial<Value>>({});
+  const readStored = (): Value => ({ ...defaults, ...Object(loadUserPreferences()[storageKey]) });
+  const [stored, setStored] = useState(readStored);
+  const value = { ...stored, ...changed };
+  useUnsavedChanges(Object.keys(changed).length > 0);
   const [saved, setSaved] = useFlash(2000);
   const [error, setError] = useState("");
 
   const change = (fields: Partial<Value>) => {
-    setValue({ ...value, ...fields });
+    setChanged({ ...changed, ...fields });
     setSaved(false);
   };
   const save = () => {
-    const stored = storageKey in saveUserPreferences({ [storageKey]: value });
-    setSaved(stored);
-    setError(stored ? "" : STORAGE_REFUSED);
+    const next = { ...readStored(), ...changed };
+    const isStored = storageKey in saveUserPreferences({ [storageKey]: next });
+    setSaved(isStored);
+    setError(isStored ? "" : STORAGE_REFUSED);
+    if (!isStored) return;
+    setStored(next);
+    setChanged({});
   };
 
   return (

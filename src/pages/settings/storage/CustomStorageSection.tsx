@@ -60,12 +60,16 @@ function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; re
   const bind = (name: keyof typeof fields) => ({
     value: fields[name],
     autoComplete: "off",
-    onChange: ({ target }: { target: HTMLInputElement }) => setFields({ ...fields, [name]: target.value }),
+    onChange: ({ target }: { target: HTMLInputElement }) =>
+      setFields((now) => ({ ...now, [name]: target.value })),
   });
   const store = async () => {
     removal.clearError();
     await saveOwnBucket({ provider: "s3", ...fields });
-    setFields({ ...fields, secretAccessKey: "" });
+    // What was typed meanwhile stays.
+    setFields((now) =>
+      now.secretAccessKey === fields.secretAccessKey ? { ...now, secretAccessKey: "" } : now,
+    );
     await reload();
   };
   const remove = async () => {

@@ -47,7 +47,8 @@ export function BudgetRuleForm({ rule, saving, onSave, onCancel }: BudgetRuleFor
 
   return (
     <Card>
-      <form className="report-section" noValidate onSubmit={saveBudgetRule}>
+      {/* It closes with the end of the save, and would take along what was typed meanwhile. */}
+      <form className="report-section" noValidate inert={saving} onSubmit={saveBudgetRule}>
         <h2 className="heading">{rule ? "Edit rule" : "New budget rule"}</h2>
         {message && <AlertLine>{message}</AlertLine>}
         <div className="report-form">

@@ -1,7 +1,8 @@
 /** The dashboard's ways to start: three links, and a box whose text opens a new chat. */
-import { type FormEvent, type KeyboardEvent, useState } from "react";
+import type { FormEvent, KeyboardEvent } from "react";
 import { Link, useNavigate } from "react-router";
 import { Button, cx } from "#ui/index.ts";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 
 const QUICK_ACTIONS = [
   { label: "New chat", description: "Ask Corvane anything", to: "/app/chat", isPrimary: true },
@@ -23,12 +24,14 @@ export const QuickActions = () => (
 
 export function QuickComposer() {
   const navigate = useNavigate();
-  const [text, setText] = useState("");
+  const [text, setText] = useDraft<string>("dashboard:prompt", "");
   const prompt = text.trim();
 
   function submit(event: FormEvent | KeyboardEvent) {
     event.preventDefault();
-    if (prompt) void navigate(`/app/chat?q=${encodeURIComponent(prompt)}`);
+    if (!prompt) return;
+    setText("");
+    void navigate(`/app/chat?q=${encodeURIComponent(prompt)}`);
   }
 
   return (

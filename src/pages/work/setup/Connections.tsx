@@ -4,6 +4,7 @@ import type { TrackerProvider, WorkConnection } from "#common/api/work/setup.ts"
 import { Button, TextField, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { failureStatus, failureText } from "../../../lib/api/errors.ts";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { workManagementApi as api } from "../api.ts";
 import { Form, Section, SelectField, useReportedAction } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
@@ -28,6 +29,8 @@ const NO_TOKEN =
 const describeState = ({ last_error, last_sync_at }: WorkConnection) =>
   last_error ? `last try failed: ${last_error}` : last_sync_at ? "synced before" : "not synced yet";
 
+const NEW_CONNECTION = { provider: "github", config: {} as Record<string, string>, tokenName: "" };
+
 interface ConnectionFormProps {
   projectId: string;
   providers: readonly TrackerProvider[];
@@ -36,9 +39,8 @@ interface ConnectionFormProps {
 }
 
 function ConnectionForm({ projectId, providers, onError, onAdded }: ConnectionFormProps) {
-  const [provider, setProvider] = useState("github");
-  const [config, setConfig] = useState<Record<string, string>>({});
-  const [tokenName, setTokenName] = useState("");
+  const [draft, change, removeSent] = useFormDraft(`connection:${projectId}`, NEW_CONNECTION);
+  const { provider, config, tokenName } = draft;
   const adding = useReportedAction(onError, (failure) =>
     failureStatus(failure) === 400 ? failureText(failure, "Check the settings.") : workErrorMessage(failure),
   );
@@ -49,15 +51,10 @@ function ConnectionForm({ projectId, providers, onError, onAdded }: ConnectionFo
     disabled: !supported,
   }));
 
-  function choose(next: string) {
-    setProvider(next);
-    setConfig({});
-  }
   const add = () =>
     adding.run(async () => {
       await api.createConnection(projectId, { provider, config, secret_ref: tokenName.trim() });
-      setConfig({});
-      setTokenName("");
+      removeSent(draft);
       await onAdded();
     });
 
@@ -68,14 +65,14 @@ function ConnectionForm({ projectId, providers, onError, onAdded }: ConnectionFo
           label="Tool"
           value={provider}
           options={options.length > 0 ? options : [["github", "GitHub"]]}
-          onPick={choose}
+          onPick={(next) => change({ provider: next, config: {} })}
         />
         {fields.map(([key, label]) => (
           <TextField
             key={key}
             label={label}
             value={config[key] ?? ""}
-            onChange={(event) => setConfig({ ...config, [key]: event.target.value })}
+            onChange={(event) => change({ config: { ...config, [key]: event.target.value } })}
           />
         ))}
       </div>
@@ -84,7 +81,7 @@ function ConnectionForm({ projectId, providers, onError, onAdded }: ConnectionFo
         maxLength={30}
         placeholder="TEAM_GITHUB"
         value={tokenName}
-        onChange={(event) => setTokenName(event.target.value.toUpperCase())}
+        onChange={(event) => change({ tokenName: event.target.value.toUpperCase() })}
       />
       <Button type="submit" disabled={!tokenName.trim() || fields.some(([key]) => !config[key]?.trim())}>
         Add connection

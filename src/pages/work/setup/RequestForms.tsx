@@ -5,13 +5,20 @@ import { MAX_FORM_FIELDS } from "#common/work.ts";
 import { Button, Checkbox, CopyButton, Notice, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
-import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../api.ts";
 import { Form, Section, SelectField } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
 import { workErrorMessage } from "../tasks/workItems.ts";
 import { type Question, toFields } from "./intakeFields.ts";
-import { type SetupSectionProps, useEditorSave, useRows } from "./setupSection.ts";
+import {
+  changeRow,
+  createRow,
+  type Keyed,
+  removeRow,
+  type SetupSectionProps,
+  useEditorSave,
+} from "./setupSection.ts";
 
 const ANSWER_TYPES = [
   ["text", "One line"],
@@ -19,21 +26,20 @@ const ANSWER_TYPES = [
   ["select", "Choose one"],
 ] as const;
 
+const BLANK_QUESTION: Question = { label: "", type: "text", choices: "", required: false };
+const EMPTY_FORM = { title: "", rows: [] as readonly Keyed<Question>[] };
+
 function FormEditor({ projectId, onCreated }: { projectId: string; onCreated(issued: IssuedLink): void }) {
-  const [title, setTitle] = useState("");
-  const { rows, add, change, remove, clear } = useRows<Question>(
-    { label: "", type: "text", choices: "", required: false },
-    0,
-  );
+  const [draft, edit, removeSent] = useFormDraft(`request-form:${projectId}`, EMPTY_FORM);
+  const { title, rows } = draft;
+  const change = (rowId: string, fields: Partial<Question>) => edit({ rows: changeRow(rows, rowId, fields) });
   const { busy, problems, save } = useEditorSave();
-  useUnsavedChanges(title.trim() !== "" || rows.length > 0, "The request form is not created.");
   const create = () =>
     save(async () => {
       onCreated(
         await workManagementApi.createForm(projectId, { title: title.trim(), fields: toFields(rows) }),
       );
-      setTitle("");
-      clear();
+      removeSent(draft);
     });
   return (
     <Form label="Create a request form" className="flow work-form" onSend={create}>
@@ -42,7 +48,7 @@ function FormEditor({ projectId, onCreated }: { projectId: string; onCreated(iss
         hint="Every form asks for a summary. Add more questions if you need them."
         maxLength={120}
         value={title}
-        onChange={(event) => setTitle(event.target.value)}
+        onChange={(event) => edit({ title: event.target.value })}
       />
       {rows.map(({ rowId, label, type, choices, required }) => (
         <div key={rowId} className="work-fields work-step">
@@ -69,14 +75,17 @@ function FormEditor({ projectId, onCreated }: { projectId: string; onCreated(iss
           <Checkbox checked={required} onChange={() => change(rowId, { required: !required })}>
             Required
           </Checkbox>
-          <Button variant="quiet" onClick={() => remove(rowId)}>
+          <Button variant="quiet" onClick={() => edit({ rows: removeRow(rows, rowId) })}>
             Remove question
           </Button>
         </div>
       ))}
       <ProblemList problems={problems} />
       <div className="row">
-        <Button disabled={rows.length >= MAX_FORM_FIELDS - 1} onClick={add}>
+        <Button
+          disabled={rows.length >= MAX_FORM_FIELDS - 1}
+          onClick={() => edit({ rows: [...rows, createRow(BLANK_QUESTION)] })}
+        >
           Add a question
         </Button>
         <Button type="submit" disabled={busy || title.trim() === ""}>

@@ -5,12 +5,12 @@ import { MAX_TITLE_LENGTH, MAX_WORKFLOW_STEPS } from "#common/work.ts";
 import { Button, Checkbox, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
-import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
+import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../api.ts";
 import { Form, Section, SelectField } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
 import { workErrorMessage } from "../tasks/workItems.ts";
-import { type SetupSectionProps, useEditorSave, useRows } from "./setupSection.ts";
+import { changeRow, createRow, removeRow, type SetupSectionProps, useEditorSave } from "./setupSection.ts";
 
 type Step = Omit<WorkflowStep, "id">;
 
@@ -91,24 +91,23 @@ function StepFields({
 }
 
 function WorkflowEditor({ projectId, onSaved }: { projectId: string; onSaved(workflow: Workflow): void }) {
-  const [name, setName] = useState("");
-  const { rows, add, change, remove } = useRows(BLANK_STEP, 1);
+  // What was saved stays in the form, for the next version.
+  const [saved, setSaved] = useState(() => ({ name: "", rows: [createRow(BLANK_STEP)] }));
+  const [draft, edit, removeSent] = useFormDraft(`workflow:${projectId}`, saved);
+  const { name, rows } = draft;
   const { busy, problems, save } = useEditorSave();
-  const [savedText, setSavedText] = useState("");
   const steps = rows.map(({ rowId: _, ...step }, index) => ({
     ...step,
     id: stepId(index),
     title: step.title.trim(),
   }));
   const workflow = { name: name.trim(), definition: { steps } };
-  const text = JSON.stringify(workflow);
-  const isTyped = workflow.name !== "" || steps.some(({ title }) => title !== "");
-  useUnsavedChanges(isTyped && text !== savedText, "The workflow is not saved.");
   const send = () =>
     save(async () => {
-      const saved = await workManagementApi.saveWorkflow(projectId, workflow);
-      setSavedText(text);
-      onSaved(saved.workflow);
+      const reply = await workManagementApi.saveWorkflow(projectId, workflow);
+      setSaved(draft);
+      removeSent(draft);
+      onSaved(reply.workflow);
     });
   return (
     <Form label="Create a workflow" className="flow work-form" onSend={send}>
@@ -116,20 +115,23 @@ function WorkflowEditor({ projectId, onSaved }: { projectId: string; onSaved(wor
         label="Workflow name (saving the same name again makes a new version)"
         maxLength={80}
         value={name}
-        onChange={(event) => setName(event.target.value)}
+        onChange={(event) => edit({ name: event.target.value })}
       />
       {rows.map((row, index) => (
         <StepFields
           key={row.rowId}
           step={row}
           index={index}
-          onChange={(fields) => change(row.rowId, fields)}
-          onRemove={index === rows.length - 1 ? () => remove(row.rowId) : undefined}
+          onChange={(fields) => edit({ rows: changeRow(rows, row.rowId, fields) })}
+          onRemove={index === rows.length - 1 ? () => edit({ rows: removeRow(rows, row.rowId) }) : undefined}
         />
       ))}
       <ProblemList problems={problems} />
       <div className="row">
-        <Button disabled={rows.length >= MAX_WORKFLOW_STEPS} onClick={add}>
+        <Button
+          disabled={rows.length >= MAX_WORKFLOW_STEPS}
+          onClick={() => edit({ rows: [...rows, createRow(BLANK_STEP)] })}
+        >
           Add a step
         </Button>
         <Button

@@ -25,16 +25,15 @@ export function useEditorSave() {
   return { busy, problems, save };
 }
 
-/** The rows of an editor, each with a key of its own. */
-export function useRows<Row extends object>(blank: Row, initialCount: number) {
-  const create = () => ({ ...blank, rowId: randomId() });
-  const [rows, setRows] = useState(() => Array.from({ length: initialCount }, create));
-  return {
-    rows,
-    add: () => setRows([...rows, create()]),
-    change: (rowId: string, fields: Partial<Row>) =>
-      setRows(rows.map((row) => (row.rowId === rowId ? { ...row, ...fields } : row))),
-    remove: (rowId: string) => setRows(rows.filter((row) => row.rowId !== rowId)),
-    clear: () => setRows([]),
-  };
-}
+/** A row of an editor, with a key of its own. */
+export type Keyed<Row> = Row & { readonly rowId: string };
+export const createRow = <Row extends object>(blank: Row): Keyed<Row> => ({ ...blank, rowId: randomId() });
+
+export const changeRow = <Row extends object>(
+  rows: readonly Keyed<Row>[],
+  rowId: string,
+  fields: Partial<Row>,
+): Keyed<Row>[] => rows.map((row) => (row.rowId === rowId ? { ...row, ...fields } : row));
+
+export const removeRow = <Row extends object>(rows: readonly Keyed<Row>[], rowId: string): Keyed<Row>[] =>
+  rows.filter((row) => row.rowId !== rowId);

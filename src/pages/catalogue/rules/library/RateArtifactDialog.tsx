@@ -2,7 +2,7 @@
 import { useState } from "react";
 import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
 import { Button, Dialog, StarRatingInput, TextAreaField, useAction } from "#ui/index.ts";
-import { useDraft } from "../../../../lib/drafts/useDraft.ts";
+import { useOutgoingText } from "../../../../lib/drafts/useDraft.ts";
 import { useDelay } from "../../../../lib/useDelay.ts";
 import { type LibraryRow, rateRow } from "../api.ts";
 
@@ -10,12 +10,12 @@ const THANKS_MS = 1_200;
 
 export function RateArtifactDialog({ row, onClose }: { row: LibraryRow; onClose(): void }) {
   const [stars, setStars] = useState(0);
-  const [comment, setComment] = useDraft<string>(`library-rating:${row.id}`, "");
+  const [comment, setComment, removeSent] = useOutgoingText(`library-rating:${row.id}`);
   const [isThanked, setIsThanked] = useState(false);
   const [sending, closing] = [useAction(), useDelay()];
   async function submit() {
     await rateRow(row, stars, comment);
-    setComment("");
+    removeSent(comment);
     setIsThanked(true);
     closing.start(onClose, THANKS_MS);
   }

@@ -2,6 +2,7 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import {
+  buildStrategyYaml,
   createNode,
   STRATEGY_OPS,
   STRATEGY_PRESETS,
@@ -9,7 +10,7 @@ import {
   type StrategyGraph,
   type StrategyNode,
 } from "#common/dwp/strategyYaml.ts";
-import { Button, Checkbox, Chip, Field, IconButton, Select, TextField } from "#ui/index.ts";
+import { Button, Checkbox, Chip, Field, IconButton, Select, TextField, useConfirmDialog } from "#ui/index.ts";
 import { optionsOf } from "../../artifacts/listFields.tsx";
 
 const NAMES = [
@@ -101,8 +102,18 @@ function StrategyNodeRow({ graph, onChange, node, at }: FormProps & { node: Stra
 
 export function StrategyForm({ graph, onChange }: FormProps) {
   const [showsPresets, setShowsPresets] = useState(false);
+  const [confirm, question] = useConfirmDialog();
   const { nodes, constraints } = graph;
-  function choosePreset(preset: StrategyGraph) {
+  async function choosePreset(preset: StrategyGraph) {
+    const isWritten = STRATEGY_PRESETS.every(
+      (known) => buildStrategyYaml(known.graph) !== buildStrategyYaml(graph),
+    );
+    const question = {
+      title: "Replace your strategy?",
+      message: "The preset takes the place of what is in the form.",
+      confirmLabel: "Replace",
+    };
+    if (isWritten && !(await confirm(question))) return;
     onChange(preset);
     setShowsPresets(false);
   }
@@ -172,6 +183,7 @@ export function StrategyForm({ graph, onChange }: FormProps) {
           />
         ))}
       </div>
+      {question}
     </>
   );
 }

@@ -1,8 +1,9 @@
 /** The board's filters, and the views under which a project keeps them. */
 import { useState } from "react";
 import type { WorkFilter, WorkView } from "#common/api/work/tasks.ts";
-import { Button, TextField, useLoad } from "#ui/index.ts";
+import { Button, TextField, useConfirmDialog, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
+import { useOutgoingText } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
 import { Form, SelectField, useReportedAction } from "../../parts.tsx";
 import { ASSIGNEE_GROUPS, explainStatus, WORK_STATUSES, workErrorMessage } from "../workItems.ts";
@@ -27,7 +28,8 @@ export function WorkFilterBar({ projectId, filter, onFilter, onNotice }: WorkFil
     setData: setViews,
   } = useLoad(() => workManagementApi.listViews(projectId));
   const [selectedId, setSelectedId] = useState("");
-  const [name, setName] = useState("");
+  const [name, setName, removeSent] = useOutgoingText(`view-name:${projectId}`);
+  const [confirm, question] = useConfirmDialog();
   const [error, setError] = useState("");
   const saving = useReportedAction(
     setError,
@@ -47,16 +49,26 @@ export function WorkFilterBar({ projectId, filter, onFilter, onNotice }: WorkFil
     onFilter({});
     setSelectedId("");
   }
+  const mayReplace = (taken: string) =>
+    confirm({
+      title: `Replace the view "${taken}"?`,
+      message: "Its filters are lost, for everybody in this project.",
+      confirmLabel: "Replace",
+    });
   const save = () =>
     saving.run(async () => {
-      const { view } = await workManagementApi.saveView(projectId, { name: name.trim(), filter });
+      const wanted = name.trim();
+      // Another member of the project may have saved one since this page was opened.
+      const existing = await workManagementApi.listViews(projectId);
+      if (existing.some((view) => view.name === wanted) && !(await mayReplace(wanted))) return;
+      const { view } = await workManagementApi.saveView(projectId, { name: wanted, filter });
       setViews(
         [...views.filter((other) => other.name !== view.name), view].sort((a, b) =>
           a.name.localeCompare(b.name),
         ),
       );
       setSelectedId(view.id);
-      setName("");
+      removeSent(name);
       onNotice(`Saved the view "${view.name}".`);
     });
   const remove = (view: WorkView) =>
@@ -126,6 +138,7 @@ export function WorkFilterBar({ projectId, filter, onFilter, onNotice }: WorkFil
       </div>
       {loadError && <p className="note">Saved views are not available right now. Filters still work.</p>}
       <ActionError text={error} />
+      {question}
     </search>
   );
 }

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Button, LoadingState, TextField, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { ExternalLink } from "../../../../components/ExternalLink.tsx";
+import { useFormDraft } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
 import { Form, Section, useReportedAction } from "../../parts.tsx";
 import { LoadError } from "../LoadError.tsx";
@@ -20,7 +21,7 @@ function formatAttachmentSize(bytes: unknown): string {
 export function WorkAttachmentsPanel({ projectId, itemId }: { projectId: string; itemId: string }) {
   const attachments = useLoad(() => workManagementApi.listAttachments(itemId));
   useProjectChanges(projectId, attachments.reload);
-  const [link, setLink] = useState(EMPTY_LINK);
+  const [link, change, removeSent] = useFormDraft(`task-link:${itemId}`, EMPTY_LINK);
   const [error, setError] = useState("");
   const adding = useReportedAction(
     setError,
@@ -33,7 +34,7 @@ export function WorkAttachmentsPanel({ projectId, itemId }: { projectId: string;
     adding.run(async () => {
       const { attachment } = await workManagementApi.addAttachment(itemId, trimmed);
       attachments.setData((all) => [...all, attachment]);
-      setLink(EMPTY_LINK);
+      removeSent(link);
     });
   const remove = (id: string) =>
     removing.run(async () => {
@@ -72,14 +73,14 @@ export function WorkAttachmentsPanel({ projectId, itemId }: { projectId: string;
           label="Name"
           maxLength={200}
           value={link.name}
-          onChange={(event) => setLink({ ...link, name: event.target.value })}
+          onChange={(event) => change({ name: event.target.value })}
         />
         <TextField
           label="Link"
           inputMode="url"
           placeholder="https://"
           value={link.url}
-          onChange={(event) => setLink({ ...link, url: event.target.value })}
+          onChange={(event) => change({ url: event.target.value })}
         />
         <Button type="submit" disabled={adding.busy || !trimmed.name || !trimmed.url}>
           Add link

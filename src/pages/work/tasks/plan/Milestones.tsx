@@ -1,5 +1,5 @@
 /** The progress of milestones and cycles, and the form that gives one its dates. */
-import { type ChangeEvent, useState } from "react";
+import type { ChangeEvent } from "react";
 import type { WorkMilestone, WorkPlan } from "#common/api/work/tasks.ts";
 import { Button, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
@@ -13,7 +13,7 @@ const KINDS = [
   ["milestone", "Milestone"],
   ["cycle", "Cycle"],
 ] as const;
-const EMPTY_FIELDS = { name: "", starts: "", due: "" };
+const EMPTY_FIELDS = { kind: "milestone" as WorkMilestone["kind"], name: "", starts: "", due: "" };
 
 const startOfDay = (day: string) => (day ? `${day}T00:00:00.000Z` : null);
 
@@ -23,25 +23,31 @@ interface MilestonesProps {
 }
 
 function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
-  const [kind, setKind] = useState<WorkMilestone["kind"]>("milestone");
-  const [fields, change] = useFormDraft(`milestone:${projectId}`, EMPTY_FIELDS);
+  const [fields, change, removeSent] = useFormDraft(`milestone:${projectId}`, EMPTY_FIELDS);
   const saving = useAction(
     explainStatus(400, "Check the name and make sure the start is not after the due date."),
   );
-  const bind = (key: keyof typeof fields) => ({
+  const bind = (key: "name" | "starts" | "due") => ({
     value: fields[key],
     onChange: (event: ChangeEvent<HTMLInputElement>) => change({ [key]: event.target.value }),
   });
   const save = () =>
     saving.run(async () => {
-      const dates = { starts_at: startOfDay(fields.starts), due_at: startOfDay(fields.due) };
-      await workManagementApi.saveMilestone(projectId, { kind, name: fields.name.trim(), ...dates });
-      change();
+      const [kind, name] = [fields.kind, fields.name.trim()];
+      const { milestones } = await workManagementApi.listMilestones(projectId);
+      const stored = milestones.find((group) => group.kind === kind && group.name === name);
+      await workManagementApi.saveMilestone(projectId, {
+        kind,
+        name,
+        starts_at: startOfDay(fields.starts) ?? stored?.starts_at ?? null,
+        due_at: startOfDay(fields.due) ?? stored?.due_at ?? null,
+      });
+      removeSent(fields);
       await onChanged();
     });
   return (
     <Form label="Add or update a milestone or cycle" onSend={save}>
-      <SelectField label="Type" value={kind} options={KINDS} onPick={(next) => setKind(next)} />
+      <SelectField label="Type" value={fields.kind} options={KINDS} onPick={(kind) => change({ kind })} />
       <TextField label="Name" maxLength={80} {...bind("name")} />
       <TextField label="Starts" type="date" {...bind("starts")} />
       <TextField label="Due" type="date" {...bind("due")} />
@@ -59,7 +65,7 @@ export function Milestones({ plan, projectId, onChanged }: MilestonesProps & { p
   return (
     <Section
       title="Milestones and cycles"
-      note="Add the label milestone:Name or cycle:Name to a task to group it, then give the group dates here."
+      note="Add the label milestone:Name or cycle:Name to a task to group it, then give the group dates here. A date that you leave empty stays as it is."
     >
       <ul className="ruled-list">
         {groups.map(({ id, kind, word, name, done, total, due_at }) => (
