@@ -94,10 +94,21 @@ export const noStore: MiddlewareHandler = async (c, next) => {
   if (c.req.method === "GET") c.header("Cache-Control", "no-store");
 };
 
-export const limitBody = (maxSize: number): MiddlewareHandler =>
-  bodyLimit({
+export function limitBody(maxSize: number): MiddlewareHandler {
+  const tooLarge = () => refuse(413, "too_large", "That is too large to send.");
+  const limitUnannounced = bodyLimit({
     maxSize,
-    onError: () => {
-      throw refuse(413, "too_large", "That is too large to send.");
+    onError(c) {
+      c.header("Connection", "close");
+      throw tooLarge();
     },
   });
+  return async (c, next) => {
+    const length = c.req.header("content-length");
+    if (length === undefined || c.req.header("transfer-encoding")) return limitUnannounced(c, next);
+    // Whoever begins to read a body must end it, or the next request on the connection gets no answer. Behind a proxy
+    // that one is somebody else's.
+    if (Number(length) > maxSize) throw tooLarge();
+    return next();
+  };
+}

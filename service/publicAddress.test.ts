@@ -1,5 +1,5 @@
 /** A service that strangers reach: its one address, its first account, and who gets in after that. */
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { readDeployment } from "./deployment.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createKeys } from "./services/assistant/keys.ts";
@@ -96,4 +96,40 @@ test.each([
   const read = () => readDeployment(env, LOCAL);
   if (expected instanceof RegExp) expect(read).toThrow(expected);
   else expect(read()).toEqual(expected);
+});
+
+test("each request for access reaches the operator's notices, also beside older ones, and strangers keep nobody from registering", async () => {
+  const cloud = startTestCloud({ webOrigin: PUBLIC });
+  onTestFinished(() => cloud.close());
+  const post = async (path: string, body: object, cookie = "") =>
+    cloud.request(`${BEHIND}/api${path}`, {
+      method: "POST",
+      headers: { origin: PUBLIC, cookie, "content-type": "application/json" },
+      body: JSON.stringify(body),
+    });
+  const ask = (email: string) =>
+    post("/api/tester/signup", {
+      ...{ email, legalName: "Ben", isAdult: true, notSanctioned: true },
+      ...{ agreedTerms: true, dataAck: true, voluntaryAck: true },
+    });
+  expect((await ask("early@example.org")).status).toBe(409);
+  const opened = await cloud.request(BEHIND + cloud.firstAccountPath);
+  const session = cookiesOf(await post("/v1/auth/register", newcomer("ada@example.org"), cookiesOf(opened)));
+  const countNotices = async () => {
+    const reply = await cloud.request(`${BEHIND}/api/v1/notifications`, { headers: { cookie: session } });
+    return (await reply.text()).split("Somebody asks for access").length - 1;
+  };
+  await ask("eve@example.org");
+  await ask("mallory@example.org");
+  expect(await countNotices()).toBe(1);
+  cloud.clock.now += 3_600_000;
+  await ask("ben@example.org");
+  expect(await countNotices()).toBe(2);
+
+  await post("/v1/admin/access-requests/ben@example.org/approve", {}, session);
+  const tries = Array.from({ length: 21 }, (_, at) =>
+    post("/v1/auth/register", newcomer(`${at}@example.org`)),
+  );
+  expect((await Promise.all(tries)).at(-1)?.status).toBe(429);
+  expect((await post("/v1/auth/register", newcomer("ben@example.org"))).status).toBe(200);
 });

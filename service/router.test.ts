@@ -1,5 +1,9 @@
 /** What the router does for every contract: order of paths, parsing, refusals. */
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { once } from "node:events";
+import { Agent, type IncomingMessage, request, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { createAdaptorServer } from "@hono/node-server";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { z } from "zod";
 import { type Contract, reply } from "#common/api/contract.ts";
 import { createRouter } from "./router.ts";
@@ -101,4 +105,34 @@ test("no endpoint fails on JSON that is broken or nested without end", async () 
       if (status === 500) failed.push(`${method} ${path}`);
     }
   expect(failed).toEqual([]);
+});
+
+test("a request that is refused unread leaves its connection to the next one, which may be somebody else's", async () => {
+  const server = createAdaptorServer({ fetch: cloud.fetch, overrideGlobalObjects: false }) as Server;
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  onTestFinished(() => {
+    agent.destroy();
+    server.close();
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const { port } = server.address() as AddressInfo;
+  const send = async (method: string, path: string, headers: Record<string, string>, length = 0) => {
+    const sent = request({ agent, port, method, path, headers: { ...headers, "content-length": length } });
+    sent.end(Buffer.alloc(length, "x"));
+    const [reply] = (await once(sent, "response")) as [IncomingMessage];
+    reply.resume();
+    await once(reply, "end");
+    return reply.statusCode;
+  };
+  const session = { cookie: ada.cookieHeader() };
+  const refused: [path: string, headers: Record<string, string>, status: number][] = [
+    ["/v1/projects", session, 413],
+    ["/v1/projects", {}, 401],
+    ["/v1/nothing", session, 404],
+    ["/v1/projects", { ...session, origin: "https://other.example.org" }, 403],
+  ];
+  for (const [path, headers, status] of refused) {
+    expect(await send("POST", path, headers, 3_000_000)).toBe(status);
+    expect(await send("GET", "/v1/auth/me", session), `after ${status}`).toBe(200);
+  }
 });

@@ -1,8 +1,9 @@
 /** The people who asked for access and wait for an operator's yes. */
 import type { AccessRequest } from "#common/api/admin/access.ts";
+import { HOUR_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
-import { notFound } from "../../errors.ts";
+import { notFound, refuse } from "../../errors.ts";
 import { createAccounts } from "../accounts.ts";
 import { createNotifications } from "../notifications/notifications.ts";
 import { createRateLimits } from "../rateLimits.ts";
@@ -28,16 +29,18 @@ export function createAccessRequests({ db, now, use }: ServiceContext) {
 
   return {
     ask(email: string, name: string): void {
+      if (accounts.isEmpty())
+        throw refuse(409, "not_set_up", "Whoever runs this service has not set it up yet. Ask again later.");
       limits.take("access requests", 200, 24 * 60);
-      const isFirst = select.get() === undefined;
-      // The list says the rest: a flood of requests must not become one of mails.
-      if (insert.run(email, name, now()).changes === 0 || !isFirst) return;
+      if (insert.run(email, name, now()).changes === 0) return;
       for (const { id } of accounts.listOperators())
         notifications.notify(id, {
           kind: "access_request",
           title: "Somebody asks for access",
           body: "Nobody gets an account before you say yes.",
           path: "/app/admin/access",
+          // The list says the rest: a flood of requests must not become one of mails.
+          onceKey: `access_request ${Math.floor(now() / HOUR_MS)}`,
         });
     },
     list: (): AccessRequest[] =>

@@ -79,8 +79,10 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
       const { email, authKeyHex, argon2Salt, date_of_birth: dateOfBirth = "" } = body;
       if (dateOfBirth && !(Date.parse(dateOfBirth) <= now()))
         throw badRequest("The date of birth is not valid.");
-      limits.take("register", 20);
       firstAccount.check(c);
+      // Strangers who try addresses can't use up the tries of those who were invited.
+      const isExpected = !invitations.areNeeded() || invitations.isInvited(email);
+      limits.take(isExpected ? "register" : "register uninvited", 20);
       invitations.check(email);
       if (accounts.find(email)) throw refuse(409, "conflict", "Conflict");
       const account = accounts.create({

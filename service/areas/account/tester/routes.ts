@@ -91,17 +91,17 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
     "POST /api/tester/signup": ({ body }) => {
       const { email } = body;
       limits.take(`application ${email}`, 5, 15);
+      const account = accounts.find(email);
+      const mustWait = !account && isPublicOrigin(config.webOrigin) && !invitations.isInvited(email);
+      // What strangers send is stored only as far as their requests are taken.
+      if (mustWait) accessRequests.ask(email, body.legalName);
       db.prepare("INSERT OR REPLACE INTO tester_applications VALUES (?, ?, ?)").run(
         email,
         JSON.stringify(body),
         now(),
       );
-
-      const account = accounts.find(email);
-      if (!account && isPublicOrigin(config.webOrigin) && !invitations.isInvited(email)) {
-        accessRequests.ask(email, body.legalName);
+      if (mustWait)
         return { message: "Whoever runs this service decides on your request. You will get a mail." };
-      }
       if (!account) {
         invitations.invite(email);
         return {
