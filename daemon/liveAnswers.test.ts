@@ -82,6 +82,13 @@ test.each([
   },
 );
 
+test("of an answer that breaks off, what was read already stays and is paid for", async () => {
+  daemon.answerWith(() => ({ text: "Once upon a time", ending: "break" }));
+  const { content, usage } = await ask("Tell me a story");
+  expect(content).toMatch(/^Once upon a time\n\n.*The vendor broke it off/);
+  expect(usage.outputTokens).toBeGreaterThan(0);
+});
+
 test("a stopped comparison costs what its whole answers have cost too", async () => {
   await daemon.connect("anthropic");
   daemon.answerWith(({ protocol }) =>

@@ -1,5 +1,6 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
 import type { Detector } from "./detectors.ts";
+import { findNotedPasswords, findRecoveryPhrases } from "./notedPasswords.ts";
 
 /** The word may end a longer name, as in DB_PASSWORD. Inside JSON text the quotes carry a backslash. */
 const ASSIGNMENT =
@@ -30,7 +31,7 @@ const PLAIN_WORD = /^[\p{L}_-]+[.!?:)*`]*$/u;
 const NAMED_ARGUMENT = /(?:^|_)(?:password|secret)$|\)$/;
 /** What people and programs say of a password: that it is required, incorrect, stored or a string. */
 const REMARK =
-  /^(?:\p{L}+(?:ed|ing|ly|able|ible)|required|(?:in)?correct|(?:in)?valid|(?:in)?secure|always|another|unknown|missing|hidden|broken|stolen|written|longer|shorter|stronger|weaker|unique|simple|complex|random|similar|different|optional|mandatory|necessary|important|private|public|secret|sensitive|case-sensitive|please|should|cannot|string|number|boolean|object|varchar|undefined|default|process)\b/iu;
+  /^(?:\p{L}+(?:ed|ing|ly|able|ible)|required|(?:in)?correct|(?:in)?valid|(?:in)?secure|always|another|unknown|missing|hidden|broken|stolen|written|longer|shorter|stronger|weaker|unique|simple|complex|random|similar|different|optional|mandatory|necessary|important|private|public|secret|sensitive|case-sensitive|please|should|cannot|string|number|boolean|object|varchar|undefined|default|process)(?![\w-])/iu;
 /** What documentation writes where the reader's own password goes. */
 const STAND_IN = /^(?:\$\{|\{\{|<|\*{3}|x{3,}|\.{3}|…|your|changeme|example)/i;
 
@@ -91,7 +92,12 @@ const IN_REQUESTS = [
 ];
 
 /** For what is hidden from a vendor and put back afterwards: "my password is swordfish" counts. */
-export const LIKELY_PASSWORDS = [...IN_REQUESTS, password((text) => findAssigned(text, true))];
+export const LIKELY_PASSWORDS = [
+  ...IN_REQUESTS,
+  password((text) => findAssigned(text, true)),
+  password(findNotedPasswords),
+  password(findRecoveryPhrases),
+];
 
 /** For what is stored for good: "The secret is patience." stays as it is. */
 export const CERTAIN_PASSWORDS = [...IN_REQUESTS, password((text) => findAssigned(text, false))];

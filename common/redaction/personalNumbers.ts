@@ -44,6 +44,8 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
   findsAfter("Brokerage account", "brokerage(?: account)?", String.raw`[A-Z]{0,3}\d[\d-]{5,16}`),
   findsAfter("Bank account", "account|acct|kontonummer|konto", String.raw`\d{6,17}`),
   findsAfter("US EIN", "EIN|tax ID", String.raw`\d\d-?\d{7}`),
+  findsAfter("PIN", "PIN(?:[ -]?code)?", String.raw`\d{4,8}`),
+  findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}`),
   findsAfter("Passport", "passport|reisepass", String.raw`(?=[A-Z\d]{0,8}\d)[A-Z\d]{9}`),
   findsAfter(
     "Driver license",

@@ -201,6 +201,21 @@ test("a stopped answer is kept as far as it was written, and one that had ended 
   await vi.waitFor(() => expect(kept.at(-1)).toBe("Twelve."));
 });
 
+test("of an answer that breaks off, what was read already stays and is kept", async () => {
+  const record = vi.fn();
+  const { provider } = await start({ record });
+  await provider.setProviderChoice({ vendor: "openai" });
+  const asked = { question: "How many geese?", sessionId: "s" };
+  vendors.answerNext({ text: "Twelve or", ending: "break" });
+  const content = expect.stringMatching(/^Twelve or\n\n.*The vendor broke it off/);
+  expect(await provider.dispatch({ ...asked, turnId: "t" })).toMatchObject({ content });
+  expect(record).toHaveBeenCalledWith(expect.objectContaining({ content }));
+  vendors.answerNext({ text: "", ending: "break" });
+  await expect(provider.dispatch({ ...asked, turnId: "t" })).rejects.toMatchObject({
+    code: "PROVIDER_BROKE_OFF",
+  });
+});
+
 test("choices last, fall back to the default context, and take any name", () => {
   const filePath = join(folder, "choices.json");
   writeFileSync(filePath, '{"contexts":7}');

@@ -198,12 +198,12 @@ export function createPrivateModeProvider({
       latencyMs: Math.round(performance.now() - started),
     });
     await bookCall?.({ ...called, ...usage }).catch(() => {});
-    const wasStopped = failure !== undefined && live.signal?.aborted && received.text.trim() !== "";
-    if (failure && !wasStopped) throw failure;
+    // What somebody has read already is not taken away again.
+    const wasRead = live.onText !== undefined && received.text.trim() !== "";
+    if (failure && !wasRead) throw failure;
+    const cut = live.signal?.aborted ? "stopped" : "broken";
     const said = {
-      content: wasStopped
-        ? withCutNote({ text: received.text, cut: "stopped" })
-        : finishAnswer(called.vendor, received),
+      content: failure ? withCutNote({ text: received.text, cut }) : finishAnswer(called.vendor, received),
       vendor,
       model: modelOf(choice),
     };

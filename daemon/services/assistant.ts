@@ -148,16 +148,16 @@ export function createAssistant(options: {
 
     const { hide, reveal } = privacy.pseudonyms();
     const system = hide(systemText(instructions, context));
-    const stopped = { text: "", writer: candidates.map(modelOf)[0], calls: [] as AnsweredCall[] };
+    const unfinished = { text: "", writer: candidates.map(modelOf)[0], calls: [] as AnsweredCall[] };
     const book = (call: AnsweredCall) => {
-      stopped.calls.push(call);
+      unfinished.calls.push(call);
       turn.book(call);
     };
     const { onText } = question;
     const written =
       onText &&
       createStreamRevealer(reveal, (text) => {
-        stopped.text += text;
+        unfinished.text += text;
         onText(text);
       });
     const conducted = conductTurn({
@@ -171,10 +171,11 @@ export function createAssistant(options: {
       timeoutMs: TURN_TIMEOUT_MS,
       onCall: book,
       onStage({ status, vendor, modelId }) {
-        if (status === "running") stopped.writer = { vendor, modelId };
+        if (status === "running") unfinished.writer = { vendor, modelId };
       },
-      // Who stops an answer pays for what was written of it.
-      onFailedCall: ({ code: _, ...call }) => signal?.aborted && call.outputTokens > 0 && book(call),
+      // What was written of an answer is paid for, also when it was stopped or broke off.
+      onFailedCall: ({ code: _, ...call }) =>
+        (signal?.aborted || unfinished.text !== "") && call.outputTokens > 0 && book(call),
       ...(system && { system }),
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),
@@ -188,11 +189,20 @@ export function createAssistant(options: {
       contributions: _,
       ...answer
     } = await conducted.catch((failure): TurnAnswer => {
-      const { text, writer, calls } = stopped;
-      if (!signal?.aborted || !writer || text.trim() === "") throw failure;
+      const { text, writer, calls } = unfinished;
+      // What somebody has read already is not taken away again.
+      if (!writer || text.trim() === "") throw failure;
       const latencyMs = Math.max(0, ...calls.map((call) => call.latencyMs));
       const nothing = { stages: [], contributions: [], sources: [] };
-      return { content: text, cut: "stopped", ...writer, mode, calls, latencyMs, ...nothing };
+      return {
+        content: text,
+        cut: signal?.aborted ? "stopped" : "broken",
+        ...writer,
+        mode,
+        calls,
+        latencyMs,
+        ...nothing,
+      };
     });
     const wasAsked = ({ vendor, modelId }: ModelRef) =>
       answer.stages.some((stage) => stage.vendor === vendor && stage.modelId === modelId);

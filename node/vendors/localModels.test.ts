@@ -80,4 +80,6 @@ test("its stream is read line by line, and a failure in the middle is one", asyn
   expect(pieces).toEqual(["Be", "cause"]);
   vendors.answerNext({ text: "Half", ending: "eof" });
   await expect(ask({ onText })).rejects.toMatchObject({ code: "PROVIDER_BROKE_OFF" });
+  vendors.answerNext({ status: 400, body: { error: "model requires more system memory" } });
+  await expect(ask({})).rejects.toThrow("Ollama refused the question: model requires more system memory");
 });

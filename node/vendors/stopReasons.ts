@@ -3,8 +3,11 @@
 import { CodedError } from "../errors.ts";
 import { at } from "./requestFormats.ts";
 
-/** "length": the answer reached its limit. "filtered": the vendor's content filter stopped it. "stopped": the user did. */
-export type CutReason = "length" | "filtered" | "stopped";
+/**
+ * "length": the answer reached its limit. "filtered": the vendor's content filter stopped it. "stopped": the user did.
+ * "broken": it ended early, after somebody had read its beginning.
+ */
+export type CutReason = "length" | "filtered" | "stopped" | "broken";
 
 /** The stop reasons of all protocols, in lower case. Any other one is an error. */
 const STOP_REASONS = new Map<string, CutReason | "complete">([
@@ -33,6 +36,7 @@ export const CUT_NOTES: Record<CutReason, string> = {
   length: "It reached the length limit.",
   filtered: "The vendor's content filter stopped it.",
   stopped: "You stopped it.",
+  broken: "The vendor broke it off.",
 };
 
 const MAX_ANSWER = 200_000;
@@ -82,12 +86,21 @@ const NOTE_ROOM = 100;
 export const fitAnswer = (text: string, max = MAX_ANSWER): string =>
   text.length <= max ? text : withCutNote({ text: text.slice(0, max - NOTE_ROOM), cut: "length" });
 
-/** What a vendor's error reply gives as its reason, without the key that some repeat in it. */
-export const readErrorReason = (reply: unknown, credential: string): string | undefined =>
-  [at(reply, "error", "message"), at(reply, "message"), at(reply, 0, "error", "message"), at(reply, "error")]
-    .find((text) => typeof text === "string")
-    ?.replaceAll(credential, "…")
-    .slice(0, 300);
+/** A vendor's reply without the key that some repeat in it. A model on this computer has none. */
+export const hideCredential = (text: string, credential: string): string =>
+  credential ? text.replaceAll(credential, "…") : text;
+
+/** What a vendor's error reply gives as its reason. */
+export function readErrorReason(reply: unknown, credential: string): string | undefined {
+  const places = [
+    at(reply, "error", "message"),
+    at(reply, "message"),
+    at(reply, 0, "error", "message"),
+    at(reply, "error"),
+  ];
+  const reason = places.find((text) => typeof text === "string");
+  return reason && hideCredential(reason, credential).slice(0, 300);
+}
 
 export const brokeOffError = (vendorLabel: string, reason?: string) =>
   new CodedError("PROVIDER_BROKE_OFF", `${vendorLabel} broke off its answer${reason ? `: ${reason}` : "."}`);

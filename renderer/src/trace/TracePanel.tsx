@@ -2,7 +2,7 @@
 
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
-import { answersInEurope } from "#common/residency.ts";
+import { answersHere, answersInEurope } from "#common/residency.ts";
 import { isPoll, isRepeatedPoll } from "#common/traceEntries.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { localStore } from "#ui/helpers/storage.ts";
@@ -96,10 +96,8 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
   );
 }
 
-const HERE: readonly string[] = ["this device", "local", "ollama"];
-
 function residencyOf(vendor: string): string {
-  if (HERE.includes(vendor.toLowerCase())) return "This device";
+  if (answersHere(vendor)) return "This device";
   return answersInEurope(vendor) ? "European Union" : "Standard Contractual Clauses";
 }
 

@@ -3,7 +3,7 @@
 import { parseJson } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
 import { createReplyReader } from "#node/vendors/replies.ts";
-import { readErrorReason } from "#node/vendors/stopReasons.ts";
+import { hideCredential, readErrorReason } from "#node/vendors/stopReasons.ts";
 import { VENDORS } from "#node/vendors/vendors.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
@@ -24,7 +24,7 @@ export async function explainRefusal(relay: Relay, form: Form, response: Respons
   const { candidate, screen } = relay;
   const { connection, modelId } = candidate;
   const { vendor, credential, source } = connection;
-  const text = (await response.text()).replaceAll(credential, "…");
+  const text = hideCredential(await response.text(), credential);
   const failure = await createReplyReader(connection, VENDORS[vendor].protocol).readRefusal(
     new Response(text, response),
   );

@@ -15,8 +15,8 @@ export interface ThreadEntry {
   content: string;
   /** Where the turn took place that it belongs to. */
   plane?: DataPlane;
-  /** The user did not want the rest. */
-  isStopped?: boolean;
+  /** Says why the answer is not whole. */
+  brokenOff?: string;
   /** Only an answer of a model has it. */
   meta?: AnswerTrace & { expectedHigh?: number | null; unsaved?: Result<"chat.send">["unsaved"] | undefined };
 }

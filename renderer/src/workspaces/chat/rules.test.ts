@@ -177,6 +177,10 @@ test("orders and describes the models", () => {
     privacy: "Sent to Acme Cloud when used",
     capabilities: ["Reasoning", "Vision"],
   });
+  expect(modelTexts(model("ollama", "llama"))).toMatchObject({
+    pricing: "Costs nothing",
+    privacy: "Stays on this device",
+  });
 });
 
 test("knows a command from a word that begins like one", () => {

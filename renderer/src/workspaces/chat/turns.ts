@@ -28,7 +28,7 @@ interface TurnOptions {
   append(
     role: ThreadEntry["role"],
     content: string,
-    details?: Pick<ThreadEntry, "plane" | "meta">,
+    details?: Pick<ThreadEntry, "plane" | "meta" | "brokenOff">,
   ): ThreadEntry;
 }
 
@@ -63,8 +63,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
   }
 
   /**
-   * Shows the question and waits for its answer. A failure takes the question back into the composer. Once the turn is
-   * over for the window, because it was stopped or its conversation was left, whatever still comes is ignored.
+   * Shows the question and waits for its answer. A failure takes the question back into the composer, unless a part of
+   * the answer has been read already. Once the turn is over for the window, because it was stopped or its conversation was left, whatever still comes is ignored.
    */
   async function ask(text: string, answer: Answer, onFailure: (error: unknown) => void) {
     const { contextPlane: plane } = get();
@@ -82,8 +82,13 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       }, id);
     } catch (error) {
       if (isOver()) return;
-      takeBack(store, draft, question);
-      onFailure(error);
+      const { written } = get();
+      if (written.trim()) {
+        append("assistant", written, { plane, brokenOff: `This answer broke off. ${errorText(error)}` });
+      } else {
+        takeBack(store, draft, question);
+        onFailure(error);
+      }
     }
     if (!isOver()) endTurn(store);
   }

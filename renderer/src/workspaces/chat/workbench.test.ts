@@ -136,7 +136,10 @@ test.each(["smart", "private"] as const)(
     stopAnswer();
     expect(fake.sent("chat.stop").at(-1)).toEqual({ turnId: first });
     expect(state()).toMatchObject({ busy: false, written: "", error: "" });
-    expect(state().thread.at(-1)).toMatchObject({ content: "Those in the north", isStopped: true });
+    expect(state().thread.at(-1)).toMatchObject({
+      content: "Those in the north",
+      brokenOff: "You stopped this answer.",
+    });
 
     void sendChatTurn("And the beams?");
     newConversation();
@@ -145,6 +148,27 @@ test.each(["smart", "private"] as const)(
     expect(fake.sent("chat.stop")).toHaveLength(3);
   },
 );
+
+test("what was written of an answer stays when the local service dies over it", async () => {
+  let fail = (_: Error) => {};
+  const { draft, sendChatTurn, state } = await open({
+    "chat.send": () => new Promise((_, reject) => (fail = reject)),
+  });
+  const turn = sendChatTurn("Which joists?");
+  await settled();
+  fake.emit("chat.answerWritten", { turnId: state().turn?.id ?? "", text: "Those in the north" });
+  fail(new Error("The local service is not running."));
+  await turn;
+  expect(state()).toMatchObject({ busy: false, written: "", error: "" });
+  expect(state().thread).toMatchObject([
+    { content: "Which joists?" },
+    {
+      content: "Those in the north",
+      brokenOff: "This answer broke off. The local service is not running.",
+    },
+  ]);
+  expect(draft.get()).toBe("");
+});
 
 test("the conversation outlasts a look at another page, and its answer arrives meanwhile", async () => {
   let answer = () => {};
@@ -191,7 +215,10 @@ test("a text that was never in the composer is kept there when the user has to s
 
 test("a turn without a provider offers to connect one for as long as none is there", async () => {
   const refused = failing("Choose which provider answers first.", { code: "PROVIDER_NOT_CHOSEN" });
-  const { sendChatTurn, state } = await open({ "primaryStage.dispatch": refused }, { mode: "private" });
+  const { sendChatTurn, state, store } = await open(
+    { "primaryStage.dispatch": refused },
+    { mode: "private" },
+  );
   await sendChatTurn("Which joists?");
   fake.answer({
     "account.getStatus": () => ({ state: "signed-in", persistence: "ephemeral", message: "Again" }),
@@ -199,6 +226,8 @@ test("a turn without a provider offers to connect one for as long as none is the
   fake.emit("system.statusChanged", {});
   await vi.waitFor(() => expect(state().account?.message).toBe("Again"));
   expect(state().missing).toBe("provider");
+  store.setState({ activeModel: { vendor: "ollama", modelId: "llama" } as never });
+  expect(state()).toMatchObject({ missing: null, error: "" });
 });
 
 test("a private turn needs no account and is shaped on this computer", async () => {
@@ -280,7 +309,11 @@ test("a Smart question shows its expected cost also where the account can give n
     estimate: () => Promise.reject(new Error("No key for that vendor.")),
   };
   const { draft, store, state } = await open({}, { spending: failing });
-  const activeModel = { free: false, pricing: { inputPerMillion: 2, outputPerMillion: 6 } } as never;
+  const activeModel = {
+    vendor: "xai",
+    free: false,
+    pricing: { inputPerMillion: 2, outputPerMillion: 6 },
+  } as never;
   store.setState({ activeModel, strategy: "single", contextEnabled: false });
   draft.set("x".repeat(4_000));
   await vi.waitFor(() => expect(state().estimateState.status).toBe("ready"), 2_000);

@@ -3,6 +3,7 @@
  * while it is open.
  */
 import { createStore } from "zustand/vanilla";
+import { answersHere } from "#common/residency.ts";
 import { errorText } from "#ui/index.ts";
 import {
   accountBridge,
@@ -72,7 +73,7 @@ export function createWorkbench({
   function append(
     role: ThreadEntry["role"],
     content: string,
-    details?: Pick<ThreadEntry, "plane" | "meta" | "isStopped">,
+    details?: Pick<ThreadEntry, "plane" | "meta" | "brokenOff">,
   ): ThreadEntry {
     // Two entries of one moment still need two ids.
     newest = Math.max(Date.now(), newest + 1);
@@ -110,7 +111,7 @@ export function createWorkbench({
     const { activeModel, contextPlane } = get();
     const strategy = strategyInForce(get());
     const prompt = draft.get();
-    const tokensOnly = activeModel?.vendor === "local";
+    const tokensOnly = activeModel !== null && answersHere(activeModel.vendor);
     // The service is told nothing of a private draft, not even to estimate it.
     if (!isAnonymous(get()) && !tokensOnly && !isPrivatePlane(contextPlane)) {
       const model = activeModel ? { vendor: activeModel.vendor, modelId: activeModel.modelId } : undefined;
@@ -189,6 +190,9 @@ export function createWorkbench({
     if (now.contextEnabled !== before.contextEnabled && now.preview) set({ preview: null });
     if (anonymousChanged) void loadLimits();
     if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
+    // With another model, the question may lack nothing any more.
+    if (now.activeModel?.modelId !== before.activeModel?.modelId && now.missing === "provider")
+      set({ missing: null, error: "" });
     // Selecting a model is a new revision, which the next command must not take for another device's.
     if (now.activeModel?.modelId !== before.activeModel?.modelId && now.shared)
       askSharedSettings().catch(() => {});
@@ -261,7 +265,10 @@ export function createWorkbench({
       abandonTurn();
       const { question } = turn;
       if (written.trim())
-        append("assistant", written, { isStopped: true, ...(question.plane && { plane: question.plane }) });
+        append("assistant", written, {
+          brokenOff: "You stopped this answer.",
+          ...(question.plane && { plane: question.plane }),
+        });
       else takeBack(store, draft, question);
       focusComposer();
     },

@@ -1,5 +1,6 @@
 /** The account's model catalogue: which models are shown, in which order, and what is said about each. */
 
+import { answersHere } from "#common/residency.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import type { Result } from "../../../lib/bridge/index.ts";
 
@@ -64,7 +65,8 @@ function contextText(size: number | undefined): string {
     : `${trimmed(size / 1000)} thousand context`;
 }
 
-function pricingText({ free, pricing }: CatalogModel): string {
+function pricingText({ vendor, free, pricing }: CatalogModel): string {
+  if (answersHere(vendor)) return "Costs nothing";
   if (free) return "Free tier";
   if (!pricing) return "Pricing not published";
   return `$${trimmed(pricing.inputPerMillion)} in · $${trimmed(pricing.outputPerMillion)} out per million`;
@@ -80,7 +82,7 @@ export function modelTexts(model: CatalogModel) {
     tier: TIERS[model.tier] ?? "Balanced",
     context: contextText(model.contextWindow),
     pricing: pricingText(model),
-    privacy: model.vendor === "local" ? "Stays on this device" : `Sent to ${vendor} when used`,
+    privacy: answersHere(model.vendor) ? "Stays on this device" : `Sent to ${vendor} when used`,
     capabilities: [...new Set(capabilities)].slice(0, SHOWN_CAPABILITIES),
   };
 }

@@ -140,7 +140,7 @@ function byline(meta: ThreadEntry["meta"]): string {
 }
 
 const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry } & ThreadInput) {
-  const { role, content, meta, isStopped } = entry;
+  const { role, content, meta, brokenOff } = entry;
   if (role === "divider")
     return (
       // biome-ignore lint/a11y/useSemanticElements: it parts turns with words
@@ -160,9 +160,9 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       <span className="turn__mark" aria-hidden="true">
         C
       </span>
-      {!isStopped && <p className="turn__by">{byline(meta)}</p>}
+      {!brokenOff && <p className="turn__by">{byline(meta)}</p>}
       <AnswerText text={content} />
-      {isStopped && <p className="note thread__aside">You stopped this answer.</p>}
+      {brokenOff && <p className="note thread__aside">{brokenOff}</p>}
       {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
       {meta && (
         <footer className="turn__foot">

@@ -1,0 +1,42 @@
+/**
+ * Passwords as people write them into notes: in many languages, in bold, in a table, or with what they are for.
+ * So much else stands behind such words that only a value with a digit or a special sign counts.
+ */
+
+const NAMES = [
+  "passwords?|passwd|pwd?|passcodes?|passphrases?|passkey|(?:recovery|backup) codes?",
+  "passw[oö]rt(?:er)?|kennwort|zugangscode|wachtwoord|lösenord|adgangskode|passord|salasana",
+  "mot de passe|mots de passe|contrase[ñn]as?|senhas?|parola|hasło|heslo|jelszó|şifre|пароль|密码|密碼|パスワード|비밀번호",
+].join("|");
+/** "for the barn", "vom Router". */
+const PURPOSE = String.raw`(?:[ \t](?:for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|para|do|da|van|voor)[ \t][^\n:=|]{1,40}?)?`;
+const IS = String.raw`[ \t]{1,3}(?:is|are|was|ist|war|lautet|est|es|é|è|är|er|jest)[ \t:]{1,3}`;
+const MARKS = "[*_`\"']{0,3}";
+const NOTED = new RegExp(
+  String.raw`(?<![A-Za-z\d_.-])(?:${NAMES})${MARKS}${PURPOSE}(?<between>${IS}|[ \t]{0,3}(?:=>|[:：=|–—-])[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}\r?\n\s{0,3})${MARKS}[ \t]?${MARKS}(?<value>[^\s"'\x60|,;*<>]{5,64})`,
+  "dgiu",
+);
+/** A call, a path, a place to fill in, an address, or the name of a method that hides passwords. */
+const NO_PASSWORD = /[(){}[\]/\\…]|@.+\.|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|v)-?\d/i;
+const DIGIT_AND_LETTER = /(?=.*\d).*\p{L}/u;
+/** For a value that nothing but white space parts from the word before it. */
+const LOOKS_INVENTED = /[\p{L}\d][!@#$%^&+~?][\p{L}\d]|^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d.*\d)/u;
+
+export function* findNotedPasswords(text: string) {
+  for (const { groups = {}, indices } of text.matchAll(NOTED)) {
+    const { between = "", value = "" } = groups;
+    const [start] = indices?.groups?.value ?? [];
+    if (start === undefined || NO_PASSWORD.test(value)) continue;
+    const isNamed = between.trim() !== "" && DIGIT_AND_LETTER.test(value);
+    if (isNamed || LOOKS_INVENTED.test(value))
+      yield [start, start + value.replace(/[.:]+$/, "").length] as const;
+  }
+}
+
+/** The words that bring a wallet or a vault back. */
+const PHRASE =
+  /(?:(?:[Ss]eed|[Rr]ecovery|[Bb]ackup|[Ss]ecret)[ -](?:phrase|words)|[Mm]nemonic|[Ss]eed)(?: is)?[:=\s]{1,4}((?:[a-z]{3,8}[ ,\n]{1,3}){11,23}[a-z]{3,8})\b/dg;
+
+export function* findRecoveryPhrases(text: string) {
+  for (const { indices } of text.matchAll(PHRASE)) if (indices?.[1]) yield indices[1];
+}
