@@ -12,7 +12,9 @@ import { importWithVite } from "./service/importWithVite.ts";
 const MEMORIES = 5_000;
 const RULES = 50;
 const ALLOWED_MS = 50;
-const SUBJECTS = ["geese", "invoices", "deployment", "holidays", "garden", "contracts", "database", "piano"];
+const SUBJECTS = ["invoices", "deployment", "holidays", "kitchen", "contracts", "database", "piano"];
+/** One memory in so many is about the question: a word that a tenth of them holds tells nothing about one. */
+const RARE = 250;
 const PROMPT = "What did we decide about the geese and the garden? Write it to ada@example.org.";
 
 export async function run(): Promise<Row[]> {
@@ -34,10 +36,8 @@ export async function run(): Promise<Row[]> {
     await user.post("/v1/account/preferences", { pseudonymizer_mode: "strict" });
     for (let at = 0; at < MEMORIES; at++) {
       cloud.clock.now += 100;
-      await remember(
-        user,
-        `We decided on ${SUBJECTS[at % SUBJECTS.length]} number ${at}: option ${at * 7} of shelf ${at % 97}.`,
-      );
+      const subject = at % RARE === 0 ? "the geese in the garden," : SUBJECTS[at % SUBJECTS.length];
+      await remember(user, `We decided on ${subject} number ${at}: option ${at * 7} of shelf ${at % 97}.`);
     }
     for (let at = 0; at < RULES; at++) {
       cloud.clock.now += 100;
