@@ -3,10 +3,8 @@ import "#ui/styles.css";
 import "#ui/styles/themes.css";
 import "./styles/web.css";
 import { createRoot } from "react-dom/client";
-import { createBrowserRouter, useRouteError } from "react-router";
-import { RouterProvider } from "react-router/dom";
 import { AppRoutes } from "./app/AppRoutes.tsx";
-import { LeaveGuard } from "./app/LeaveGuard.tsx";
+import { GuardedRouter } from "./app/GuardedRouter.tsx";
 import { RootErrorBoundary } from "./app/RootErrorBoundary.tsx";
 import { loadShell } from "./app/shell/LazyShell.tsx";
 import { findHostRelease, loadNewRelease } from "./app/staleModules.ts";
@@ -31,33 +29,17 @@ if (import.meta.env.PROD && "serviceWorker" in navigator) {
   window.addEventListener("load", () => void registerServiceWorker());
 }
 
-function App() {
-  return (
-    <>
+const root = document.getElementById("root");
+if (!root) throw new Error("The page has no place for the app.");
+createRoot(root).render(
+  <RootErrorBoundary>
+    <GuardedRouter>
       <PageViewTracker />
       <ThemeProvider>
         <UserModeProvider>
           <AppRoutes />
         </UserModeProvider>
       </ThemeProvider>
-      <LeaveGuard />
-    </>
-  );
-}
-
-/** The router would show a failure its own way. */
-function PassOnError(): never {
-  throw useRouteError();
-}
-
-// One route holds the whole app. The router itself is there for the question before unsaved changes are left.
-const router = createBrowserRouter([{ path: "*", Component: App, ErrorBoundary: PassOnError }]);
-
-const root = document.getElementById("root");
-if (!root) throw new Error("The page has no place for the app.");
-createRoot(root).render(
-  <RootErrorBoundary>
-    {/* A page that is still on its way shows as such; a transition would leave the earlier one standing. */}
-    <RouterProvider router={router} useTransitions={false} />
+    </GuardedRouter>
   </RootErrorBoundary>,
 );

@@ -1,4 +1,4 @@
-/** Names what would be lost if the user left now. `LeaveGuard` asks before that happens. */
+/** Names what would be lost if the user left now. `GuardedRouter` asks before that happens. */
 import { useCallback, useEffect, useId } from "react";
 import { createStore } from "zustand";
 import { draftStore } from "./draftStore.ts";

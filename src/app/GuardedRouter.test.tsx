@@ -1,0 +1,57 @@
+import { render, screen, waitFor } from "@testing-library/react";
+import { Link, Route, Routes } from "react-router";
+import { expect, test } from "vitest";
+import { press } from "#tests/press.ts";
+import { useUnsavedChanges } from "../lib/drafts/unsaved.ts";
+import { GuardedRouter } from "./GuardedRouter.tsx";
+
+function Wizard() {
+  const release = useUnsavedChanges(true, "The pack is not published.");
+  return (
+    <>
+      <Link to="?step=2">Next step</Link>
+      <Link to="/other">Other page</Link>
+      <Link to="/other" onClick={release}>
+        Publish
+      </Link>
+    </>
+  );
+}
+
+const mayClose = () => window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+
+test("leaving unsaved changes asks first, by a link, by Back and when the tab closes", async () => {
+  history.replaceState(null, "", "/other");
+  render(
+    <GuardedRouter>
+      <Routes>
+        <Route path="/" element={<Wizard />} />
+        <Route path="/other" element={<Link to="/">Begin</Link>} />
+      </Routes>
+    </GuardedRouter>,
+  );
+  await press("Begin", "link");
+  await waitFor(() => expect(mayClose()).toBe(false));
+
+  await press("Next step", "link");
+  expect([screen.queryByText("Leave without saving?"), location.search]).toEqual([null, "?step=2"]);
+  await press("Other page", "link");
+  await screen.findByText("The pack is not published.");
+  await press("Stay");
+  expect([screen.queryByText("Leave without saving?"), location.pathname]).toEqual([null, "/"]);
+
+  history.go(-2);
+  await screen.findByText("Leave without saving?");
+  await waitFor(() => expect(location.pathname).toBe("/"));
+  await press("Stay");
+  history.go(-2);
+  await screen.findByText("Leave without saving?");
+  await waitFor(() => expect(location.pathname).toBe("/"));
+  await press("Leave");
+  await screen.findByText("Begin");
+  expect([mayClose(), location.pathname]).toEqual([true, "/other"]);
+
+  history.forward();
+  await press("Publish", "link");
+  await screen.findByText("Begin");
+});
