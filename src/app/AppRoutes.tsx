@@ -3,9 +3,9 @@ import { type ComponentType, type ReactNode, Suspense, useEffect, useState } fro
 import { Navigate, Route, Routes } from "react-router";
 import { PageSkeleton } from "../components/PageSkeleton.tsx";
 import { trackProductEvent } from "../lib/consent/productEvents.ts";
+import { fetchCode } from "../lib/lazyPage.ts";
 import type { Level } from "../lib/preferences/userMode.tsx";
 import { authStore } from "../lib/stores/auth.ts";
-import { personaStore } from "../lib/stores/personas.ts";
 import { InviteAcceptPage } from "../pages/auth/InviteAcceptPage.tsx";
 import { LoginPage } from "../pages/auth/LoginPage.tsx";
 import { MagicLoginPage } from "../pages/auth/MagicLoginPage.tsx";
@@ -187,7 +187,11 @@ export function AppRoutes() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account may follow without a sign-out
   useEffect(() => {
     if (!isLoggedIn) return;
-    void personaStore.getState().hydrate();
+    // The frame brings this code along, so the first page does without it.
+    fetchCode(() => import("../lib/stores/personas.ts")).then(
+      ({ personaStore }) => personaStore.getState().hydrate(),
+      () => {},
+    );
     trackProductEvent("session_start");
   }, [isLoggedIn, account]);
 

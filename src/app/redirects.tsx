@@ -1,9 +1,9 @@
 /** Addresses that only lead on to another one. */
 import { useEffect, useState } from "react";
 import { Navigate, useParams } from "react-router";
+import { fetchCode } from "../lib/lazyPage.ts";
 import { MEMORY_HOME } from "../lib/navigation/sections.ts";
 import { useSimpleHome } from "../lib/preferences/simpleHome.ts";
-import { listProjects } from "../lib/stores/projects.ts";
 import { useSession } from "./bootSession.tsx";
 
 export function RootRedirect() {
@@ -27,7 +27,8 @@ export function MemoryLibraryIdRedirect() {
 export function WorkHomeRedirect() {
   const [target, setTarget] = useState<string>();
   useEffect(() => {
-    void listProjects()
+    void fetchCode(() => import("../lib/stores/projects.ts"))
+      .then(({ listProjects }) => listProjects())
       .catch(() => [])
       .then((projects) => {
         const active = projects.find(({ is_active }) => is_active);
