@@ -66,7 +66,9 @@ test("only the printed link makes the first account; later ones wait for the ope
   expect(await notices.text()).toContain("Somebody asks for access");
 
   expect((await post("/v1/admin/access-requests/ben@example.org/approve", {}, session)).status).toBe(200);
-  expect((await post("/v1/auth/register", newcomer("ben@example.org"))).status).toBe(200);
+  const joined = await post("/v1/auth/register", newcomer("ben@example.org"));
+  const asked = await post("/v1/orchestrate", { prompt: "Hello" }, cookiesOf(joined));
+  expect(await asked.json()).toMatchObject({ error: "keyless_email_unverified" });
 
   const accounts = cloud.use(createAccounts);
   const vendorsOf = (email: string) =>

@@ -116,6 +116,9 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
       ),
     ],
 
+    /** Whether the account would have the operator's keys if its address were confirmed. */
+    awaitsConfirmation: (accountId: string): boolean => shared.length > 0 && !mayUseOperators(accountId),
+
     /** One key for each vendor: the first in the order of precedence. */
     resolve(request: KeyRequest): VendorKey[] {
       const all = [

@@ -20,6 +20,19 @@ export const noKey = (vendorLabel = "a model vendor") =>
     `The service has no key for ${vendorLabel}. Add yours in the settings, under Models and connections. There you can also let it serve routines and other programs while you are away.`,
   );
 
+/** For an account that has no keys of its own, and to which the operator's do not answer yet. */
+export const addressNotConfirmed = () =>
+  refuse(
+    402,
+    "keyless_email_unverified",
+    "The models of this service answer you once you have confirmed your email address. Open the link in the mail that you got.",
+    {
+      action: {
+        primary: { label: "Send the mail again", target_web: "/verify-email", kind: "navigate" },
+      },
+    },
+  );
+
 /** Thrown when the user may agree to go over the limit for one message; see `isCostConfirmed`. */
 export class CostNeedsConfirmation extends Refusal {
   readonly expectedUsd: number;

@@ -21,7 +21,7 @@ import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys } from "../keys.ts";
 import { isFree, type KeyedCandidate, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
-import { noKey } from "../refusals.ts";
+import { addressNotConfirmed, noKey } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
 import {
   canReadAll,
@@ -234,15 +234,16 @@ function explainUnreachable({ vendor, modelId }: ModelChoice, { keys }: RoutingF
 export function createRoute({ use }: ServiceContext) {
   const [keys, budgets, ranking] = [use(createKeys), use(createBudgets), use(createCandidates)];
 
-  const gatherFacts = (
-    turn: Turn,
-    { task_class, recommended_graph }: PromptClassification,
-  ): RoutingFacts => ({
-    keys: keys.resolve(turn).filter(({ vendor }) => !turn.routing?.blockedVendors?.includes(vendor)),
-    budgetMode: budgets.readState(turn.accountId).mode,
-    taskClass: task_class,
-    recommendedMode: recommended_graph,
-  });
+  function gatherFacts(turn: Turn, { task_class, recommended_graph }: PromptClassification): RoutingFacts {
+    const resolved = keys.resolve(turn);
+    if (resolved.length === 0 && keys.awaitsConfirmation(turn.accountId)) throw addressNotConfirmed();
+    return {
+      keys: resolved.filter(({ vendor }) => !turn.routing?.blockedVendors?.includes(vendor)),
+      budgetMode: budgets.readState(turn.accountId).mode,
+      taskClass: task_class,
+      recommendedMode: recommended_graph,
+    };
+  }
 
   function run(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
     const facts = gatherFacts(turn, classification);
