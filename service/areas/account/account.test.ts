@@ -121,3 +121,15 @@ test.each([
 ])("hostile input to %s is refused", async (path, body) => {
   expect((await cloud.browser().post(path, body)).status).toBe(400);
 });
+
+test("on a full disk people stay signed in and can read", async () => {
+  const browser = await register(cloud, "a@example.org");
+  cloud.db.function("write_to_full_disk", () => {
+    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+  });
+  cloud.db.exec(
+    "CREATE TEMP TRIGGER full_disk BEFORE UPDATE ON sessions BEGIN SELECT write_to_full_disk(); END",
+  );
+  cloud.clock.now += 120_000;
+  expect((await browser.get("/v1/auth/me")).status).toBe(200);
+});

@@ -4,6 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import { migrate } from "#node/database.ts";
+import { isDiskFull } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { hashToken, newToken } from "./tokens.ts";
@@ -146,6 +147,15 @@ export function createSessions({ db, now }: ServiceContext) {
     return id;
   }
 
+  /** Runs what only keeps account of a session's use. On a full disk, people can still read. */
+  function noteUse(write: () => void): void {
+    try {
+      write();
+    } catch (failure) {
+      if (!isDiskFull(failure)) throw failure;
+    }
+  }
+
   return {
     start: (accountId: string, device: Device): Grant => start(accountId, device),
 
@@ -163,7 +173,7 @@ export function createSessions({ db, now }: ServiceContext) {
 
     findProgram(accessToken: string): Session | undefined {
       const session = find.get(hashToken(accessToken), tokenKind(PROGRAM, "access"), now());
-      if (session) seen.run(now(), session.id);
+      if (session) noteUse(() => seen.run(now(), session.id));
       return session;
     },
 
@@ -181,12 +191,14 @@ export function createSessions({ db, now }: ServiceContext) {
     /** The session of an access token. Using a browser's session keeps it alive. */
     find(accessToken: string): Session | undefined {
       const session = find.get(hashToken(accessToken), "access", now());
-      if (session?.was_used === 0) markUsed.run(session.id);
-      if (session && now() - session.last_seen_at > MINUTE) {
+      if (!session) return undefined;
+      noteUse(() => {
+        if (session.was_used === 0) markUsed.run(session.id);
+        if (now() - session.last_seen_at <= MINUTE) return;
         seen.run(now(), session.id);
         if (session.platform !== "desktop" && !isApplicationKey(session))
           extend.run(now() + lifetimeOf(session).refresh, session.id, now() + GRACE);
-      }
+      });
       return session;
     },
 
