@@ -56,16 +56,17 @@ test("while a slow pattern searches in a thread, others are answered, and a text
   expect(await search(5_000, 60_000)).toBe(5_000);
 });
 
-test("what a thread reads for an account counts towards its allowance, and a stranger's does not", async () => {
+test("what a thread checks for an account counts towards its allowance; a body and a stranger's text do not", async () => {
   const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
   onTestFinished(() => cloud.close());
   const { run } = cloud.use(createHeavyWork);
+  const check = (accountId: string) => run(accountId, "readAhead", [], {});
   const read = (accountId: string) => run(accountId, "readJson", [Buffer.from("{}")]);
-  const first = read("ada");
+  const first = check("ada");
   cloud.clock.now += 5_000;
   // Ada's second one waits for her first, and finds nothing left.
-  await expect(Promise.all([first, read("ada")])).rejects.toMatchObject({ status: 429 });
-  await expect(Promise.all([read(""), read("ben")])).resolves.toEqual([{}, {}]);
+  await expect(Promise.all([first, check("ada")])).rejects.toMatchObject({ status: 429 });
+  await expect(Promise.all([read("ada"), check(""), check("ben")])).resolves.toHaveLength(3);
   cloud.clock.now += 60_000;
-  await expect(read("ada")).resolves.toEqual({});
+  await expect(check("ada")).resolves.toHaveProperty("patterns");
 });

@@ -71,8 +71,10 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
     if (!job) return;
     let countTime: (() => void) | undefined;
     try {
-      // Strangers share no allowance: one of them would use up everybody's.
-      countTime = job.accountId === "" ? undefined : limits.openTime(job.accountId);
+      // Strangers share no allowance: one of them would use up everybody's. Reading a body takes no longer than sending it,
+      // and an import of ten years sends many.
+      countTime =
+        job.accountId === "" || job.name === "readJson" ? undefined : limits.openTime(job.accountId);
     } catch (refusal) {
       job.reject(refusal as Error);
       return startNext(module);
