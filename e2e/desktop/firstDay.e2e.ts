@@ -14,7 +14,7 @@ import {
   vendorsAt,
   waitForDialog,
 } from "../computers.ts";
-import { button } from "../locators.ts";
+import { button, runCommand } from "../locators.ts";
 
 const trace = (page: Page) => page.getByRole("complementary", { name: "Trace" });
 const sent = (page: Page) => trace(page).getByRole("region", { name: "What left this machine" });
@@ -48,6 +48,16 @@ async function choose(page: Page, control: string, option: string) {
   await page.getByRole("menuitemradio", { name: new RegExp(`^${option}`) }).click();
 }
 
+/** What the window has written down of texts that were not handed in. */
+const countKeptTexts = () =>
+  new Promise<number>((resolve) => {
+    const opening = indexedDB.open("corvane-window");
+    opening.onsuccess = () => {
+      const keys = opening.result.transaction("kv").objectStore("kv").getAllKeys();
+      keys.onsuccess = () => resolve(keys.result.filter((key) => String(key).startsWith("typed:")).length);
+    };
+  });
+
 test("without an account: a question, its answer, its trace, and all of it again after a crash", async () => {
   const computer = { name: "mara", env: vendorsAround() };
   const { page, crash, home } = await room.start(computer);
@@ -68,10 +78,21 @@ test("without an account: a question, its answer, its trace, and all of it again
   await expect(trace(page)).toContainText("mistral-small-latest");
   await expect(sent(page)).toContainText("Where do the grey geese go?");
 
+  await page.getByLabel("Message Corvane").fill("And when do they come");
+  await runCommand(page, "artifact library");
+  await button(page, "New artifact").click();
+  await page.getByLabel("Name").fill("A letter to the warden");
+  await expect.poll(() => page.evaluate(countKeptTexts)).toBe(2);
   await crash();
   await expect.poll(() => [...processesOf(home).values()], { timeout: 60_000 }).toEqual([]);
   const { page: again } = await room.start(computer);
   await expect(again.getByRole("region", { name: "Conversation memory" })).toContainText("To the marshes.");
+  await runCommand(again, "artifact library");
+  await button(again, "New artifact").click();
+  await expect(again.getByLabel("Name")).toHaveValue("A letter to the warden");
+  await button(again, "Cancel").click();
+  await button(again, "Chat").first().click();
+  await expect(again.getByLabel("Message Corvane")).toHaveValue("And when do they come");
 });
 
 test("a locked credential store is named, on the first start and on a later one, and costs nothing", async () => {

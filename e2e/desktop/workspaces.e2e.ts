@@ -3,7 +3,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
 import { type Computer, createRoom, typeIntoDialog } from "../computers.ts";
-import { button } from "../locators.ts";
+import { button, runCommand } from "../locators.ts";
 
 const ROUTINE = `meta:
   tesk: 0.3.0
@@ -16,12 +16,6 @@ schedule:
   timezone: UTC
 prompt: When is high water today?
 `;
-
-async function go(page: Page, command: string) {
-  await button(page, "Search Corvane or run command").click();
-  await page.getByLabel("Search commands").fill(command);
-  await page.keyboard.press("Enter");
-}
 
 /** Deletes what is open, after the question that names it. */
 async function remove(page: Page, asked: RegExp) {
@@ -87,7 +81,7 @@ test("work is there after a restart, and gone once it is deleted", async () => {
     let { page, end }: Pick<Computer, "page" | "end"> = await room.start({ name: "mara" });
     await button(page, "Use Corvane without an account").click();
     for (const { workspace, name, make } of WORKS) {
-      await go(page, workspace);
+      await runCommand(page, workspace);
       await make(page);
       await expect(page.getByRole("heading", { name, exact: true })).toBeVisible();
     }
@@ -95,7 +89,7 @@ test("work is there after a restart, and gone once it is deleted", async () => {
 
     ({ page, end } = await room.start({ name: "mara" }));
     for (const { workspace, name, none } of WORKS) {
-      await go(page, workspace);
+      await runCommand(page, workspace);
       await page.getByRole("button", { name: new RegExp(`^(\\w\\w )?${name}`) }).click();
       await remove(page, new RegExp(name));
       await expect(page.getByText(none)).toBeVisible();

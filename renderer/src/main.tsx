@@ -7,8 +7,10 @@ import { RendererErrorBoundary } from "./app/BootScreens.tsx";
 import { restCaretWhenIdle } from "./app/restingCaret.ts";
 import { readRoute } from "./app/routes.ts";
 import { fetchFirstScreen } from "./app/workspaces.ts";
+import { restoreKeptTexts } from "./lib/keptTexts.ts";
 import { applyAppearance, readStoredAppearance } from "./settings/appearance/appearance.ts";
 
+void restoreKeptTexts();
 applyAppearance(readStoredAppearance());
 restCaretWhenIdle();
 const firstScreen = fetchFirstScreen(readRoute(window.location.hash));

@@ -2,45 +2,17 @@
  * Keeps the content key on this browser across reloads, wrapped by a key that no script can read, and remembers
  * whose key it is.
  */
+import { createDeviceStore, isDeviceStoreAvailable } from "#ui/helpers/deviceStore.ts";
 import { type EncryptedPayload, open as openSealed, seal } from "./cipher.ts";
 import type { Bytes } from "./encoding.ts";
 
 const DATABASE = "corvane-device";
-const STORE = "kv";
 const WRAP_KEY = "device-wrap-key";
 const WRAPPED_KEY = "wrapped-enc-key";
 const ACCOUNT = "account";
 
-export const isDeviceKeyStoreAvailable = (): boolean =>
-  typeof indexedDB !== "undefined" && typeof globalThis.crypto?.subtle?.encrypt === "function";
-
-function openDatabase(): Promise<IDBDatabase> {
-  return new Promise((resolve, reject) => {
-    const request = indexedDB.open(DATABASE, 1);
-    request.onupgradeneeded = () => request.result.createObjectStore(STORE);
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => reject(request.error);
-  });
-}
-
-/** One transaction with one request; answers once the transaction is complete. */
-export async function transact<T>(
-  mode: IDBTransactionMode,
-  act: (store: IDBObjectStore) => IDBRequest<T>,
-): Promise<T> {
-  const database = await openDatabase();
-  try {
-    return await new Promise<T>((resolve, reject) => {
-      const transaction = database.transaction(STORE, mode);
-      const request = act(transaction.objectStore(STORE));
-      transaction.oncomplete = () => resolve(request.result);
-      transaction.onerror = () => reject(transaction.error);
-      transaction.onabort = () => reject(transaction.error);
-    });
-  } finally {
-    database.close();
-  }
-}
+export { isDeviceStoreAvailable as isDeviceKeyStoreAvailable };
+export const { transact, getWrapKey: getDeviceWrapKey } = createDeviceStore(DATABASE, WRAP_KEY);
 
 const KEPT = "kept:";
 const keptKeys = () => IDBKeyRange.bound(KEPT, `${KEPT}\uffff`);
@@ -56,7 +28,7 @@ export const listKept = async (): Promise<string[]> =>
 
 /** Never fails. */
 export async function clearKeptOnDevice(): Promise<void> {
-  if (isDeviceKeyStoreAvailable())
+  if (isDeviceStoreAvailable())
     await transact("readwrite", (store) => store.delete(keptKeys())).catch(() => {});
 }
 
@@ -65,43 +37,32 @@ const read = <T>(key: string) =>
 const write = (key: string, value: unknown) => transact("readwrite", (store) => store.put(value, key));
 const remove = (key: string) => transact("readwrite", (store) => store.delete(key));
 
-export async function getDeviceWrapKey(): Promise<CryptoKey> {
-  const stored = await read<CryptoKey>(WRAP_KEY);
-  if (stored) return stored;
-  const made = await crypto.subtle.generateKey({ name: "AES-GCM", length: 256 }, false, [
-    "encrypt",
-    "decrypt",
-  ]);
-  await write(WRAP_KEY, made);
-  return made;
-}
-
 export async function storeDeviceWrappedKey(key: Bytes): Promise<void> {
-  if (!isDeviceKeyStoreAvailable()) return;
+  if (!isDeviceStoreAvailable()) return;
   await write(WRAPPED_KEY, await seal(await getDeviceWrapKey(), key));
 }
 
 export async function loadDeviceWrappedKey(): Promise<Bytes | null> {
-  if (!isDeviceKeyStoreAvailable()) return null;
+  if (!isDeviceStoreAvailable()) return null;
   const wrapped = await read<EncryptedPayload>(WRAPPED_KEY);
   const wrapKey = await read<CryptoKey>(WRAP_KEY);
   return wrapped && wrapKey ? openSealed(wrapKey, wrapped) : null;
 }
 
 export async function deleteDeviceWrappedKey(): Promise<void> {
-  if (isDeviceKeyStoreAvailable()) await remove(WRAPPED_KEY);
+  if (isDeviceStoreAvailable()) await remove(WRAPPED_KEY);
 }
 
 /** The account whose keys this browser holds. */
 export async function readDeviceAccount(): Promise<string | undefined> {
-  return isDeviceKeyStoreAvailable() ? read<string>(ACCOUNT) : undefined;
+  return isDeviceStoreAvailable() ? read<string>(ACCOUNT) : undefined;
 }
 
 export async function writeDeviceAccount(accountId: string): Promise<void> {
-  if (isDeviceKeyStoreAvailable()) await write(ACCOUNT, accountId);
+  if (isDeviceStoreAvailable()) await write(ACCOUNT, accountId);
 }
 
 /** Never fails. */
 export async function forgetDeviceAccount(): Promise<void> {
-  if (isDeviceKeyStoreAvailable()) await remove(ACCOUNT).catch(() => {});
+  if (isDeviceStoreAvailable()) await remove(ACCOUNT).catch(() => {});
 }

@@ -2,11 +2,12 @@
 import { type FormEvent, useState } from "react";
 import { AlertLine, Button, StatusLine, TextField, useAction } from "#ui/index.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
+import { useKept } from "../../lib/useKept.ts";
 
 export const VAULTS_CHANGED = "corvane:vaults-changed";
 
 export function TeamVaultForm() {
-  const [name, setName] = useState("");
+  const [name, setName] = useKept<string>("new team vault", "");
   const [notice, setNotice] = useState("");
   const { busy, error, run } = useAction();
 
@@ -17,7 +18,8 @@ export function TeamVaultForm() {
     setNotice("");
     void run(async () => {
       await vaultBridge.createTeamVault(chosen);
-      setName("");
+      // What was typed meanwhile stays.
+      setName((now) => (now === name ? "" : now));
       setNotice("Team vault created. Inviting people to it is not possible yet.");
       window.dispatchEvent(new Event(VAULTS_CHANGED));
     });

@@ -1,10 +1,10 @@
 /**
- * What stands in the composer. It lives as long as the window, so that a change of tabs loses nothing, and apart
- * from the thread, so that a key press draws only what shows it.
+ * What stands in the composer. It outlasts a change of tabs, a crash of the page and a new start, and lives apart from
+ * the thread, so that a key press draws only what shows it.
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
-import { writeChatDraft } from "../../lib/chatDraft.ts";
+import { keepText, readKeptText } from "../../lib/keptTexts.ts";
 
 const GAP = "\n\n";
 
@@ -33,16 +33,17 @@ export type Draft = ReturnType<typeof createDraft>;
 
 export const composerDraft = createDraft();
 
+const COMPOSER = "composer";
 let mayBeStored = true;
 
-/** What is typed into a conversation that leaves no traces must not reach the disk either. */
-export const storeDraftOnReload = (allowed: boolean): void => {
-  mayBeStored = allowed;
-};
+const keepDraft = () => keepText(COMPOSER, (mayBeStored && composerDraft.get()) || undefined);
+composerDraft.store.subscribe(keepDraft);
+void readKeptText(COMPOSER).then((text) => composerDraft.giveBack(String(text ?? "")));
 
-// After a failure the window is loaded anew, and the composer finds its text again.
-window.addEventListener("pagehide", () => {
-  if (mayBeStored && composerDraft.get().trim()) writeChatDraft(composerDraft.get());
-});
+/** What is typed into a conversation that leaves no traces must not reach the disk either. */
+export function storeDraft(allowed: boolean): void {
+  mayBeStored = allowed;
+  keepDraft();
+}
 
 export const useDraftText = (draft: Draft): string => useStore(draft.store, ({ text }) => text);

@@ -25,7 +25,7 @@ import {
   strategyInForce,
   type ThreadEntry,
 } from "./chatState.ts";
-import { composerDraft, type Draft, storeDraftOnReload } from "./draft.ts";
+import { composerDraft, type Draft, storeDraft } from "./draft.ts";
 import {
   asStrategy,
   type ChatMode,
@@ -186,7 +186,7 @@ export function createWorkbench({
     const strategyOrModeChanged = now.strategy !== before.strategy || mode !== modeOf(before);
     const anonymousChanged = anonymous !== isAnonymous(before);
     if (strategyOrModeChanged) saveChatPrefs({ mode, strategy: now.strategy });
-    if (now.contextPlane !== before.contextPlane) storeDraftOnReload(now.contextPlane !== "session-only");
+    if (now.contextPlane !== before.contextPlane) storeDraft(now.contextPlane !== "session-only");
     if (now.contextEnabled !== before.contextEnabled && now.preview) set({ preview: null });
     if (anonymousChanged) void loadLimits();
     if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
@@ -237,7 +237,7 @@ export function createWorkbench({
     start(): () => void {
       const { strategy, contextPlane } = get();
       saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
-      storeDraftOnReload(contextPlane !== "session-only");
+      storeDraft(contextPlane !== "session-only");
       estimateDraft();
       const stops = [
         store.subscribe(follow),

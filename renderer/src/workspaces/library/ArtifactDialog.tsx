@@ -12,6 +12,8 @@ import {
   useAction,
 } from "#ui/index.ts";
 import { artifactsBridge } from "../../lib/bridge/index.ts";
+import { isTextKept } from "../../lib/keptTexts.ts";
+import { useKept } from "../../lib/useKept.ts";
 import { ARTIFACT_KINDS, type Artifact, type ArtifactForm, slugifyArtifactName } from "./artifacts.ts";
 import "./library.css";
 
@@ -28,6 +30,24 @@ export interface ArtifactDialogInput {
 const SLUG = "[a-z0-9]+(?:[\\-:][a-z0-9]+)*";
 const VERSION = "[0-9]+\\.[0-9]+\\.[0-9]+(?:-[a-z0-9.\\-]+)?";
 
+/** All that stood in the form after its last change, with the revision over which the changes began. */
+type Typed = Partial<
+  Omit<ArtifactForm, "slug" | "tags"> & {
+    slug: string | undefined;
+    tags: string;
+    revision: string | undefined;
+  }
+>;
+const NOTHING_TYPED: Typed = {};
+
+const NEW_ARTIFACTS = Array.from({ length: 9 }, (_, at) => `new artifact ${at + 1}`);
+
+/** Under which name the window keeps what is typed. An empty form takes up the oldest text that was not saved. */
+function chooseKeptName({ slug, version, content }: Partial<ArtifactForm>): string {
+  if (slug !== undefined) return `artifact ${slug} ${version}`;
+  return NEW_ARTIFACTS.find((name) => isTextKept(name) === (content === undefined)) ?? "new artifact 1";
+}
+
 export default function ArtifactDialog({
   initial = {},
   mode = "create",
@@ -37,24 +57,30 @@ export default function ArtifactDialog({
 }: ArtifactDialogInput) {
   const form = useId();
   const { busy, error, run } = useAction();
-  const [fields, setFields] = useState<Omit<ArtifactForm, "tags">>({
-    kind: initial.kind ?? "prompt",
-    name: initial.name ?? "",
-    slug: initial.slug ?? slugifyArtifactName(initial.name ?? ""),
-    version: initial.version ?? "1.0.0",
-    description: initial.description ?? "",
-    content: initial.content ?? "",
-    status: initial.status ?? "published",
-  });
-  const [tags, setTags] = useState((initial.tags ?? []).join(", "));
-  const [slugFollows, setSlugFollows] = useState(initial.slug === undefined);
-  const [touched, setTouched] = useState(false);
+  const [keptAs] = useState(() => chooseKeptName(initial));
+  const [typed, setTyped] = useKept<Typed>(keptAs, NOTHING_TYPED);
+  const touched = Object.keys(typed).length > 0;
+  const { slug, ...given } = { ...initial, revision, ...typed };
+  const name = given.name ?? "";
+  const tags = typed.tags ?? (initial.tags ?? []).join(", ");
+  const fields = {
+    kind: given.kind ?? "prompt",
+    name,
+    slug: slug ?? slugifyArtifactName(name),
+    version: given.version ?? "1.0.0",
+    description: given.description ?? "",
+    content: given.content ?? "",
+    status: given.status ?? "published",
+  };
   const [asking, setAsking] = useState(false);
   const editing = mode === "edit";
 
-  const change = (changes: Partial<typeof fields>) => {
-    setTouched(true);
-    setFields({ ...fields, ...changes });
+  // The slug follows the name until it is chosen.
+  const change = (changes: Typed) =>
+    setTyped({ ...fields, slug, tags, revision: given.revision, ...changes });
+  const discard = () => {
+    setTyped(NOTHING_TYPED);
+    onClose();
   };
 
   const save = (event: FormEvent) => {
@@ -62,13 +88,14 @@ export default function ArtifactDialog({
     void run(async () => {
       const artifact = {
         ...fields,
-        ...(revision && { revision }),
+        ...(given.revision && { revision: given.revision }),
         tags: tags
           .split(",")
           .map((tag) => tag.trim())
           .filter(Boolean),
       };
       const saved = await (editing ? artifactsBridge.update(artifact) : artifactsBridge.create(artifact));
+      setTyped(NOTHING_TYPED);
       onSaved(saved.artifact);
     });
   };
@@ -91,13 +118,13 @@ export default function ArtifactDialog({
             <Button key="keep" autoFocus onClick={() => setAsking(false)}>
               Keep editing
             </Button>
-            <Button key="discard" variant="danger" onClick={onClose}>
+            <Button key="discard" variant="danger" onClick={discard}>
               Discard
             </Button>
           </>
         ) : (
           <>
-            <Button onClick={onClose}>Cancel</Button>
+            <Button onClick={discard}>Cancel</Button>
             <Button type="submit" form={form} variant="primary" busy={busy && "Saving…"}>
               {editing ? "Save changes" : "Add to library"}
             </Button>
@@ -123,9 +150,7 @@ export default function ArtifactDialog({
           maxLength={160}
           readOnly={busy}
           value={fields.name}
-          onChange={({ target: { value: name } }) =>
-            change(slugFollows ? { name, slug: slugifyArtifactName(name) } : { name })
-          }
+          onChange={(event) => change({ name: event.target.value })}
         />
         <TextField
           fieldClassName="artifact-form__broad"
@@ -137,10 +162,7 @@ export default function ArtifactDialog({
           title="Small letters and digits, parted by hyphens or colons"
           disabled={editing}
           value={fields.slug}
-          onChange={(event) => {
-            setSlugFollows(false);
-            change({ slug: event.target.value });
-          }}
+          onChange={(event) => change({ slug: event.target.value })}
         />
         <TextField
           label="Version"
@@ -172,10 +194,7 @@ export default function ArtifactDialog({
           placeholder="engineering, review, security"
           readOnly={busy}
           value={tags}
-          onChange={(event) => {
-            setTouched(true);
-            setTags(event.target.value);
-          }}
+          onChange={(event) => change({ tags: event.target.value })}
         />
         <TextAreaField
           fieldClassName="artifact-form__wide"

@@ -1,10 +1,11 @@
 /** One team: its members, and for those who run it the invitations. */
 
-import { type FormEvent, useState } from "react";
+import type { FormEvent } from "react";
 import { LOCAL_MAILS_LINK } from "#common/localMails.ts";
 import { Badge, Button } from "#ui/index.ts";
 import { teamsBridge } from "../../lib/bridge/index.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
+import { useKept } from "../../lib/useKept.ts";
 import type { Act, Team } from "./usePeople.ts";
 
 interface TeamDetailInput {
@@ -68,7 +69,7 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
 }
 
 function Invitations({ team: { id, invites }, busy, onAct }: TeamDetailInput) {
-  const [email, setEmail] = useState("");
+  const [email, setEmail] = useKept<string>(`invitation to ${id}`, "");
   const invite = (event: FormEvent) => {
     event.preventDefault();
     void onAct("invite", async () => {

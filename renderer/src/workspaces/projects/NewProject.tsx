@@ -21,6 +21,7 @@ export function NewProject({ brief, busy, onType, onCreate }: NewProjectInput) {
     if (brief.title.trim()) onCreate();
   };
 
+  // The texts rest while the project is created: the form closes with it, and would take along what was typed meanwhile.
   return (
     <form className="new-project" onSubmit={submit}>
       <h2 className="named">Start with a clear operating brief.</h2>
@@ -30,6 +31,7 @@ export function NewProject({ brief, busy, onType, onCreate }: NewProjectInput) {
         maxLength={200}
         placeholder="Payments migration"
         face="hand"
+        readOnly={busy}
         value={brief.title}
         onChange={(event) => onType({ ...brief, title: event.target.value })}
       />
@@ -37,6 +39,7 @@ export function NewProject({ brief, busy, onType, onCreate }: NewProjectInput) {
         label="Instructions"
         rows={3}
         maxLength={32_000}
+        readOnly={busy}
         placeholder="Define tone, constraints, architecture, and what a good answer must include."
         value={brief.systemPrompt}
         onChange={(event) => onType({ ...brief, systemPrompt: event.target.value })}

@@ -1,6 +1,6 @@
 /** Actions that vendors offer each other. One that changes something is run only after a question. */
-import { useState } from "react";
 import { Button, TextField } from "#ui/index.ts";
+import { useKept } from "../../lib/useKept.ts";
 import type { ActionResult, BrelAction } from "./useRoutines.ts";
 
 interface BrelActionsInput {
@@ -52,7 +52,7 @@ function ActionForm({
   running,
   onRun,
 }: { action: BrelAction; running: boolean } & Pick<BrelActionsInput, "onRun">) {
-  const [text, setText] = useState("");
+  const [text, setText] = useKept<string>(`input of ${action.id}`, "");
   const required = REQUIRED_INPUTS[action.name];
   return (
     <form

@@ -1,0 +1,77 @@
+/**
+ * Keeps what the user has typed and not handed in yet over a crash of the page and a new start of the application. It
+ * lies encrypted in the browser's database.
+ */
+import { createDeviceStore, isDeviceStoreAvailable } from "#ui/helpers/deviceStore.ts";
+
+interface Sealed {
+  name: string;
+  iv: Uint8Array<ArrayBuffer>;
+  text: ArrayBuffer;
+}
+
+const PREFIX = "typed:";
+const { transact, getWrapKey } = createDeviceStore("corvane-window", "wrap-key");
+
+/** As JSON, by name. */
+const newest = new Map<string, string | undefined>();
+const writing = new Set<string>();
+
+async function writeUntilNewest(name: string): Promise<void> {
+  let text: string | undefined;
+  do {
+    text = newest.get(name);
+    if (text === undefined) await transact("readwrite", (store) => store.delete(PREFIX + name));
+    else {
+      const iv = crypto.getRandomValues(new Uint8Array(12));
+      const bytes = new TextEncoder().encode(text);
+      const sealed: Sealed = {
+        name,
+        iv,
+        text: await crypto.subtle.encrypt({ name: "AES-GCM", iv }, await getWrapKey(), bytes),
+      };
+      await transact("readwrite", (store) => store.put(sealed, PREFIX + name));
+    }
+  } while (text !== newest.get(name));
+}
+
+/** `undefined` removes it. */
+export function keepText(name: string, value: unknown): void {
+  const text = value === undefined ? undefined : JSON.stringify(value);
+  if (text === newest.get(name) || !isDeviceStoreAvailable()) return;
+  newest.set(name, text);
+  if (writing.has(name)) return;
+  writing.add(name);
+  // Where nothing can be stored, a text lasts as long as the page.
+  writeUntilNewest(name)
+    .catch(() => {})
+    .finally(() => writing.delete(name));
+}
+
+async function readAll(): Promise<ReadonlyMap<string, unknown>> {
+  const kept = new Map<string, unknown>();
+  if (!isDeviceStoreAvailable()) return kept;
+  const range = IDBKeyRange.bound(PREFIX, `${PREFIX}\uffff`);
+  const all = await transact<Sealed[]>("readonly", (store) => store.getAll(range));
+  for (const { name, iv, text } of all) {
+    const bytes = await crypto.subtle.decrypt({ name: "AES-GCM", iv }, await getWrapKey(), text);
+    const json = new TextDecoder().decode(bytes);
+    kept.set(name, JSON.parse(json));
+    // What was typed since the start is newer.
+    if (!newest.has(name)) newest.set(name, json);
+  }
+  return kept;
+}
+
+let announce = (_kept: ReadonlyMap<string, unknown>) => {};
+const restored = new Promise<ReadonlyMap<string, unknown>>((resolve) => {
+  announce = resolve;
+});
+
+/** Once, when the window starts. */
+export const restoreKeptTexts = (): Promise<void> => readAll().then(announce, () => announce(new Map()));
+
+/** What the window held when it last ended. It waits for `restoreKeptTexts`. */
+export const readKeptText = async (name: string): Promise<unknown> => (await restored).get(name);
+
+export const isTextKept = (name: string): boolean => newest.get(name) !== undefined;
