@@ -60,14 +60,14 @@ it("answers from its own copy of the articles when the service fails", async () 
 it.each([
   [429, /You've reached the limit/],
   [500, /Chat temporarily unavailable/],
-])("explains a %d for a question about the user's data", async (status, text) => {
+])("explains a %d for a question about the user's data, which can be asked again", async (status, text) => {
   service = await startTestService();
   service.fail("POST /v1/private/data-chat", status);
   await openWidget();
   await press("My data", "tab");
   await ask("Spend?");
   await screen.findByText(text);
-  screen.getByText("Spend?");
+  screen.getByDisplayValue("Spend?");
 });
 
 it("sends the conversation with a report only when asked to", async () => {

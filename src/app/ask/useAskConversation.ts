@@ -67,7 +67,10 @@ export function useAskConversation() {
         waiting: false,
       });
     } catch (failure) {
-      if (isNewest()) update({ error: explainFailure(failure as ApiError), waiting: false });
+      if (!isNewest()) return;
+      // The question goes back into its field, to be asked again.
+      update({ messages: conversation.messages, error: explainFailure(failure as ApiError), waiting: false });
+      setInput(question);
     }
   }
 

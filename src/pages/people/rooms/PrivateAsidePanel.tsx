@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { Button, CardHeader, cx, Disclosure, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { randomId } from "../../../lib/randomId.ts";
@@ -13,7 +14,8 @@ const CONTEXT_ENTRIES = 15;
 
 export function PrivateAsidePanel({ roomId, entries }: { roomId: string; entries: readonly RoomEntry[] }) {
   const [messages, setMessages] = useState<{ id: string; text: string; isQuestion: boolean }[]>([]);
-  const [draft, setDraft] = useDraft<string>(`room-aside:${roomId}`, "");
+  const draftName = `room-aside:${roomId}`;
+  const [draft, setDraft] = useDraft<string>(draftName, "");
   const { busy, error, run } = useAction();
   const add = (text: string, isQuestion = false) =>
     setMessages((all) => [...all, { id: randomId(), text, isQuestion }]);
@@ -27,8 +29,10 @@ export function PrivateAsidePanel({ roomId, entries }: { roomId: string; entries
       .filter(({ kind }) => kind !== "aside")
       .slice(-CONTEXT_ENTRIES)
       .map(({ kind, content }) => ({ kind, content }));
-    if (!(await run(async () => add(await askAside(roomId, question, context)))))
-      add("Sorry, something went wrong.");
+    if (await run(async () => add(await askAside(roomId, question, context)))) return;
+    add("Sorry, something went wrong.");
+    // To be asked again, unless the next one has been begun.
+    if (readDraft(draftName) === undefined) setDraft(question);
   }
 
   return (
