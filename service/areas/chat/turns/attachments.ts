@@ -1,5 +1,6 @@
 /** Reads a turn's files: text files as text, pictures and PDFs as they are. What cannot be sent is refused. */
 import type { TurnBody } from "#common/api/chat.ts";
+import { decodeText } from "#common/decodeText.ts";
 import { PdfError, readPdfText } from "#node/documents/pdfText.ts";
 import { isPdf, type MediaFile } from "#node/vendors/requestFormats.ts";
 import { badRequest } from "../../../errors.ts";
@@ -9,9 +10,8 @@ const MAX_MEDIA_BYTES = 5 * 1_024 * 1_024;
 /** What every vendor that reads pictures takes. */
 const MEDIA_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp", "application/pdf"];
 
-function decodeText(name: string, bytes: Buffer): string {
-  const isUtf16 = bytes[0] === 0xff && bytes[1] === 0xfe;
-  const text = new TextDecoder(isUtf16 ? "utf-16le" : "utf-8").decode(bytes);
+function readText(name: string, bytes: Buffer): string {
+  const text = decodeText(bytes);
   if (text.includes("\0")) throw badRequest(`"${name}" is not a text file, a picture or a PDF.`);
   return text;
 }
@@ -32,7 +32,7 @@ export function readAttachments(attachments: TurnBody["attachments"]) {
       throw badRequest(
         `No model reads pictures of the kind of "${name}". Send it as PNG, JPEG, GIF or WebP.`,
       );
-    else textFiles.push({ name, text: decodeText(name, Buffer.from(base64, "base64")), isEarlier });
+    else textFiles.push({ name, text: readText(name, Buffer.from(base64, "base64")), isEarlier });
   }
   return { textFiles, mediaFiles };
 }

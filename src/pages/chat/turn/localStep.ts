@@ -1,5 +1,6 @@
 /** Everything that a turn takes off the device, after the local replacement of personal data. */
 import type { OrchestrateRequest, WireAttachment } from "#common/chat/wire.ts";
+import { decodeText } from "#common/decodeText.ts";
 import { fromBase64, toBase64 } from "#ui/helpers/base64.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
@@ -51,13 +52,8 @@ export function createRedactor(conversation: Conversation, excludedWords: Readon
   };
 }
 
-function readText({ dataUrl }: Attachment): string {
-  const bytes = fromBase64(dataUrl.slice(dataUrl.indexOf(",") + 1));
-  const [first, second] = bytes;
-  const encoding =
-    first === 0xff && second === 0xfe ? "utf-16le" : first === 0xfe && second === 0xff ? "utf-16be" : "utf-8";
-  return new TextDecoder(encoding).decode(bytes);
-}
+const readText = ({ dataUrl }: Attachment): string =>
+  decodeText(fromBase64(dataUrl.slice(dataUrl.indexOf(",") + 1)));
 
 async function redactTextFile(
   file: Attachment,

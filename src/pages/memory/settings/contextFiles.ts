@@ -1,4 +1,5 @@
 /** Finds and reads the files in a repository from which coding tools take their instructions. */
+import { readTextFile } from "#common/decodeText.ts";
 
 export interface ContextFile {
   path: string;
@@ -31,7 +32,7 @@ async function openFolder(root: FileSystemDirectoryHandle, names: string[]) {
   return folder as FileSystemDirectoryHandle & { values(): AsyncIterable<FileSystemHandle> };
 }
 
-const readText = async (handle: FileSystemFileHandle) => (await handle.getFile()).text();
+const readText = async (handle: FileSystemFileHandle) => readTextFile(await handle.getFile());
 
 /** What is missing or can't be read is skipped. */
 export async function readRepositoryContextFiles(root: FileSystemDirectoryHandle): Promise<ContextFile[]> {
@@ -61,5 +62,5 @@ export const readContextFilesFromList = (chosen: readonly File[]): Promise<Conte
     chosen
       .map((file) => ({ file, path: file.webkitRelativePath || file.name }))
       .filter(({ path }) => isContextFileName(path))
-      .map(async ({ file, path }) => ({ path, text: await file.text() })),
+      .map(async ({ file, path }) => ({ path, text: await readTextFile(file) })),
   );

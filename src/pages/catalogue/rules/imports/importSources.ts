@@ -1,5 +1,6 @@
 /** The tools whose rule files can be imported, and how each file reaches its converter. */
 import type { Conversion, ConvertedArtifact } from "#common/api/artifacts.ts";
+import { readTextFile } from "#common/decodeText.ts";
 import { capitalize } from "#common/text.ts";
 import { errorText } from "#ui/index.ts";
 import { convertContinueConfig, convertCursorRules, convertGpt, convertSkill } from "../api.ts";
@@ -72,7 +73,7 @@ export async function convertFiles(source: ImportSource, files: readonly File[])
   let failure: unknown;
   for (const file of files) {
     try {
-      const converted = await source.convert(await file.text());
+      const converted = await source.convert(await readTextFile(file));
       found.push(...converted.artifacts.map((artifact) => ({ artifact, file: nameOfFile(file.name) })));
       for (const warning of converted.warnings) warnings.add(warning);
     } catch (reason) {

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { decodeText } from "./decodeText.ts";
+
+test.each([
+  ["UTF-8", "utf8", []],
+  ["UTF-8 with its mark", "utf8", [0xef, 0xbb, 0xbf]],
+  ["UTF-16", "utf16le", [0xff, 0xfe]],
+  ["the Windows code page", "latin1", []],
+] as const)("reads the accents of a file in %s", (_, encoding, mark) => {
+  expect(decodeText(Buffer.from([...mark, ...Buffer.from("Prüfung für José", encoding)]))).toBe(
+    "Prüfung für José",
+  );
+});
