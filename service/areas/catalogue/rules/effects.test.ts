@@ -182,11 +182,6 @@ const CASES: Record<string, Case> = {
     turn: { prompt: "Please Proofread this" },
     has: "clarity, grammar",
   },
-  "a playbook by its name": {
-    yaml: formToYaml("playbook", flatPlaybook),
-    turn: { prompt: "/capability audit the till" },
-    has: "Step 1. Count: Count twice.",
-  },
 };
 
 describe("a rule acts on the next turn, and no longer once it is switched off", () => {
@@ -255,6 +250,18 @@ it("names the capability that a slip was meant for, and asks no model", async ()
     body: { message: expect.stringMatching(/no capability "cod-reviw"/) },
   });
   expect(scene.vendors.questions).toHaveLength(count);
+});
+
+it("a capability starts by its name, is refused once it is switched off, and starts no namesake", async () => {
+  const user = await userWith(formToYaml("playbook", flatPlaybook));
+  const asking = { prompt: "/capability audit the till" };
+  await user.ask(asking);
+  expect(scene.lastQuestion().system).toContain("Step 1. Count: Count twice.");
+  await user.patch(`/v1/playbooks/${user.ids[0]}/toggle`);
+  expect(await user.ask(asking)).toMatchObject({ status: 400, body: { error: "capability_off" } });
+  await user.post("/v1/templates/playbook-code-review/install");
+  await user.ask({ prompt: "/capability code-review Look." });
+  expect(scene.lastQuestion().system).not.toContain("Name the tests that are missing.");
 });
 
 it("a capability can be an own strategy, which gets the request behind its name", async () => {
@@ -354,7 +361,7 @@ it("rewrites an answer for a guideline in one more call, which is booked", async
   scene.vendors.answerNext("A long draft.");
   scene.vendors.answerNext("Short.");
   expect((await user.ask()).body.answer).toBe("Short.");
-  expect(scene.lastQuestion().raw).toMatch(/Prefer bullet points.*A long draft/);
+  expect(scene.lastQuestion().raw).toMatch(/Prefer bullet points.*What is it\?.*A long draft/);
   expect(user.listCalls()).toHaveLength(2);
 });
 

@@ -1,7 +1,6 @@
 /** The requests on the turn's endpoint that conduct models themselves: the review, an own strategy, a second look. */
 import { DUZADODUDUV_STRATEGY_ID, type ReviewEstimate } from "#common/chat/research.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
-import { slugify } from "#common/dwp/artifactForm.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { mapVerificationTexts, verificationReply, verifyAnswer } from "#node/models/verify.ts";
@@ -13,7 +12,7 @@ import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createReport } from "../../../services/artifacts/report.ts";
 import { readStrategy } from "../../../services/artifacts/strategy.ts";
 import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
-import { isNamed, readFirstCommand } from "../../../services/assistant/rules/capabilityCommand.ts";
+import { findNamed, readFirstCommand } from "../../../services/assistant/rules/capabilityCommand.ts";
 import { createStartedPlaybooks } from "../../../services/assistant/rules/ruleInstructions.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { REVIEW_FOCUSES, runReview } from "../research/review.ts";
@@ -45,10 +44,8 @@ export function createStrategies({ use }: ServiceContext) {
     /** The own strategy that a prompt begins with, unless a playbook has that name, and the request behind it. */
     findCommanded(accountId: string, prompt: string): { strategyId: string; request: string } | undefined {
       const { asked = "", request = "" } = readFirstCommand(prompt) ?? {};
-      const names = [slugify(asked)];
-      if (asked === "" || playbooks.listKnown(accountId).some((playbook) => isNamed(playbook, names)))
-        return undefined;
-      const found = artifacts.list(accountId, "strategy").find((strategy) => isNamed(strategy, names));
+      if (findNamed(playbooks.listKnown(accountId), asked).length > 0) return undefined;
+      const [found] = findNamed(artifacts.listEnabled(accountId, "strategy"), asked);
       return found && { strategyId: found.id, request };
     },
 

@@ -20,5 +20,13 @@ export function readFirstCommand(prompt: string): { asked: string; request: stri
     : { asked, request: prompt.slice(command.length) };
 }
 
-export const isNamed = ({ slug, name }: Pick<Artifact, "slug" | "name">, names: readonly string[]): boolean =>
-  [slug, slugify(name)].some((word) => word !== "" && names.includes(word));
+/** Whatever has that slug, and only without any whatever is called so. Others may share a name, such as "Code review". */
+export function findNamed<T extends Pick<Artifact, "slug" | "name">>(
+  capabilities: readonly T[],
+  asked: string,
+): T[] {
+  const wanted = slugify(asked);
+  if (wanted === "") return [];
+  const bySlug = capabilities.filter(({ slug }) => slug === wanted);
+  return bySlug.length > 0 ? bySlug : capabilities.filter(({ name }) => slugify(name) === wanted);
+}

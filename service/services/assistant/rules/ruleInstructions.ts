@@ -11,7 +11,7 @@ import { readGuideline } from "../../artifacts/guideline.ts";
 import { readPlaybook } from "../../artifacts/playbook.ts";
 import { createReport } from "../../artifacts/report.ts";
 import type { Instruction, Turn } from "../types.ts";
-import { isNamed, listCommanded, readFirstCommand, SEARCHED_LENGTH } from "./capabilityCommand.ts";
+import { findNamed, listCommanded, readFirstCommand, SEARCHED_LENGTH } from "./capabilityCommand.ts";
 import { createMatchingLimit, findWords } from "./matchers.ts";
 
 function isTriggered(
@@ -65,8 +65,10 @@ export function createStartedPlaybooks({ use }: ServiceContext) {
       const named = usesTriggers || purpose === "chat" ? listCommanded(start) : [];
       if (!usesTriggers && named.length === 0) return [];
       const withinLimit = createMatchingLimit();
-      return listKnown(accountId).flatMap((playbook) => {
-        const isByName = isNamed(playbook, named);
+      const known = listKnown(accountId);
+      const commanded = new Set(named.flatMap((name) => findNamed(known, name)));
+      return known.flatMap((playbook) => {
+        const isByName = commanded.has(playbook);
         const isStarted = isByName || (usesTriggers && isTriggered(playbook, start, withinLimit));
         return playbook.enabled && isStarted ? { playbook, isByName } : [];
       });
@@ -86,7 +88,14 @@ export function createRuleInstructions({ use }: ServiceContext) {
       layers.includes("guidelines") || purpose === "chat" ? readFirstCommand(prompt)?.asked : undefined;
     if (asked === undefined) return;
     const known = [...started.listKnown(accountId), ...artifacts.list(accountId, "strategy")];
-    if (!known.some((one) => isNamed(one, [slugify(asked)]))) refuseUnknown(asked, known);
+    const named = findNamed(known, asked);
+    if (named.length === 0) refuseUnknown(asked, known);
+    if (!named.some(({ enabled }) => enabled))
+      throw refuse(
+        400,
+        "capability_off",
+        `Your capability "${asked}" is switched off. Switch it on in the Library first.`,
+      );
   }
 
   return function listRuleInstructions(turn: Turn): Instruction[] {

@@ -37,6 +37,8 @@ export function createPolicyPost({ use }: ServiceContext) {
     const task = [
       REWRITE_TASK,
       wrapInTag("rules", routed.screened.screen(rules.join("\n\n"))),
+      // A rubric weighs the answer against what was asked.
+      wrapInTag("question", routed.screened.prompt),
       wrapInTag("answer", answer.content),
     ].join("\n\n");
     const { result } = await generate.runPanel(routed, ({ ask, attempt }) =>
