@@ -1,12 +1,14 @@
 /** "Import YAML" with its dialog, and "Export YAML" for one artifact or for the account's guidelines. */
 import { useState } from "react";
 import type { Artifact } from "#common/api/artifacts.ts";
+import { readTextFile } from "#common/decodeText.ts";
 import { DWP_FILE_EXTENSIONS, metaLines } from "#common/dwp/document.ts";
 import { Button, type ButtonVariant, Dialog, FileDrop, TextAreaField, useAction } from "#ui/index.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { downloadDocument, importDocument } from "../../lib/dwp/api.ts";
 import { useValidation } from "../../lib/dwp/useValidation.ts";
 import { ActionError } from "../ActionError.tsx";
+import { useGivenText } from "./useGivenText.ts";
 import { useReplaceQuestion } from "./useReplaceQuestion.ts";
 import { ValidationNotes } from "./ValidationNotes.tsx";
 
@@ -54,6 +56,7 @@ export function ImportExportButtons({
     setText(next);
     validation.clear();
   }
+  const [giveText, givenQuestion] = useGivenText(text, changeText);
 
   const importText = () =>
     saveOrAsk((replaces) => importDocument(text, { replaces })).then((artifact) => {
@@ -105,7 +108,7 @@ export function ImportExportButtons({
           <FileDrop
             title="Choose a file"
             accept={DWP_FILE_EXTENSIONS}
-            onFile={(file) => void file.text().then(changeText)}
+            onFile={(file) => void readTextFile(file).then(giveText)}
           />
           <TextAreaField
             label="Document"
@@ -122,6 +125,7 @@ export function ImportExportButtons({
           />
         </div>
         {question}
+        {givenQuestion}
       </Dialog>
     </>
   );

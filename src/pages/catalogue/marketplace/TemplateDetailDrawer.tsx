@@ -19,7 +19,7 @@ function CostMeter({ item }: { item: TemplateItem }) {
   const saves = tokens < 0;
   const adding =
     tokens !== 0
-      ? "Injected into active context per turn"
+      ? `Injected into active context per turn${item.kind === "eval-rubric" ? ". The second pass costs about as much as the answer itself" : ""}`
       : item.kind === "routine"
         ? "Adds nothing to your chats. Each run asks a model, within its own budget."
         : "Zero prompt token overhead";

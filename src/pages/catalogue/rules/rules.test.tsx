@@ -12,6 +12,7 @@ import { createRecords } from "#service/services/records.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
+import { ImportExportButtons } from "../../../components/dwp/ImportExportButtons.tsx";
 import { encryptBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { draftStore } from "../../../lib/drafts/draftStore.ts";
@@ -96,6 +97,25 @@ it("a template never takes the place of a stored text", async () => {
   for (const count of [1, 2]) {
     await userEvent.click(within(card).getByRole("button"));
     await waitFor(async () => expect(await listed("/guidelines")).toHaveLength(count));
+  }
+});
+
+it("a file takes the place of a typed document only after a question", async () => {
+  renderPage(<ImportExportButtons kind="policy" />);
+  await press("Import YAML");
+  fill("Document", "An hour's work");
+  const upload = () =>
+    userEvent.upload(
+      document.querySelector("input[type=file]") as HTMLInputElement,
+      new File(["From a file"], "rule.dwp.yml"),
+    );
+  for (const [answer, shown] of [
+    ["Cancel", "An hour's work"],
+    ["Replace", "From a file"],
+  ] as const) {
+    await upload();
+    await userEvent.click(within(await screen.findByRole("alertdialog")).getByText(answer));
+    await screen.findByDisplayValue(shown);
   }
 });
 

@@ -18,6 +18,7 @@ import { ActionError } from "../../../../components/ActionError.tsx";
 import { useFilePicker } from "../../../../components/dwp/useFilePicker.tsx";
 import { useUnsavedChanges } from "../../../../lib/drafts/unsaved.ts";
 import { useDraft } from "../../../../lib/drafts/useDraft.ts";
+import { notifyToast } from "../../../../lib/toastBus.ts";
 import { saveBatch } from "../api.ts";
 import { convertFiles, IMPORT_SOURCES, type ImportSource } from "./importSources.ts";
 
@@ -36,7 +37,7 @@ const countStandingTokens = (artifacts: readonly ConvertedArtifact[]) =>
     ) / CHARACTERS_PER_TOKEN,
   );
 
-const countArtifacts = ({ length }: readonly unknown[]) =>
+const countArtifacts = ({ length }: { readonly length: number }) =>
   `${length} ${length === 1 ? "artifact" : "artifacts"}`;
 
 interface SourceCardProps {
@@ -161,6 +162,12 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
     }
     forgetPasted();
     onClose();
+    notifyToast(
+      saved === 0
+        ? "All of this was in your library already."
+        : `${countArtifacts({ length: saved })} saved under Rules, My library${switchesOn ? "" : ", switched off"}.`,
+      "success",
+    );
   }
 
   function forgetPasted() {

@@ -1,6 +1,7 @@
 /** "Import YAML" of a library list: a file, a template or pasted text, validated while it is typed. */
 import { useState } from "react";
 import type { Artifact } from "#common/api/artifacts.ts";
+import { readTextFile } from "#common/decodeText.ts";
 import { DWP_DOCUMENT_SCHEMA, DWP_FILE_EXTENSIONS, metaLines } from "#common/dwp/document.ts";
 import { KIND_STARTER_TEMPLATES, parseGuidelineShape } from "#common/dwp/templates.ts";
 import { CodeEditor } from "#ui/codeEditor/index.tsx";
@@ -17,6 +18,7 @@ import {
   useLoad,
 } from "#ui/index.ts";
 import { useFilePicker } from "../../../../components/dwp/useFilePicker.tsx";
+import { useGivenText } from "../../../../components/dwp/useGivenText.ts";
 import { useReplaceQuestion } from "../../../../components/dwp/useReplaceQuestion.ts";
 import { ValidationNotes } from "../../../../components/dwp/ValidationNotes.tsx";
 import { useDraft } from "../../../../lib/drafts/useDraft.ts";
@@ -101,10 +103,11 @@ export function YamlImportDialog({
     setText(next);
     validation.checkLater(next, PAUSE_MS);
   }
+  const [giveText, givenQuestion] = useGivenText(text, changeText);
   function openWith(next: string) {
-    changeText(next);
     setIsPicking(false);
-    setIsOpen(true);
+    openKept();
+    return giveText(next);
   }
   const openTemplate = (yaml: string) => giveFreeId(kind, yaml).then(openWith, () => openWith(yaml));
   function openKept() {
@@ -113,10 +116,10 @@ export function YamlImportDialog({
   }
   const file = useFilePicker(
     { accept: DWP_FILE_EXTENSIONS },
-    ([picked]) => void picked?.text().then(openWith),
+    ([picked]) => void (picked && readTextFile(picked).then(openWith)),
   );
   const { dropProps } = useFileDrop(([dropped, ...others]) => {
-    void dropped?.text().then(changeText);
+    if (dropped) void readTextFile(dropped).then(giveText);
     if (others.length > 0)
       notifyToast(`Only ${dropped?.name} was opened. Import the other files one at a time.`, "warning");
   });
@@ -205,6 +208,7 @@ export function YamlImportDialog({
         </div>
         {picker}
         {question}
+        {givenQuestion}
       </Dialog>
     </>
   );
