@@ -179,6 +179,14 @@ describe("sending", () => {
     expect(link.getAttribute("href")).toBe("/app/memory/settings");
   });
 
+  test("who is new and is answered on the team's key is not asked for one", async () => {
+    clearVendorKeys();
+    const { body } = await chat.account.post("/v1/teams", { name: "Farm" });
+    await chat.account.post(`/v1/teams/${body.team.id}/keys/openai`, { key: "sk-team" });
+    chat.open();
+    await screen.findByRole("link", { name: "Import a repository" });
+  });
+
   test("before it is sent, a question says that several models would answer it", async () => {
     await chat.account.post("/v1/account/preferences", { favorite_vendors: ["openai"] });
     chat.open();

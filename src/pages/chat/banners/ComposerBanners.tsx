@@ -8,7 +8,7 @@ import { authStore } from "../../../lib/stores/auth.ts";
 import { hasOwnPassphrase } from "../../../lib/vault/privateMode.ts";
 import { useContentKey } from "../../../lib/vault/useContentKey.tsx";
 import { useChatPage, usePageState } from "../state/context.ts";
-import { hasLocalModels, hasVendorKeys } from "../state/page.ts";
+import { canAsk } from "../state/page.ts";
 import { pickComposerBanner } from "./pickComposerBanner.ts";
 
 /** Dismissed, it keeps its place: no lesser banner moves up. */
@@ -53,7 +53,7 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
     budgetMode,
     areKeysLocked: usePageState((state) => state.areKeysLocked),
     showOnboardingBanner: usePageState((state) => state.showOnboardingBanner),
-    hasEndpoints: usePageState((state) => hasVendorKeys(state) || hasLocalModels(state)),
+    hasEndpoints: usePageState(canAsk),
     conversationOverridesCount: overrides,
   });
   const dismissOnboarding = () => page.setState({ showOnboardingBanner: false });

@@ -111,3 +111,9 @@ export const hasLocalModels = ({ catalog }: PageState): boolean =>
 
 /** Whether the operator has set a key for those who bring none. */
 export const hasSharedKey = ({ catalog }: PageState): boolean => Boolean(catalog?.has_shared_key);
+
+/** Whether a model answers without a key that is still to be added: on a team's, the operator's or a key left with the service. */
+export const canAsk = (state: PageState): boolean =>
+  hasVendorKeys(state) ||
+  hasSharedKey(state) ||
+  Boolean(state.catalog?.models?.some(({ available }) => available));
