@@ -6,8 +6,10 @@
 import { lstatSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { createConnection, type Socket } from "node:net";
+import { dirname } from "node:path";
 import { cutText, oneOf } from "#common/normalise.ts";
 import { DEFAULT_TOKEN_FILE, resolveEndpoint } from "#node/daemonAddress.ts";
+import { hasDiskRoom } from "#node/diskRoom.ts";
 import { CodedError, isCodedError, messageOf } from "#node/errors.ts";
 import { createLineReader, parseLine } from "#node/jsonLines.ts";
 import type { Result } from "../bridge/contract.ts";
@@ -70,7 +72,14 @@ export class DaemonCommandError extends CodedError {
   }
 }
 
-const notRunning = () => new CodedError("RUNTIME_UNAVAILABLE", "Corvane's local service is not running.");
+/** With a full disk it cannot start, and only the user can help. */
+const notRunning = () =>
+  new CodedError(
+    "RUNTIME_UNAVAILABLE",
+    hasDiskRoom(dirname(DEFAULT_TOKEN_FILE))
+      ? "Corvane's local service is not running."
+      : "The disk is full, so Corvane's local service cannot start. Free some space, and it starts by itself.",
+  );
 const timedOut = (message: string) => new CodedError("RUNTIME_TIMEOUT", message);
 const protocolError = (message: string) => new CodedError("RUNTIME_PROTOCOL_ERROR", message);
 

@@ -87,6 +87,19 @@ test("says why no daemon answers", async () => {
   });
 });
 
+test("starts the daemon once there is room on the disk again", async () => {
+  writeDaemon(`[ -e room ] || exit 1; ${SERVES}`);
+  const scheduled: (() => void)[] = [];
+  const later = () => scheduled.shift()?.();
+  const hasRoom = () => existsSync(inFolder("room"));
+  await supervise({ hasRoom, schedule: (task) => void scheduled.push(task) }).ensureStarted();
+  later();
+  expect(supervisor?.ownsRuntime()).toBe(false);
+  writeFileSync(inFolder("room"), "");
+  later();
+  await vi.waitFor(() => expect(existsSync(inFolder("ready"))).toBe(true));
+});
+
 test("starts a crashed daemon three times and then gives up", async () => {
   writeDaemon(SERVES);
   await supervise().ensureStarted();

@@ -6,10 +6,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync, existsSync, mkdirSync, openSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
+import { hasDiskRoom } from "#node/diskRoom.ts";
 import { relativePathWithin } from "#node/relativePathWithin.ts";
 import type { SpawnLike } from "../shared/child.ts";
 
 const READINESS_POLL_MS = 100;
+const ROOM_POLL_MS = 5_000;
 
 const DAEMON_MISSING = "Bundled Driftwell runtime is missing.";
 const START_FAILED = "Driftwell runtime could not be started.";
@@ -43,6 +45,8 @@ export interface RuntimeSupervisorOptions<Status extends { daemonConnected: bool
   spawnImpl?: SpawnLike;
   now?: () => number;
   wait?: (ms: number) => Promise<void>;
+  /** False while the disk is full. */
+  hasRoom?: () => boolean;
   schedule?: (task: () => void, ms: number) => void;
 }
 
@@ -73,6 +77,7 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     spawnImpl = spawn,
     now = Date.now,
     wait = (ms) => new Promise((done) => setTimeout(done, ms)),
+    hasRoom = () => !logPath || hasDiskRoom(dirname(logPath)),
     schedule = (task, ms) => void setTimeout(task, ms),
   } = options;
   let daemon: Daemon | undefined;
@@ -124,6 +129,16 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     }, restartDelayMs);
   }
 
+  /** A daemon that a full disk kept from starting is started once the user has freed some space. */
+  function startWhenThereIsRoom(): void {
+    if (hasRoom()) return;
+    schedule(() => {
+      if (stopped) return;
+      if (hasRoom()) ensureStarted().catch(() => {});
+      else startWhenThereIsRoom();
+    }, ROOM_POLL_MS);
+  }
+
   function endDaemon(): boolean {
     const ended = daemon;
     daemon = undefined;
@@ -135,6 +150,7 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     if (found.daemonConnected || stopped) return { ...found, owned: false };
     const without = (message: string) => {
       daemon = undefined;
+      startWhenThereIsRoom();
       return { ...found, owned: false, message };
     };
     if (!runtimePath || !existsSync(runtimePath)) return without(DAEMON_MISSING);

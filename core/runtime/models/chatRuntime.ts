@@ -126,7 +126,7 @@ function resultOf(
 }
 
 /** For these refusals the window offers a way out, so their codes reach it. */
-const WITH_A_WAY_OUT = ["PROVIDER_NOT_CONNECTED", "SPEND_LIMIT_EXCEEDED", LOCAL_ONLY];
+const WITH_A_WAY_OUT = ["PROVIDER_NOT_CONNECTED", "PROVIDER_AUTH", "SPEND_LIMIT_EXCEEDED", LOCAL_ONLY];
 
 function rethrowWithCode(failure: unknown): never {
   if (

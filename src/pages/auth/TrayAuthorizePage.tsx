@@ -129,8 +129,8 @@ export function TrayAuthorizePage() {
           </p>
           {state.user.email && <p className="named">{state.user.email}</p>}
           <p className="entry__after note">
-            The tray app will be able to sync your contexts and capture conversations on this device. You can
-            revoke access at any time from Settings → Devices.
+            It will be able to sync your contexts and capture conversations on this device. You can revoke
+            access at any time from Settings → Devices.
           </p>
           <div className="entry__buttons">
             <Button onClick={() => window.close()}>Cancel</Button>

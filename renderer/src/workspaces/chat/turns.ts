@@ -41,6 +41,7 @@ const MISSING_BY_CODE: Record<string, ChatState["missing"]> = {
   AUTH_REQUIRED: "account",
   PROVIDER_NOT_CHOSEN: "provider",
   PROVIDER_NOT_CONNECTED: "provider",
+  PROVIDER_AUTH: "provider",
   LOCAL_ONLY: "connection",
 };
 

@@ -139,7 +139,7 @@ export function createWorkbench({
     const account = keepIfEqual(get().account, await accountBridge.getStatus());
     const isThere = account?.state === "signed-in" && get().missing === "account";
     const wasSignedOut = get().account?.state === "signed-out";
-    set(isThere ? { account, missing: null } : { account });
+    set(isThere ? { account, missing: null, error: "" } : { account });
     // Smart answers need an account. Who has just left it, or comes back without one, can go on asking.
     if (account?.state === "signed-out" && !wasSignedOut && get().contextPlane === "cloud")
       changeMode("private");

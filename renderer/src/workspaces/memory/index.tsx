@@ -81,10 +81,12 @@ export default function MemoryWorkspace() {
         <p className="workspace-head__line">
           Search context captured from your CLI, desktop, editor, and connected AI tools.
         </p>
-        <p>
-          <strong>{total.toLocaleString()}</strong>{" "}
-          <span className="note">{total === 1 ? "conversation" : "conversations"} indexed</span>
-        </p>
+        {listState !== "error" && (
+          <p>
+            <strong>{total.toLocaleString()}</strong>{" "}
+            <span className="note">{total === 1 ? "conversation" : "conversations"} indexed</span>
+          </p>
+        )}
         <DesktopPlaneBadge
           plane={usePrivatePlane()}
           facts={hasAccountCopies ? HISTORY_WITH_ACCOUNT_FACTS : HISTORY_FACTS}
