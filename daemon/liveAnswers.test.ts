@@ -50,7 +50,10 @@ test("of several models side by side, the first one's answer shows while the oth
   await vi.waitFor(() => expect(written.join("")).toContain("> North."));
   expect(written.join("")).not.toContain("South");
   end();
-  expect((await answer).content).toBe(written.join(""));
+  const { content } = await answer;
+  expect(content).toContain("> South.");
+  // The last piece may wait for others when the whole answer arrives.
+  expect(content.slice(0, written.join("").length)).toBe(written.join(""));
 });
 
 test.each([
