@@ -1,84 +1,74 @@
 /**
  * Brings together what two people made of one field at the same time, so that a text or a list keeps the words of
- * both. Each side is an edit of what its author saw.
+ * both. Each side is an edit of what its author saw. Page and service come to the same result.
  */
-import * as Y from "yjs";
+import { asText } from "../normalise.ts";
+import { isEqual, mergeEdits } from "./edits.ts";
 
 /** The fields in which people write. Any other, such as a colour, has one value, and the later one wins. */
-const WRITTEN_FIELDS = new Set(["text", "code", "prompt", "label", "items", "comments"]);
+const WRITTEN_FIELDS = new Set(["text", "code", "prompt", "label", "comments"]);
 
-const isEqual = (one: unknown, other: unknown) =>
-  one === other ||
-  (typeof one === "object" && typeof other === "object" && JSON.stringify(one) === JSON.stringify(other));
 const isText = (value: unknown): value is string => typeof value === "string";
-const isTrailSurrogate = (unit: unknown) => isText(unit) && /^[\udc00-\udfff]$/.test(unit);
-
-/** What differs between two texts or lists: from `start` to the end of each. It never cuts a character in two. */
-export function findChangedSpan(from: ArrayLike<unknown>, to: ArrayLike<unknown>) {
-  let start = 0;
-  while (start < Math.min(from.length, to.length) && isEqual(from[start], to[start])) start++;
-  if (start > 0 && (isTrailSurrogate(from[start]) || isTrailSurrogate(to[start]))) start--;
-  let [fromEnd, toEnd] = [from.length, to.length];
-  while (fromEnd > start && toEnd > start && isEqual(from[fromEnd - 1], to[toEnd - 1])) {
-    fromEnd--;
-    toEnd--;
-  }
-  if (isTrailSurrogate(from[fromEnd]) && isTrailSurrogate(to[toEnd])) {
-    fromEnd++;
-    toEnd++;
-  }
-  return { start, fromEnd, toEnd };
-}
-
-const toEntry = (value: unknown) => (isText(value) ? new Y.Text(value) : value);
-
-function editText(text: Y.Text, from: string, to: string): void {
-  const { start, fromEnd, toEnd } = findChangedSpan(from, to);
-  text.delete(start, fromEnd - start);
-  text.insert(start, to.slice(start, toEnd));
-}
-
-/** Items that were written anew stay the same items, so that two people can write in one. */
-function editList(list: Y.Array<unknown>, from: readonly unknown[], to: readonly unknown[]): void {
-  const { start, fromEnd, toEnd } = findChangedSpan(from, to);
-  let at = start;
-  for (; at < Math.min(fromEnd, toEnd); at++) {
-    const [entry, before, after] = [list.get(at), from[at], to[at]];
-    if (entry instanceof Y.Text && isText(before) && isText(after)) editText(entry, before, after);
-    else if (!isEqual(before, after)) {
-      list.delete(at);
-      list.insert(at, [toEntry(after)]);
-    }
-  }
-  list.delete(at, fromEnd - at);
-  list.insert(at, to.slice(at, toEnd).map(toEntry));
-}
-
-/** Page and service come to the same result, since the authors' numbers are fixed. */
-function mergeLists(before: readonly unknown[], theirs: readonly unknown[], mine: readonly unknown[]) {
-  const [origin, ...sides] = [before, theirs, mine].map((_, author) => {
-    const document = new Y.Doc();
-    document.clientID = author + 1;
-    return document;
-  });
-  const listOf = (document: Y.Doc) => document.getArray("list");
-  listOf(origin as Y.Doc).insert(0, before.map(toEntry));
-  const state = Y.encodeStateAsUpdate(origin as Y.Doc);
-  for (const [side, edited] of [theirs, mine].entries()) {
-    const document = sides[side] as Y.Doc;
-    Y.applyUpdate(document, state);
-    document.transact(() => editList(listOf(document), before, edited));
-    Y.applyUpdate(origin as Y.Doc, Y.encodeStateAsUpdate(document));
-  }
-  return listOf(origin as Y.Doc).toJSON() as unknown[];
-}
 
 export function mergeField(name: string, before: unknown, theirs: unknown, mine: unknown): unknown {
   if (isEqual(before, mine)) return theirs;
   if (isEqual(before, theirs) || isEqual(theirs, mine) || !WRITTEN_FIELDS.has(name)) return mine;
-  const versions = [before, theirs, mine];
-  if (versions.every(isText)) return mergeLists([before], [theirs], [mine])[0];
-  if (versions.every(Array.isArray))
-    return mergeLists(before as unknown[], theirs as unknown[], mine as unknown[]);
+  // Who goes on writing behind their own words stays there, whatever others have added right behind them.
+  if (isText(before) && isText(theirs) && isText(mine)) return mergeEdits(before, [mine, theirs]).join("");
+  if (Array.isArray(before) && Array.isArray(theirs) && Array.isArray(mine))
+    return mergeEdits<readonly unknown[]>(before, [theirs, mine]).flat();
   return mine;
+}
+
+/** An item of a list. Its id tells it from others that read the same, such as two that are still empty. */
+export interface ListItem {
+  readonly id: string;
+  readonly text: string;
+}
+
+export type ListFields = Readonly<Record<string, unknown>>;
+
+/** A list from before its items had ids counts them. */
+export function readItems({ items, itemIds }: ListFields): ListItem[] {
+  const texts = Array.isArray(items) ? items.map(asText) : [];
+  const ids = Array.isArray(itemIds) && new Set(itemIds).size === texts.length ? itemIds.map(asText) : [];
+  return texts.map((text, at) => ({ id: ids[at] ?? `#${at}`, text }));
+}
+
+export const writeItems = (items: readonly ListItem[]) => ({
+  items: items.map(({ text }) => text),
+  itemIds: items.map(({ id }) => id),
+});
+
+/** With the items that this side removed while the other wrote in them. */
+function keepWritten(side: readonly ListItem[], other: readonly ListItem[], before: Map<string, string>) {
+  const kept = [...side];
+  for (const [at, item] of other.entries()) {
+    const wasWritten = before.has(item.id) && before.get(item.id) !== item.text;
+    if (!wasWritten || kept.some(({ id }) => id === item.id)) continue;
+    const previous = other[at - 1]?.id;
+    kept.splice(kept.findIndex(({ id }) => id === previous) + 1, 0, item);
+  }
+  return kept;
+}
+
+export function mergeItems(before: ListFields, theirs: ListFields, mine: ListFields) {
+  const textsOf = (items: readonly ListItem[]) => new Map(items.map(({ id, text }) => [id, text]));
+  const [old, ...sides] = [before, theirs, mine].map(readItems) as [ListItem[], ListItem[], ListItem[]];
+  const oldTexts = textsOf(old);
+  const [theirTexts, myTexts] = sides.map(textsOf) as [Map<string, string>, Map<string, string>];
+  const ids = mergeEdits<readonly string[]>(
+    old.map(({ id }) => id),
+    [
+      keepWritten(sides[0], sides[1], oldTexts).map(({ id }) => id),
+      keepWritten(sides[1], sides[0], oldTexts).map(({ id }) => id),
+    ],
+  ).flat();
+  return writeItems(
+    [...new Set(ids)].map((id) => {
+      const [theirText, myText] = [theirTexts.get(id), myTexts.get(id)];
+      const text = mergeField("text", oldTexts.get(id) ?? "", theirText ?? myText, myText ?? theirText);
+      return { id, text: asText(text) };
+    }),
+  );
 }

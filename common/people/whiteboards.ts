@@ -1,5 +1,5 @@
 /** A block whiteboard and the frames of its live channel, for the page and the service. */
-import { mergeField } from "./mergeFields.ts";
+import { mergeField, mergeItems } from "./mergeFields.ts";
 
 export type WhiteboardRole = "owner" | "editor" | "viewer" | "guest";
 export const ASSIGNABLE_BOARD_ROLES = ["editor", "viewer", "guest"] as const;
@@ -71,7 +71,12 @@ export function mergeChange(
     name,
     mergeField(name, before ?? undefined, current[name], data[name]),
   ]);
-  return { ...current, ...Object.fromEntries(merged) };
+  const isList = "items" in base || "itemIds" in base;
+  return {
+    ...current,
+    ...Object.fromEntries(merged),
+    ...(isList && mergeItems({ items: data.items, itemIds: data.itemIds, ...base }, current, data)),
+  };
 }
 
 /** A changed block keeps its place, a new one goes to the end. */

@@ -4,66 +4,57 @@
  */
 
 import { type KeyboardEvent, useState } from "react";
-import { asText } from "#common/normalise.ts";
-import { findChangedSpan } from "#common/people/mergeFields.ts";
+import { type ListItem, readItems, writeItems } from "#common/people/mergeFields.ts";
 import { randomId } from "../../../../lib/randomId.ts";
-import { type BlockProps, listOf } from "./blockProps.ts";
+import type { BlockProps } from "./blockProps.ts";
 import { EditableText } from "./EditableText.tsx";
 
-interface Places {
-  readonly items: readonly string[];
-  readonly keys: readonly string[];
-}
-
-/** Items have no ids. Each keeps its key while others come and go around it. */
-function followItems({ items: before, keys }: Places, items: readonly string[]): Places {
-  const { start, fromEnd, toEnd } = findChangedSpan(before, items);
-  const changed = keys.slice(start, Math.min(fromEnd, toEnd));
-  const added = Array.from({ length: toEnd - start - changed.length }, randomId);
-  return { items, keys: [...keys.slice(0, start), ...changed, ...added, ...keys.slice(fromEnd)] };
-}
+const EMPTY_LIST = { items: [""] };
 
 export function BulletBlock({ block, onChange, onDelete }: BlockProps) {
-  const received = listOf(block.items).map(asText);
-  const items = received.length > 0 ? received : [""];
-  const [places, setPlaces] = useState<Places>(() => followItems({ items: [], keys: [] }, items));
-  const [focusAt, setFocusAt] = useState(-1);
-  const current = places.items.join("\n") === items.join("\n") ? places : followItems(places, items);
-  if (current !== places) setPlaces(current);
+  const received = readItems(block);
+  const items = received.length > 0 ? received : readItems(EMPTY_LIST);
+  const [focusId, setFocusId] = useState("");
+  const change = (next: readonly ListItem[], seen: readonly ListItem[]) =>
+    onChange(writeItems(next), writeItems(seen));
 
-  /** Exchanges the item at a place, as it reads now, for others; the new ones after the first get keys of their own. */
-  function exchange(event: KeyboardEvent, at: number, text: string, following: string[], nextFocus: number) {
+  /** Exchanges the item at a place, as it reads now, for others. */
+  function exchange(event: KeyboardEvent, at: number, text: string, following: ListItem[], focusAt: number) {
     event.preventDefault();
-    const seen = items.with(at, text);
+    const seen = items.with(at, { ...(items[at] as ListItem), text });
     const next = seen.toSpliced(at, 1, ...following);
     if (next.length === 0) return onDelete();
-    const keys = current.keys.toSpliced(
-      at,
-      1,
-      ...following.map((_, n) => (n === 0 && current.keys[at]) || randomId()),
-    );
-    setPlaces({ items: next, keys });
-    setFocusAt(nextFocus);
-    onChange({ items: next }, { items: seen });
+    setFocusId(next[focusAt]?.id ?? "");
+    change(next, seen);
   }
-  function handleKey(event: KeyboardEvent, at: number, text: string) {
-    if (event.key === "Enter") exchange(event, at, text, [text, ""], at + 1);
+  function handleKey(event: KeyboardEvent, at: number, { id }: ListItem, text: string) {
+    if (event.key === "Enter")
+      exchange(
+        event,
+        at,
+        text,
+        [
+          { id, text },
+          { id: randomId(), text: "" },
+        ],
+        at + 1,
+      );
     else if (event.key === "Backspace" && text === "") exchange(event, at, text, [], Math.max(at - 1, 0));
   }
 
   return (
     <ul className="board-bullets">
       {items.map((item, at) => (
-        <li key={current.keys[at]}>
+        <li key={item.id}>
           <EditableText
             label="List item"
-            value={item}
-            takesFocus={at === focusAt}
-            onFocus={() => setFocusAt(-1)}
+            value={item.text}
+            takesFocus={item.id === focusId}
+            onFocus={() => setFocusId("")}
             onCommit={(text, seen) =>
-              onChange({ items: items.with(at, text) }, { items: items.with(at, seen) })
+              change(items.with(at, { ...item, text }), items.with(at, { ...item, text: seen }))
             }
-            onKeyDown={(event, text) => handleKey(event, at, text)}
+            onKeyDown={(event, text) => handleKey(event, at, item, text)}
           />
         </li>
       ))}

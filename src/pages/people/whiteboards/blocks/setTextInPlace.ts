@@ -1,12 +1,5 @@
 /** Replaces the text of an element in which somebody may be writing. */
-import { findChangedSpan } from "#common/people/mergeFields.ts";
-
-/** Where a place in the old text lies in the new one. */
-export function movePlace(place: number, from: string, to: string): number {
-  const { start, fromEnd, toEnd } = findChangedSpan(from, to);
-  if (place <= start) return place;
-  return place >= fromEnd ? place + toEnd - fromEnd : Math.min(place, toEnd);
-}
+import { movePlace } from "#common/people/edits.ts";
 
 function placeIn(element: Element, node: Node, offset: number): number {
   const range = document.createRange();
@@ -15,8 +8,12 @@ function placeIn(element: Element, node: Node, offset: number): number {
   return range.toString().length;
 }
 
-/** The caret and the selection stay at the words where they were. */
-export function setTextInPlace(element: HTMLElement, text: string): void {
+/**
+ * The caret and the selection stay at the words where they were. An empty last line needs a second line break, or the
+ * caret falls back into the line above.
+ */
+export function setTextInPlace(element: HTMLElement, value: string): void {
+  const text = value.endsWith("\n") ? `${value}\n` : value;
   const selection = getSelection();
   const [anchor, focus] = [selection?.anchorNode, selection?.focusNode];
   const isInside = element === document.activeElement && element.contains(anchor ?? null);

@@ -1,0 +1,161 @@
+/**
+ * What was changed between two texts or lists, and how two people's changes of one come together. Letters that stayed
+ * keep their neighbours, so that somebody's words stay whole while others write before, behind or right beside them.
+ */
+
+/** `from[start]` to `from[end]`, without the last, was exchanged for `to[toStart]` to `to[toEnd]`. */
+export interface Edit {
+  readonly start: number;
+  readonly end: number;
+  readonly toStart: number;
+  readonly toEnd: number;
+}
+
+/** Beyond that many changed letters the whole stretch counts as rewritten. */
+const MAX_DISTANCE = 400;
+
+export const isEqual = (one: unknown, other: unknown) =>
+  one === other ||
+  (typeof one === "object" && typeof other === "object" && JSON.stringify(one) === JSON.stringify(other));
+const isTrailSurrogate = (unit: unknown) => typeof unit === "string" && /^[\udc00-\udfff]$/.test(unit);
+const isLeadSurrogate = (unit: unknown) => typeof unit === "string" && /^[\ud800-\udbff]$/.test(unit);
+
+/** What differs as one stretch. It never cuts a character in two. */
+function findChangedSpan(from: ArrayLike<unknown>, to: ArrayLike<unknown>): Edit {
+  let start = 0;
+  while (start < Math.min(from.length, to.length) && isEqual(from[start], to[start])) start++;
+  if (start > 0 && (isTrailSurrogate(from[start]) || isTrailSurrogate(to[start]))) start--;
+  let [end, toEnd] = [from.length, to.length];
+  while (end > start && toEnd > start && isEqual(from[end - 1], to[toEnd - 1])) {
+    end--;
+    toEnd--;
+  }
+  if (isTrailSurrogate(from[end]) && isTrailSurrogate(to[toEnd])) {
+    end++;
+    toEnd++;
+  }
+  return { start, end, toStart: start, toEnd };
+}
+
+/** The shortest way from one to the other (Myers), as the places that stayed: pairs of indexes within the span. */
+function findKept(from: ArrayLike<unknown>, to: ArrayLike<unknown>, span: Edit): [number, number][] {
+  const [width, height] = [span.end - span.start, span.toEnd - span.toStart];
+  const isSame = (x: number, y: number) => isEqual(from[span.start + x], to[span.toStart + y]);
+  const reached = new Map<number, number>([[1, 0]]);
+  const rounds: Map<number, number>[] = [];
+  const comesFromAbove = (round: Map<number, number>, distance: number, line: number) =>
+    line === -distance || (line !== distance && (round.get(line - 1) ?? -1) < (round.get(line + 1) ?? -1));
+  for (let distance = 0; distance <= Math.min(MAX_DISTANCE, width + height); distance++) {
+    rounds.push(new Map(reached));
+    for (let line = -distance; line <= distance; line += 2) {
+      let x = comesFromAbove(reached, distance, line)
+        ? (reached.get(line + 1) ?? 0)
+        : (reached.get(line - 1) ?? 0) + 1;
+      while (x < width && x - line < height && isSame(x, x - line)) x++;
+      reached.set(line, x);
+      if (x < width || x - line < height) continue;
+
+      const kept: [number, number][] = [];
+      let [atX, atLine] = [width, width - height];
+      for (let step = distance; step >= 0; step--) {
+        const round = rounds[step] as Map<number, number>;
+        const isAbove = comesFromAbove(round, step, atLine);
+        const beforeLine = isAbove ? atLine + 1 : atLine - 1;
+        const beforeX = round.get(beforeLine) ?? 0;
+        const startX = step === 0 ? 0 : isAbove ? beforeX : beforeX + 1;
+        while (atX > startX) {
+          atX--;
+          kept.push([span.start + atX, span.toStart + atX - atLine]);
+        }
+        [atX, atLine] = [beforeX, beforeLine];
+      }
+      return kept.reverse();
+    }
+  }
+  return [];
+}
+
+/** "an an" may be "an" with " an" behind it or "an " before it. Here it is always behind. */
+function moveBack(edits: readonly Edit[], from: ArrayLike<unknown>, to: ArrayLike<unknown>): Edit[] {
+  const moved: Edit[] = [];
+  for (const { start, end, toStart, toEnd } of edits.toReversed()) {
+    const room = (moved.at(-1)?.start ?? from.length) - end;
+    let by = 0;
+    if (start === end) while (by < room && isEqual(from[start + by], to[toStart + by])) by++;
+    if (by > 0 && isTrailSurrogate(from[start + by])) by--;
+    moved.push({ start: start + by, end: end + by, toStart: toStart + by, toEnd: toEnd + by });
+  }
+  return moved.reverse();
+}
+
+/** A few letters that happen to be the same within a rewritten stretch hold nothing together. */
+function joinNearEdits(edits: readonly Edit[]): Edit[] {
+  const joined: Edit[] = [];
+  const sizeOf = ({ start, end, toStart, toEnd }: Edit) => Math.max(end - start, toEnd - toStart);
+  for (const edit of edits) {
+    const last = joined.at(-1);
+    const isRewritten = last && (last.end > last.start || edit.end > edit.start);
+    if (isRewritten && edit.start - last.end < Math.min(sizeOf(last), sizeOf(edit)))
+      joined[joined.length - 1] = { ...edit, start: last.start, toStart: last.toStart };
+    else joined.push(edit);
+  }
+  return joined;
+}
+
+/** In their order, each apart from the next. */
+export function listEdits(from: ArrayLike<unknown>, to: ArrayLike<unknown>): Edit[] {
+  const span = findChangedSpan(from, to);
+  if (span.start === span.end && span.toStart === span.toEnd) return [];
+  if (span.start === span.end || span.toStart === span.toEnd) return [span];
+  const edits: Edit[] = [];
+  let [start, toStart] = [span.start, span.toStart];
+  const kept = findKept(from, to, span).filter(([x, y], at, all) => {
+    const isPair = (other?: [number, number]) => other && x - other[0] === y - other[1];
+    if (isLeadSurrogate(from[x])) return isPair(all[at + 1]) && all[at + 1]?.[0] === x + 1;
+    return !isTrailSurrogate(from[x]) || (isPair(all[at - 1]) && all[at - 1]?.[0] === x - 1);
+  });
+  for (const [end, toEnd] of [...kept, [span.end, span.toEnd] as const]) {
+    if (end > start || toEnd > toStart) edits.push({ start, end, toStart, toEnd });
+    [start, toStart] = [end + 1, toEnd + 1];
+  }
+  return joinNearEdits(moveBack(edits, from, to));
+}
+
+/** Where a place in the old text lies in the new one. What was added right there comes behind it. */
+export function movePlace(place: number, from: string, to: string): number {
+  let shift = 0;
+  for (const { start, end, toEnd } of listEdits(from, to)) {
+    if (place <= start) break;
+    if (place < end) return Math.min(place + shift, toEnd);
+    shift = toEnd - end;
+  }
+  return place + shift;
+}
+
+/**
+ * Both people's changes of one text or list, as pieces in their order. What they added at the same place follows in the
+ * order of the sides. What both exchanged for the same comes once.
+ */
+export function mergeEdits<Part extends string | readonly unknown[]>(
+  before: Part,
+  sides: readonly [Part, Part],
+): Part[] {
+  const edits = sides.flatMap((to) => listEdits(before, to).map((edit) => ({ ...edit, to })));
+  const places = new Set([0, before.length, ...edits.flatMap(({ start, end }) => [start, end])]);
+  const pieces: Part[] = [];
+  let last = 0;
+  for (const place of [...places].sort((one, other) => one - other)) {
+    if (!edits.some(({ start, end }) => start <= last && place <= end && last < place))
+      pieces.push(before.slice(last, place) as Part);
+    const exchanged: Part[] = [];
+    for (const { start, end, to, toStart, toEnd } of edits) {
+      if (start !== place) continue;
+      const added = to.slice(toStart, toEnd) as Part;
+      if (end > start && exchanged.some((other) => isEqual(other, added))) continue;
+      exchanged.push(added);
+    }
+    pieces.push(...exchanged);
+    last = place;
+  }
+  return pieces;
+}
