@@ -118,6 +118,7 @@ const SECRETS_AND_BOOKKEEPING = [
   "bucket_copies",
   "conversation_changes",
   "jobs",
+  "known_browsers",
   "mails",
   "notification_once_keys",
   "one_time_tokens",

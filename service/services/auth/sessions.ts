@@ -36,6 +36,9 @@ export interface Grant {
   readonly remembered: boolean;
 }
 
+/** The latest ones of an account. */
+const KNOWN_BROWSERS = 50;
+
 const APPLICATION_KEY = "application-key";
 export const APPLICATION_KEY_PREFIX = "dw_";
 const NEVER = Number.MAX_SAFE_INTEGER;
@@ -76,6 +79,11 @@ export function createSessions({ db, now }: ServiceContext) {
   CREATE INDEX IF NOT EXISTS session_tokens_by_session ON session_tokens (session_id)`,
     "ALTER TABLE sessions ADD COLUMN was_used INTEGER NOT NULL DEFAULT 1",
     "ALTER TABLE sessions ADD COLUMN browser TEXT",
+    // Outlives the sessions: see `knowsBrowser`.
+    `CREATE TABLE known_browsers (
+      key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, browser TEXT NOT NULL,
+      UNIQUE (account_id, browser)
+    ) STRICT`,
   ]);
 
   const insert =
@@ -85,6 +93,14 @@ export function createSessions({ db, now }: ServiceContext) {
   const endUnusedFlow = db.prepare("DELETE FROM sessions WHERE flow = ? AND was_used = 0");
   const ofFlow = db.prepare("SELECT 1 FROM sessions WHERE flow = ?");
   const markUsed = db.prepare("UPDATE sessions SET was_used = 1 WHERE id = ?");
+  const hashBrowser = (accountId: string, browser: string) => hashToken(`${accountId} ${browser}`);
+  const isKnown = db.prepare("SELECT 1 FROM known_browsers WHERE account_id = ? AND browser = ?");
+  const addKnown = db.prepare("INSERT OR REPLACE INTO known_browsers (account_id, browser) VALUES (?, ?)");
+  const trimKnown = db.prepare(
+    `DELETE FROM known_browsers WHERE account_id = $id AND key <= (
+       SELECT key FROM known_browsers WHERE account_id = $id ORDER BY key DESC LIMIT 1 OFFSET ${KNOWN_BROWSERS}
+     )`,
+  );
   const find = db.prepare<[string, string, number], Session>(
     `SELECT sessions.* FROM session_tokens JOIN sessions ON id = session_id
      WHERE hash = ? AND kind = ? AND expires_at > ?`,
@@ -123,8 +139,12 @@ export function createSessions({ db, now }: ServiceContext) {
     endUnusedFlow.run(flowHash);
     if (ofFlow.get(flowHash))
       throw refuse(409, "already_authorized", "This desktop is signed in already. You can close this tab.");
-    const browserHash = browser === undefined ? null : hashToken(`${accountId} ${browser}`);
+    const browserHash = browser === undefined ? null : hashBrowser(accountId, browser);
     endOfBrowser.run(accountId, browserHash);
+    if (browserHash) {
+      addKnown.run(accountId, browserHash);
+      trimKnown.run({ id: accountId });
+    }
     insert.run(
       session.id,
       accountId,
@@ -201,6 +221,10 @@ export function createSessions({ db, now }: ServiceContext) {
       });
       return session;
     },
+
+    /** Whether the account has signed in with this browser before. */
+    knowsBrowser: (accountId: string, browser: string): boolean =>
+      isKnown.get(accountId, hashBrowser(accountId, browser)) !== undefined,
 
     isOpen: (id: string): boolean => lasting.get(id, now()) !== undefined,
 

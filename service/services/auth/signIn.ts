@@ -72,6 +72,16 @@ export function createSignIn({ config, use }: ServiceContext) {
 
     refreshTokenOf: (c: Context) => getCookie(c, REFRESH),
 
+    /**
+     * Whose tries at signing in count together. A browser that the account knows has tries of its own, or strangers who
+     * guess would keep the account's owner out.
+     */
+    nameTries(c: Context, email: string, account: Account | undefined): string {
+      const browser = getCookie(c, BROWSER);
+      const isKnown = account && browser && sessions.knowsBrowser(account.id, browser);
+      return isKnown ? `${account.id} ${browser}` : email.trim().toLowerCase();
+    },
+
     /** Starts the browser's session, and ends the one whose cookies it replaces. The answer tells whose it is. */
     enter(
       c: Context,

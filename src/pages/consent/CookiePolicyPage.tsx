@@ -29,7 +29,12 @@ const SESSION_RETENTION = "Session, or up to 400 days if you stay signed in";
 const COOKIE_INVENTORY: readonly StoredItem[] = [
   own("corvane_session", "Maintains your authenticated session.", SESSION_RETENTION, "Cookie"),
   own("corvane_refresh", "Renews your session.", SESSION_RETENTION, "Cookie"),
-  own("corvane_browser", "Keeps one row for this browser in your list of devices.", "400 days", "Cookie"),
+  own(
+    "corvane_browser",
+    "Keeps one row for this browser in your list of devices, and lets it sign in while strangers guess your password.",
+    "400 days",
+    "Cookie",
+  ),
   own("corvane_oauth_state", "Ties a sign-in with another provider to this browser.", "15 minutes", "Cookie"),
   own(
     "corvane_signed_in, dw_last_user",

@@ -55,15 +55,15 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
       // Another site's lookups are refused uncounted, or it could keep an address from signing in.
       if (isFromOtherSite(c, config.desktopOrigins))
         throw refuse(403, "wrong_origin", "This page may not use the service.");
-      limits.take(`salt ${query.email.trim().toLowerCase()}`, 60);
       const account = accounts.find(query.email);
+      limits.take(`salt ${signIn.nameTries(c, query.email, account)}`, 60);
       if (!account) throw notFound("Not found");
       return { argon2Salt: account.argon2_salt };
     },
 
     "POST /v1/auth/login": ({ body, c }) => {
-      limits.take(`login ${body.email}`, 10);
       const account = accounts.find(body.email);
+      limits.take(`login ${signIn.nameTries(c, body.email, account)}`, 10);
       if (!account) throw notFound("Account not found");
       if (!accounts.proves(account, body.authKeyHex))
         throw refuse(401, "invalid_credentials", "Invalid email or password");

@@ -222,11 +222,13 @@ test("a new password that its owner sets while signed in ends no application's a
   expect(await tryKey()).toBe(401);
 });
 
-test("guessing a password is slowed down", async () => {
-  await register(cloud, "a@example.org");
+test("guessing a password is slowed down, and keeps nobody out of a browser that they have used", async () => {
+  const { email, authKeyHex, ...owner } = await register(cloud, "a@example.org");
   const guess = () => cloud.browser().post("/v1/auth/login", { email: "A@example.org", ...newProof() });
   for (let tries = 0; tries < 10; tries++) expect((await guess()).status).toBe(401);
   expect((await guess()).status).toBe(429);
+  await owner.post("/v1/auth/logout");
+  expect((await owner.post("/v1/auth/login", { email, authKeyHex })).status).toBe(200);
   cloud.clock.now += 2 * MINUTE;
   expect((await guess()).status).toBe(401);
 });

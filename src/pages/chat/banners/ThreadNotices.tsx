@@ -3,14 +3,18 @@ import { Link } from "react-router";
 import { vendorLabel } from "#common/vendors.ts";
 import { Notice, sessionStore } from "#ui/index.ts";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
-import { hasSharedKey, hasVendorKeys, KEY_BANNER_DISMISSED } from "../state/page.ts";
+import { hasAnsweringModel, hasSharedKey, hasVendorKeys, KEY_BANNER_DISMISSED } from "../state/page.ts";
 
 function KeyBanner() {
   const page = useChatPage();
   const isEmpty = useConversationState(({ messages }) => messages.length === 0);
   const usesSharedKey = usePageState(
     (state) =>
-      hasSharedKey(state) && !hasVendorKeys(state) && !state.areKeysLocked && !state.showOnboardingBanner,
+      hasSharedKey(state) &&
+      hasAnsweringModel(state) &&
+      !hasVendorKeys(state) &&
+      !state.areKeysLocked &&
+      !state.showOnboardingBanner,
   );
   const failedVendor = usePageState((state) => (hasVendorKeys(state) ? state.vendorAuthError : null));
   const isSaidInThread = useConversationState(({ messages }) => Boolean(messages.at(-1)?.action));

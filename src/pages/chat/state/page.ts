@@ -112,8 +112,10 @@ export const hasLocalModels = ({ catalog }: PageState): boolean =>
 /** Whether the operator has set a key for those who bring none. */
 export const hasSharedKey = ({ catalog }: PageState): boolean => Boolean(catalog?.has_shared_key);
 
-/** Whether a model answers without a key that is still to be added: on a team's, the operator's or a key left with the service. */
+/** Whether a model answers on a key that the service has: the operator's, a team's or one that was left with it. */
+export const hasAnsweringModel = ({ catalog }: PageState): boolean =>
+  Boolean(catalog?.models?.some(({ available }) => available));
+
+/** Whether no key must be added first. The operator's may still wait for a confirmed address, which the service says. */
 export const canAsk = (state: PageState): boolean =>
-  hasVendorKeys(state) ||
-  hasSharedKey(state) ||
-  Boolean(state.catalog?.models?.some(({ available }) => available));
+  hasVendorKeys(state) || hasSharedKey(state) || hasAnsweringModel(state);
