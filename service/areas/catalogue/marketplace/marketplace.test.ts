@@ -574,9 +574,10 @@ test("a draft comes back as it was typed, and what would do nothing is refused",
       refused("redaction-pattern", { pattern: "" }),
       refused("source", { url: "nowhere" }),
       refused("memory", {}),
+      refused("preferences", { language: "de" }),
       refused("routine", { schedule: { cron: "0 8 * * *" } }),
     ]),
-  ).toEqual([400, 400, 400, 400, 400, 400]);
+  ).toEqual([400, 400, 400, 400, 400, 400, 400]);
 });
 
 test("a composed pack is stored only when saved, and switches its members on", async () => {

@@ -1,7 +1,7 @@
 /** The three ways to submit an item, each read into a listing. What could not be installed is refused here. */
 import { randomBytes } from "node:crypto";
 import type { PromptSubmission, TemplateSubmission } from "#common/api/marketplace.ts";
-import { AUDIENCES, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
+import { AUDIENCES, isOffered, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { validateTemplate } from "#common/catalogue/validateTemplate.ts";
 import { csvToList, isArtifactKind, isDwpKind, slugify, withoutScope } from "#common/dwp/artifactForm.ts";
 import { asRecord, textList, trimText } from "#common/normalise.ts";
@@ -40,13 +40,14 @@ function requireEffect(kind: string, document: Record<string, unknown>, yaml: st
     (document.kind === "guideline" && readGuideline(document, report).instruction === "") ||
     (kind === "memory" && trimText(body.content, 1) === "") ||
     (kind === "source" && !URL.canParse(trimText(body.url, 2_000)));
-  if (isEmpty) throw badRequest(`body: A ${kind} with this body would do nothing.`);
+  if (isEmpty) throw badRequest(`body: With this body, the ${kind} would do nothing.`);
 }
 
 export function readTemplate(template: TemplateSubmission): UnsignedListing {
   const [issue] = validateTemplate(template);
   if (issue) throw badRequest(`${issue.path}: ${issue.msg}.`);
   const { id: slug, kind, version, name, description, tags, audience, body } = template;
+  if (!isOffered(kind)) throw badRequest(`kind: Nothing here would act on items of the kind "${kind}".`);
   const head = { slug, kind, version, name, description };
   const yaml = writeDocument(head, body);
   const written = parseYamlMapping(yaml);

@@ -267,10 +267,15 @@ it("a capability starts by its name, is refused once it is switched off, and sta
 it("a capability can be an own strategy, which gets the request behind its name", async () => {
   const graph = STRATEGY_PRESETS[2]?.graph ?? BLANK_STRATEGY;
   const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, ...graph, name: "Deep look" }));
-  for (const text of ["The draft.", "The critique.", "The revision."]) scene.vendors.answerNext(text);
+  for (const text of ["The draft.", "The critique.", "The revision.\n```json\n{a}\n```"])
+    scene.vendors.answerNext(text);
+  await user.post("/v1/templates/verifier-json-ast-syntax-guard/install");
+  expect((await user.ask({ prompt: "/Capability deep look" })).body.message).toContain(
+    'Did you mean "/capability deep-look"?',
+  );
   const prompt = "/capability deep-look Why are there tides?";
   const reply = await user.ask({ prompt, stream: true, endpoints: keysFor("openai", "anthropic") });
-  expect(reply.text).toContain("The revision.");
+  expect(reply.text).toMatch(/The revision.*JSON block can't be parsed/);
   expect(scene.vendors.questions).toHaveLength(3);
   expect(scene.vendors.questions[0]?.raw).toMatch(/^(?!.*capability).*Why are there tides/s);
 });

@@ -19,3 +19,8 @@ test("of several blocks the broken one is named, also in a list, and other code 
   const answer = `\`\`\`js\n{a: 1\n\`\`\`\n1. One\n${block("   {}", "   ")}2. Two\n${block('   {"a" 1}', "   ")}`;
   expect(describeBrokenJson(answer)).toMatch(/^[^\n]*JSON block 2 can't be parsed[^\n]*$/);
 });
+
+test("a block that the answer's end has cut off is named below it", () => {
+  expect(describeBrokenJson('Here:\n```json\n{"a": 1')).toMatch(/^```\n\n> \*\*Checked:\*\* The JSON block/);
+  expect(describeBrokenJson("```json\n[1]")).toBe("");
+});

@@ -1,8 +1,11 @@
 /** Names the JSON blocks of an answer that no program could read. */
 import { messageOf } from "#node/errors.ts";
 
-/** A code block that calls itself JSON. Some models add comments or several documents, which have names of their own. */
-const JSON_BLOCK = /^([ \t]*)(`{3,}|~{3,})[ \t]*json[ \t]*\n([\s\S]*?)^\1\2`*[ \t]*$/gim;
+/**
+ * A code block that calls itself JSON. Some models add comments or several documents, which have names of their own.
+ * The last block of an answer that was cut off has no end.
+ */
+const JSON_BLOCK = /^([ \t]*)(`{3,}|~{3,})[ \t]*json[ \t]*\n([\s\S]*?)(^\1\2`*[ \t]*$|(?![\s\S]))/gim;
 
 function findProblem(json: string): string | undefined {
   try {
@@ -37,5 +40,8 @@ export function describeBrokenJson(answer: string): string {
     const name = blocks.length === 1 ? "The JSON block" : `JSON block ${at + 1}`;
     return problem ? `> **Checked:** ${name} can't be parsed (${describePlace(json, problem)}).` : [];
   });
-  return broken.join("\n>\n");
+  const [, indent, fence, , end] = blocks.at(-1) ?? [];
+  // What follows would otherwise stand inside the block.
+  const closing = end === "" && broken.length > 0 ? `${indent}${fence}\n\n` : "";
+  return closing + broken.join("\n>\n");
 }

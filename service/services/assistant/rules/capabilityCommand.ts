@@ -2,9 +2,9 @@
 import type { Artifact } from "#common/api/artifacts.ts";
 import { slugify } from "#common/dwp/artifactForm.ts";
 
-const COMMAND = /(?<!\S)\/capability +(\S+)/g;
+const COMMAND = /(?<!\S)\/capability +(\S+)/gi;
 /** Elsewhere in a text, the words may be about the command. */
-const FIRST_COMMAND = /^\s*\/capability +(\S+)\s*/;
+const FIRST_COMMAND = /^\s*\/capability +(\S+)\s*/i;
 /** Commands and triggers are looked for at the start of a long prompt only. */
 export const SEARCHED_LENGTH = 20_000;
 

@@ -36,9 +36,9 @@ function compareWords(one: string, other: string): number {
 
 /** A slip would reach the model as text, and be paid for. */
 function refuseUnknown(asked: string, known: readonly Artifact[]): never {
-  const slugs = known.filter(({ enabled }) => enabled).map(({ slug }) => slug);
-  const likeness = (slug: string) => compareWords(slugify(asked), slug);
-  const nearest = slugs.toSorted((a, b) => likeness(b) - likeness(a))[0];
+  const names = known.flatMap(({ enabled, slug, name }) => (enabled ? [slug, slugify(name)] : []));
+  const likeness = (name: string) => compareWords(slugify(asked), name);
+  const nearest = names.toSorted((a, b) => likeness(b) - likeness(a))[0];
   const hint = nearest && likeness(nearest) > 0.4 ? ` Did you mean "/capability ${nearest}"?` : "";
   throw refuse(400, "unknown_capability", `You have no capability "${asked}".${hint}`);
 }

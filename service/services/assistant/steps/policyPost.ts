@@ -23,9 +23,15 @@ export function createPolicyPost({ use }: ServiceContext) {
   const check = ({ screened }: RoutedTurn, text: string) =>
     screened.policies.checkAnswer(screened.reveal(text));
 
+  /** What a rule finds wrong with a text stands under it, where every surface shows it. */
+  function addFaults({ screened }: RoutedTurn, text: string): string {
+    const faults = screened.policies.findFaults(text);
+    return faults ? `${text.trimEnd()}\n\n${faults}` : text;
+  }
+
   function present(routed: RoutedTurn, text: string): string {
     const checked = check(routed, text);
-    return checked.redirects.length > 0 ? WITHHELD : checked.text;
+    return checked.redirects.length > 0 ? WITHHELD : addFaults(routed, checked.text);
   }
 
   /** One more call, to the answer's author. Undefined when it fails or is cut off. */
@@ -45,12 +51,6 @@ export function createPolicyPost({ use }: ServiceContext) {
       attempt(() => ask("Rewrite", author, task, { alone: true, last: true })),
     );
     return result && !result.cut ? result.text : undefined;
-  }
-
-  /** What a rule finds wrong with an answer stands under it, where every surface shows it. */
-  function addFaults({ screened }: RoutedTurn, text: string): string {
-    const faults = screened.policies.findFaults(text);
-    return faults ? `${text.trimEnd()}\n\n${faults}` : text;
   }
 
   async function presentAnswer(routed: RoutedTurn, answer: TurnAnswer) {
