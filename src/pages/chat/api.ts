@@ -120,7 +120,7 @@ export interface ModelCatalog {
 export const getModelCatalog = (): Promise<ModelCatalog> => call("GET /v1/models", OPENING);
 
 export const getAccountPreferences = () => call("GET /v1/account/preferences", OPENING);
-export const getAppPrefs = () => call("GET /v1/prefs");
+export const getAppPrefs = () => call("GET /v1/prefs", OPENING);
 export const patchAppPrefs = (body: AppPrefs) => call("PATCH /v1/prefs", { body });
 
 /** The vendor, model and strategy that a command has set on any of the account's devices. */

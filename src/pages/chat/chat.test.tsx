@@ -58,6 +58,29 @@ describe("sending", () => {
     expect(chat.turns()[0]?.prompt_options).toMatchObject({ prompt_engineering: true });
   });
 
+  test("an open chat follows what another device sets, and keeps what was set in it", async () => {
+    chat.open();
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await chat.account.post("/v1/account/preferences", { default_privacy_mode: "private" });
+    await chat.ask("My name is John");
+    await screen.findByText(/Your message was NOT sent/);
+
+    await choosePrivacy("Smart");
+    await chat.user.clear(chat.box());
+    act(() => void savePromptPrefs({ systemPrompt: "Answer like a sailor." }));
+    await chat.account.post("/v1/account/preferences", {
+      prompt_defaults: { saveHistory: false, applyMemory: false },
+    });
+    await chat.ask("Hello [[say: Good day.]]");
+    expect(chat.turns()[0]?.prompt_options).toMatchObject({
+      system_prompt: "Answer like a sailor.",
+      apply_memory: false,
+    });
+    expect(chat.sent("/v1/sync/upload")).toEqual([]);
+  });
+
   test("what is set in the composer and on other pages reaches the vendor", async () => {
     await chat.account.post("/v1/account/preferences", { system_prompt: "Answer like a librarian." });
     showAllControls();

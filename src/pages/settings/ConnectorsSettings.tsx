@@ -22,7 +22,7 @@ export default function ConnectorsSettings() {
     >
       <p className="note">
         Looking for AI vendor keys (Anthropic, OpenAI, etc.)? Those are in{" "}
-        <Link to="/app/vendors">Vendors & keys</Link>.
+        <Link to="/app/vendors">Model providers</Link>.
       </p>
       <ProtocolConnectorsHub />
       <SettingsCard title="Mail, documents and calendar">

@@ -1,7 +1,10 @@
-/** What the page fetches when it opens. Nothing here blocks the page, and a load that fails leaves the defaults. */
+/**
+ * What the page fetches when it opens, and again before a turn, since another device may have changed it. Nothing here
+ * blocks the page, and a load that fails leaves what was known.
+ */
 
 import { summarizeBanditStates } from "#common/learning.ts";
-import { DEFAULT_MODEL_SURFACE } from "#common/preferences.ts";
+import { type AccountPreferences, DEFAULT_MODEL_SURFACE } from "#common/preferences.ts";
 import { isOnline, nextChance } from "../../../lib/api/connection.ts";
 import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
@@ -16,7 +19,6 @@ import {
   getCommandState,
   getModelCatalog,
   OPENING,
-  patchAppPrefs,
 } from "../api.ts";
 import { sendOutbox } from "../state/history.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
@@ -26,17 +28,41 @@ import { applyAccountPrivacy } from "./switching.ts";
 const RETRY_MS = 2_000;
 const MOST_TRIES = 4;
 
+const prefsOf = (account: Partial<AccountPreferences> | null): Record<string, unknown> => ({
+  ...account?.prompt_defaults,
+  systemPrompt: account?.system_prompt,
+});
+
 async function loadAccountPreferences(page: ChatPage): Promise<void> {
   const account = await getAccountPreferences();
   if (!page.host) return;
   page.setState({ account });
-  changePrefs(page, { ...account.prompt_defaults, systemPrompt: account.system_prompt });
+  changePrefs(page, prefsOf(account));
+  applyDefaultModel(page, account);
+  applyAccountPrivacy(page);
+}
+
+/** What was chosen on this page since it opened stays, unless another device has changed the same. */
+async function followAccountPreferences(page: ChatPage): Promise<void> {
+  const account = await getAccountPreferences();
+  const { account: earlier } = page.getState();
+  if (!page.host) return;
+  page.setState({ account });
+  const known = prefsOf(earlier);
+  changePrefs(
+    page,
+    Object.fromEntries(Object.entries(prefsOf(account)).filter(([key, value]) => value !== known[key])),
+  );
+  if (account.default_model?.model_id !== earlier?.default_model?.model_id) applyDefaultModel(page, account);
+  if (account.default_privacy_mode !== earlier?.default_privacy_mode) applyAccountPrivacy(page);
+}
+
+function applyDefaultModel(page: ChatPage, account: AccountPreferences): void {
   // This browser's pin was saved as the account's default too, so another default, or none, is the later choice.
   const { modelPin, modelPinExplicit } = page.getState().prefs;
   const accountPin = account.default_model ? pinOf(account.default_model) : "auto";
   if (accountPin !== modelPin && (account.default_model || modelPinExplicit))
     changePrefs(page, { modelPin: "auto", modelPinExplicit: false });
-  applyAccountPrivacy(page);
 }
 
 async function loadLearning(page: ChatPage): Promise<void> {
@@ -72,9 +98,11 @@ async function loadKeysAndAppPrefs(page: ChatPage): Promise<void> {
   if (!page.host) return;
   const { onboarding_completed_at, plan_approval_policy } = reply.prefs;
   page.setState({ showOnboardingBanner: !onboarding_completed_at });
-  if (!plan_approval_policy) return;
   changePrefs(page, { approvalPolicy: plan_approval_policy });
-  patchAppPrefs({ plan_approval_policy }).catch(() => {});
+}
+
+async function followPlanApproval(page: ChatPage): Promise<void> {
+  changePrefs(page, { approvalPolicy: (await getAppPrefs()).prefs.plan_approval_policy });
 }
 
 /** What a command on another device has set presets the next turn, unless the user has chosen here. */
@@ -110,15 +138,28 @@ async function loadPersistently(page: ChatPage, load: (page: ChatPage) => Promis
   }
 }
 
+type Load = (page: ChatPage) => Promise<void>;
+
+/** Turns wait for these. */
+function holdTurnsFor(page: ChatPage, loads: Promise<unknown>): void {
+  page.loading = loads.then(() => {
+    page.loading = null;
+  });
+}
+
 export function startOpeningLoads(page: ChatPage): void {
-  const settle = (...loads: ((page: ChatPage) => Promise<void>)[]) =>
-    Promise.allSettled(loads.map((load) => loadPersistently(page, load)));
+  const settle = (...loads: Load[]) => Promise.allSettled(loads.map((load) => loadPersistently(page, load)));
   // A turn sent before these have arrived could go out in the wrong privacy mode, without the user's key, past a lock,
   // without the approval that the account asks for, or to another model than the one that its ratings have locked in.
   const needed = [loadAccountPreferences, loadCatalog, loadTeamLocks, loadKeysAndAppPrefs, loadLearning];
-  page.loading = settle(...needed).then(() => {
-    page.loading = null;
-  });
+  holdTurnsFor(page, settle(...needed));
   void settle(loadCommandState);
   void sendOutbox();
+}
+
+/** Called as soon as the user begins to write, so that the answers are there when the turn is sent. */
+export function followSettings(page: ChatPage): void {
+  if (page.loading || !isOnline()) return;
+  const loads: Load[] = [followAccountPreferences, loadTeamLocks, followPlanApproval];
+  holdTurnsFor(page, Promise.allSettled(loads.map((load) => load(page))));
 }

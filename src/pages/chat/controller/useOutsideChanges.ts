@@ -1,4 +1,5 @@
 /** What changes outside the chat while it is open: keys, run settings, the palette's choices, the budget. */
+import { useEffect } from "react";
 import { usePoll } from "#ui/index.ts";
 import { ENCRYPTION_KEY_CHANGED, getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { usePromptPrefsListener } from "../../../lib/preferences/promptPrefs.ts";
@@ -7,9 +8,12 @@ import { syncVendorKeysFromServer, VENDOR_KEYS_UNDECRYPTABLE } from "../../../li
 import { getVendorKeys, VENDOR_KEYS_CHANGED } from "../../../lib/vault/vendorKeys.ts";
 import { getBudgetState } from "../api.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
+import { followSettings } from "./openingLoads.ts";
 import { chooseMode, chooseModel, modeOfStrategy } from "./settingsCommands.ts";
 
 const BUDGET_POLL_MS = 60_000;
+/** For who goes on with a text that stands there already. */
+const FOLLOW_MS = 10_000;
 
 function undecryptableNotice(vendors: readonly string[]): string {
   const [key, it] = vendors.length > 1 ? ["keys", "them"] : ["key", "it"];
@@ -21,6 +25,20 @@ function useBudgetState(page: ChatPage): void {
     const state = await getBudgetState().catch(() => undefined);
     if (state) page.setState({ budgetMode: state.mode ?? null });
   }, BUDGET_POLL_MS);
+}
+
+/** Settings that were changed on another device hold for the next turn here. They are there before it is written. */
+function useFollowedSettings(page: ChatPage): void {
+  useWindowEvent("focus", () => followSettings(page));
+  useEffect(() => {
+    let followedAt = 0;
+    return page.subscribe(({ input }, earlier) => {
+      if (!input || input === earlier.input) return;
+      if (earlier.input && Date.now() - followedAt < FOLLOW_MS) return;
+      followedAt = Date.now();
+      followSettings(page);
+    });
+  }, [page]);
 }
 
 export function useOutsideChanges(page: ChatPage): void {
@@ -51,4 +69,6 @@ export function useOutsideChanges(page: ChatPage): void {
     if (mode) chooseMode(page, mode);
   });
   useBudgetState(page);
+
+  useFollowedSettings(page);
 }
