@@ -110,7 +110,9 @@ export function VaultInitModal({ open, email, onInitialized, onCancel }: VaultIn
   if (!open) return null;
   const install = async ({ secret, encKey, salt }: VaultKey) => {
     if (secret !== undefined) await saveLocalVault(secret, encKey, salt);
-    saveVaultEmail(email ?? "");
+    // The sign-in page takes a vault with an address for one that the account's password opens.
+    const user = authStore.getState().user;
+    if (!user || !hasOwnPassphrase(user)) saveVaultEmail(email ?? "");
     setEncryptionKey(encKey);
     onInitialized({ encKey, salt });
   };

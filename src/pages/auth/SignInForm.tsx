@@ -5,14 +5,12 @@ import type { SignInProvider } from "#common/api/account.ts";
 import { Button, Checkbox, TextField, useAction } from "#ui/index.ts";
 import { DerivingKeys, EntryError } from "../../components/EntryPage.tsx";
 import type { SessionUser } from "../../lib/api/types.ts";
-import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
 import { findSingleSignOn } from "./api.ts";
 import {
   completePasswordSignIn,
-  deviceFields,
   loginErrorMessage,
+  prepareSignIn,
   type SignInAttempt,
   sendLoginWithRetry,
   userOf,
@@ -44,13 +42,8 @@ export function SignInForm({
   const [open] = useState(() => Boolean(notice || lastEmail) || startsOpen());
 
   const signIn = async () => {
-    const salt = await fetchAccountSalt(email);
-    setDeriving(true);
-    const keys = await deriveSignInKeys(password, salt).finally(() => setDeriving(false));
-    const { authKeyHex } = keys;
-    const request = { email, authKeyHex, ...deviceFields(), rememberMe, app_id: "corvane" } as const;
-    const attempt = { request, keys, password };
-    const answer = await sendLoginWithRetry(request);
+    const attempt = await prepareSignIn(email, password, { rememberMe, onDeriving: setDeriving });
+    const answer = await sendLoginWithRetry(attempt.request);
     if (answer?.requires_2fa) return onSecondStep(attempt);
     const user = userOf(answer);
     await completePasswordSignIn(user, attempt);

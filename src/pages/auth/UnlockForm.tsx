@@ -11,7 +11,14 @@ import { enterSession } from "../../lib/session.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { getVaultEmail, hasLocalVault, unlockLocalVault } from "../../lib/vault/localVault.ts";
 import { sendLogin } from "./api.ts";
-import { deviceFields, loginErrorMessage, type SignInAttempt, userOf } from "./passwordSignIn.ts";
+import {
+  completePasswordSignIn,
+  deviceFields,
+  loginErrorMessage,
+  prepareSignIn,
+  type SignInAttempt,
+  userOf,
+} from "./passwordSignIn.ts";
 
 /** The service knows another password by now, or the account no longer. */
 const isRefusal = (failure: unknown) => [401, 404].includes(failureStatus(failure) ?? 0);
@@ -36,12 +43,23 @@ export function UnlockForm({
     return "";
   });
 
+  /** For a password that was changed on another device: it opens the account, and not yet this vault. */
+  const signInAnew = async () => {
+    const attempt = await prepareSignIn(email, password, { onDeriving: setDeriving });
+    const answer = await sendLogin(attempt.request).catch((failure: unknown) => {
+      throw isRefusal(failure) ? new Error("Incorrect password") : failure;
+    });
+    if (answer?.requires_2fa) return onSecondStep(attempt);
+    const user = userOf(answer);
+    await completePasswordSignIn(user, attempt);
+    await onSignedIn(user);
+  };
+
   const unlock = async () => {
     // Another tab has removed it.
     if (!hasLocalVault()) return onSignInAgain();
-    const vault = await unlockLocalVault(password).catch(() => {
-      throw new Error("Incorrect password");
-    });
+    const vault = await unlockLocalVault(password).catch(() => undefined);
+    if (!vault) return signInAnew();
     setDeriving(true);
     const { authKeyHex } = await deriveSignInKeys(password, vault.salt).finally(() => setDeriving(false));
     const request = { email, authKeyHex, ...deviceFields() };

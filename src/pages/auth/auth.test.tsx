@@ -6,7 +6,12 @@ import { type FakeService, fakeService } from "#tests/fakeService.ts";
 import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { safeNextPath } from "../../lib/navigation/nextPath.ts";
-import { hasLocalVault, saveLocalVault, saveVaultEmail } from "../../lib/vault/localVault.ts";
+import {
+  hasLocalVault,
+  saveLocalVault,
+  saveVaultEmail,
+  unlockLocalVault,
+} from "../../lib/vault/localVault.ts";
 import { LoginPage } from "./LoginPage.tsx";
 import { TrayAuthorizePage } from "./TrayAuthorizePage.tsx";
 
@@ -50,25 +55,42 @@ it("offers the providers that the service has a client for, and no others", asyn
   ]);
 });
 
-it("a wrong letter costs no vault; a password that only the vault still knows does", async () => {
-  const service = fakeService({ "POST /v1/auth/login": 401 });
-  await saveLocalVault("correct horse", new Uint8Array(32).fill(1), new Uint8Array(16).fill(2));
-  saveVaultEmail("mara@example.org");
-  open("/login");
-  screen.getByText("mara@example.org");
-  const password = screen.getByLabelText(/^Password/);
-  await userEvent.type(password, "correct house{Enter}");
-  await screen.findByText("Incorrect password");
-  expect([hasLocalVault(), service.calls]).toEqual([
-    true,
-    expect.not.arrayContaining(["POST /v1/auth/login"]),
-  ]);
+describe("the vault of an earlier sign-in", () => {
+  const argon2Salt = toBase64(new Uint8Array(16).fill(3));
+  const leaveVault = async () => {
+    await saveLocalVault("correct horse", new Uint8Array(32).fill(1), new Uint8Array(16).fill(2));
+    saveVaultEmail("mara@example.org");
+    open("/login");
+    screen.getByText("mara@example.org");
+  };
 
-  await userEvent.clear(password);
-  await userEvent.type(password, "correct horse{Enter}");
-  await screen.findByText(/^Your password has changed/);
-  expect(screen.getByLabelText("Email")).toHaveProperty("value", "mara@example.org");
-  expect([hasLocalVault(), getEncryptionKey()]).toEqual([false, null]);
+  it("stays when a letter is wrong, and goes when the vault alone still knows the password", async () => {
+    fakeService({ "POST /v1/auth/login": 401, "GET /v1/auth/salt": { argon2Salt } });
+    await leaveVault();
+    const password = screen.getByLabelText(/^Password/);
+    await userEvent.type(password, "correct house{Enter}");
+    await screen.findByText("Incorrect password");
+    expect(hasLocalVault()).toBe(true);
+
+    await userEvent.clear(password);
+    await userEvent.type(password, "correct horse{Enter}");
+    await screen.findByText(/^Your password has changed/);
+    expect(screen.getByLabelText("Email")).toHaveProperty("value", "mara@example.org");
+    expect([hasLocalVault(), getEncryptionKey()]).toEqual([false, null]);
+  });
+
+  it("gives way to a password that was changed on another device", async () => {
+    const user = { id: "m", email: "mara@example.org", encryption_mode: "shared" };
+    fakeService({
+      "POST /v1/auth/login": { user },
+      "GET /v1/auth/me": { user },
+      "GET /v1/auth/salt": { argon2Salt },
+    });
+    await leaveVault();
+    await userEvent.type(screen.getByLabelText(/^Password/), "another horse{Enter}");
+    await screen.findByText("arrived");
+    expect((await unlockLocalVault("another horse")).encKey).toEqual(getEncryptionKey());
+  });
 });
 
 describe("signing in with a password", () => {

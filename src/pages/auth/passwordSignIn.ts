@@ -1,10 +1,11 @@
 /** Signs in with a password that never leaves the browser: only the proof that it gives is sent. */
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
-import type { SignInKeys } from "../../lib/crypto/accountKeys.ts";
+import { deriveSignInKeys, type SignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { restoreEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { enterSession } from "../../lib/session.ts";
 import { staySignedIn } from "../../lib/stores/lastUser.ts";
+import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { saveLocalVault, saveVaultEmail } from "../../lib/vault/localVault.ts";
 import { hasOwnPassphrase } from "../../lib/vault/privateMode.ts";
@@ -21,6 +22,20 @@ export interface SignInAttempt {
 
 export const deviceFields = () =>
   ({ deviceName: navigator.userAgent.slice(0, 50), platform: "browser" }) as const;
+
+export async function prepareSignIn(
+  email: string,
+  password: string,
+  options: { rememberMe?: boolean; onDeriving(isUnderway: boolean): void },
+): Promise<SignInAttempt> {
+  const { rememberMe = false, onDeriving } = options;
+  const salt = await fetchAccountSalt(email);
+  onDeriving(true);
+  const keys = await deriveSignInKeys(password, salt).finally(() => onDeriving(false));
+  const { authKeyHex } = keys;
+  const request = { email, authKeyHex, ...deviceFields(), rememberMe, app_id: "corvane" } as const;
+  return { request, keys, password };
+}
 
 export function loginErrorMessage(error: unknown): string {
   const status = failureStatus(error);
