@@ -1,10 +1,19 @@
 /** A block whiteboard that several people edit at the same time. */
 import { X } from "lucide-react";
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { Link, useParams } from "react-router";
 import { useStore } from "zustand";
 import { pluralize } from "#common/text.ts";
-import { AlertLine, Badge, CopyButton, IconButton, Notice, useAction, useLoad } from "#ui/index.ts";
+import {
+  AlertLine,
+  Badge,
+  CopyButton,
+  errorText,
+  IconButton,
+  Notice,
+  useLatest,
+  useLoad,
+} from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
@@ -48,7 +57,9 @@ function OpenWhiteboard({ id }: { id: string }) {
   const isGone = useStore(board.store, (state) => state.isRemoved) || failureCode(error) === "NOT_FOUND";
   const [isRaw, setRaw] = useState(false);
   const [inviteLink, setInviteLink] = useState("");
-  const renaming = useAction();
+  const [renameError, setRenameError] = useState("");
+  const beginRename = useLatest();
+  const lastRename = useRef<Promise<unknown>>(Promise.resolve());
   const ask = useCallback(
     (role: string, prompt: string) => askOnBoard(id, `[Role: ${role}] ${prompt}`, isRaw),
     [id, isRaw],
@@ -67,8 +78,13 @@ function OpenWhiteboard({ id }: { id: string }) {
 
   async function rename(text: string) {
     const title = text.trim() || UNTITLED;
+    const isNewest = beginRename();
     setData((shown) => ({ ...shown, title }));
-    if (!(await renaming.run(() => renameWhiteboard(id, title)))) await reload();
+    setRenameError("");
+    // One after another, so that the last title is the one that is stored.
+    const renaming = lastRename.current.then(() => renameWhiteboard(id, title));
+    lastRename.current = renaming.catch(() => {});
+    await renaming.catch((failure) => isNewest() && setRenameError(errorText(failure)));
   }
 
   if (isGone)
@@ -100,7 +116,7 @@ function OpenWhiteboard({ id }: { id: string }) {
         {saveProblem && <AlertLine>{saveProblem}</AlertLine>}
         <DeletedBlocks board={board} />
         {refusal && <AlertLine onDismiss={board.clearRefusal}>{refusal}</AlertLine>}
-        {renaming.error && <AlertLine onDismiss={renaming.clearError}>{renaming.error}</AlertLine>}
+        {renameError && <AlertLine onRetry={() => rename(data?.title ?? "")}>{renameError}</AlertLine>}
         {inviteLink && (
           <Notice
             role="status"
