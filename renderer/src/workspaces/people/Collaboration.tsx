@@ -20,9 +20,20 @@ async function askForSpace(space: Space) {
   if (!name) return undefined;
   const description = await askFor("Space description", space.description);
   if (description === null) return undefined;
-  const answer = await askFor("Visibility: private, invite, or listed", space.visibility);
-  const visibility = VISIBILITIES.find((one) => one === answer);
-  return visibility && { name, description, visibility };
+  let answer: string | null = space.visibility;
+  let visibility: Space["visibility"] | undefined;
+  // Another word must not take along what was typed before, so it is asked for again.
+  while (!visibility) {
+    answer = await askFor("Visibility: private, invite, or listed", answer);
+    if (answer === null) return undefined;
+    visibility = VISIBILITIES.find((one) => one === answer?.trim().toLowerCase());
+  }
+  // Somebody else may have changed the others meanwhile.
+  return {
+    ...(name !== space.name && { name }),
+    ...(description !== space.description && { description }),
+    ...(visibility !== space.visibility && { visibility }),
+  };
 }
 
 export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: CollaborationInput) {
@@ -37,7 +48,8 @@ export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: Col
   };
   const editSpace = async (space: Space) => {
     const changes = await askForSpace(space);
-    if (changes) void onAct("space-update", () => collaborationBridge.updateSpace(space.id, changes));
+    if (changes && Object.keys(changes).length > 0)
+      void onAct("space-update", () => collaborationBridge.updateSpace(space.id, changes));
   };
 
   return (

@@ -46,8 +46,8 @@ test("a space is changed only when all three questions were answered", async () 
   const cases: [answers: (string | null)[], sent: boolean][] = [
     [[""], false],
     [["Site", null], false],
-    [["Site", "", "Private"], false],
-    [["Site", "", "invite"], true],
+    [["Site", "", "Everybody", null], false],
+    [["Site", "", "Everybody", "Listed"], true],
   ];
   for (const [answers, isSent] of cases) {
     const before = sent("collaboration.updateSpace").length;
@@ -58,7 +58,7 @@ test("a space is changed only when all three questions were answered", async () 
     expect(sent("collaboration.updateSpace").length - before).toBe(isSent ? 1 : 0);
   }
   expect(sent("collaboration.updateSpace")).toEqual([
-    { id: "space-site", name: "Site", description: "", visibility: "invite" },
+    { id: "space-site", name: "Site", visibility: "listed" },
   ]);
 });
 
