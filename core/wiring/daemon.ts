@@ -3,6 +3,7 @@ import { dataPath } from "../paths.ts";
 import { createAccountSessionProvider, readAccountAccess } from "../runtime/account/accountSession.ts";
 import { createPrivacyDataControlsProvider } from "../runtime/account/privacyDataControls.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
+import { createComposerDraft } from "../runtime/history/composerDraft.ts";
 import { createConversationHistoryProvider } from "../runtime/history/conversationHistory.ts";
 import { createDataPortabilityProvider } from "../runtime/history/dataPortability.ts";
 import { createChatRuntimeProvider } from "../runtime/models/chatRuntime.ts";
@@ -17,7 +18,7 @@ import type { PrivacyGroup } from "./privacy.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 
 export function createDaemonGroup(
-  { shell, appUrl, dialogs }: Core,
+  { shell, appUrl, dialogs, stores }: Core,
   { getFiles, getSharedHistory }: MemoryGroup,
   { getChoices, getUsageBook, privacy, liveAnswers }: PrivacyGroup,
 ): ProviderGroup {
@@ -29,13 +30,19 @@ export function createDaemonGroup(
       shell.session().setServiceAccess(() => readAccountAccess(client));
     },
     providers: () => ({
-      chatRuntimeProvider: createChatRuntimeProvider(
-        undefined,
-        getFiles(),
-        getSharedHistory(),
-        (sessionId) => unsavedChats.add(sessionId),
-        liveAnswers,
-      ),
+      chatRuntimeProvider: {
+        ...createChatRuntimeProvider(
+          undefined,
+          getFiles(),
+          getSharedHistory(),
+          (sessionId) => unsavedChats.add(sessionId),
+          liveAnswers,
+        ),
+        ...createComposerDraft({
+          getFilePath: () => dataPath(shell, "composerDraft"),
+          keystore: stores.getProductionKeystore,
+        }),
+      },
       accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
       // A change waits for the account.
       modelCatalogProvider: createModelCatalogProvider(createDriftwellIpcClient({ timeoutMs: 15_000 })),

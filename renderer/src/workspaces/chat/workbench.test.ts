@@ -170,6 +170,21 @@ test("what was written of an answer stays when the local service dies over it", 
   expect(draft.get()).toBe("");
 });
 
+test("what was typed and what waits for its answer are kept for the next start, but nothing of an incognito chat", async () => {
+  const { draft, sendChatTurn, changeMode } = await open({
+    "chat.readDraft": () => ({ text: "Half a thought" }),
+    "chat.send": () => new Promise<never>(() => {}),
+  });
+  expect(draft.get()).toBe("Half a thought");
+  const kept = () => (fake.sent("chat.keepDraft").at(-1) as { text: string } | undefined)?.text;
+  draft.set("");
+  void sendChatTurn("Which joists?");
+  draft.set("And the beams?");
+  await vi.waitFor(() => expect(kept()).toBe("Which joists?\n\nAnd the beams?"));
+  changeMode("incognito");
+  await vi.waitFor(() => expect(kept()).toBe("Which joists?"));
+});
+
 test("the conversation outlasts a look at another page, and its answer arrives meanwhile", async () => {
   let answer = () => {};
   const sample = sampleAnswers()["chat.send"];

@@ -26,6 +26,7 @@ import {
   type ThreadEntry,
 } from "./chatState.ts";
 import { composerDraft, type Draft, storeDraft } from "./draft.ts";
+import { keepDraft } from "./keptDraft.ts";
 import {
   asStrategy,
   type ChatMode,
@@ -251,6 +252,7 @@ export function createWorkbench({
         chatBridge.onAnswerWritten(({ turnId, text }) => {
           if (get().turn?.id === turnId) set(({ written }) => ({ written: written + text }));
         }),
+        keepDraft(store, draft),
         estimates.cancel,
       ];
       return () => {

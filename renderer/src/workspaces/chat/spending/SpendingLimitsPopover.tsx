@@ -100,7 +100,7 @@ function LimitsForm({ limits, onClose }: { limits: SpendLimits; onClose(): void 
         />
       ))}
       <Segments<SpendLimits["on_limit"]>
-        legend="When a limit is reached"
+        legend="When a message is over its limit"
         value={onLimit}
         options={[
           { value: "ask", label: "Ask me" },
@@ -109,6 +109,8 @@ function LimitsForm({ limits, onClose }: { limits: SpendLimits; onClose(): void 
         onPick={setOnLimit}
       />
       <p className="note">
+        A limit for a day or a month always blocks.
+        <br />
         Spent today: {spentText(limits.spent_today_usd, limits.per_day_usd)}
         <br />
         Spent this month: {spentText(limits.spent_month_usd, limits.per_month_usd)}
