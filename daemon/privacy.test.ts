@@ -52,6 +52,7 @@ const capture = (session: string, payload: string) =>
 
 test("data that cannot be read takes no privacy setting with it", async () => {
   const { request } = daemon.client;
+  await daemon.connect();
   await request("SET_PRIVACY_SETTINGS", { localPrivateMode: true, redactionMode: "strict" });
   const file = join(dataFolderOf(daemon.tokenPath), "runtime.sqlite");
   await daemon.restart({}, () => writeFileSync(file, "damaged".repeat(999)));
@@ -68,6 +69,10 @@ test("data that cannot be read takes no privacy setting with it", async () => {
   const chosen = await request("GET_PRIVACY_SETTINGS");
   expect(chosen).toMatchObject({ ...strictest, localPrivateMode: false });
   expect(chosen).not.toHaveProperty("dataSetAside");
+  // The vendor's key lay elsewhere, and still answers.
+  await daemon.signIn();
+  const { result } = await request("ORCHESTRATE_CHAT", { prompt: "Where do the geese go?", mode: "single" });
+  expect(result?.vendor).toBe("openai");
 });
 
 test("with local only, the service hears only what the user asks of the account, and a routine reads no page", async () => {

@@ -102,6 +102,7 @@ export function createServices(options: ServiceOptions): Services {
     now,
     origins,
     fetch: outgoing.toVendors,
+    wasDataLost: lostData.wasDataLost,
   });
   const choices = createChoices({ documents, account: accountChoices, connections, privacy });
   const history = createHistory(db);

@@ -1,6 +1,6 @@
 /** The model vendors whose keys the user has stored. The keys lie in the credential store, the rest here. */
 
-import type { VendorId } from "#common/vendors.ts";
+import { KEY_VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import type { Keystore } from "#node/keystore.ts";
 import { checkKey, type VendorConnection } from "#node/vendors/call.ts";
 import { refreshLocalModels } from "#node/vendors/localModels.ts";
@@ -21,10 +21,24 @@ export function createVendorConnections(options: {
   now: () => number;
   origins: Partial<Record<VendorId, string>>;
   fetch?: typeof fetch;
+  /** An earlier database was set aside, and the list with it. */
+  wasDataLost?: boolean;
 }) {
-  const { documents, secrets, now, origins, fetch: send } = options;
+  const { documents, secrets, now, origins, fetch: send, wasDataLost } = options;
   const list = () => documents.get<Details[]>("vendor-connections", []);
   const save = (details: readonly Details[]) => documents.set("vendor-connections", details);
+
+  /** The keys themselves are still there. An Azure connection is more than its key, so it has to be made anew. */
+  async function findKeys(): Promise<void> {
+    const updatedAt = new Date(now()).toISOString();
+    for (const vendor of KEY_VENDOR_IDS.filter((vendor) => vendor !== "azure")) {
+      const credential = await secrets.getSecret(account(vendor)).catch(() => null);
+      if (credential && !list().some((details) => details.vendor === vendor))
+        save([...list(), { vendor, updatedAt }]);
+    }
+  }
+  const isListLost = wasDataLost && documents.get("vendor-connections", null) === null;
+  const complete = isListLost ? findKeys() : Promise.resolve();
 
   return {
     list,
@@ -46,6 +60,7 @@ export function createVendorConnections(options: {
 
     /** Those that can be asked now. One whose key is gone from the credential store cannot. */
     async usable(): Promise<VendorConnection[]> {
+      await complete;
       const found = await Promise.all(
         list().map(async ({ label: _, updatedAt: __, ...details }) => {
           const credential = await secrets.getSecret(account(details.vendor)).catch(() => null);

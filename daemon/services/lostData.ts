@@ -33,6 +33,8 @@ export function createLostData(options: {
   }
 
   return {
+    wasDataLost: path !== undefined,
+
     /** Where the old data lies, while the user has not yet chosen privacy settings anew. */
     unconfirmed(): { dataSetAside?: string } {
       const { path, isConfirmed } = known();

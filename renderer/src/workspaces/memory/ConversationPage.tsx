@@ -1,5 +1,6 @@
 /** One conversation of the history, set like the chat. */
-import { Button, PaneEmptyState } from "#ui/index.ts";
+import { Button, PaneEmptyState, useLoad } from "#ui/index.ts";
+import { projectsBridge } from "../../lib/bridge/index.ts";
 import { formatDateTime } from "../../lib/format.ts";
 import { AnswerText, QuestionText } from "../../lib/turnTexts.tsx";
 import { sourceLabel } from "./texts.ts";
@@ -15,6 +16,8 @@ interface ConversationPageInput {
 export function ConversationPage({ conversation, onRemove }: ConversationPageInput) {
   const { tool, source, title, timestamp, scope, messageCount, projectId, truncated, messages } =
     conversation;
+  const projects = useLoad(projectsBridge.list, { enabled: projectId !== undefined });
+  const project = projects.data?.projects.find(({ id }) => id === projectId)?.title;
   return (
     <>
       <header>
@@ -25,7 +28,7 @@ export function ConversationPage({ conversation, onRemove }: ConversationPageInp
         <p className="note">
           {/* The scope "private" says who may see it, and would be taken for the encrypted chat mode. */}
           {formatDateTime(timestamp)} · {scope === "private" ? "not shared" : scope} · {messageCount} messages
-          {projectId && ` · project ${projectId.slice(0, 8)}`}
+          {project && ` · project ${project}`}
         </p>
         <Button variant="quiet" small onClick={onRemove}>
           Remove
