@@ -86,6 +86,7 @@ export function BudgetRuleTable({
   return (
     <DataTable
       label="Budget rules"
+      className="budget-rules"
       columns={columns}
       rows={rules}
       rowKey={(rule) => rule.id}
