@@ -12,6 +12,7 @@ const SIGN_OUT_TIMEOUT_MS = 20_000;
 /** The daemon asks the service. */
 const SERVICE_TIMEOUT_MS = 15_000;
 
+const KEPT_SIGN_IN = "You stay signed in on this computer.";
 const MESSAGES = {
   "signed-in": "Signed in for this runtime session.",
   "signing-in": "Complete sign-in in your browser.",
@@ -77,11 +78,13 @@ export function createAccountSessionProvider({
         const reply = await client.request("AUTH_STATUS");
         const state = reply.authenticated ? "signed-in" : reply.flowActive ? "signing-in" : "signed-out";
         const user = reply.authenticated ? userOf(reply.user) : undefined;
+        const persistence = reply.persistence === "secure-store" ? "secure-store" : "ephemeral";
+        const isKept = state === "signed-in" && persistence === "secure-store";
         return {
           ...(user && { user }),
           state,
-          persistence: reply.persistence === "secure-store" ? "secure-store" : "ephemeral",
-          message: MESSAGES[state],
+          persistence,
+          message: isKept ? KEPT_SIGN_IN : MESSAGES[state],
         };
       } catch (failure) {
         const message = messageOf(failure) || "Driftwell runtime is not available.";

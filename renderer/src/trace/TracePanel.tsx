@@ -3,6 +3,7 @@
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
 import { answersHere, answersInEurope } from "#common/residency.ts";
+import { pluralize } from "#common/text.ts";
 import { isPoll, isRepeatedPoll } from "#common/traceEntries.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { localStore } from "#ui/helpers/storage.ts";
@@ -126,7 +127,7 @@ function Answer({ trace }: { trace: AnswerTrace }) {
         pairs={[
           ...(trace.mode ? ([["Mode", trace.mode]] as const) : []),
           ["Residency", [...residencies].join(" and ")],
-          ["Context", context.enabled ? `${context.count} sources` : "Raw"],
+          ["Context", context.enabled ? pluralize(context.count, "source") : "Raw"],
           ["Tokens", (usage.inputTokens + usage.outputTokens).toLocaleString(), "number"],
           ["Cost", costWithEuros(usage), usage.costUsd > 0 ? "number cost" : "number"],
         ]}
