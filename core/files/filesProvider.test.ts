@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -102,6 +103,10 @@ test("a folder gives its source code and notes, and tells how many files it has 
   const pictures = join(project, "pictures");
   await expect(add(pictures)).rejects.toThrow(/^Nothing was added\./);
   await expect(add(join(pictures, "barn.jpg"), "file")).rejects.toThrow("“barn.jpg” holds no text");
+  await expect(add(join(pictures, "gone.md"), "file")).rejects.toThrow("“gone.md” cannot be read.");
+  writeFileSync(join(pictures, "log.txt"), "");
+  truncateSync(join(pictures, "log.txt"), 17 * 1024 * 1024);
+  await expect(add(join(pictures, "log.txt"), "file")).rejects.toThrow("“log.txt” is too large.");
   expect((await provider.listIndexed()).entries).toHaveLength(1);
 });
 

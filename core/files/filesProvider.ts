@@ -2,7 +2,6 @@
  * Files and folders that the user adds to the local memory: the daemon indexes their code, the on-device index
  * answers questions about them, and chat turns carry their text as context.
  */
-import { stat } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import { clampNumber } from "#common/normalise.ts";
 import { CodedError } from "#node/errors.ts";
@@ -15,7 +14,7 @@ import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIp
 import { beginnings, createContextPieces } from "./contextText.ts";
 import { createFileRecall, type FileContext, type FilePassages } from "./fileRecall.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
-import { isCode, leadsToSecrets, readText, requireText, textFiles } from "./textFiles.ts";
+import { checkAdded, isCode, leadsToSecrets, readText, requireText, textFiles } from "./textFiles.ts";
 
 type PathKind = "file" | "folder";
 
@@ -68,7 +67,7 @@ export function createFilesProvider({
         "INDEX_FULL",
         `The local memory holds ${MAX_INDEXED_PATHS} files and folders. Remove one before you add another.`,
       );
-    const isFolder = (await stat(path)).isDirectory();
+    const isFolder = await checkAdded(path);
     const pieces = createContextPieces();
     let fileCount = 0;
     let symbolCount = 0;

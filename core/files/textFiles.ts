@@ -81,6 +81,19 @@ export function requireText(path: string, text: string): void {
   );
 }
 
+const MAX_ADDED_BYTES = 16 * 1024 * 1024;
+
+/** For what the user adds: fails with a sentence for what is gone, no file, or too large. True for a folder. */
+export async function checkAdded(path: string): Promise<boolean> {
+  const info = await stat(path).catch(() => undefined);
+  const refuse = (reason: string) => new CodedError("NOT_READABLE", `“${basename(path)}” ${reason}`);
+  if (info?.isDirectory()) return true;
+  if (!info?.isFile()) throw refuse("cannot be read. It may have been moved or deleted.");
+  if (info.size > MAX_ADDED_BYTES && !PDF.test(path))
+    throw refuse("is too large. A text can have up to 16 megabytes.");
+  return false;
+}
+
 /** The file's text, or its first bytes as text. */
 export async function readText(path: string, maxBytes?: number): Promise<string> {
   const real = await realpath(path);
