@@ -166,7 +166,7 @@ const ROWS: readonly Row[] = [
     "Has the model rehearse an interview with you, one question at a time. Starts at \"interview prep\"."],
   ["memory", "memory-role-template", "My role", "role context work",
     "You fill in your role and your tools, and the sentence goes into your memory.",
-    { content_template: "I work as [ROLE]. I mostly use [TECH_STACK]." }],
+    { content_template: "My job, my role at work, is [ROLE]. The tools that I use most are [TECH_STACK]." }],
   ["memory", "memory-timezone-template", "My timezone", "scheduling context time",
     "You fill in your timezone, and the sentence goes into your memory.",
     { content_template: "My timezone is [TIMEZONE]." }],
