@@ -194,6 +194,11 @@ export function detectKindFromText(text: string, fallback: string): string {
 /** The layout of the rules library, which the artifact form cannot show. */
 export const hasMetaBlock = (text: string): boolean => /^meta:/m.test(text);
 
+const WITHOUT_FIELD = /^(rules|context|trigger|prompt|steps|shape|custom_instructions|post_rewrite):/gm;
+/** The keys of a policy, guideline or playbook that act, and that the artifact form has no field for. */
+export const listKeysWithoutField = (text: string): string[] =>
+  Array.from(text.matchAll(WITHOUT_FIELD), ([, key = ""]) => key);
+
 /** A built-in's document under an id of the user's own, without its author and signature. */
 export function copyBuiltIn({
   id,

@@ -5,11 +5,12 @@ import type { Artifact, ListedArtifact } from "#common/api/artifacts.ts";
 import {
   type ArtifactKind,
   isArtifactKind,
+  isDwpKind,
   KIND_LABELS,
   KINDS,
   TEXT_KIND,
 } from "#common/dwp/artifactForm.ts";
-import { copyBuiltIn, hasMetaBlock } from "#common/dwp/readArtifact.ts";
+import { copyBuiltIn, hasMetaBlock, listKeysWithoutField } from "#common/dwp/readArtifact.ts";
 import {
   AlertLine,
   Button,
@@ -197,6 +198,7 @@ export default function ArtifactEditor() {
     saving.run(() => action().catch((failure) => report("error", errorText(failure))));
 
   const hasForm = !hasMetaBlock(draft.text);
+  const keysWithoutField = isDwpKind(draft.kind) ? listKeysWithoutField(draft.text) : [];
   const toggleLabel = isExpert
     ? showsBoth
       ? "Hide form"
@@ -301,6 +303,12 @@ export default function ArtifactEditor() {
       >
         {hasForm && (
           <div className="artifact-panes__visual flow">
+            {keysWithoutField.length > 0 && (
+              <Notice>
+                This {draft.kind} also holds {keysWithoutField.join(" and ")}, which only its YAML shows. A
+                change here leaves that as it is.
+              </Notice>
+            )}
             <ArtifactFields kind={draft.kind} form={editor.shownForm} onChange={editor.changeForm} />
           </div>
         )}

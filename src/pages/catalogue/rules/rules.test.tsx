@@ -470,6 +470,7 @@ it("a form sets its own keys only, a save takes the change that waits, and a swi
   const page = { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" };
   const { unmount } = renderPage(EDITOR, page);
   await screen.findByDisplayValue("Keeps addresses here");
+  screen.getByText(/This policy also holds rules, which only its YAML shows/);
   fill("Description", "Keeps every address here");
   await screen.findByText(/YAML comments may move/);
 

@@ -121,7 +121,8 @@ function ConvertedCard({
       />
       {isCut && (
         <p className="note">
-          The beginning of {content_yaml.length.toLocaleString()} characters. All of them are saved.
+          The beginning of {content_yaml.length.toLocaleString()} characters.
+          {!problem && " All of them are saved."}
         </p>
       )}
     </li>
