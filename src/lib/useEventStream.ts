@@ -33,6 +33,7 @@ function openStream(url: string): Stream {
     },
   };
   function setLive(isLive: boolean): void {
+    if (stream.isLive === isLive) return;
     stream.isLive = isLive;
     for (const { onLive } of stream.listeners) onLive(isLive);
   }
@@ -67,8 +68,9 @@ function openStream(url: string): Stream {
 }
 
 /**
- * Tells whether the connection stands. `onEvent` gets each event; each time the connection is made it gets nothing,
- * since events may have been missed before.
+ * Tells whether the connection stands. `onEvent` gets each event. Each time the connection is made it gets nothing,
+ * since events may have been missed before; and when the connection ends, since that may be the end of the user's right
+ * to read, which the next request tells.
  */
 export function useEventStream<T>(url: string, onEvent: (event: T | undefined) => void): boolean {
   const [isLive, setLive] = useState(false);
@@ -79,7 +81,7 @@ export function useEventStream<T>(url: string, onEvent: (event: T | undefined) =
       onEvent: (event) => tell(event as T),
       onLive(isLive) {
         setLive(isLive);
-        if (isLive) tell(undefined);
+        if (isLive || !document.hidden) tell(undefined);
       },
     };
     stream.listeners.add(listener);

@@ -1,6 +1,6 @@
-import { screen } from "@testing-library/react";
+import { act, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
@@ -22,4 +22,32 @@ test("what others wrote just before the own message is there too, in its place",
   await screen.findByText("Third");
   await screen.findByText("Second");
   expect(screen.getByRole("log").textContent).toMatch(/First.*Second.*Third/);
+});
+
+test("whoever is removed from a space learns it in the open room", async () => {
+  const streams: EventSource[] = [];
+  vi.stubGlobal(
+    "EventSource",
+    class {
+      constructor() {
+        streams.push(this as never);
+      }
+      close() {}
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { account, cloud, signInAs } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  const ben = await register(cloud, "ben@example.org");
+  const { members } = cloud.use(createAccountPeople);
+  members.add(team.id, ben.id, "member");
+  await signInAs(ben);
+  renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
+  await screen.findByLabelText("Message");
+  await act(async () => streams[0]?.onopen?.(new Event("open")));
+
+  members.remove(account.id, team.id, ben.id);
+  await act(async () => streams[0]?.onerror?.(new Event("error")));
+  await screen.findByText("Space not found");
 });

@@ -5,7 +5,9 @@ import { Link, NavLink, useNavigate, useParams } from "react-router";
 import type { Room, RoomActivityEvent } from "#common/api/people/rooms.ts";
 import { Button, cx, LoadingState, SvgIcon, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { failureStatus } from "../../lib/api/errors.ts";
 import { useCatchUp } from "../../lib/useCatchUp.ts";
 import { useEventStream } from "../../lib/useEventStream.ts";
 import { activityUrl, listRooms, listSpaces } from "./rooms/api.ts";
@@ -39,6 +41,15 @@ export default function RoomDetail() {
   const [showsMembers, setShowsMembers] = useState(false);
   const navigate = useNavigate();
   if (!data && !error) return <LoadingState label="Loading..." />;
+
+  if (failureStatus(error) === 404)
+    return (
+      <div className="page">
+        <PageIntro trail={<Link to="/app/rooms">Spaces</Link>} title="Space not found">
+          It no longer exists, or you no longer take part in it.
+        </PageIntro>
+      </div>
+    );
 
   const room = data?.rooms.find(({ id }) => id === roomId);
   const heardRoom = room ?? data?.rooms[0];
