@@ -68,4 +68,13 @@ test("a save keeps what was stored elsewhere while the page was open", async () 
   expect((await account.get(path)).body.sso_configs).toMatchObject([
     { saml_idp_entity_id: "urn:other", saml_idp_sso_url: "https://idp.example.org/three" },
   ]);
+
+  fill(/single sign-on address/, "https://idp.example.org/mine");
+  await saveElsewhere("https://idp.example.org/four");
+  save();
+  fireEvent.click(await screen.findByRole("button", { name: "Keep mine" }));
+  await screen.findByText("Saved!");
+  expect((await account.get(path)).body.sso_configs).toMatchObject([
+    { saml_idp_sso_url: "https://idp.example.org/mine" },
+  ]);
 });

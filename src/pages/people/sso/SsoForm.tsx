@@ -1,26 +1,26 @@
 /** The form of the identity provider. The stored certificate is never read back. */
 import { Save } from "lucide-react";
-import { type ChangeEvent, useState } from "react";
+import { type ChangeEvent, useMemo } from "react";
 import type { SsoConfig } from "#common/api/people/sso.ts";
 import { capitalize } from "#common/text.ts";
 import { SSO_PROVIDERS } from "#common/vocabulary.ts";
-import {
-  Disclosure,
-  Field,
-  SaveButton,
-  Select,
-  SvgIcon,
-  TextAreaField,
-  TextField,
-  useSave,
-} from "#ui/index.ts";
+import { Disclosure, Field, SaveButton, Select, SvgIcon, TextAreaField, TextField } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { resolveApiBase } from "../../../lib/api/base.ts";
-import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { saveSsoConfig } from "./api.ts";
 
 const PROVIDER_OPTIONS = SSO_PROVIDERS.map((id) => [id, id.split("-").map(capitalize).join(" ")] as const);
+
+const FIELD_NAMES = new Map([
+  ["provider_name", "Identity provider"],
+  ["saml_idp_entity_id", "Identity provider entity ID"],
+  ["saml_idp_sso_url", "Identity provider single sign-on address"],
+  ["saml_sp_entity_id", "Service provider entity ID"],
+  ["saml_sp_acs_url", "Assertion Consumer Service URL"],
+]);
 
 const fieldsOf = (stored: SsoConfig | null) => ({
   provider_name: stored?.provider_name ?? "okta",
@@ -33,6 +33,15 @@ const fieldsOf = (stored: SsoConfig | null) => ({
 });
 type Fields = ReturnType<typeof fieldsOf>;
 
+/** A blank field of the optional ones stands for the default, or for the stored certificate. */
+const toConfig = ({ saml_idp_cert, saml_sp_entity_id, saml_sp_acs_url, ...required }: Fields) => ({
+  protocol: "saml" as const,
+  ...required,
+  ...(saml_idp_cert && { saml_idp_cert }),
+  ...(saml_sp_entity_id && { saml_sp_entity_id }),
+  ...(saml_sp_acs_url && { saml_sp_acs_url }),
+});
+
 export function SsoForm({
   org,
   existing,
@@ -42,42 +51,30 @@ export function SsoForm({
   existing: SsoConfig | null;
   onSaved(): Promise<void>;
 }) {
-  /** From the first change on, with what was stored then: the page loads the configuration again while it is open. */
-  const [edit, setEdit] = useState<{ base: SsoConfig | null; fields: Fields }>();
-  useUnsavedChanges(edit !== undefined, "The single sign-on configuration is not saved.");
-  const { base, fields } = edit ?? { base: existing, fields: fieldsOf(existing) };
-  const change = (changed: Partial<Fields>) => setEdit({ base, fields: { ...fields, ...changed } });
-  const save = useSave();
+  const stored = useMemo(() => fieldsOf(existing), [existing]);
+  const form = useRecordForm<Fields>(`single-sign-on:${org}`, stored, async ({ base, ...changed }) => {
+    await saveSsoConfig(org, {
+      ...toConfig({ ...stored, ...changed }),
+      ...(existing && { base: toConfig({ ...stored, ...base }) }),
+    });
+    await onSaved();
+  });
+  const { values, save } = form;
   const bind = (name: keyof Fields) => ({
-    value: fields[name],
+    value: values[name],
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      change({ [name]: target.value }),
+      form.change({ [name]: target.value }),
   });
 
   function submit() {
-    const { saml_idp_cert, saml_sp_entity_id, saml_sp_acs_url, ...required } = fields;
+    const { saml_idp_cert, saml_sp_entity_id, saml_sp_acs_url, ...required } = values;
     if (Object.values(required).includes(""))
       return save.setError(
         "Identity provider entity ID, single sign-on address, and email domain are required",
       );
     if (!saml_idp_cert && !existing)
       return save.setError("Identity provider certificate is required for initial setup");
-    const config = {
-      protocol: "saml" as const,
-      attribute_mapping: {},
-      ...required,
-      ...(saml_idp_cert && { saml_idp_cert }),
-      ...(saml_sp_entity_id && { saml_sp_entity_id }),
-      ...(saml_sp_acs_url && { saml_sp_acs_url }),
-      ...(base && { base }),
-    };
-    const send = async () => {
-      await saveSsoConfig(org, config);
-      await onSaved();
-      // What was typed meanwhile builds on what is stored now.
-      setEdit((now) => (now && now !== edit ? { ...now, base: config } : undefined));
-    };
-    return save.run(send, "Save failed");
+    return form.submit("Save failed");
   }
 
   const api = new URL(resolveApiBase(), location.origin).href.replace(/\/$/, "");
@@ -85,9 +82,9 @@ export function SsoForm({
     <form className="flow people-narrow" onSubmit={onSubmit(submit)}>
       <Field label="Identity provider">
         <Select
-          value={fields.provider_name}
+          value={values.provider_name}
           options={PROVIDER_OPTIONS}
-          onPick={(provider_name) => change({ provider_name })}
+          onPick={(provider_name) => form.change({ provider_name })}
         />
       </Field>
       <TextField
@@ -126,6 +123,7 @@ export function SsoForm({
           />
         </div>
       </Disclosure>
+      <SaveConflictNotice conflict={form.conflict} nameOf={([field = ""]) => FIELD_NAMES.get(field)} />
       <ActionError text={save.error} />
       <SaveButton type="submit" save={save}>
         <SvgIcon of={Save} small /> Save single sign-on configuration
