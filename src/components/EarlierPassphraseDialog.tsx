@@ -1,10 +1,13 @@
 /** Opens the conversations that stayed encrypted when their owner gave a passphrase up. */
-import { Dialog, errorText } from "#ui/index.ts";
+import { useState } from "react";
+import { Button, Dialog, errorText, useAction } from "#ui/index.ts";
 import { deriveSignInKeys } from "../lib/crypto/accountKeys.ts";
 import { type Bytes, fromBase64 } from "../lib/crypto/encoding.ts";
 import { openEarlierChats } from "../lib/history/earlierChats.ts";
 import { ForgottenPassphrase } from "../lib/vault/ForgottenPassphrase.tsx";
 import { SecretForm } from "../lib/vault/SecretForm.tsx";
+import { useContentKey } from "../lib/vault/useContentKey.tsx";
+import { hasVendorKeysUnder } from "../lib/vault/vendorKeySync.ts";
 
 export interface EarlierPassphraseDialogProps {
   /** Of the passphrase. */
@@ -14,29 +17,56 @@ export interface EarlierPassphraseDialogProps {
 }
 
 export function EarlierPassphraseDialog({ salt, onOpened, onCancel }: EarlierPassphraseDialogProps) {
+  const [ensureContentKey, vaultDialogs] = useContentKey();
+  /** Opened already, perhaps by a recovery code that is spent now. */
+  const [earlierKey, setEarlierKey] = useState<Bytes>();
+  const { busy, error, run } = useAction();
+
   const open = async (key: Bytes) => {
+    // The vendor keys move along, to a content key that this browser may lack. Nothing asks for the passphrase later.
+    if ((await hasVendorKeysUnder(key)) && !(await ensureContentKey())) return setEarlierKey(key);
     if ((await openEarlierChats(salt, key)) === 0) throw new Error("That is not the earlier passphrase.");
     onOpened();
   };
   return (
-    <Dialog
-      open
-      size="sm"
-      title="Open your earlier private conversations"
-      description="They are encrypted under a passphrase that you have given up since. Once open, they are saved like your other conversations."
-      onOpenChange={onCancel}
-    >
-      <ForgottenPassphrase salt={salt} onKey={open}>
-        <SecretForm
-          label="Earlier passphrase"
-          placeholder="Your passphrase of that time"
-          submitLabel="Open them"
-          busyLabel="Opening…"
-          explain={errorText}
-          onCancel={onCancel}
-          submit={async (passphrase) => open((await deriveSignInKeys(passphrase, fromBase64(salt))).encKey)}
-        />
-      </ForgottenPassphrase>
-    </Dialog>
+    <>
+      <Dialog
+        open
+        size="sm"
+        title="Open your earlier private conversations"
+        description="They are encrypted under a passphrase that you have given up since. Once open, they are saved like your other conversations."
+        onOpenChange={onCancel}
+      >
+        {earlierKey ? (
+          <div className="stack">
+            <p>
+              Your saved vendor keys are under the same passphrase. To keep them, enter your password too.
+            </p>
+            {error && <p role="alert">{error}</p>}
+            <div className="dialog__foot">
+              <Button onClick={onCancel}>Cancel</Button>
+              <Button variant="primary" busy={busy && "Opening…"} onClick={() => run(() => open(earlierKey))}>
+                Enter password
+              </Button>
+            </div>
+          </div>
+        ) : (
+          <ForgottenPassphrase salt={salt} onKey={open}>
+            <SecretForm
+              label="Earlier passphrase"
+              placeholder="Your passphrase of that time"
+              submitLabel="Open them"
+              busyLabel="Opening…"
+              explain={errorText}
+              onCancel={onCancel}
+              submit={async (passphrase) =>
+                open((await deriveSignInKeys(passphrase, fromBase64(salt))).encKey)
+              }
+            />
+          </ForgottenPassphrase>
+        )}
+      </Dialog>
+      {vaultDialogs}
+    </>
   );
 }

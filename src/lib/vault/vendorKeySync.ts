@@ -130,16 +130,26 @@ export async function reencryptVendorKeys(newKey: Bytes): Promise<{ failed: stri
   return { failed };
 }
 
+/** The stored vendor keys that a content key opens, with their records. */
+async function openVendorKeys(contentKey: Bytes) {
+  const opened: { vendor: string; key: string; record: VendorKeyRecord }[] = [];
+  for (const record of await listVendorRecords()) {
+    const blob = parseBlob(record);
+    const key = blob && (await decryptLegacyBlob(contentKey, blob).catch(() => undefined));
+    if (record.vendor && typeof key === "string") opened.push({ vendor: record.vendor, key, record });
+  }
+  return opened;
+}
+
+export const hasVendorKeysUnder = async (contentKey: Bytes): Promise<boolean> =>
+  (await openVendorKeys(contentKey)).length > 0;
+
 /** Takes the vendor keys that are still under an earlier content key over to the present one, when there is one. */
 export async function adoptVendorKeys(earlierKey: Bytes): Promise<void> {
   const presentKey = getEncryptionKey();
   if (!presentKey) return;
-  for (const record of await listVendorRecords().catch(() => [])) {
-    const blob = parseBlob(record);
-    const key = blob && (await decryptLegacyBlob(earlierKey, blob).catch(() => undefined));
-    if (record.vendor && typeof key === "string")
-      await storeVendorKey(presentKey, record.vendor, key, record);
-  }
+  for (const { vendor, key, record } of await openVendorKeys(earlierKey).catch(() => []))
+    await storeVendorKey(presentKey, vendor, key, record);
   await syncVendorKeysFromServer();
 }
 
