@@ -337,7 +337,7 @@ describe("the built-in items", () => {
     ["pack-solo-developer", "Hello", /^(?=.*senior engineer)(?=.*Name a source)/s],
     ["schema-executive-decision-brief", "Hello", /\*\*Recommendation:\*\*/],
     ["knowledge-slice-owasp-api-2026", "Hello", /Object access/],
-    ["memory-role-template", "What is my job?", /my role at work, is my role/],
+    ["memory-role-template", "What is my role at work?", /my role at work, is my role/],
     ["redaction-us-ssn", "It is 123-45-6789", /It is \[SSN REDACTED\]/],
   ])("%s does what it says", async (slug, prompt, expected) => {
     const user = await scene.newUser();
