@@ -1,7 +1,7 @@
 /** The look of the app. Every choice goes straight to the theme engine, which applies and stores it. */
 import { useState } from "react";
 import { Button, LinkButton, SaveButton, SwitchRow, useConfirmDialog, useSave } from "#ui/index.ts";
-import { useFormDraft } from "../../lib/drafts/useDraft.ts";
+import { useDraft, useFormDraft } from "../../lib/drafts/useDraft.ts";
 import {
   type CustomTheme,
   isHexColor,
@@ -65,7 +65,7 @@ export default function Appearance({
 }) {
   const theme = useTheme();
   const { appearance, matchSystem, setAppearance, setMatchSystem, saveToAccount } = theme;
-  const [hex, setHex] = useState("");
+  const [hex, setHex] = useDraft<string>("settings:accent", "");
   const making = useThemeDraft();
   const [confirm, question] = useConfirmDialog();
   const save = useSave();

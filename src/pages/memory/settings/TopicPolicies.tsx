@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { TopicPreference } from "#common/memory.ts";
 import { AlertLine, Button, Checkbox, errorText, Select, Skeleton, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { listTopicPolicies, setTopicPolicy } from "../api.ts";
 import { Section } from "../parts.tsx";
@@ -15,7 +16,7 @@ const POLICIES = [
 
 export function TopicPolicies() {
   const { data: policies, error: loadError, reload, setData } = useLoad(listTopicPolicies);
-  const [newTopic, setNewTopic] = useState("");
+  const [newTopic, setNewTopic] = useDraft<string>("memory:topic", "");
   const [error, setError] = useState("");
 
   /** Not through `useAction`: it would drop a change of one row while another row's is under way. */

@@ -1,12 +1,12 @@
 /** The dialogs that make a whiteboard and invite a guest to one. */
-import { useState } from "react";
 import type { WhiteboardSummary } from "#common/api/people/whiteboards.ts";
 import { TextField } from "#ui/index.ts";
-import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { useDraft, useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { FormDialog } from "../parts/FormDialog.tsx";
 import { createWhiteboard, inviteGuest } from "./api.ts";
 
 const DEFAULT_CAP_USD = 10;
+const NEW_GUEST = { email: "", cap: String(DEFAULT_CAP_USD) };
 
 export function NewWhiteboardDialog({
   onCreated,
@@ -39,8 +39,7 @@ export function NewWhiteboardDialog({
 }
 
 export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary; onClose(): void }) {
-  const [email, setEmail] = useDraft<string>(`board-guest:${board.id}`, "");
-  const [cap, setCap] = useState(String(DEFAULT_CAP_USD));
+  const [{ email, cap }, change] = useFormDraft(`board-guest:${board.id}`, NEW_GUEST);
   return (
     <FormDialog
       title={`Invite to "${board.title}"`}
@@ -49,7 +48,7 @@ export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary
       busyLabel="Sending…"
       submit={async () => {
         await inviteGuest(board.id, email, cap === "" ? DEFAULT_CAP_USD : Number(cap));
-        setEmail("");
+        change();
       }}
       onClose={onClose}
     >
@@ -59,7 +58,7 @@ export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary
         required
         placeholder="guest@example.com"
         value={email}
-        onChange={({ target }) => setEmail(target.value)}
+        onChange={({ target }) => change({ email: target.value })}
       />
       <TextField
         label="AI spend cap for this guest ($)"
@@ -68,7 +67,7 @@ export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary
         max={1_000}
         step={1}
         value={cap}
-        onChange={({ target }) => setCap(target.value)}
+        onChange={({ target }) => change({ cap: target.value })}
       />
     </FormDialog>
   );
