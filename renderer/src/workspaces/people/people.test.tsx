@@ -1,6 +1,6 @@
 /** The People screen: whose data is shown, and what the questions to the user send. */
 
-import { act, render, screen, waitFor, within } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../../dev/answerQuestions.ts";
@@ -94,6 +94,35 @@ test("a note that could not be posted stays in the composer, and so does the nex
   expect(again).toHaveProperty("value", "And the keys");
   answer();
   await waitFor(() => expect(again).toHaveProperty("value", ""));
+});
+
+test("a note that was laid elsewhere stays there until its place is saved", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { fake, sent } = open();
+  const notes = within(await screen.findByRole("region", { name: "Room notes canvas" }));
+  const [note] = await notes.findAllByRole("article");
+  // Without a layout every pointer is at the upper left.
+  const layout = vi
+    .spyOn(HTMLElement.prototype, "getBoundingClientRect")
+    .mockReturnValue({ left: 0, top: 0, width: 9, height: 9 } as DOMRect);
+  fireEvent.doubleClick(note as HTMLElement);
+  layout.mockRestore();
+  expect(note?.style.left).toBe("8px");
+  const read = sampleAnswers()["collaboration.listRoomEntries"];
+  fake.answer({
+    "collaboration.listRoomEntries": async (payload) => {
+      const { entries = [] } = (await read?.(payload)) ?? {};
+      return { entries: entries.map((entry) => ({ ...entry, kind: "news" })) };
+    },
+  });
+  vi.advanceTimersByTime(15_000);
+  await notes.findAllByText("news");
+  expect(note?.style.left).toBe("8px");
+  fireEvent.click(screen.getByRole("button", { name: "Save positions" }));
+  await waitFor(() => expect(sent("collaboration.updateCanvasPositions")).toHaveLength(1));
+  expect(sent("collaboration.updateCanvasPositions")[0]).toMatchObject({
+    positions: expect.arrayContaining([expect.objectContaining({ x: 8, y: 8 })]),
+  });
 });
 
 test("that a room can't be read is said only as long as it is true", async () => {

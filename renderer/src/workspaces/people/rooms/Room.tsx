@@ -5,12 +5,14 @@ import {
   type MouseEvent,
   type SetStateAction,
   useEffect,
+  useMemo,
   useRef,
   useState,
 } from "react";
 import { pluralize } from "#common/text.ts";
 import { Button, errorText } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
+import { useKept } from "../../../lib/useKept.ts";
 import { offsetIn } from "../offsetIn.ts";
 import { type DesktopRoomEntry, useRoom } from "./useRoom.ts";
 
@@ -21,6 +23,9 @@ interface RoomInput {
   onError: Dispatch<SetStateAction<string>>;
 }
 
+type Moved = Readonly<Record<string, { x: number; y: number }>>;
+const NOT_MOVED: Moved = {};
+
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
 const EDGE = 16;
@@ -28,7 +33,13 @@ const CANVAS_BOTTOM = 480;
 const topOf = ({ canvas }: DesktopRoomEntry) => canvas?.y ?? EDGE;
 
 export function Room({ roomId, note, onType, onError }: RoomInput) {
-  const { entries, show } = useRoom(roomId, onError);
+  const { entries: stored, show } = useRoom(roomId, onError);
+  /** Where notes were laid and not saved yet. The room is read anew every few seconds. */
+  const [moved, setMoved] = useKept<Moved>(`places in ${roomId}`, NOT_MOVED);
+  const entries = useMemo(
+    () => stored.map((entry) => (moved[entry.id] ? { ...entry, canvas: moved[entry.id] } : entry)),
+    [stored, moved],
+  );
   const [busy, setBusy] = useState("");
   const canvas = useRef<HTMLDivElement>(null);
   const shownRoom = useRef(roomId);
@@ -78,16 +89,17 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
 
   const positions = entries.flatMap(({ id, canvas: place }) => (place ? [{ entryId: id, ...place }] : []));
   const savePositions = () =>
-    void act("positions", () => collaborationBridge.updateCanvasPositions(roomId, positions));
+    void act("positions", async () => {
+      await collaborationBridge.updateCanvasPositions(roomId, positions);
+      if (shownRoom.current === roomId) show(roomId, entries);
+      setMoved((now) => Object.fromEntries(Object.entries(now).filter(([id, place]) => place !== moved[id])));
+    });
 
-  const move = (event: MouseEvent, moved: DesktopRoomEntry) => {
+  const move = (event: MouseEvent, entry: DesktopRoomEntry) => {
     const at = canvas.current && offsetIn(canvas.current, event);
     if (!at) return;
     const place = { x: clamp(at.x - 80, 8, 900), y: clamp(at.y - 30, 8, bottom) };
-    show(
-      roomId,
-      entries.map((entry) => (entry.id === moved.id ? { ...entry, canvas: place } : entry)),
-    );
+    setMoved((now) => ({ ...now, [entry.id]: place }));
   };
 
   return (
