@@ -10,6 +10,7 @@ import { originsFromEnvironment } from "#node/vendors/vendors.ts";
 import { createAccountBackup } from "./services/accountBackup.ts";
 import { createAccountChoicesCopy } from "./services/accountChoices.ts";
 import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
+import { createAccountModels } from "./services/accountModels.ts";
 import { type AccountService, createAccountService } from "./services/accountService.ts";
 import { type AccountSync, createAccountSync } from "./services/accountSync.ts";
 import { type Actions, createActions } from "./services/actions.ts";
@@ -151,6 +152,7 @@ export function createServices(options: ServiceOptions): Services {
     choices,
     privacy,
     usage,
+    accountModels: createAccountModels(session, privacy),
     origins,
     fetch: outgoing.toVendors,
   });

@@ -1,6 +1,9 @@
 /** The addresses at which programs that were written for a model vendor find the service in its place. */
 import { type Contract, rawReply } from "./contract.ts";
 
+/** Names the vendor and the model of an answer, as in "mistral:mistral-small-latest". */
+export const ANSWERING_MODEL_HEADER = "X-Corvane-Model";
+
 /** The pictures and files of a whole conversation come with each question. */
 const maxBodyBytes = 32 * 1_024 * 1_024;
 

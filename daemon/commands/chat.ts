@@ -103,6 +103,7 @@ export const chat: CreateCommandGroup = (services) => {
           incognito: args.save_history === false,
           areLimitsFresh: true,
           overLimitConfirmed: args.confirm_over_limit === true,
+          mayAskAccount: true,
           signal,
           onText: reader?.onText,
           ...(args.model !== undefined && { model: choices.known(vendor, modelId) }),

@@ -18,6 +18,7 @@ import { findModel, type ModelRef } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/requestFormats.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { VENDORS } from "#node/vendors/vendors.ts";
+import type { AccountModels } from "./accountModels.ts";
 import type { Choices } from "./choices.ts";
 import type { VendorConnections } from "./connections.ts";
 import { answerWithoutModel, RESPONDER } from "./noModelAnswer.ts";
@@ -38,6 +39,8 @@ export interface Question {
   readonly verifyLevel?: VerifyLevel;
   /** Only models on this computer may be asked, whatever the privacy settings allow. */
   readonly localOnly?: boolean;
+  /** Without a vendor here, the account's service may answer, on a team's key or the operator's. */
+  readonly mayAskAccount?: boolean;
   /** US dollars that the answer may cost at the most. */
   readonly budgetUsd?: number;
   /** The account's spending limits were read a moment ago. */
@@ -85,10 +88,11 @@ export function createAssistant(options: {
   choices: Choices;
   privacy: Privacy;
   usage: Usage;
+  accountModels: AccountModels;
   origins: Partial<Record<VendorId, string>>;
   fetch?: typeof fetch;
 }) {
-  const { connections, choices, privacy, usage, origins } = options;
+  const { connections, choices, privacy, usage, accountModels, origins } = options;
 
   /** The connected models that the settings and the question allow to be asked. */
   async function reachable(localOnly: boolean) {
@@ -110,11 +114,46 @@ export function createAssistant(options: {
     return allowed;
   }
 
+  async function askAccount(question: Question): Promise<Answer | undefined> {
+    const { prompt, messages = [], context, instructions, incognito = false, signal, onText } = question;
+    const { hide, reveal } = privacy.pseudonyms();
+    const system = hide(systemText(instructions, context));
+    const timeout = AbortSignal.timeout(TURN_TIMEOUT_MS);
+    const startedAt = performance.now();
+    const found = await accountModels.ask(
+      [
+        ...(system ? [{ role: "system" as const, content: system }] : []),
+        ...messages.map(({ role, content }) => ({ role, content: hide(content) })),
+        { role: "user", content: hide(prompt) },
+      ],
+      { incognito, signal: signal ? AbortSignal.any([signal, timeout]) : timeout },
+    );
+    if (!found) return undefined;
+    const { text, cut, model, usage: used } = found;
+    const content = withCutNote({ text: reveal(text), cut });
+    onText?.(content);
+    const latencyMs = Math.round(performance.now() - startedAt);
+    return {
+      content,
+      ...(cut && { cut }),
+      ...model,
+      mode: "single",
+      calls: [{ ...model, ...used, latencyMs }],
+      stages: [{ label: "Answer", detail: "your account's service", status: "completed", ...model }],
+      destinations: [model],
+      sources: [],
+      latencyMs,
+      answered: true,
+    };
+  }
+
   async function ask(question: Question): Promise<Answer> {
     const { prompt, messages = [], context = "", instructions, model, signal } = question;
     const { verifyLevel = "off" } = question;
     const allowed = await reachable(question.localOnly === true);
     if (allowed.length === 0) {
+      const answer = question.mayAskAccount && (await askAccount(question));
+      if (answer) return answer;
       const { mode = "auto" } = question;
       const content = answerWithoutModel({ prompt, mode, context });
       const ran = mode === "auto" ? "single" : mode;

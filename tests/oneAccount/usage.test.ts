@@ -1,10 +1,11 @@
 /** The desktop's calls in the account's ledger, and the account's figures and limits on the desktop. */
 import { randomUUID } from "node:crypto";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
 import { createAccountSessionProvider } from "#core/runtime/account/accountSession.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register, type TestCloud } from "#service/testing/testCloud.ts";
 import { type Computer, startComputer, startService, startSignedIn } from "./testing/computers.ts";
 
@@ -194,4 +195,22 @@ test("a report counts once, and for its own account alone", async () => {
     { account_id: operator.id, cost_usd: 3 },
   ]);
   expect((await operator.get("/v1/admin/metrics")).body.kpis.total_events).toBe(0);
+});
+
+test("who has no vendor's key is answered on the operator's, which the service counts once", async () => {
+  const vendors = await startTestVendors(({ raw }) => `Heard: ${raw.includes("Be brief")}`);
+  onTestFinished(vendors.stop);
+  const ada = await startSignedIn({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY },
+  });
+  const answer = await ask(ada, { messages: [{ role: "user", content: "Be brief" }] });
+  expect(answer).toMatchObject({ content: "Heard: true", vendor: "mistral" });
+  expect(answer.usage.costUsd).toBeGreaterThan(0);
+  await ada.daemon.syncAccount();
+  expect(readLedger(ada.cloud)).toMatchObject([{ vendor: "mistral", key_source: "shared" }]);
+
+  await ada.browser.post("/v1/account/preferences", { default_privacy_mode: "private" });
+  await ada.daemon.syncAccount();
+  expect((await ask(ada)).content).toContain("No model is connected");
 });

@@ -3,7 +3,7 @@
  * rules, redaction and budgets hold. A vendor that speaks the program's own dialect gets the request as it came.
  */
 import type { Context } from "hono";
-import { gatewayApi } from "#common/api/gateway.ts";
+import { ANSWERING_MODEL_HEADER, gatewayApi } from "#common/api/gateway.ts";
 import { asRecord } from "#common/normalise.ts";
 import { messageOf } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
@@ -17,6 +17,7 @@ import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
 import { describeForGoogle, writeModelList } from "../../services/assistant/modelLists.ts";
 import { listModelNames, readModelName } from "../../services/assistant/modelNames.ts";
+import { pinOf } from "../../services/assistant/models.ts";
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
 import { createApiKeys } from "../../services/auth/apiKeys.ts";
 import type { Session } from "../../services/auth/sessions.ts";
@@ -147,7 +148,10 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     if (!response.ok) return explainRefusal(relay, form, response);
     const record = openRecord(relay, question);
     const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, record, stop };
-    return client && !isPassed ? translateAnswer(exchange, client) : passAnswer(exchange);
+    const answer = await (client && !isPassed ? translateAnswer(exchange, client) : passAnswer(exchange));
+    // The window shows who has answered where the service chose the model.
+    answer.headers.set(ANSWERING_MODEL_HEADER, pinOf(modelOf(relay.candidate)));
+    return answer;
   }
 
   /** Free of charge, so nothing is booked. A vendor of another dialect is not asked: it would count other words. */

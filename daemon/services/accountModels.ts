@@ -1,0 +1,78 @@
+/**
+ * Asks the account's service for an answer where no vendor is connected on this computer: a team's key or the operator's
+ * may answer there. The service keeps to its limits and counts the cost, and saves nothing of the question.
+ */
+import { ANSWERING_MODEL_HEADER } from "#common/api/gateway.ts";
+import { asRecord, asText, cutText } from "#common/normalise.ts";
+import { isVendorId } from "#common/vendors.ts";
+import { CodedError, isCodedError } from "#node/errors.ts";
+import { costOf, type ModelRef, type TokenUsage, usageOf } from "#node/vendors/catalogue.ts";
+import type { Message } from "#node/vendors/requestFormats.ts";
+import { type CutReason, checkEnding } from "#node/vendors/stopReasons.ts";
+import type { Privacy } from "./privacy.ts";
+import type { Session } from "./session.ts";
+
+export interface AccountAnswer {
+  readonly text: string;
+  readonly cut?: CutReason;
+  readonly model: ModelRef;
+  readonly usage: TokenUsage;
+}
+
+export type AccountModels = ReturnType<typeof createAccountModels>;
+
+/** The service's own name for whichever model it finds fitting. */
+const ANY_MODEL = "corvane/auto";
+const NO_KEY = "byok_key_missing";
+
+export function createAccountModels(
+  session: Pick<Session, "cloud" | "isSignedOut">,
+  privacy: Pick<Privacy, "settings">,
+) {
+  return {
+    /** Undefined where the service has no key for this account either. */
+    async ask(
+      messages: readonly (Message | { readonly role: "system"; readonly content: string })[],
+      { incognito, signal }: { readonly incognito: boolean; readonly signal: AbortSignal },
+    ): Promise<AccountAnswer | undefined> {
+      const { cloudMode, localPrivateMode } = privacy.settings();
+      if (session.isSignedOut() || localPrivateMode || cloudMode === "private") return undefined;
+      const response = await session
+        .cloud("/v1/chat/completions", {
+          method: "POST",
+          headers: {
+            "content-type": "application/json",
+            "x-dw-privacy-mode": incognito ? "incognito" : "smart",
+          },
+          body: JSON.stringify({ model: ANY_MODEL, messages }),
+          signal,
+        })
+        .catch((failure) => {
+          // Out of reach, the service is no help, and the user is told what is.
+          if (signal.aborted || isCodedError(failure)) throw failure;
+          return undefined;
+        });
+      const reply = asRecord(await response?.json().catch(() => undefined));
+      if (!response?.ok) {
+        const { code, message } = asRecord(reply.error);
+        if (!response || code === NO_KEY || !message) return undefined;
+        throw new CodedError("CLOUD_REFUSED", cutText(message, 300), {
+          details: { status: response.status },
+        });
+      }
+      const choice = asRecord(Array.isArray(reply.choices) ? reply.choices[0] : undefined);
+      const [vendor = "", ...name] = (response.headers.get(ANSWERING_MODEL_HEADER) ?? "").split(":");
+      const model = { vendor: isVendorId(vendor) ? vendor : "openai", modelId: name.join(":") } as const;
+      const { content, refusal } = asRecord(choice.message);
+      const ending = {
+        text: asText(content),
+        stopReason: asText(choice.finish_reason),
+        refusal: asText(refusal),
+      };
+      // The reply has this form whoever wrote it.
+      const counts = usageOf({ ...model, vendor: "openai" }, reply);
+      const usage = { ...counts, costUsd: costOf(model, counts.inputTokens, counts.outputTokens) };
+      return { ...checkEnding("The model", ending), model, usage };
+    },
+  };
+}
