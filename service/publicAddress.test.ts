@@ -133,5 +133,14 @@ test("each request for access reaches the operator's notices, also beside older 
     post("/v1/auth/register", newcomer(`${at}@example.org`)),
   );
   expect((await Promise.all(tries)).at(-1)?.status).toBe(429);
-  expect((await post("/v1/auth/register", newcomer("ben@example.org"))).status).toBe(200);
+  const registered = await post("/v1/auth/register", newcomer("ben@example.org"));
+  expect(registered.status).toBe(200);
+
+  // Nobody knows yet whose the address is: only its mails may tell.
+  const { id } = await (await post("/v1/whiteboards", { title: "Plans" }, session)).json();
+  await post(`/v1/whiteboards/${id}/invite`, { email: "ben@example.org" }, session);
+  const cookie = cookiesOf(registered);
+  const notices = await cloud.request(`${BEHIND}/api/v1/notifications`, { headers: { cookie } });
+  expect(await notices.json()).toEqual({ notifications: [] });
+  expect(cloud.lastLink()).toContain("/join/");
 });

@@ -1,12 +1,16 @@
-/** Delivers an invitation: by mail, or as the notification settings say of a receiver who has an account. */
+/**
+ * Delivers an invitation: by mail, or as the notification settings say of a receiver who has an account. Where strangers
+ * reach the service, one of them may have registered the address, so it must be confirmed for that.
+ */
 import type { ServiceContext } from "../context.ts";
+import { isPublicOrigin } from "../deployment.ts";
 import { createAccounts } from "./accounts.ts";
 import { createMailbox, type Mail } from "./mailbox.ts";
 import type { NoticeScope } from "./notifications/notificationRules.ts";
 import { createNotifications } from "./notifications/notifications.ts";
 import { createRateLimits } from "./rateLimits.ts";
 
-export function createInvitationMail({ use }: ServiceContext) {
+export function createInvitationMail({ config, use }: ServiceContext) {
   const [accounts, limits] = [use(createAccounts), use(createRateLimits)];
   const [mailbox, notifications] = [use(createMailbox), use(createNotifications)];
 
@@ -17,7 +21,8 @@ export function createInvitationMail({ use }: ServiceContext) {
   ): void {
     limits.take(`invitations ${inviterId}`, 30, 60);
     const receiver = accounts.find(mail.to);
-    if (receiver)
+    const isTheirs = receiver?.email_verified_at !== null || !isPublicOrigin(config.webOrigin);
+    if (receiver && isTheirs)
       notifications.notify(receiver.id, {
         kind: "invitation",
         title: mail.subject,
