@@ -137,7 +137,9 @@ test("each request for access reaches the operator's notices, also beside older 
   expect(registered.status).toBe(200);
 
   // Nobody knows yet whose the address is: only its mails may tell.
-  const { id } = await (await post("/v1/whiteboards", { title: "Plans" }, session)).json();
+  const { id } = (await (await post("/v1/whiteboards", { title: "Plans" }, session)).json()) as {
+    id: string;
+  };
   await post(`/v1/whiteboards/${id}/invite`, { email: "ben@example.org" }, session);
   const cookie = cookiesOf(registered);
   const notices = await cloud.request(`${BEHIND}/api/v1/notifications`, { headers: { cookie } });
