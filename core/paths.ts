@@ -9,7 +9,6 @@ import type { Shell } from "./shell/types.ts";
 
 const DATA_FILES = {
   agentBrowserSites: "agent-browser-sites.json",
-  composerDraft: "composer-draft.enc",
   daemonLog: "driftwell-runtime.log",
   identityState: "identity-state.json",
   privacySettings: "privacy-settings.json",

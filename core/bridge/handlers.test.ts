@@ -32,7 +32,7 @@ test("without providers, what needs none answers and the rest says that it is mi
   expect(await call("account.signOut")).toBe("NOT_IMPLEMENTED");
   const { methods } = (await call("system.getCapabilities")) as Result<"system.getCapabilities">;
   expect([methods.length, methods[0], methods.at(-1)?.channel]).toEqual([
-    163,
+    161,
     { channel: "chat.send", available: false },
     "tesk.inspectEnvelope",
   ]);

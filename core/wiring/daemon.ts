@@ -3,7 +3,6 @@ import { dataPath } from "../paths.ts";
 import { createAccountSessionProvider, readAccountAccess } from "../runtime/account/accountSession.ts";
 import { createPrivacyDataControlsProvider } from "../runtime/account/privacyDataControls.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
-import { createComposerDraft } from "../runtime/history/composerDraft.ts";
 import { createConversationHistoryProvider } from "../runtime/history/conversationHistory.ts";
 import { createDataPortabilityProvider } from "../runtime/history/dataPortability.ts";
 import { createChatRuntimeProvider } from "../runtime/models/chatRuntime.ts";
@@ -18,7 +17,7 @@ import type { PrivacyGroup } from "./privacy.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 
 export function createDaemonGroup(
-  { shell, appUrl, dialogs, stores }: Core,
+  { shell, appUrl, dialogs }: Core,
   { getFiles, getSharedHistory }: MemoryGroup,
   { getChoices, getUsageBook, privacy, liveAnswers }: PrivacyGroup,
 ): ProviderGroup {
@@ -30,19 +29,13 @@ export function createDaemonGroup(
       shell.session().setServiceAccess(() => readAccountAccess(client));
     },
     providers: () => ({
-      chatRuntimeProvider: {
-        ...createChatRuntimeProvider(
-          undefined,
-          getFiles(),
-          getSharedHistory(),
-          (sessionId) => unsavedChats.add(sessionId),
-          liveAnswers,
-        ),
-        ...createComposerDraft({
-          getFilePath: () => dataPath(shell, "composerDraft"),
-          keystore: stores.getProductionKeystore,
-        }),
-      },
+      chatRuntimeProvider: createChatRuntimeProvider(
+        undefined,
+        getFiles(),
+        getSharedHistory(),
+        (sessionId) => unsavedChats.add(sessionId),
+        liveAnswers,
+      ),
       accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
       // A change waits for the account.
       modelCatalogProvider: createModelCatalogProvider(createDriftwellIpcClient({ timeoutMs: 15_000 })),

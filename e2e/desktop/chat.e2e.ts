@@ -17,6 +17,23 @@ test("a question is answered, and the trace tells what it cost", async ({ page }
   expect(await findBarriers(page)).toEqual([]);
 });
 
+/** What the window has written down of the composer, under a key that only its page can use. */
+const readKeptDraft = () =>
+  new Promise<string>((resolve) => {
+    const opening = indexedDB.open("corvane-window");
+    opening.onsuccess = () => {
+      const store = opening.result.transaction("kv").objectStore("kv");
+      const [key, kept] = [store.get("wrap-key"), store.get("typed:composer")];
+      kept.onsuccess = async () => {
+        opening.result.close();
+        if (!kept.result) return resolve("");
+        const { iv, text } = kept.result;
+        const bytes = await crypto.subtle.decrypt({ name: "AES-GCM", iv }, key.result, text);
+        resolve(JSON.parse(new TextDecoder().decode(bytes)));
+      };
+    };
+  });
+
 test("what was typed is still there after another tab, and after a reload", async ({ page }) => {
   await openWindow(page, "#/chat");
   await windowComposer(page).fill("Half a thought");
@@ -26,6 +43,7 @@ test("what was typed is still there after another tab, and after a reload", asyn
     /^You write for an architect's office[\s\S]*\n\nHalf a thought$/,
   );
   await windowComposer(page).fill("Half a thought");
+  await expect.poll(() => page.evaluate(readKeptDraft)).toBe("Half a thought");
   await page.reload();
   await expect(windowComposer(page)).toHaveValue("Half a thought");
 });

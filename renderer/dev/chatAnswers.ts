@@ -70,8 +70,6 @@ export function chatAnswers(): Answers {
   let shared = { vendor: "mistral", strategy: "council", revision: 3 };
 
   return {
-    "chat.keepDraft": ({ text }) => ({ kept: text !== "" }),
-    "chat.readDraft": () => ({ text: "" }),
     "chat.send": () => ({
       content: ANSWER,
       model: "Mistral Large",

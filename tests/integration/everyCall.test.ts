@@ -147,8 +147,6 @@ test("the account, models and conversations", async () => {
     verifyLevel: "full",
   });
   expect(await ask("chat.stop", { turnId: "an-answered-turn" })).toEqual({ stopped: false });
-  await ask("chat.keepDraft", { text: "Half a thought" });
-  expect(await ask("chat.readDraft")).toEqual({ text: "Half a thought" });
   expect((await ask("projects.preview", { id })).items).toHaveLength(1);
   await ask("projects.list");
   await ask("projects.deactivate", { id });

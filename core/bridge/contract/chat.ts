@@ -73,15 +73,5 @@ export const chat = {
       params: object({ turnId: text(1, 64) }),
       result: object({ stopped: boolean() }),
     },
-    keepDraft: {
-      summary: "Keeps what stands in the composer, encrypted, for the next start. An empty text forgets it.",
-      params: object({ text: text(0, 100_000) }),
-      result: object({ kept: boolean() }),
-    },
-    readDraft: {
-      summary: "What stood in the composer when the application ended.",
-      params: null,
-      result: object({ text: text(0, 100_000) }),
-    },
   },
 };

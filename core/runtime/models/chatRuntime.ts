@@ -148,7 +148,7 @@ export function createChatRuntimeProvider(
   /** Hears of each turn that is not saved. */
   onUnsaved: (sessionId: string) => void = () => {},
   liveAnswers = createLiveAnswers(),
-): Provider<"chat", "send" | "stop"> {
+): Provider<"chat"> {
   const record = createTurnRecord(client, sharedHistory);
 
   /** Reads along with the daemon. Closing this connection stops the answer there; a daemon without it answers whole. */

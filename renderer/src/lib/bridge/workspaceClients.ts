@@ -153,8 +153,6 @@ const chat = bridgeClient({ failure: "Chat is unavailable in this build.", keeps
 export const chatBridge = {
   send: (turn: Payload<"chat.send">) => chat("chat.send", turn),
   stop: (turnId: string) => chat("chat.stop", { turnId }),
-  keepDraft: (text: string) => chat("chat.keepDraft", { text }),
-  readDraft: () => chat("chat.readDraft"),
   onAnswerWritten: (listener: Listener<"chat.answerWritten">) => subscribe("chat.answerWritten", listener),
 };
 

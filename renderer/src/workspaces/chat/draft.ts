@@ -35,14 +35,24 @@ export const composerDraft = createDraft();
 
 const COMPOSER = "composer";
 let mayBeStored = true;
+let unanswered = "";
 
-const keepDraft = () => keepText(COMPOSER, (mayBeStored && composerDraft.get()) || undefined);
+function keepDraft(): void {
+  const typed = mayBeStored ? composerDraft.get() : "";
+  keepText(COMPOSER, [unanswered, typed].filter((text) => text.trim()).join(GAP) || undefined);
+}
 composerDraft.store.subscribe(keepDraft);
 void readKeptText(COMPOSER).then((text) => composerDraft.giveBack(String(text ?? "")));
 
 /** What is typed into a conversation that leaves no traces must not reach the disk either. */
 export function storeDraft(allowed: boolean): void {
   mayBeStored = allowed;
+  keepDraft();
+}
+
+/** The question that waits for its answer comes back too, when the application ends before it. */
+export function storeUnanswered(question: string): void {
+  unanswered = question;
   keepDraft();
 }
 

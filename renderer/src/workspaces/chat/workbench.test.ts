@@ -4,6 +4,7 @@ import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { writeChatDraft } from "../../lib/chatDraft.ts";
+import { isTextKept } from "../../lib/keptTexts.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import { createDraft } from "./draft.ts";
 import type { CostEstimate, SpendingApi, SpendLimits } from "./spending/api.ts";
@@ -170,19 +171,17 @@ test("what was written of an answer stays when the local service dies over it", 
   expect(draft.get()).toBe("");
 });
 
-test("what was typed and what waits for its answer are kept for the next start, but nothing of an incognito chat", async () => {
-  const { draft, sendChatTurn, changeMode } = await open({
-    "chat.readDraft": () => ({ text: "Half a thought" }),
-    "chat.send": () => new Promise<never>(() => {}),
-  });
-  expect(draft.get()).toBe("Half a thought");
-  const kept = () => (fake.sent("chat.keepDraft").at(-1) as { text: string } | undefined)?.text;
-  draft.set("");
+test.each([
+  ["private", true],
+  ["incognito", false],
+] as const)("a question in %s that waits for its answer outlasts a crash: %s", async (mode, isKept) => {
+  const silent = () => new Promise<never>(() => {});
+  const answers = { "chat.send": silent, "primaryStage.dispatch": silent };
+  const { sendChatTurn, newConversation } = await open(answers, { mode });
   void sendChatTurn("Which joists?");
-  draft.set("And the beams?");
-  await vi.waitFor(() => expect(kept()).toBe("Which joists?\n\nAnd the beams?"));
-  changeMode("incognito");
-  await vi.waitFor(() => expect(kept()).toBe("Which joists?"));
+  expect(isTextKept("composer")).toBe(isKept);
+  newConversation();
+  expect(isTextKept("composer")).toBe(false);
 });
 
 test("the conversation outlasts a look at another page, and its answer arrives meanwhile", async () => {

@@ -25,8 +25,7 @@ import {
   strategyInForce,
   type ThreadEntry,
 } from "./chatState.ts";
-import { composerDraft, type Draft, storeDraft } from "./draft.ts";
-import { keepDraft } from "./keptDraft.ts";
+import { composerDraft, type Draft, storeDraft, storeUnanswered } from "./draft.ts";
 import {
   asStrategy,
   type ChatMode,
@@ -188,6 +187,10 @@ export function createWorkbench({
     const anonymousChanged = anonymous !== isAnonymous(before);
     if (strategyOrModeChanged) saveChatPrefs({ mode, strategy: now.strategy });
     if (now.contextPlane !== before.contextPlane) storeDraft(now.contextPlane !== "session-only");
+    if (now.turn !== before.turn) {
+      const { content = "", plane } = now.turn?.question ?? {};
+      storeUnanswered(plane === "session-only" ? "" : content);
+    }
     if (now.contextEnabled !== before.contextEnabled && now.preview) set({ preview: null });
     if (anonymousChanged) void loadLimits();
     if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
@@ -252,7 +255,6 @@ export function createWorkbench({
         chatBridge.onAnswerWritten(({ turnId, text }) => {
           if (get().turn?.id === turnId) set(({ written }) => ({ written: written + text }));
         }),
-        keepDraft(store, draft),
         estimates.cancel,
       ];
       return () => {
