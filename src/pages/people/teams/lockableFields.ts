@@ -8,12 +8,12 @@ type Table = {
 export const TEAM_LOCKABLE_FIELDS: Table = {
   apply_policy: {
     label: "Apply team policy",
-    description: "Enforce each member's own AI policies on all conversations",
+    description: "Enforce team-level AI policies on all conversations",
     first: true,
   },
   save_history: {
     label: "Save conversation history",
-    description: "Require web chats to be saved. Members can still delete them",
+    description: "Require conversations to be saved for compliance",
     first: true,
   },
   inject_context: {
