@@ -100,6 +100,15 @@ test("the canvas loads when shown, from this site alone, and keeps a moved note"
   await canvas.dblclick({ position: { x: 80, y: 140 } });
   await page.keyboard.type("By hand");
   expect((await font).headers()["content-type"]).toContain("font");
+  await page.keyboard.press("Escape");
+  await button(page, "Whiteboard").click();
+  await page.reload();
+  await button(page, "Whiteboard").click();
+  await page.locator(".room-panel--canvas[aria-busy=false]").waitFor();
+  await canvas.click();
+  await page.keyboard.press("ControlOrMeta+f");
+  await page.getByPlaceholder("Find text on canvas...").fill("By hand");
+  await expect(page.getByText("1 / 1 result")).toBeVisible();
   expect(
     requests.filter(
       (url) => url.startsWith("http") && !url.startsWith(service.origin) && !url.includes("huggingface"),

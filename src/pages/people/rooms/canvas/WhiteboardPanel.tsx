@@ -7,10 +7,12 @@ import type { AppState, ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/t
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { errorText } from "#ui/index.ts";
+import { keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { notifyToast } from "../../../../lib/toastBus.ts";
+import { useWindowEvent } from "../../../../lib/useWindowEvent.ts";
 import { ActionButton } from "../../parts/ActionButton.tsx";
 import { type CanvasPositions, extractDecisions, savePositions, synthesizeBoard } from "../api.ts";
-import { addMissingNotes, followMovedNotes, listMovedNotes } from "./notes.ts";
+import { addMissingNotes, followMovedNotes, listMovedNotes, listOwnShapes } from "./notes.ts";
 
 const SAVE_DELAY_MS = 800;
 /** The canvas opens at the last few notes, each of which has a text beside its box. */
@@ -30,6 +32,8 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   const [canvas, setCanvas] = useState<ExcalidrawImperativeAPI>();
   const [isReady, setReady] = useState(false);
   const [isDark] = useState(() => getComputedStyle(document.documentElement).colorScheme === "dark");
+  const draftName = `room-canvas:${roomId}`;
+  const [ownShapes] = useState(() => (readDraft(draftName) as ExcalidrawElement[] | undefined) ?? []);
   const latest = useRef(props);
   latest.current = props;
   const shapes = useRef<readonly ExcalidrawElement[]>([]);
@@ -45,23 +49,30 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
     places.current = new Map(entries.map(({ id, metadata }) => [id, metadata.canvas]));
     if (elements === before) return;
     canvas.updateScene({ elements, captureUpdate: CaptureUpdateAction.NEVER });
-    if (before.length === 0) canvas.scrollToContent(elements.slice(-NEWEST_SHAPES), { fitToContent: false });
-  }, [canvas, isReady, entries]);
+    if (before.length === ownShapes.length)
+      canvas.scrollToContent(elements.slice(-NEWEST_SHAPES), { fitToContent: false });
+  }, [canvas, isReady, entries, ownShapes]);
 
-  /** Sends only the notes that were moved here, so that other people's moves stay. */
+  /** Sends only the notes that were moved here, so that other people's moves stay. Own drawings are a draft. */
   const save = useCallback(() => {
+    if (saveTimer.current === undefined) return;
     clearTimeout(saveTimer.current);
+    saveTimer.current = undefined;
+    const own = listOwnShapes(shapes.current);
+    keepDraft(draftName, own.length > 0 ? own : undefined);
     const { roomId, entries, onMoved } = latest.current;
     const moved = listMovedNotes(shapes.current, entries);
     if (moved.length === 0) return;
     onMoved(moved);
     savePositions(roomId, moved).catch((failure) => notifyToast(errorText(failure)));
-  }, []);
+  }, [draftName]);
   useEffect(() => save, [save]);
+  useWindowEvent("pagehide", save);
 
   const watch = useCallback(
     (elements: readonly ExcalidrawElement[], { isLoading }: AppState) => {
-      if (!isLoading) setReady(true);
+      if (isLoading) return;
+      setReady(true);
       shapes.current = elements;
       clearTimeout(saveTimer.current);
       saveTimer.current = window.setTimeout(save, SAVE_DELAY_MS);
@@ -85,13 +96,14 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
         <ActionButton busyLabel="Extracting…" action={extract}>
           Extract decisions
         </ActionButton>
+        <p className="note">What you draw or write here yourself stays in this browser.</p>
       </div>
       <div className="room-panel__canvas">
         <Excalidraw
           excalidrawAPI={setCanvas}
           onChange={watch}
           theme={isDark ? "dark" : "light"}
-          initialData={isDark ? DARK_CANVAS : null}
+          initialData={{ elements: ownShapes, ...(isDark && DARK_CANVAS) }}
           aiEnabled={false}
           validateEmbeddable={false}
         >

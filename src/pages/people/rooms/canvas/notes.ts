@@ -21,7 +21,17 @@ const COLORS = new Map([
 const NOTE = { width: 224, height: 88 };
 const SHOWN_LENGTH = 160;
 
-const shapeIdOf = (entry: RoomEntry) => `shape:entry-${entry.id}`;
+const NOTE_PREFIX = "shape:entry-";
+const shapeIdOf = (entry: RoomEntry) => `${NOTE_PREFIX}${entry.id}`;
+
+/** What the user has drawn or written on the canvas. It belongs to no entry, so the room doesn't know it. */
+export const listOwnShapes = (shapes: readonly ExcalidrawElement[]): ExcalidrawElement[] =>
+  shapes.filter(
+    (shape) =>
+      !shape.isDeleted &&
+      !shape.id.startsWith(NOTE_PREFIX) &&
+      !(shape.type === "text" && shape.containerId?.startsWith(NOTE_PREFIX)),
+  );
 
 function entryToNoteShape(entry: RoomEntry) {
   const { id: entryId, kind, body, metadata } = entry;
