@@ -49,7 +49,9 @@ export function isDiskFull(failure: unknown): boolean {
     cause?: unknown;
   };
   return (
-    ["ENOSPC", "EDQUOT", "SQLITE_FULL", DISK_FULL].some((full) => full === code || full === daemonCode) ||
+    ["ENOSPC", "EDQUOT", "SQLITE_FULL", "SQLITE_IOERR_SHMSIZE", DISK_FULL].some(
+      (full) => full === code || full === daemonCode,
+    ) ||
     (cause !== undefined && isDiskFull(cause))
   );
 }

@@ -78,3 +78,11 @@ test("it starts with its own files, and anew once the key is moved away too", as
   const beginAnew = (folder: string) => [DATABASE, KEY].forEach((name) => void rmSync(join(folder, name)));
   expect(await startWith(beginAnew)).toBeUndefined();
 });
+
+test.each([
+  ["SQLITE_FULL", "is full"],
+  ["SQLITE_IOERR_SHMSIZE", "is full"],
+  ["SQLITE_IOERR_READ", "the disk reports an error"],
+])("a disk that fails with %s is named", (code, reason) => {
+  expect(explainFileFailure({ code }, "/data")?.message).toMatch(new RegExp(`/data.* ${reason}`));
+});

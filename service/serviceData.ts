@@ -19,8 +19,14 @@ const REASONS: readonly [code: RegExp, explain: (folder: string) => string][] = 
     (folder) => `${join(folder, DATABASE)} is damaged. Put it back from a backup.`,
   ],
   [
-    /^(SQLITE_FULL|ENOSPC)/,
+    // With a database that is there already, a full disk has no room for the file in which its readers meet.
+    /^(SQLITE_FULL|SQLITE_IOERR_SHMSIZE|ENOSPC)/,
     (folder) => `The disk that holds ${folder} is full. Make room on it, and start again.`,
+  ],
+  [
+    /^(SQLITE_IOERR|EIO)/,
+    (folder) =>
+      `${join(folder, DATABASE)} can't be read or written: the disk reports an error. Check the disk.`,
   ],
   [
     /^(SQLITE_(CANTOPEN|READONLY|PERM|AUTH)|EACCES|EPERM|EROFS|ENOTDIR|EEXIST)/,
