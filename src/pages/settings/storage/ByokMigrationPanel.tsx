@@ -10,7 +10,8 @@ function describeStatus({ status, migrated_count, total_count }: ByokMigration):
   return status === "running" ? `Migrating… ${migrated_count} / ${total_count}` : "Queued";
 }
 
-export function ByokMigrationPanel() {
+/** `onRefresh`: the copies that the card above counts move on too. */
+export function ByokMigrationPanel({ onRefresh }: { onRefresh(): Promise<void> }) {
   const { data: migration, loading, reload, setData } = useLoad(loadMigration);
   const { error, run } = useAction();
   const start = async () => {
@@ -28,7 +29,12 @@ export function ByokMigrationPanel() {
       {migration && (
         <div className="row">
           <p role="status">{describeStatus(migration)}</p>
-          <Button small variant="quiet" busy={loading && "…"} onClick={reload}>
+          <Button
+            small
+            variant="quiet"
+            busy={loading && "…"}
+            onClick={() => Promise.all([reload(), onRefresh()])}
+          >
             Refresh
           </Button>
         </div>

@@ -154,7 +154,9 @@ export function CustomStorageSection() {
                 <p>Secret: ***</p>
               </Notice>
             )}
-            {stored && <ByokMigrationPanel key={`${stored.endpoint} ${stored.bucket}`} />}
+            {stored && (
+              <ByokMigrationPanel key={`${stored.endpoint} ${stored.bucket}`} onRefresh={bucket.reload} />
+            )}
             <BucketForm stored={stored} reload={bucket.reload} />
           </>
         )}
