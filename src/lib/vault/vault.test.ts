@@ -138,6 +138,20 @@ describe("vendor keys on the service", () => {
     expect(service.calls.filter((call) => call.startsWith("GET /v1/byok/"))).toEqual(["GET /v1/byok/google"]);
   });
 
+  it("follow what another device replaces or removes, and leave alone what was never stored", async () => {
+    const vendors = [{ vendor: "openai", key_blob: await blobOf("sk-the-first") }];
+    fakeService({ "GET /v1/byok": () => ({ vendors }) });
+    setEncryptionKey(key);
+    setVendorKey("groq", "gsk-of-this-tab");
+    await syncVendorKeysFromServer();
+    vendors[0] = { vendor: "openai", key_blob: await blobOf("sk-the-second") };
+    await syncVendorKeysFromServer();
+    expect(getVendorKeys()).toMatchObject({ openai: { api_key: "sk-the-second" } });
+    vendors.pop();
+    await syncVendorKeysFromServer();
+    expect(getVendorKeys()).toEqual({ groq: { api_key: "gsk-of-this-tab" } });
+  });
+
   it("are written anew under a new content key, with what the service keeps beside them", async () => {
     const service = fakeService({
       "GET /v1/byok": { vendors: [] },

@@ -11,7 +11,7 @@ import { decryptLegacyBlob, encryptHexBlob, type HexBlob } from "../crypto/ciphe
 import { getEncryptionKey, setEncryptionKey } from "../crypto/contentKey.ts";
 import type { Bytes } from "../crypto/encoding.ts";
 import { currentEncryptionSalt } from "./encryptionMode.ts";
-import { getVendorKeys, setVendorKey } from "./vendorKeys.ts";
+import { getVendorKeys, readBlobs, removeVendorKey, setVendorKey } from "./vendorKeys.ts";
 
 export const VENDOR_KEYS_UNDECRYPTABLE = "dw:byok-undecryptable";
 
@@ -60,6 +60,15 @@ function announceUndecryptable(vendors: string[]): void {
   window.dispatchEvent(new CustomEvent(VENDOR_KEYS_UNDECRYPTABLE, { detail: { vendors } }));
 }
 
+/** Takes keys that were removed on another device out of memory. */
+function dropRemovedKeys(records: readonly VendorKeyRecord[]): void {
+  for (const vendor of readBlobs.keys()) {
+    if (records.some((record) => record.vendor === vendor)) continue;
+    readBlobs.delete(vendor);
+    removeVendorKey(vendor);
+  }
+}
+
 /** True when at least one key came into memory. */
 export async function syncVendorKeysFromServer({
   shouldCommit = () => true,
@@ -72,10 +81,14 @@ export async function syncVendorKeysFromServer({
   let added = false;
   try {
     const records = await listVendorRecords();
+    dropRemovedKeys(records);
     const known = new Set(Object.keys(getVendorKeys()));
     for (const record of records) {
-      const { vendor } = record;
-      if (!vendor || known.has(vendor)) continue;
+      const { vendor, key_blob } = record;
+      if (!vendor) continue;
+      const isReplaced = readBlobs.has(vendor) && readBlobs.get(vendor) !== key_blob;
+      readBlobs.set(vendor, key_blob);
+      if (known.has(vendor) && !isReplaced) continue;
       const blob = await findBlob(vendor, record);
       if (!blob) continue;
       try {
@@ -87,7 +100,7 @@ export async function syncVendorKeysFromServer({
         known.add(vendor);
         added = true;
       } catch {
-        failed.push(vendor);
+        if (!known.has(vendor)) failed.push(vendor);
       }
     }
   } catch {

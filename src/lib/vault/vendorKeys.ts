@@ -11,6 +11,9 @@ const LEGACY_KEY = "dw_endpoints";
 
 let keys: VendorKeyMap = {};
 
+/** What the service held for each vendor when its key was read. Another text there was stored on another device. */
+export const readBlobs = new Map<string, string | undefined>();
+
 const announce = () => window.dispatchEvent(new Event(VENDOR_KEYS_CHANGED));
 
 function migrateLegacyVendorKeys(): void {
@@ -48,6 +51,7 @@ export const removeVendorKey = (vendor: string): void => setVendorKey(vendor);
 
 export function clearVendorKeys(): void {
   keys = {};
+  readBlobs.clear();
   localStore.remove(LEGACY_KEY);
   announce();
 }

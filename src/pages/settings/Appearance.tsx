@@ -111,6 +111,10 @@ export default function Appearance({
           />
         </section>
         <ErrorLine text={save.error} />
+        <p className="note">
+          The theme, and whether it matches the system, stay in this browser: your phone can be light while
+          your desk is dark. The rest follows your account.
+        </p>
         <div>
           {/* The engine's own saves fail silently, so "Saved" needs a request of its own to be true. */}
           <SaveButton save={save} savedLabel="✓ Saved" onClick={() => save.run(saveToAccount)}>

@@ -160,6 +160,6 @@ export function startOpeningLoads(page: ChatPage): void {
 /** Called as soon as the user begins to write, so that the answers are there when the turn is sent. */
 export function followSettings(page: ChatPage): void {
   if (page.loading || !isOnline()) return;
-  const loads: Load[] = [followAccountPreferences, loadTeamLocks, followPlanApproval];
+  const loads: Load[] = [followAccountPreferences, loadTeamLocks, followPlanApproval, loadSavedKeys];
   holdTurnsFor(page, Promise.allSettled(loads.map((load) => load(page))));
 }
