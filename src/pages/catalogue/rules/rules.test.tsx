@@ -170,6 +170,11 @@ it("shows a failed list as a failure, and puts a switch back that the service re
   service.fail(`PATCH /v1/policies/${id}/toggle`);
   await press(/is enabled/, "switch");
   await waitFor(() => expect(screen.getByRole("switch").getAttribute("aria-checked")).toBe("true"));
+  service.fail("GET /guidelines");
+  await press("Capabilities");
+  await press("Rules", "button");
+  await screen.findByText("Some of your rules could not be loaded.");
+  screen.getByRole("switch");
 });
 
 it("tells why a strategy from the form was refused, and opens one as YAML that the form cannot hold", async () => {

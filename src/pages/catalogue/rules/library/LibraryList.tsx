@@ -2,7 +2,7 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import { KIND_STARTER_TEMPLATES, type Starter } from "#common/dwp/templates.ts";
-import { Button, LoadingState, Notice, Segments, useLoad } from "#ui/index.ts";
+import { AlertLine, Button, LoadingState, Notice, Segments, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../../components/QueryError.tsx";
 import { keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { baseOf, importDocument } from "../../../../lib/dwp/api.ts";
@@ -24,12 +24,16 @@ interface StrategyDraft {
   base: ReturnType<typeof baseOf> | undefined;
 }
 
-/** A source that fails leaves the other's rows standing, but never passes for an empty list. */
-async function loadRows({ kinds }: LibraryTab): Promise<LibraryRow[]> {
+/** A source that fails leaves the other's rows standing, but never passes for an empty one. */
+async function loadRows(
+  { kinds }: LibraryTab,
+  noteMissing: (isMissing: boolean) => void,
+): Promise<LibraryRow[]> {
   const outcomes = await Promise.allSettled(kinds.map(listRows));
   const rows = outcomes.flatMap((outcome) => (outcome.status === "fulfilled" ? outcome.value : []));
   const failed = outcomes.find((outcome) => outcome.status === "rejected");
   if (failed && rows.length === 0) throw failed.reason;
+  noteMissing(failed !== undefined);
   return rows;
 }
 
@@ -63,7 +67,8 @@ function Starters({ starters }: { starters: readonly Starter[] }) {
 }
 
 function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps & { tab: LibraryTab }) {
-  const list = useLoad(() => loadRows(tab), { revision });
+  const [isIncomplete, setIsIncomplete] = useState(false);
+  const list = useLoad(() => loadRows(tab, setIsIncomplete), { revision });
   const [edited, setEdited] = useState<LibraryRow | "new">();
   const [rows, noun] = [list.data ?? [], tab.label.toLowerCase()];
 
@@ -109,6 +114,9 @@ function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps
       </div>
       {list.loading && !list.data && <LoadingState />}
       <QueryError error={list.error} onRetry={list.reload} />
+      {isIncomplete && !list.error && (
+        <AlertLine onRetry={list.reload}>Some of your {noun} could not be loaded.</AlertLine>
+      )}
       {list.data?.length === 0 && !list.error && (
         <>
           <Starters starters={tab.kinds.flatMap((kind) => KIND_STARTER_TEMPLATES[kind] ?? [])} />
