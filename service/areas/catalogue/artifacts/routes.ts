@@ -1,5 +1,5 @@
 /** Artifacts of every kind: saving, validating, importing and exporting them, and converting other tools' files. */
-import { type Artifact, artifactsApi, type ConvertedArtifact } from "#common/api/artifacts.ts";
+import { type Artifact, artifactsApi } from "#common/api/artifacts.ts";
 import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
 import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
@@ -14,7 +14,7 @@ import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.t
 import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
 import { requireUsablePattern } from "../../../services/artifacts/redactionPattern.ts";
 import { requireValidDocument, validateDocument } from "../../../services/artifacts/validate.ts";
-import { updateYaml, writeYaml } from "../../../services/artifacts/yaml.ts";
+import { writeYaml } from "../../../services/artifacts/yaml.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
 import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { createPersonas } from "../../../services/personas.ts";
@@ -24,6 +24,7 @@ import { createFeedback } from "../marketplace/feedback.ts";
 import { createItems } from "../marketplace/items.ts";
 import { convertContinueConfig, convertCursorRules, convertGpt, convertSkill } from "./converters.ts";
 import { createArtifactEditing, revisionOf } from "./editing.ts";
+import { createConvertedSaving } from "./saveConverted.ts";
 
 /** The cost badge prices a turn with the default model of each. */
 const PRICED_VENDORS = ["anthropic", "openai", "google", "mistral"] as const;
@@ -39,13 +40,11 @@ const foldText = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "")
 
 const yamlFile = (name: string, yaml: string) => fileReply(name, "application/yaml; charset=utf-8", yaml);
 
-/** A number and its quotes make a text longer by less than this. */
-const ID_ROOM = 16;
-
 export default defineRoutes(artifactsApi, ({ db, use }) => {
   const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
   const [guidelines, limits] = [use(createGuidelines), use(createRateLimits)];
   const [items, feedback, heavyWork] = [use(createItems), use(createFeedback), use(createHeavyWork)];
+  const openBatch = use(createConvertedSaving);
   const [editing, personas] = [use(createArtifactEditing), use(createPersonas)];
 
   const toListed = (accountId: string, artifact: Artifact) => ({
@@ -70,37 +69,6 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
   function remove(accountId: string, artifact: Artifact): void {
     if (artifact.kind === "persona") personas.remove(accountId, artifact.id);
     else artifacts.remove(artifact);
-  }
-
-  /**
-   * A second save of a batch sends everything again: what is stored just so is skipped. Another text under the same id
-   * stays, and the new one gets "-2".
-   */
-  function saveConverted(
-    accountId: string,
-    { content_yaml, suggested_name }: ConvertedArtifact,
-    enable: boolean,
-  ): "saved" | "skipped" | { reason: string } {
-    try {
-      const { body, kind, artifact_id, name } = requireValidDocument(content_yaml);
-      const head = "meta" in body ? ["meta"] : [];
-      const wanted = suggested_name.trim() || name;
-      const yaml = wanted === name ? content_yaml : updateYaml(content_yaml, [[[...head, "name"], wanted]]);
-      for (let number = 1; ; number++) {
-        const id = number === 1 ? artifact_id : `${artifact_id}-${number}`;
-        const stored = artifacts.findOwn(accountId, id, kind);
-        // Many long files under one heading would each be written once for every other one.
-        if (stored && Math.abs(stored.source_yaml.length - yaml.length) > ID_ROOM) continue;
-        const numbered = number === 1 ? yaml : updateYaml(yaml, [[[...head, "id"], id]]);
-        if (stored?.source_yaml === numbered) return "skipped";
-        if (stored) continue;
-        artifacts.setEnabled(artifacts.importYaml(accountId, numbered), enable);
-        return "saved";
-      }
-    } catch (failure) {
-      if (failure instanceof Refusal) return { reason: failure.message };
-      throw failure;
-    }
   }
 
   /** A policy is enforced by the service, and adds nothing to what the model reads. */
@@ -171,8 +139,9 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       return body.enable ? switchOn(artifact) : artifact;
     },
     "POST /v1/dwp/save-batch": async ({ account, body }) => {
+      const save = openBatch(account.id, body.enable);
       const outcomes = await mapYielding(body.artifacts, (converted) =>
-        limits.takeTime(account.id, () => saveConverted(account.id, converted, body.enable)),
+        limits.takeTime(account.id, () => save(converted)),
       );
       const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;
       const failures = outcomes.flatMap((outcome, at) =>

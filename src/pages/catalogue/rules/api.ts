@@ -6,6 +6,7 @@ import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import { withFreeId } from "#common/dwp/document.ts";
 import { parseAIPreference } from "#common/preferences.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
+import { ApiError } from "../../../lib/api/errors.ts";
 import { importDocument } from "../../../lib/dwp/api.ts";
 
 const call = clientFor<
@@ -43,15 +44,30 @@ export const giveFreeId = async (kind: LibraryKind, yaml: string) =>
 export const importNewDocument = async (kind: LibraryKind, yaml: string) =>
   importDocument(await giveFreeId(kind, yaml), { replaces: false });
 
-export const convertSkill = (content: string) => call("POST /import/claude-skill", { body: { content } });
-export const convertCursorRules = (content: string) =>
-  call("POST /import/cursor-rules", { body: { content } });
-export const convertGpt = (exported: unknown) =>
-  call("POST /import/chatgpt-gpt", { body: { export: exported } });
-export const convertContinueConfig = (config: unknown) =>
-  call("POST /import/continue-config", { body: { config } });
+const MAX_WAITS = 5;
+/** Hundreds of files can use up what the service does for one account in a minute. The import goes on in the next. */
+async function sendWhenAllowed<T>(send: () => Promise<T>): Promise<T> {
+  for (let waits = 0; ; waits++)
+    try {
+      return await send();
+    } catch (failure) {
+      const seconds = failure instanceof ApiError && Number(failure.body.retry_after);
+      if (!seconds || waits === MAX_WAITS) throw failure;
+      await new Promise((resolve) => setTimeout(resolve, seconds * 1_000));
+    }
+}
 
-const BATCH_SIZE = 200;
+export const convertSkill = (content: string) =>
+  sendWhenAllowed(() => call("POST /import/claude-skill", { body: { content } }));
+export const convertCursorRules = (content: string) =>
+  sendWhenAllowed(() => call("POST /import/cursor-rules", { body: { content } }));
+export const convertGpt = (exported: unknown) =>
+  sendWhenAllowed(() => call("POST /import/chatgpt-gpt", { body: { export: exported } }));
+export const convertContinueConfig = (config: unknown) =>
+  sendWhenAllowed(() => call("POST /import/continue-config", { body: { config } }));
+
+/** Few enough that one that was broken off is soon sent again. */
+const BATCH_SIZE = 50;
 /** A request holds four megabytes, and a character can take three bytes or be escaped. */
 const BATCH_LENGTH = 1_000_000;
 
@@ -79,7 +95,9 @@ export async function saveBatch(artifacts: readonly ConvertedArtifact[], enable:
   const sum = { saved: 0, total: 0, failed: 0, skipped: 0 };
   const unsaved: UnsavedArtifact[] = [];
   for (const batch of splitIntoBatches(artifacts)) {
-    const counts = await call("POST /v1/dwp/save-batch", { body: { artifacts: batch, enable } });
+    const counts = await sendWhenAllowed(() =>
+      call("POST /v1/dwp/save-batch", { body: { artifacts: batch, enable } }),
+    );
     for (const key of ["saved", "total", "failed", "skipped"] as const) sum[key] += counts[key];
     for (const { at, reason } of counts.failures) {
       const artifact = batch[at];

@@ -321,6 +321,19 @@ it("keeps the files that could not be saved on the page, each with its reason", 
   expect([screen.queryByText("Brief"), screen.queryByText("Long")]).toEqual([null, expect.anything()]);
 });
 
+it("an import that has used up the minute's allowance goes on by itself", async () => {
+  renderPage(LIBRARY);
+  await press("Import from another tool");
+  const card = within(await screen.findByRole("article", { name: "Cursor rules" }));
+  const input = card.getByText("Choose files").closest("article")?.querySelector("input") as HTMLInputElement;
+  await userEvent.upload(input, [new File(["Be brief."], "brief.mdc")]);
+  const busy = Response.json({ error: "rate_limited", message: "Wait.", retry_after: 0.01 }, { status: 429 });
+  await screen.findByText(/^Converted 1/);
+  vi.mocked(fetch).mockResolvedValueOnce(busy);
+  await press("Save 1 artifact");
+  await waitFor(async () => expect(await listed("/guidelines")).toHaveLength(1));
+});
+
 it("keeps a pasted rule file when the dialog closes, and imports more than one request can hold", async () => {
   const open = async () => {
     await press("Import from another tool");

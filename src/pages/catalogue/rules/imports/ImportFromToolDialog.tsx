@@ -166,7 +166,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
     notifyToast(
       saved === 0
         ? "All of this was in your library already."
-        : `${countArtifacts({ length: saved })} saved under Rules, My library${switchesOn ? "" : ", switched off"}.`,
+        : `${countArtifacts({ length: saved + skipped })} stored under Rules, My library${switchesOn || skipped > 0 ? "" : ", switched off"}.`,
       "success",
     );
   }
