@@ -17,6 +17,8 @@ export interface ThreadEntry {
   plane?: DataPlane;
   /** Says why the answer is not whole. */
   brokenOff?: string;
+  /** The question to an answer that broke off before any history had it. */
+  unkeptQuestion?: string;
   /** Only an answer of a model has it. */
   meta?: AnswerTrace & { expectedHigh?: number | null; unsaved?: Result<"chat.send">["unsaved"] | undefined };
 }

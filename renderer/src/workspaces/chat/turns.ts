@@ -28,7 +28,7 @@ interface TurnOptions {
   append(
     role: ThreadEntry["role"],
     content: string,
-    details?: Pick<ThreadEntry, "plane" | "meta" | "brokenOff">,
+    details?: Pick<ThreadEntry, "plane" | "meta" | "brokenOff" | "unkeptQuestion">,
   ): ThreadEntry;
 }
 
@@ -85,7 +85,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       if (isOver()) return;
       const { written } = get();
       if (written.trim()) {
-        append("assistant", written, { plane, brokenOff: `This answer broke off. ${errorText(error)}` });
+        const brokenOff = `This answer broke off. ${errorText(error)}`;
+        append("assistant", written, { plane, brokenOff, unkeptQuestion: text });
       } else {
         takeBack(store, draft, question);
         onFailure(error);

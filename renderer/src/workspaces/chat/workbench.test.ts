@@ -152,7 +152,7 @@ test.each(["smart", "private"] as const)(
 
 test("what was written of an answer stays when the local service dies over it", async () => {
   let fail = (_: Error) => {};
-  const { draft, sendChatTurn, state } = await open({
+  const { draft, newConversation, sendChatTurn, state } = await open({
     "chat.send": () => new Promise((_, reject) => (fail = reject)),
   });
   const turn = sendChatTurn("Which joists?");
@@ -169,6 +169,9 @@ test("what was written of an answer stays when the local service dies over it", 
     },
   ]);
   expect(draft.get()).toBe("");
+  expect(isTextKept("composer")).toBe(true);
+  newConversation();
+  expect(isTextKept("composer")).toBe(false);
 });
 
 test.each([

@@ -73,7 +73,7 @@ export function createWorkbench({
   function append(
     role: ThreadEntry["role"],
     content: string,
-    details?: Pick<ThreadEntry, "plane" | "meta" | "brokenOff">,
+    details?: Pick<ThreadEntry, "plane" | "meta" | "brokenOff" | "unkeptQuestion">,
   ): ThreadEntry {
     // Two entries of one moment still need two ids.
     newest = Math.max(Date.now(), newest + 1);
@@ -187,8 +187,10 @@ export function createWorkbench({
     const anonymousChanged = anonymous !== isAnonymous(before);
     if (strategyOrModeChanged) saveChatPrefs({ mode, strategy: now.strategy });
     if (now.contextPlane !== before.contextPlane) storeDraft(now.contextPlane !== "session-only");
-    if (now.turn !== before.turn) {
-      const { content = "", plane } = now.turn?.question ?? {};
+    // Also when the application ends, its answers break off before the window closes.
+    if (now.turn !== before.turn || now.thread !== before.thread) {
+      const last = now.thread.at(-1);
+      const { content = last?.unkeptQuestion ?? "", plane = last?.plane } = now.turn?.question ?? {};
       storeUnanswered(plane === "session-only" ? "" : content);
     }
     if (now.contextEnabled !== before.contextEnabled && now.preview) set({ preview: null });
