@@ -30,6 +30,7 @@ afterEach(() => {
 function start({
   env = {},
   argv = ["node", "launch.js"],
+  startService = async () => {},
   ...options
 }: FakeShellOptions & Partial<CoreOptions> = {}) {
   shell = createFakeShell({
@@ -38,7 +39,7 @@ function start({
     developmentLaunch: true,
     ...options,
   });
-  return startCore({ shell, appVersion: "1.2.3", env, argv, processLike });
+  return startCore({ shell, appVersion: "1.2.3", env, argv, processLike, startService });
 }
 const logged = () => vi.mocked(console.log).mock.calls.flat().join("\n");
 
@@ -145,6 +146,14 @@ test("a start that fails says why and ends with a failure", async () => {
     },
   ]);
   expect([process.exitCode, shell.quits, shell.created.length]).toEqual([1, 1, 0]);
+});
+
+test("a start that a full disk prevents says so in words", async () => {
+  const full = Object.assign(new Error("ENOSPC: no space left on device, write"), { code: "ENOSPC" });
+  await start({ startService: () => Promise.reject(full) });
+  expect(shell.dialogs).toMatchObject([
+    { options: { message: expect.stringMatching(/^The disk is full\./) } },
+  ]);
 });
 
 test("a portable build leaves the link scheme alone; a development page comes without policies", async () => {
