@@ -96,9 +96,14 @@ test("the canvas loads when shown, from this site alone, and keeps a moved note"
 
   await button(page, "Whiteboard").click();
   await page.locator(".room-panel--canvas[aria-busy=false]").waitFor();
+  // The only note stands in the middle.
+  await canvas.dblclick();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" soon");
+  await page.keyboard.press("Escape");
   const font = page.waitForResponse(/excalidraw\/fonts/);
   await canvas.dblclick({ position: { x: 80, y: 140 } });
-  await page.keyboard.type("By hand");
+  await page.keyboard.type("By hand, soon");
   expect((await font).headers()["content-type"]).toContain("font");
   await page.keyboard.press("Escape");
   await button(page, "Whiteboard").click();
@@ -107,8 +112,8 @@ test("the canvas loads when shown, from this site alone, and keeps a moved note"
   await page.locator(".room-panel--canvas[aria-busy=false]").waitFor();
   await canvas.click();
   await page.keyboard.press("ControlOrMeta+f");
-  await page.getByPlaceholder("Find text on canvas...").fill("By hand");
-  await expect(page.getByText("1 / 1 result")).toBeVisible();
+  await page.getByPlaceholder("Find text on canvas...").fill("soon");
+  await expect(page.getByText(/\/ 2 results?/)).toBeVisible();
   expect(
     requests.filter(
       (url) => url.startsWith("http") && !url.startsWith(service.origin) && !url.includes("huggingface"),

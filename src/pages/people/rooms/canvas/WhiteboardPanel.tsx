@@ -12,7 +12,14 @@ import { notifyToast } from "../../../../lib/toastBus.ts";
 import { useWindowEvent } from "../../../../lib/useWindowEvent.ts";
 import { ActionButton } from "../../parts/ActionButton.tsx";
 import { type CanvasPositions, extractDecisions, savePositions, synthesizeBoard } from "../api.ts";
-import { addMissingNotes, followMovedNotes, listMovedNotes, listOwnShapes } from "./notes.ts";
+import {
+  addMissingNotes,
+  followMovedNotes,
+  listChangedTexts,
+  listMovedNotes,
+  listOwnShapes,
+  type NoteTexts,
+} from "./notes.ts";
 
 const SAVE_DELAY_MS = 800;
 /** The canvas opens at the last few notes, each of which has a text beside its box. */
@@ -34,6 +41,7 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   const [isDark] = useState(() => getComputedStyle(document.documentElement).colorScheme === "dark");
   const draftName = `room-canvas:${roomId}`;
   const [ownShapes] = useState(() => (readDraft(draftName) as ExcalidrawElement[] | undefined) ?? []);
+  const textsName = `room-note-texts:${roomId}`;
   const latest = useRef(props);
   latest.current = props;
   const shapes = useRef<readonly ExcalidrawElement[]>([]);
@@ -45,13 +53,14 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   useEffect(() => {
     if (!canvas || !isReady || entries.length === 0) return;
     const before = canvas.getSceneElements();
-    const elements = addMissingNotes(followMovedNotes(before, entries, places.current), entries);
+    const texts = (readDraft(textsName) ?? {}) as NoteTexts;
+    const elements = addMissingNotes(followMovedNotes(before, entries, places.current), entries, texts);
     places.current = new Map(entries.map(({ id, metadata }) => [id, metadata.canvas]));
     if (elements === before) return;
     canvas.updateScene({ elements, captureUpdate: CaptureUpdateAction.NEVER });
     if (before.length === ownShapes.length)
       canvas.scrollToContent(elements.slice(-NEWEST_SHAPES), { fitToContent: false });
-  }, [canvas, isReady, entries, ownShapes]);
+  }, [canvas, isReady, entries, ownShapes, textsName]);
 
   /** Sends only the notes that were moved here, so that other people's moves stay. Own drawings are a draft. */
   const save = useCallback(() => {
@@ -61,11 +70,13 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
     const own = listOwnShapes(shapes.current);
     keepDraft(draftName, own.length > 0 ? own : undefined);
     const { roomId, entries, onMoved } = latest.current;
+    const texts = (readDraft(textsName) ?? {}) as NoteTexts;
+    keepDraft(textsName, listChangedTexts(shapes.current, entries, texts));
     const moved = listMovedNotes(shapes.current, entries);
     if (moved.length === 0) return;
     onMoved(moved);
     savePositions(roomId, moved).catch((failure) => notifyToast(errorText(failure)));
-  }, [draftName]);
+  }, [draftName, textsName]);
   useEffect(() => save, [save]);
   useWindowEvent("pagehide", save);
 

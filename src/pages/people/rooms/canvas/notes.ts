@@ -33,9 +33,32 @@ export const listOwnShapes = (shapes: readonly ExcalidrawElement[]): ExcalidrawE
       !(shape.type === "text" && shape.containerId?.startsWith(NOTE_PREFIX)),
   );
 
-function entryToNoteShape(entry: RoomEntry) {
+const shorten = (text: string) => (text.length > SHOWN_LENGTH ? `${text.slice(0, SHOWN_LENGTH)}…` : text);
+
+/** By the id of its note. */
+export type NoteTexts = Readonly<Record<string, string>>;
+
+/** The texts of notes that the user has changed on the canvas, with the `kept` ones of notes that don't stand there yet. */
+export function listChangedTexts(
+  shapes: readonly ExcalidrawElement[],
+  entries: readonly RoomEntry[],
+  kept: NoteTexts,
+): NoteTexts | undefined {
+  const present = new Set(shapes.map(({ id }) => id));
+  const waiting = Object.entries(kept).filter(([id]) => !present.has(id));
+  const written = new Map(entries.map((entry) => [shapeIdOf(entry), shorten(entry.body)]));
+  const changed = shapes.flatMap((shape) => {
+    if (shape.isDeleted || shape.type !== "text" || !shape.containerId) return [];
+    const text = written.get(shape.containerId);
+    return text === undefined || text === shape.originalText ? [] : [[shape.containerId, shape.originalText]];
+  });
+  const all = [...waiting, ...changed];
+  return all.length > 0 ? Object.fromEntries(all) : undefined;
+}
+
+function entryToNoteShape(entry: RoomEntry, texts: NoteTexts) {
   const { id: entryId, kind, body, metadata } = entry;
-  const text = body.length > SHOWN_LENGTH ? `${body.slice(0, SHOWN_LENGTH)}…` : body;
+  const text = texts[shapeIdOf(entry)] ?? shorten(body);
   return {
     type: "rectangle",
     id: shapeIdOf(entry),
@@ -52,13 +75,23 @@ function entryToNoteShape(entry: RoomEntry) {
 }
 
 /** The shapes with a note for each entry that lacks one. Nothing that stands there is moved. */
-export function addMissingNotes(shapes: readonly ExcalidrawElement[], entries: readonly RoomEntry[]) {
+export function addMissingNotes(
+  shapes: readonly ExcalidrawElement[],
+  entries: readonly RoomEntry[],
+  texts: NoteTexts,
+) {
   const present = new Set(shapes.map(({ id }) => id));
   const missing = entries.filter(
     (entry) => CANVAS_ENTRY_KINDS.includes(entry.kind) && !present.has(shapeIdOf(entry)),
   );
   if (missing.length === 0) return shapes;
-  return [...shapes, ...convertToExcalidrawElements(missing.map(entryToNoteShape), { regenerateIds: false })];
+  return [
+    ...shapes,
+    ...convertToExcalidrawElements(
+      missing.map((entry) => entryToNoteShape(entry, texts)),
+      { regenerateIds: false },
+    ),
+  ];
 }
 
 type Places = ReadonlyMap<string, RoomEntry["metadata"]["canvas"]>;
