@@ -1,11 +1,14 @@
 import { rootCertificates } from "node:tls";
-import { fireEvent, screen } from "@testing-library/react";
+import { fireEvent, screen, waitFor } from "@testing-library/react";
 import { expect, test } from "vitest";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import SsoAdmin from "./SsoAdmin.tsx";
 
-const fill = (label: RegExp, value = "") =>
+/** Also waits until the form has taken the value up. */
+async function fill(label: RegExp, value = "") {
   fireEvent.change(screen.getByLabelText(label), { target: { value } });
+  await waitFor(() => expect(screen.getByLabelText(label)).toHaveProperty("value", value));
+}
 const save = () => fireEvent.click(screen.getByRole("button", { name: /Save single sign-on/ }));
 
 test("the form needs a good load and a real certificate, and a later save keeps provider and certificate", async () => {
@@ -18,23 +21,23 @@ test("the form needs a good load and a real certificate, and a later save keeps 
   fireEvent.click(retry);
 
   await screen.findByLabelText(/^Email domain/);
-  fill(/^Identity provider$/, "auth0");
-  fill(/^Email domain/, "Example.org");
-  fill(/^Identity provider entity/, "urn:idp");
-  fill(/single sign-on address/, "https://idp.example.org/sso");
+  await fill(/^Identity provider$/, "auth0");
+  await fill(/^Email domain/, "Example.org");
+  await fill(/^Identity provider entity/, "urn:idp");
+  await fill(/single sign-on address/, "https://idp.example.org/sso");
   save();
   await screen.findByText("Identity provider certificate is required for initial setup");
-  fill(/certificate/, "no certificate");
+  await fill(/certificate/, "no certificate");
   save();
   await screen.findByText(/The certificate could not be read/);
-  fill(/certificate/, rootCertificates[0]);
+  await fill(/certificate/, rootCertificates[0]);
   save();
   await screen.findByText("Saved!");
 
   first.unmount();
   renderPage(<SsoAdmin />);
   await screen.findByLabelText(/leave blank to keep existing certificate/);
-  fill(/^Identity provider entity/, "urn:other");
+  await fill(/^Identity provider entity/, "urn:other");
   save();
   await screen.findByText("Saved!");
   expect((await account.get(`/sso/orgs/${account.id}`)).body.sso_configs).toMatchObject([
@@ -61,7 +64,7 @@ test("a save keeps what was stored elsewhere while the page was open", async () 
   fireEvent.focus(window);
   await screen.findByDisplayValue("https://idp.example.org/two");
 
-  fill(/^Identity provider entity/, "urn:other");
+  await fill(/^Identity provider entity/, "urn:other");
   await saveElsewhere("https://idp.example.org/three");
   save();
   await screen.findByText("Saved!");
@@ -69,7 +72,7 @@ test("a save keeps what was stored elsewhere while the page was open", async () 
     { saml_idp_entity_id: "urn:other", saml_idp_sso_url: "https://idp.example.org/three" },
   ]);
 
-  fill(/single sign-on address/, "https://idp.example.org/mine");
+  await fill(/single sign-on address/, "https://idp.example.org/mine");
   await saveElsewhere("https://idp.example.org/four");
   save();
   fireEvent.click(await screen.findByRole("button", { name: "Keep mine" }));
