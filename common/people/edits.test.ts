@@ -7,7 +7,7 @@ test("edits lead from one text to the other, whatever both are", () => {
     seed = (seed * 48_271) % 2_147_483_647;
     return seed % below;
   };
-  const write = () => Array.from({ length: random(14) }, () => "ab🌊"[random(4)]).join("");
+  const write = () => Array.from({ length: random(14) }, () => ["a", "b", "🌊", "🌅"][random(4)]).join("");
   for (let round = 0; round < 3_000; round++) {
     const [from, to] = [write(), write()];
     const edits = listEdits(from, to);
@@ -15,8 +15,8 @@ test("edits lead from one text to the other, whatever both are", () => {
     for (const { start, end, toStart, toEnd } of edits.toReversed())
       text = text.slice(0, start) + to.slice(toStart, toEnd) + text.slice(end);
     expect(text, `${from} to ${to}`).toBe(to);
-    expect(mergeEdits(from, [to, from]).join("")).toBe(to);
-    expect(mergeEdits(from, [from, to]).join("")).toBe(to);
+    expect(mergeEdits(from, [to, from])).toBe(to);
+    expect(mergeEdits(from, [from, to])).toBe(to);
   }
 });
 

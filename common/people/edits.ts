@@ -3,6 +3,8 @@
  * keep their neighbours, so that somebody's words stay whole while others write before, behind or right beside them.
  */
 
+import * as Y from "yjs";
+
 /** `from[start]` to `from[end]`, without the last, was exchanged for `to[toStart]` to `to[toEnd]`. */
 export interface Edit {
   readonly start: number;
@@ -133,29 +135,40 @@ export function movePlace(place: number, from: string, to: string): number {
 }
 
 /**
- * Both people's changes of one text or list, as pieces in their order. What they added at the same place follows in the
- * order of the sides. What both exchanged for the same comes once.
+ * Both people's changes of one text or list. What they added at the same place follows in the order of the sides. What both
+ * exchanged for the same comes once. Page and service come to the same result, since the authors' numbers are fixed.
  */
 export function mergeEdits<Part extends string | readonly unknown[]>(
   before: Part,
   sides: readonly [Part, Part],
-): Part[] {
-  const edits = sides.flatMap((to) => listEdits(before, to).map((edit) => ({ ...edit, to })));
-  const places = new Set([0, before.length, ...edits.flatMap(({ start, end }) => [start, end])]);
-  const pieces: Part[] = [];
-  let last = 0;
-  for (const place of [...places].sort((one, other) => one - other)) {
-    if (!edits.some(({ start, end }) => start <= last && place <= end && last < place))
-      pieces.push(before.slice(last, place) as Part);
-    const exchanged: Part[] = [];
-    for (const { start, end, to, toStart, toEnd } of edits) {
-      if (start !== place) continue;
-      const added = to.slice(toStart, toEnd) as Part;
-      if (end > start && exchanged.some((other) => isEqual(other, added))) continue;
-      exchanged.push(added);
-    }
-    pieces.push(...exchanged);
-    last = place;
+): Part {
+  const [origin, ...authors] = [before, ...sides].map((_, author) => {
+    const document = new Y.Doc();
+    document.clientID = author + 1;
+    return document;
+  }) as [Y.Doc, Y.Doc, Y.Doc];
+  const contentOf = (document: Y.Doc) =>
+    (typeof before === "string" ? document.getText() : document.getArray()) as Pick<
+      Y.Text,
+      "insert" | "delete" | "toJSON"
+    >;
+  contentOf(origin).insert(0, before as string);
+  const state = Y.encodeStateAsUpdate(origin);
+  const made = new Set<string>();
+  for (const [side, author] of authors.entries()) {
+    Y.applyUpdate(author, state);
+    const to = sides[side] as Part;
+    author.transact(() => {
+      for (const { start, end, toStart, toEnd } of listEdits(before, to).toReversed()) {
+        const added = to.slice(toStart, toEnd) as string;
+        const name = JSON.stringify([start, end, added]);
+        const isRepeated = end > start && made.has(name);
+        made.add(name);
+        contentOf(author).delete(start, end - start);
+        if (!isRepeated) contentOf(author).insert(start, added);
+      }
+    });
+    Y.applyUpdate(origin, Y.encodeStateAsUpdate(author));
   }
-  return pieces;
+  return contentOf(origin).toJSON() as unknown as Part;
 }

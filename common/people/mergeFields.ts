@@ -14,9 +14,9 @@ export function mergeField(name: string, before: unknown, theirs: unknown, mine:
   if (isEqual(before, mine)) return theirs;
   if (isEqual(before, theirs) || isEqual(theirs, mine) || !WRITTEN_FIELDS.has(name)) return mine;
   // Who goes on writing behind their own words stays there, whatever others have added right behind them.
-  if (isText(before) && isText(theirs) && isText(mine)) return mergeEdits(before, [mine, theirs]).join("");
+  if (isText(before) && isText(theirs) && isText(mine)) return mergeEdits(before, [mine, theirs]);
   if (Array.isArray(before) && Array.isArray(theirs) && Array.isArray(mine))
-    return mergeEdits<readonly unknown[]>(before, [theirs, mine]).flat();
+    return mergeEdits<readonly unknown[]>(before, [theirs, mine]);
   return mine;
 }
 
@@ -63,7 +63,7 @@ export function mergeItems(before: ListFields, theirs: ListFields, mine: ListFie
       keepWritten(sides[0], sides[1], oldTexts).map(({ id }) => id),
       keepWritten(sides[1], sides[0], oldTexts).map(({ id }) => id),
     ],
-  ).flat();
+  );
   return writeItems(
     [...new Set(ids)].map((id) => {
       const [theirText, myText] = [theirTexts.get(id), myTexts.get(id)];
