@@ -84,6 +84,19 @@ test.each([
   },
 );
 
+test("an attempt's question is answered on its task's page", async () => {
+  const { vendors, read, openTask } = await startWithTask();
+  const note = { tool: "write_workspace_note", input: { title: "Geese", content: "Twelve" } };
+  vendors.answerNext(JSON.stringify(note), "Kept.");
+  openTask();
+  await press("Start");
+  await screen.findByText(/"content": "Twelve"/);
+  await press(/^Approve write_workspace_note/);
+  await screen.findByText("Kept.");
+  expect(screen.queryByRole("button", { name: /^Approve/ })).toBeNull();
+  expect((await read()).business_status).toBe("review");
+});
+
 test("loading what a colleague has just changed keeps the own edit", async () => {
   const { read, openTask, changeElsewhere } = await startWithTask();
   openTask();

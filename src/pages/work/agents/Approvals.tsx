@@ -1,4 +1,4 @@
-/** The actions that wait for the user's word, in the tab of their own and beside the campus. */
+/** The actions that wait for the user's word: in the tab of their own, beside the campus, and on the page of a task. */
 import type { ApprovalDecisionResult, Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
 import { Badge, Button, Card, PaneEmptyState } from "#ui/index.ts";
 import { CodeBlock } from "../parts.tsx";
@@ -39,6 +39,17 @@ function DecisionButtons({ approval, queue }: { approval: PendingAgentApproval; 
   );
 }
 
+export const ApprovalCards = ({ queue }: { queue: ApprovalQueue }) =>
+  queue.approvals.map((approval) => (
+    <Card key={approval.approvalId} className="flow">
+      <p>
+        {nameOf(approval)} wants to <code>{approval.actionName}</code>
+      </p>
+      <CodeBlock>{asJson(approval.arguments ?? {})}</CodeBlock>
+      <DecisionButtons approval={approval} queue={queue} />
+    </Card>
+  ));
+
 export function ApprovalsTab({
   queue,
   result,
@@ -59,15 +70,7 @@ export function ApprovalsTab({
       {queue.approvals.length === 0 && (
         <PaneEmptyState text="Nothing is waiting for you. When an agent wants to save, send or spend something, it stops here and asks first." />
       )}
-      {queue.approvals.map((approval) => (
-        <Card key={approval.approvalId} className="flow">
-          <p>
-            {nameOf(approval)} wants to <code>{approval.actionName}</code>
-          </p>
-          <CodeBlock>{asJson(approval.arguments ?? {})}</CodeBlock>
-          <DecisionButtons approval={approval} queue={queue} />
-        </Card>
-      ))}
+      <ApprovalCards queue={queue} />
     </>
   );
 }

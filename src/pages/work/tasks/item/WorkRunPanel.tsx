@@ -7,6 +7,7 @@ import { randomId } from "../../../../lib/randomId.ts";
 import { workManagementApi } from "../../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../../parts.tsx";
 import { EXECUTION_STATUS_LABELS, formatExecutionCost, labelOf, workErrorMessage } from "../workItems.ts";
+import { AttemptApproval } from "./AttemptApproval.tsx";
 
 const MODEL_MODES = [
   ["auto", "Automatic (Corvane picks)"],
@@ -154,9 +155,11 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
           );
         })}
       </ul>
-      {executions.some(({ execution_status }) => execution_status === "blocked") && (
-        <p className="note">Whoever started the run approves its action in the web app, under Agents.</p>
-      )}
+      {executions
+        .filter(({ execution_status }) => execution_status === "blocked")
+        .map(({ attempt_id }) => (
+          <AttemptApproval key={attempt_id} attemptId={attempt_id} onError={onError} onReload={onReload} />
+        ))}
       {item.business_status === "review" && (
         <div className="flow">
           <Notice>

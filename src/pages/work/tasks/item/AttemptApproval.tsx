@@ -1,0 +1,38 @@
+/**
+ * What an attempt wants to do before it goes on, with the starter's yes or no. The desktop window frames this page,
+ * but not the one of the agents.
+ */
+import type { Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
+import { AlertLine, useLoad } from "#ui/index.ts";
+import { ApprovalCards } from "../../agents/Approvals.tsx";
+import { explainAfter } from "../../agents/agentTexts.ts";
+import { agentRequests } from "../../api.ts";
+import { useReportedAction } from "../../parts.tsx";
+
+export function AttemptApproval({
+  attemptId,
+  onError,
+  onReload,
+}: {
+  attemptId: string;
+  onError(text: string): void;
+  onReload(): Promise<unknown>;
+}) {
+  const { data, error, reload } = useLoad(agentRequests.loadOverview);
+  const deciding = useReportedAction(onError, explainAfter("Could not answer the run"));
+  const approvals = data?.pendingApprovals.filter(({ runId }) => runId === attemptId) ?? [];
+
+  /** The answer comes when the run has ended or asks again. */
+  async function decide(approval: PendingAgentApproval, decision: Decision) {
+    await deciding.run(() => agentRequests.decide(approval, decision));
+    await Promise.all([reload(), onReload()]);
+  }
+
+  if (error)
+    return <AlertLine onRetry={reload}>{explainAfter("Could not load what it asks")(error)}</AlertLine>;
+  if (data && approvals.length === 0)
+    return <p className="note">Whoever started the run approves its action.</p>;
+  return (
+    <ApprovalCards queue={{ approvals, decidingIds: deciding.busy ? [attemptId] : [], onDecision: decide }} />
+  );
+}
