@@ -99,6 +99,10 @@ export const privateContext = ({ contextEnabled }: ChatState, project: Project |
 export const isAnonymous = ({ account }: Pick<ChatState, "account">): boolean =>
   account?.state !== "signed-in";
 
+/** The entries up to the last question or answer: what follows them says only how the next question is asked. */
+export const countAnswered = (thread: readonly ThreadEntry[]): number =>
+  thread.findLastIndex(({ role }) => role !== "divider") + 1;
+
 const MOST_MESSAGES = 100;
 const LONGEST_MESSAGE = 100_000;
 

@@ -272,6 +272,14 @@ test("a private turn needs no account and is shaped on this computer", async () 
   expect(state().thread.at(-1)?.content).toBe("Switched to Incognito");
 });
 
+test("a mode that is changed while an answer is written stands below that answer", async () => {
+  const { changeMode, sendChatTurn, state } = await open({}, { mode: "private" });
+  const turn = sendChatTurn("Which joists?");
+  changeMode("smart");
+  await turn;
+  expect(state().thread.map(({ role }) => role)).toEqual(["user", "assistant", "divider"]);
+});
+
 test("what was said in private or in incognito goes to no model with a later question", async () => {
   const { changeMode, sendChatTurn } = await open({}, { mode: "private" });
   const carried = async (question: string) => {

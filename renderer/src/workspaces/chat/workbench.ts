@@ -17,6 +17,7 @@ import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {
   type ChatState,
+  countAnswered,
   earlierMessages,
   initialChatState,
   isAnonymous,
@@ -78,7 +79,10 @@ export function createWorkbench({
     // Two entries of one moment still need two ids.
     newest = Math.max(Date.now(), newest + 1);
     const entry = { id: `${newest}-${role}`, role, content, ...details };
-    set(({ thread }) => ({ thread: [...thread, entry] }));
+    // A mode that was changed while the answer was written is the next question's.
+    set(({ thread }) => ({
+      thread: thread.toSpliced(role === "assistant" ? countAnswered(thread) : thread.length, 0, entry),
+    }));
     return entry;
   }
 

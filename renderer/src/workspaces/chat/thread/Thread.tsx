@@ -6,7 +6,7 @@ import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, cx, SvgIcon } from "#ui/index.ts";
 import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
 import { destinationsOf } from "../../../trace/answerTrace.ts";
-import { strategyInForce, type ThreadEntry } from "../chatState.ts";
+import { countAnswered, strategyInForce, type ThreadEntry } from "../chatState.ts";
 import { isPrivatePlane, strategyLabel } from "../preferences.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { contextText, costText, latencyText, tokensText } from "./texts.ts";
@@ -29,6 +29,7 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
   const busy = useChat((state) => state.busy);
   const scroller = useRef<HTMLDivElement>(null);
   const showQuestion = useQuestionInView(scroller);
+  const answered = busy ? countAnswered(thread) : thread.length;
 
   return (
     <div
@@ -42,7 +43,7 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
     >
       <h2 className="unseen">Conversation</h2>
       {thread.length === 0 && !busy && <Starters />}
-      {inParts(thread).map((part) => (
+      {inParts(thread.slice(0, answered)).map((part) => (
         <div key={part[0]?.id} className="thread__part">
           {part.map((entry) => (
             <Turn key={entry.id} entry={entry} onSaveArtifact={onSaveArtifact} />
@@ -50,6 +51,9 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
         </div>
       ))}
       {busy && <Writing onWritten={showQuestion} />}
+      {thread.slice(answered).map((entry) => (
+        <Turn key={entry.id} entry={entry} onSaveArtifact={onSaveArtifact} />
+      ))}
       {thread.length > 0 && !busy && <PrivateModeLine />}
     </div>
   );
@@ -65,7 +69,7 @@ function useQuestionInView(scroller: RefObject<HTMLDivElement | null>): () => vo
   const isLeftAlone = useRef(false);
   const show = useCallback(() => {
     if (isLeftAlone.current) return;
-    [...(scroller.current?.querySelectorAll(".turn--you, [role='separator']") ?? [])]
+    [...(scroller.current?.querySelectorAll(".thread__part :is(.turn--you, [role='separator'])") ?? [])]
       .at(-1)
       ?.scrollIntoView?.({ block: "start" });
   }, [scroller]);
