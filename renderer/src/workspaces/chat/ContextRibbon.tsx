@@ -1,6 +1,5 @@
 /** What goes along with a message: memory, a place in the history, a check of the answer. */
 
-import { pluralize } from "#common/text.ts";
 import { Button, Checkbox, cx, Select } from "#ui/index.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import type { VerifyLevel } from "./chatState.ts";
@@ -26,12 +25,9 @@ function contextWords(
 ): [title: string, note: string] {
   if (!enabled) return ["Raw prompt", "No project or memory context will be sent"];
   const relevant = isPrivate ? "relevant files and Smart chats" : "relevant files and history";
-  return project
-    ? [
-        project.title,
-        `${pluralize(project.memoryScopeIds.length, "pinned memory", "pinned memories")} plus ${relevant}`,
-      ]
-    : ["Personal context", `Only ${relevant} go along`];
+  if (!project) return ["Personal context", `Only ${relevant} go along`];
+  const pinned = project.memoryScopeIds.length;
+  return [project.title, pinned > 0 ? `${pinned} pinned, ${relevant}` : `Only ${relevant} go along`];
 }
 
 export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbonInput) {

@@ -41,12 +41,14 @@ export function IndexedPaths(input: IndexedPathsInput) {
           Refresh
         </Button>
       </header>
-      <p className="note">
-        {indexStatus ? `${formatCount(indexStatus.chunkCount)} passages ready` : "Status unavailable"} ·{" "}
-        {indexStatus?.lastIndexedAt
-          ? `Updated ${formatDateTime(indexStatus.lastIndexedAt)}`
-          : "Restart Corvane if this does not update."}
-      </p>
+      {entries.length > 0 && (
+        <p className="note">
+          {indexStatus ? `${formatCount(indexStatus.chunkCount)} passages ready` : "Status unavailable"} ·{" "}
+          {indexStatus?.lastIndexedAt
+            ? `Updated ${formatDateTime(indexStatus.lastIndexedAt)}`
+            : "Restart Corvane if this does not update."}
+        </p>
+      )}
       {loading && (
         <p className="note" role="status">
           Loading your files…

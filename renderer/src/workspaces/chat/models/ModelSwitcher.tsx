@@ -58,7 +58,10 @@ export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revis
           aria-label={`Model: ${name}`}
         >
           <Mark of={active ? vendorLabel(active.vendor) : "◇"} />
-          <span className="pill__name" data-drawn={catalog?.stale ? "Last known model" : "Active model"} />
+          <span
+            className="pill__name"
+            data-drawn={active && catalog?.stale ? "Last known model" : "Active model"}
+          />
           <span className="pill__value">{name}</span>
         </button>
       }

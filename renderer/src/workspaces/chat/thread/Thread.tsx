@@ -89,8 +89,13 @@ function useQuestionInView(scroller: RefObject<HTMLDivElement | null>): () => vo
     isLeftAlone.current = false;
   }, [asked]);
   useEffect(() => {
-    if (newest) show();
-  }, [newest, show]);
+    if (!newest) return;
+    show();
+    // What stands above is laid out only as it comes into sight, and then pushes the question away.
+    const observer = new ResizeObserver(show);
+    for (const part of scroller.current?.querySelectorAll(".thread__part") ?? []) observer.observe(part);
+    return () => observer.disconnect();
+  }, [newest, show, scroller]);
   return show;
 }
 
