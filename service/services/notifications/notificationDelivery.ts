@@ -1,5 +1,6 @@
 /** Takes a notice to the channels that the account wants, holds it back in quiet hours, and rolls activity up. */
 
+import type { NotificationPrefs } from "#common/notifications.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
@@ -16,6 +17,9 @@ import { createTelegram } from "./telegram.ts";
 type Queue = "quiet-hours" | "activity-digest";
 
 const LISTED_IN_DIGEST = 20;
+
+const digestPeriod = ({ tiers }: NotificationPrefs): number =>
+  tiers.digest?.cadence === "weekly" ? 7 * DAY_MS : DAY_MS;
 
 export function createNotificationDelivery(
   { db, now, log, use, config }: ServiceContext,
@@ -100,10 +104,22 @@ export function createNotificationDelivery(
         senderId,
       );
     else if (tier === "activity") {
-      const days = rules.get(accountId).tiers.digest?.cadence === "weekly" ? 7 : 1;
-      enqueue(accountId, "activity-digest", { kind, title, body: "", senderId }, now() + days * DAY_MS);
+      const dueAt = now() + digestPeriod(rules.get(accountId));
+      enqueue(accountId, "activity-digest", { kind, title, body: "", senderId }, dueAt);
     }
   }
+
+  function moveQueue(accountId: string, kind: Queue, move: (dueAt: number) => number): void {
+    const dueAt = scheduler.findDueTime(kind, accountId);
+    if (dueAt !== undefined) scheduler.schedule({ kind, key: accountId, accountId, dueAt: move(dueAt) });
+  }
+
+  // New quiet hours and a new cadence hold for what waits already, too.
+  rules.onChange((accountId, earlier) => {
+    moveQueue(accountId, "quiet-hours", () => rules.findEndOfQuietHours(accountId) ?? now());
+    const longer = digestPeriod(rules.get(accountId)) - digestPeriod(earlier);
+    moveQueue(accountId, "activity-digest", (dueAt) => dueAt + longer);
+  });
 
   scheduler.handle("quiet-hours", ({ key: accountId }) => {
     for (const notice of dequeue(accountId, "quiet-hours")) deliver(accountId, notice);

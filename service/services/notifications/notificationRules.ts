@@ -69,14 +69,20 @@ export function createNotificationRules({ now, use }: ServiceContext) {
     ...DEFAULT_NOTIFICATION_PREFS,
     ...findStored(accountId),
   });
+  const listeners = new Set<(accountId: string, earlier: NotificationPrefs) => void>();
 
   return {
     /** Only the fields that were ever saved. */
     findStored,
     get,
     /** Each field that is named is replaced whole. */
-    change: (accountId: string, fields: Record<string, unknown>): void =>
-      void records.merge(accountId, "notification-prefs", fields),
+    change(accountId: string, fields: Record<string, unknown>): void {
+      const earlier = get(accountId);
+      records.merge(accountId, "notification-prefs", fields);
+      for (const listener of listeners) listener(accountId, earlier);
+    },
+    onChange: (listener: (accountId: string, earlier: NotificationPrefs) => void): void =>
+      void listeners.add(listener),
 
     listMutes: (accountId: string): MutedScope[] =>
       records.list<MutedScope>(accountId, "mute").filter(isRunning),

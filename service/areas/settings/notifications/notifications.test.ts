@@ -81,6 +81,17 @@ test("quiet hours hold a notice back until they end in the account's time zone",
   expect(delivered()).toEqual(["in_app", "email"]);
 });
 
+test("quiet hours that are turned off let go at once what they hold", async () => {
+  await save(quiet("23:00", "07:00"));
+  notify("direct");
+  await save(quiet("23:00", "01:00"));
+  await pass(0);
+  expect(delivered()).toEqual([]);
+  await save({ quiet_hours: { ...quiet("23:00", "01:00").quiet_hours, enabled: false } });
+  await pass(0);
+  expect(delivered()).toEqual(["in_app", "email"]);
+});
+
 test("with mails alone chosen, a notice for an unconfirmed address appears in the app", async () => {
   vi.spyOn(cloud.use(createMailbox), "mayWriteTo").mockReturnValue(false);
   await save({ tiers: { direct: { channels: ["email"] } } });
@@ -117,4 +128,14 @@ test("activity is rolled up into one mail, at the digest's cadence", async () =>
   expect(digests()).toEqual([]);
   await pass(DAY_MS);
   expect(digests()).toMatchObject([{ subject: "Your digest: 2 updates", text: "News\nNews" }]);
+});
+
+test("a new cadence holds for the digest that waits", async () => {
+  await save({ tiers: { digest: { cadence: "weekly" } } });
+  notify("activity");
+  await save({ tiers: { digest: { cadence: "daily" } } });
+  await pass(DAY_MS - 1);
+  expect(mails().filter(({ subject }) => subject.startsWith("Your digest"))).toEqual([]);
+  await pass(1);
+  expect(mails().filter(({ subject }) => subject.startsWith("Your digest"))).toHaveLength(1);
 });
