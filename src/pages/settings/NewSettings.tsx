@@ -5,7 +5,6 @@ import { SETTINGS_GROUP_SECTIONS, SETTINGS_GROUPS, settingsAddress } from "../..
 import { findRedirect } from "./frame/findRedirect.ts";
 import { SectionTabs } from "./frame/SectionTabs.tsx";
 import { type Section, toSection } from "./frame/settingsSections.tsx";
-import { useCurrentInView } from "./frame/useCurrentInView.ts";
 
 export const GROUP_SECTIONS: ReadonlyMap<string, readonly Section[]> = new Map(
   SETTINGS_GROUPS.map(({ id }) => [id, SETTINGS_GROUP_SECTIONS[id].map(toSection)]),
@@ -14,13 +13,12 @@ export const GROUP_SECTIONS: ReadonlyMap<string, readonly Section[]> = new Map(
 export default function NewSettings() {
   const { pathname, search } = useLocation();
   const group = pathname.split("/")[3] ?? "";
-  const navigation = useCurrentInView(group);
   const redirect = findRedirect(group, new URLSearchParams(search));
   if (redirect) return <Navigate to={redirect} replace />;
   const title = SETTINGS_GROUPS.find(({ id }) => id === group)?.label ?? "Settings";
   return (
     <div className="page settings-frame">
-      <nav ref={navigation} className="settings-nav" aria-label="Settings">
+      <nav className="settings-nav" aria-label="Settings">
         <h2 className="heading">Settings</h2>
         <div className="settings-nav__links">
           {SETTINGS_GROUPS.map(({ id, label }) => (
