@@ -53,6 +53,8 @@ export function openServiceDatabase(folder: string): Database {
   const hasKey = existsSync(keyFile);
   if (hasKey && !statSync(file, { throwIfNoEntry: false })?.size) refuseEmpty();
   const db = openDatabase(folder, DATABASE);
+  // A conversation can be larger than the usual 2 MB, and would be fetched from the disk twice.
+  db.pragma("cache_size = -16000");
   if (hasKey && !db.prepare("SELECT 1 FROM sqlite_master").get()) {
     db.close();
     refuseEmpty();

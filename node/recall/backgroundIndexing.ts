@@ -14,7 +14,7 @@ export interface ReadText {
 export interface BackgroundIndexingOptions {
   readonly index: PassageIndex;
   /** Undefined for a text that is gone or may not be read. */
-  readonly read: (name: TextName) => ReadText | undefined;
+  readonly read: (name: TextName) => ReadText | undefined | Promise<ReadText | undefined>;
   readonly log: (line: string) => void;
   readonly isOpen: () => boolean;
   /** Hears when texts were dropped because they are gone. */
@@ -32,7 +32,7 @@ export function createBackgroundIndexing({ index, read, log, isOpen, onDropped }
   async function enterNext(stage: Stage): Promise<boolean> {
     const name = index.nextWaiting(stage);
     if (!name) return false;
-    const text = read(name);
+    const text = await read(name);
     if (!text) {
       await index.remove(name);
       hasDropped = true;

@@ -289,6 +289,12 @@ export function createPassageIndex({
     }
   }
 
+  /** For a text that is long to read: its earlier version goes at once, and the new one waits to be `put`. */
+  async function announceText(text: Omit<NewText, "passages">): Promise<void> {
+    const { old } = replaceRow({ ...text, passages: [] });
+    await changeLibrary(text.group, (entries) => void (old !== undefined && entries.delete(old)));
+  }
+
   /** A chat is entered anew with each turn, and what was said before keeps its vectors. */
   const recent = new Map<string, Int8Array | undefined>();
   async function embedOnce(text: string): Promise<Int8Array | undefined> {
@@ -448,6 +454,7 @@ export function createPassageIndex({
         await Promise.all([...filled.map(libraryOf), model.embed("Hello", { isUrgent: true })]);
     },
     put,
+    announce: announceText,
     embed,
     async remove({ group, id }: TextName): Promise<void> {
       const key = keyOf.get(group, id);

@@ -2,7 +2,7 @@
  * Encryption at rest, with AES-256-GCM. Each account has a key of its own, which goes with the account. These keys
  * are wrapped by the master key, a file beside the database: a copy of the database alone opens nothing.
  */
-import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:crypto";
+import { createCipheriv, createDecipheriv, hkdfSync, randomBytes, webcrypto } from "node:crypto";
 import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { migrate } from "#node/database.ts";
@@ -23,6 +23,21 @@ function decrypt(key: Buffer, sealed: Buffer): Buffer {
   const decipher = createDecipheriv("aes-256-gcm", key, sealed.subarray(0, IV_BYTES));
   decipher.setAuthTag(sealed.subarray(-TAG_BYTES));
   return Buffer.concat([decipher.update(sealed.subarray(IV_BYTES, -TAG_BYTES)), decipher.final()]);
+}
+
+/** The same bytes as `encrypt` and `decrypt`, beside the event loop. */
+const importKey = (key: Buffer) =>
+  webcrypto.subtle.importKey("raw", key, "AES-GCM", false, ["encrypt", "decrypt"]);
+
+async function encryptAside(key: Buffer, plain: Buffer): Promise<Buffer> {
+  const iv = randomBytes(IV_BYTES);
+  const sealed = await webcrypto.subtle.encrypt({ name: "AES-GCM", iv }, await importKey(key), plain);
+  return Buffer.concat([iv, Buffer.from(sealed)]);
+}
+
+async function decryptAside(key: Buffer, sealed: Buffer): Promise<Buffer> {
+  const name = { name: "AES-GCM", iv: sealed.subarray(0, IV_BYTES) };
+  return Buffer.from(await webcrypto.subtle.decrypt(name, await importKey(key), sealed.subarray(IV_BYTES)));
 }
 
 export function createEncryption({ db }: ServiceContext) {
@@ -90,6 +105,11 @@ export function createEncryption({ db }: ServiceContext) {
     decrypt: decryptText,
     encryptBytes,
     decryptBytes,
+    /** For large texts, which would hold up everybody: the work is done in a thread. */
+    encryptAside: (accountId: string, text: string): Promise<Buffer> =>
+      encryptAside(ensureAccountKey(accountId), Buffer.from(text)),
+    decryptAside: async (accountId: string, sealed: Buffer): Promise<string> =>
+      (await decryptAside(ensureAccountKey(accountId), sealed)).toString(),
     encryptJson: (accountId: string, value: unknown): Buffer => encryptText(accountId, JSON.stringify(value)),
     decryptJson: <T>(accountId: string, sealed: Buffer): T => JSON.parse(decryptText(accountId, sealed)) as T,
     /** For a TEXT column. Without an account, under the master key. */

@@ -9,6 +9,7 @@ import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createContext } from "../../context.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
+import { createTextIndex } from "../../services/recall/textIndex.ts";
 import { createRecords } from "../../services/records.ts";
 import { createScheduler } from "../../services/scheduler.ts";
 import { createSourceReader } from "../../services/sources/reader.ts";
@@ -100,6 +101,24 @@ test("search by meaning finds shared words in any script, and an end-to-end blob
     storageMode: "standard",
     encrypted: false,
   });
+});
+
+test("a conversation of a megabyte is stored whole and found by its latest words, also when it is saved again at once", async () => {
+  const write = (first: string) =>
+    JSON.stringify({
+      messages: [first, "The timber holds. ".repeat(60_000)].map((content) => ({ role: "user", content })),
+    });
+  const upload = (blob: string) =>
+    ada.post("/v1/sync/upload", { conversationId: "long", tool: "claude", blob });
+  await upload(write("Quokkas graze at noon."));
+  await upload(write("Žluťoučký pelicans fish at noon."));
+  await cloud.use(createTextIndex).settle();
+
+  expect((await ada.get("/v1/sync/conversation/long")).body.blob).toBe(
+    write("Žluťoučký pelicans fish at noon."),
+  );
+  expect(await idsOf("/v1/sync/semantic-search?q=pelicans")).toEqual(["long"]);
+  expect(await idsOf("/v1/sync/semantic-search?q=quokkas")).toEqual([]);
 });
 
 test("deleting takes the trace, snapshots, passages and shares along", async () => {

@@ -79,7 +79,8 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   }
 
   return {
-    "POST /v1/sync/upload": ({ account, body }) => {
+    "POST /v1/sync/upload": async ({ account, body }) => {
+      const sealed = await conversations.sealAhead(account.id, body.blob);
       // Either word is enough to keep the service from reading a blob.
       const encrypted = body.encrypted === true || body.storageMode === "e2e";
       accounts.requireCurrentEncryption(account.id, {
@@ -92,6 +93,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         tool: body.tool,
         title: body.title ?? null,
         blob: body.blob,
+        sealed,
         sealedHead: body.sealedHead,
         encrypted,
         privacy: body.privacyLevel,
@@ -156,14 +158,15 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         storageMode: hit.storage_mode,
       };
     },
-    "PATCH /v1/sync/conversation/:id": ({
+    "PATCH /v1/sync/conversation/:id": async ({
       account,
       params,
       body: { revision, encryption_salt, ...change },
     }) => {
+      const sealed = await conversations.sealAhead(account.id, change.blob);
       accounts.requireCurrentEncryption(account.id, { knownSalt: encryption_salt });
       requireRevision(account.id, params.id, revision);
-      conversations.replaceBlob(account.id, params.id, change);
+      conversations.replaceBlob(account.id, params.id, { ...change, sealed });
       return {};
     },
     "GET /v1/sync/conversation/:id/snapshots": ({ account, params }) => {

@@ -7,6 +7,7 @@ import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { notFound } from "../../errors.ts";
+import { createLoopTurns } from "../../loopTurns.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createRecords } from "../records.ts";
@@ -21,6 +22,8 @@ export interface NewConversation {
   /** End to end: the service never looks into such a blob. */
   readonly encrypted: boolean;
   readonly blob: string;
+  /** What `sealAhead` has made of the blob. */
+  readonly sealed?: Buffer | undefined;
   /** Its title and date for lists, encrypted like the blob. */
   readonly sealedHead?: string | undefined;
   readonly privacy?: string | undefined;
@@ -45,6 +48,8 @@ export interface ConversationRow {
 }
 
 const REVISION_BYTES = 12;
+/** Encrypting and reading a larger one at once would let everybody else wait. In characters or bytes. */
+const LARGE = 256 * 1_024;
 
 type Listener = (accountId: string, conversationId: string) => void;
 
@@ -76,6 +81,9 @@ export function createConversations({ db, now, use }: ServiceContext) {
     .prepare<[string], number>("SELECT count(*) FROM conversations WHERE account_id = ?")
     .pluck();
   const body = db.prepare<[number], Buffer>("SELECT body FROM conversation_bodies WHERE key = ?").pluck();
+  const bodySize = db
+    .prepare<[number], number>("SELECT length(body) FROM conversation_bodies WHERE key = ?")
+    .pluck();
   const bodyStart = db
     .prepare<[number], string>(
       `SELECT hex(substr(body, 1, ${REVISION_BYTES})) FROM conversation_bodies WHERE key = ?`,
@@ -111,7 +119,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
         sealedHead: (given.encrypted && given.sealedHead) || null,
       }) as number;
       changeLog.record(accountId, id);
-      putBody.run(key, encryption.encrypt(accountId, given.blob));
+      putBody.run(key, given.sealed ?? encryption.encrypt(accountId, given.blob));
     },
   );
 
@@ -133,6 +141,15 @@ export function createConversations({ db, now, use }: ServiceContext) {
     const row = one.get(accountId, id);
     if (!row) throw notFound("That conversation no longer exists.");
     return row;
+  }
+
+  const takeTurn = createLoopTurns();
+  /** Encrypts a large blob before it is saved. Of many that are ready together, each is then stored in a turn of its own. */
+  async function sealAhead(accountId: string, blob: string): Promise<Buffer | undefined> {
+    if (blob.length < LARGE) return undefined;
+    const sealed = await encryption.encryptAside(accountId, blob);
+    await takeTurn(accountId);
+    return sealed;
   }
 
   /** The blob as it was uploaded. */
@@ -169,8 +186,13 @@ export function createConversations({ db, now, use }: ServiceContext) {
 
   return {
     save,
+    sealAhead,
+    isLarge: ({ key }: ConversationRow): boolean => (bodySize.get(key) ?? 0) >= LARGE,
     get,
     blobOf,
+    /** As `blobOf`, for a large one. */
+    openAside: (accountId: string, { key }: ConversationRow): Promise<string> =>
+      encryption.decryptAside(accountId, body.get(key) as Buffer),
     /** With its revision, in one reading. */
     readBlob(accountId: string, { key }: ConversationRow): { blob: string; revision: string } {
       const sealed = body.get(key) as Buffer;
@@ -196,7 +218,11 @@ export function createConversations({ db, now, use }: ServiceContext) {
      * Puts another form of the same conversation in its place, as when its owner has decrypted it: then its own title
      * and date take the place of what stood for them.
      */
-    replaceBlob(accountId: string, id: string, change: Pick<NewConversation, "blob" | "encrypted">): void {
+    replaceBlob(
+      accountId: string,
+      id: string,
+      change: Pick<NewConversation, "blob" | "sealed" | "encrypted">,
+    ): void {
       const row = get(accountId, id);
       const opened = row.encrypted && !change.encrypted ? readPlainConversation(change.blob) : undefined;
       const { tool, privacy, project_id } = row;
