@@ -13,6 +13,7 @@ import { csrfGuard, dialectOf, limitBody, requireOwnHost, securityHeaders } from
 import { createLocalPage } from "./localPage.ts";
 import { createRouter } from "./router.ts";
 import type { CreateRoutes } from "./routes.ts";
+import { describeDamage } from "./serviceData.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createFirstAccount } from "./services/auth/firstAccount.ts";
 import { createSockets } from "./services/sockets.ts";
@@ -23,12 +24,17 @@ const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: tr
 /** Modules that the daemon shares refuse with a code alone. */
 const STATUS_BY_CODE: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 404 };
 
+const isDamaged = (failure: unknown) =>
+  /^SQLITE_(CORRUPT|NOTADB)/.test(String((failure as { code?: unknown }).code));
+
 function explainFailure(failure: Error): Refusal {
   if (failure instanceof Refusal) return failure;
   if (failure instanceof CodedError)
     return refuse(STATUS_BY_CODE[failure.code] ?? 400, failure.code, failure.message);
   // Trying again never helps.
   if (isDiskFull(failure)) return refuse(507, "disk_full", "The disk is full. Nothing was saved.");
+  if (isDamaged(failure))
+    return refuse(500, "data_damaged", "The service's data is damaged. Tell whoever runs it.");
   return refuse(500, "internal_error", "Something went wrong. Please try again.");
 }
 
@@ -55,6 +61,7 @@ export function createCloud(options: ServiceOptions) {
   app.onError((failure, c) => {
     c.header("X-Request-Id", randomUUID());
     const refusal = explainFailure(failure);
+    if (isDamaged(failure)) log(describeDamage(context.db.name));
     if (refusal.status === 500) log(`${c.req.method} ${c.req.routePath} failed: ${failure.stack}`);
     const dialect = dialectOf(c);
     return c.json(

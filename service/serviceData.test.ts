@@ -1,7 +1,18 @@
 /** What a service says whose files are damaged, gone or another installation's. */
-import { appendFileSync, cpSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createCloud } from "./app.ts";
 import { explainFileFailure, openServiceDatabase } from "./serviceData.ts";
@@ -41,6 +52,12 @@ async function startWith(change: (folder: string) => void): Promise<string | und
 
 const [DATABASE, KEY] = ["cloud.sqlite", "master.key"];
 
+function changeDatabase(folder: string, sql: string): void {
+  const db = new Database(join(folder, DATABASE));
+  db.exec(sql);
+  db.close();
+}
+
 test.each<[string, (folder: string) => void, RegExp]>([
   [
     "another installation's key",
@@ -58,7 +75,51 @@ test.each<[string, (folder: string) => void, RegExp]>([
   [
     "a cut database",
     (at) => truncateSync(join(at, DATABASE), 40_960),
-    /^cloud.sqlite is damaged. Put it back/,
+    /^cloud.sqlite is damaged. Move it away together with cloud.sqlite-wal and/,
+  ],
+  [
+    "a database that is damaged in its middle",
+    (at) => {
+      const db = new Database(join(at, DATABASE));
+      const page = db
+        .prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'rooms'")
+        .pluck()
+        .get() as number;
+      db.close();
+      const bytes = readFileSync(join(at, DATABASE)).fill(7, (page - 1) * 4_096, page * 4_096);
+      writeFileSync(join(at, DATABASE), bytes);
+    },
+    /^cloud.sqlite is damaged/,
+  ],
+  [
+    "a database that lacks a table",
+    (at) => changeDatabase(at, "DROP TABLE conversation_shares"),
+    /^cloud.sqlite has lost its table "conversation_shares". Put the file back/,
+  ],
+  [
+    "another program's database",
+    (at) => {
+      rmSync(join(at, DATABASE));
+      changeDatabase(at, "CREATE TABLE bookmarks (id)");
+    },
+    /^cloud.sqlite does not hold this service's data/,
+  ],
+  [
+    "a folder in the key's place",
+    (at) => {
+      rmSync(join(at, KEY));
+      mkdirSync(join(at, KEY));
+    },
+    /^master.key is a folder, but must be a file/,
+  ],
+  [
+    "the log of an earlier database",
+    (at) => {
+      writeFileSync(join(at, `${DATABASE}-wal`), "x");
+      const inAnHour = Date.now() / 1_000 + 3_600;
+      utimesSync(join(at, DATABASE), inAnHour, inAnHour);
+    },
+    /^cloud.sqlite-wal is older than cloud.sqlite/,
   ],
   ["another file", (at) => writeFileSync(join(at, DATABASE), "x".repeat(9_000)), /^cloud.sqlite is damaged/],
   [

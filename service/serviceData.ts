@@ -1,8 +1,8 @@
 /** Opens the service's files, or says in a sentence which one keeps it from starting, and what to do. */
-import { existsSync, statSync } from "node:fs";
+import { existsSync, type Stats, statSync } from "node:fs";
 import { join } from "node:path";
 import { type Database, openDatabase } from "#node/database.ts";
-import { CodedError } from "#node/errors.ts";
+import { CodedError, messageOf } from "#node/errors.ts";
 
 const DATABASE = "cloud.sqlite";
 
@@ -13,11 +13,12 @@ export class UnusableFile extends CodedError {
   }
 }
 
+/** SQLite would write what is left in these files into the copy. */
+export const describeDamage = (file: string): string =>
+  `${file} is damaged. Move it away together with ${file}-wal and ${file}-shm, and put it back from a backup.`;
+
 const REASONS: readonly [code: RegExp, explain: (folder: string) => string][] = [
-  [
-    /^SQLITE_(NOTADB|CORRUPT)/,
-    (folder) => `${join(folder, DATABASE)} is damaged. Put it back from a backup.`,
-  ],
+  [/^SQLITE_(NOTADB|CORRUPT)/, (folder) => describeDamage(join(folder, DATABASE))],
   [
     // With a database that is there already, a full disk has no room for the file in which its readers meet.
     /^(SQLITE_FULL|SQLITE_IOERR_SHMSIZE|ENOSPC)/,
@@ -39,7 +40,48 @@ export function explainFileFailure(failure: unknown, folder: string): UnusableFi
   if (failure instanceof UnusableFile) return failure;
   const code = String((failure as { code?: unknown } | undefined)?.code);
   const reason = REASONS.find(([codes]) => codes.test(code));
-  return reason && new UnusableFile(reason[1](folder), failure);
+  if (reason) return new UnusableFile(reason[1](folder), failure);
+  const [, table] =
+    (code === "SQLITE_ERROR" && /^no such table: (?:main\.)?(\w+)/.exec(messageOf(failure))) || [];
+  if (!table) return undefined;
+  const file = join(folder, DATABASE);
+  return new UnusableFile(`${file} has lost its table "${table}". Put the file back from a backup.`, failure);
+}
+
+/** Most of a large database: bodies and the search's words. What of them is damaged is found when it is read. */
+const NOT_CHECKED = /^(conversation_bodies|passage_terms.*)$/;
+
+/** Takes a twentieth of a second, however much people have written. */
+function checkTables(db: Database): void {
+  const tables = db
+    .prepare<[], string>("SELECT name FROM sqlite_schema WHERE type = 'table' AND rootpage > 0")
+    .pluck()
+    .all()
+    .filter((name) => !NOT_CHECKED.test(name));
+  const isWhole = (name: string) => db.pragma(`quick_check("${name}")`, { simple: true }) === "ok";
+  if (!tables.every(isWhole)) throw new UnusableFile(describeDamage(db.name));
+  if (tables.length > 0 && !tables.includes("schema_versions"))
+    throw new UnusableFile(`${db.name} does not hold this service's data. Put the file back from a backup.`);
+}
+
+/** The log is written back within seconds, so the database is never much newer than the log that belongs to it. */
+const NEWER_THAN_LOG_MS = 20_000;
+
+/** SQLite writes any log that it finds into the database beside it, which ruins one that was put back from a backup. */
+function refuseStrangeLog(file: string): void {
+  const [database, log] = [file, `${file}-wal`].map((name) => statSync(name, { throwIfNoEntry: false }));
+  const changedAt = (stats: Stats) => Math.max(stats.ctimeMs, stats.mtimeMs);
+  if (!database || !log?.size || changedAt(database) - changedAt(log) < NEWER_THAN_LOG_MS) return;
+  throw new UnusableFile(
+    `${file}-wal is older than ${file} and may belong to an earlier one. If you have put the database back from a backup, move ${file}-wal and ${file}-shm away. If not, run "touch ${file}-wal".`,
+  );
+}
+
+function refuseFolder(path: string): void {
+  if (statSync(path, { throwIfNoEntry: false })?.isDirectory())
+    throw new UnusableFile(
+      `${path} is a folder, but must be a file. Move it away, and put the file back from a backup.`,
+    );
 }
 
 /** Without a database beside its key, the first visitor would become the administrator of what looks like a new service. */
@@ -50,14 +92,22 @@ export function openServiceDatabase(folder: string): Database {
       `${file} is missing or empty, though the key to its data is there. Put the database back from a backup. To begin anew without any account, move ${keyFile} away.`,
     );
   };
+  for (const path of [file, keyFile]) refuseFolder(path);
   const hasKey = existsSync(keyFile);
   if (hasKey && !statSync(file, { throwIfNoEntry: false })?.size) refuseEmpty();
+  refuseStrangeLog(file);
   const db = openDatabase(folder, DATABASE);
   // A conversation can be larger than the usual 2 MB, and would be fetched from the disk twice.
   db.pragma("cache_size = -16000");
   if (hasKey && !db.prepare("SELECT 1 FROM sqlite_master").get()) {
     db.close();
     refuseEmpty();
+  }
+  try {
+    checkTables(db);
+  } catch (failure) {
+    db.close();
+    throw failure;
   }
   return db;
 }
