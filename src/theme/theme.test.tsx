@@ -182,6 +182,15 @@ describe("the account", () => {
     await expect.poll(() => document.body.classList.contains("font-sans")).toBe(true);
   });
 
+  it("brings what another device has changed as soon as the tab is looked at again", async () => {
+    const { account } = await startTestService();
+    const { state } = startEngine();
+    await state().saveToAccount();
+    await account.post("/v1/account/preferences", { appearance: { lineHeight: "2" } });
+    document.dispatchEvent(new Event("visibilitychange"));
+    await expect.poll(() => variable("--dw-line-height")).toBe("2");
+  });
+
   it("does not overrule a change that was made while its copy was on its way", async () => {
     const { account } = await startTestService();
     await account.post("/v1/account/preferences", { appearance: { fontSize: "s" } });

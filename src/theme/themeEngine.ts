@@ -191,6 +191,11 @@ export function createThemeEngine() {
     });
     if (authStore.getState().isLoggedIn) adoptAccountAppearance();
     followSystem();
+    // Another device may have changed the look while this tab lay open behind others.
+    const catchUp = () => {
+      if (document.visibilityState === "visible") void queueMerge(() => true);
+    };
+    document.addEventListener("visibilitychange", catchUp);
     const stopWatchingScheme = watchSystemColorScheme(() => {
       apply();
       followSystem();
@@ -199,6 +204,7 @@ export function createThemeEngine() {
       if (state.isLoggedIn && !earlier.isLoggedIn) adoptAccountAppearance();
     });
     return () => {
+      document.removeEventListener("visibilitychange", catchUp);
       stopWatchingScheme();
       stopWatchingSignIn();
       channel?.close();
