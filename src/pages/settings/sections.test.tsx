@@ -17,6 +17,7 @@ import Developer from "./Developer.tsx";
 import { NotificationsSection } from "./notifications/NotificationsSection.tsx";
 import PrivacyPage from "./PrivacyPage.tsx";
 import StorageAdmin from "./StorageAdmin.tsx";
+import { SyncSettingsSection } from "./storage/SyncSettingsSection.tsx";
 import VendorPreferences from "./VendorPreferences.tsx";
 
 const AiPreferences = () => <AiPreferencesForm onTelemetryCleared={() => {}} />;
@@ -156,6 +157,16 @@ test("the storage wizard tests what was typed, and saves it trimmed", async () =
     endpoint: "http://127.0.0.1:1",
     bucket: "b",
   });
+});
+
+test("a new backup folder shows its key at once", async () => {
+  const { account } = await startTestService();
+  renderPage(<SyncSettingsSection />);
+  await userEvent.type(await screen.findByLabelText("Backup folder"), "/backup");
+  expect(screen.queryByText(/^Keep this key/)).toBeNull();
+  await press("Save changes");
+  await screen.findByText(/^Keep this key/);
+  screen.getByText((await account.get("/v1/sync/backup")).body.key);
 });
 
 test("a local panel says when the browser refused its save", async () => {

@@ -46,8 +46,11 @@ function BackupState() {
   );
 }
 
-function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
-  const form = useRecordForm("settings:sync", stored, saveSyncSettings);
+function SyncSettingsForm({ stored, onSaved }: { stored: SyncSettings; onSaved(): unknown }) {
+  const form = useRecordForm("settings:sync", stored, async (change) => {
+    await saveSyncSettings(change);
+    void onSaved();
+  });
   const { save, change } = form;
   const { interval, localStoragePath } = form.values;
   return (
@@ -88,7 +91,7 @@ function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
             Save changes
           </SaveButton>
         </div>
-        {stored.localStoragePath && <BackupState />}
+        {stored.localStoragePath && <BackupState key={stored.localStoragePath} />}
       </SettingsCard>
     </>
   );
@@ -98,7 +101,7 @@ export function SyncSettingsSection() {
   const settings = useLoad(loadSyncSettings);
   return (
     <WhenLoaded query={settings} what="your sync settings">
-      {(stored) => <SyncSettingsForm stored={stored} />}
+      {(stored) => <SyncSettingsForm stored={stored} onSaved={settings.reload} />}
     </WhenLoaded>
   );
 }
