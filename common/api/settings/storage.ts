@@ -99,7 +99,11 @@ export const storageApi = {
   "GET /v1/byok/migrate": { access: "account", reply: reply<{ migration: ByokMigration | null }>() },
   "POST /v1/byok/migrate": { access: "account", body: z.object({}), reply: reply<{ total_count: number }>() },
 
-  "GET /v1/storage/": { access: "admin", audit: false, reply: reply<{ config: StorageConfig | null }>() },
+  "GET /v1/storage/": {
+    access: "admin",
+    audit: false,
+    reply: reply<{ config: StorageConfig | null; copies: BucketCopies | null }>(),
+  },
   "PUT /v1/storage/": { access: "admin", audit: "storage.connect", body: sharedBucket, reply: emptyReply },
   /** Without fields it tests the stored bucket. */
   "POST /v1/storage/test": {

@@ -11,7 +11,7 @@ import { hashToken } from "../auth/tokens.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createScheduler } from "../scheduler.ts";
-import { createBuckets } from "./buckets.ts";
+import { type BucketOwner, createBuckets } from "./buckets.ts";
 import { deleteObject, putObject } from "./s3.ts";
 
 const JOB = "bucket-copies";
@@ -62,8 +62,11 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
   const beginMigration = db.prepare("INSERT OR REPLACE INTO bucket_migrations VALUES (?, NULL)");
   const setMigrationError = db.prepare("UPDATE bucket_migrations SET error = ? WHERE bucket_id = ?");
   const countWaiting = db
-    .prepare<[string, number], number>(
-      "SELECT count(*) FROM bucket_copies WHERE account_id = ? AND bucket_id = ? AND changes > 0",
+    .prepare<[number], number>("SELECT count(*) FROM bucket_copies WHERE bucket_id = ? AND changes > 0")
+    .pluck();
+  const selectWaitingAccounts = db
+    .prepare<[number], string>(
+      "SELECT DISTINCT account_id FROM bucket_copies WHERE bucket_id = ? AND changes > 0",
     )
     .pluck();
   function setError(bucketId: number, error: string | null): void {
@@ -157,15 +160,16 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
     /** Copies all of the account's conversations into its own bucket. Answers how many they are. */
     startMigration: (accountId: string): number => startMigration(accountId),
 
-    /** How the copying into the account's own bucket goes; null without one. */
-    describe(accountId: string): BucketCopies | null {
-      const bucket = buckets.find(accountId);
-      return bucket ? { waiting: countWaiting.get(accountId, bucket.id) ?? 0, error: bucket.error } : null;
+    /** How the copying into the owner's bucket goes; null without one. */
+    describe(owner: BucketOwner): BucketCopies | null {
+      const bucket = buckets.find(owner);
+      return bucket ? { waiting: countWaiting.get(bucket.id) ?? 0, error: bucket.error } : null;
     },
 
     /** For a bucket that was mended: what waits goes at once. */
-    retry(accountId: string): void {
-      if (selectWaiting.get(accountId)) schedule(accountId);
+    retry(owner: BucketOwner): void {
+      const bucket = buckets.find(owner);
+      if (bucket) for (const accountId of selectWaitingAccounts.all(bucket.id)) schedule(accountId);
     },
 
     findMigration(accountId: string): ByokMigration | null {

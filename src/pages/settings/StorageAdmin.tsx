@@ -1,7 +1,7 @@
 /** The administrator's bucket, which gets copies of the conversations of all accounts without one of their own. */
 import { Cloud } from "lucide-react";
 import { useState } from "react";
-import type { StorageConfig } from "#common/api/settings/storage.ts";
+import type { BucketCopies, StorageConfig } from "#common/api/settings/storage.ts";
 import {
   Badge,
   Button,
@@ -16,6 +16,7 @@ import {
 } from "#ui/index.ts";
 import { loadSharedBucket, removeSharedBucket } from "./api.ts";
 import { ErrorLine, SettingsCard, SettingsPage, WhenLoaded } from "./parts/index.ts";
+import { CopyProgress } from "./storage/CopyProgress.tsx";
 import { StorageWizard } from "./storage/StorageWizard.tsx";
 import { HIDDEN_SECRET, RECOMMENDED_PROVIDER, STORAGE_PROVIDERS } from "./storage/storageProviders.ts";
 import { useConnectionTest } from "./storage/useConnectionTest.ts";
@@ -23,10 +24,12 @@ import "./storage/storage.css";
 
 function ConnectedBucket({
   config,
+  copies,
   onEdit,
   onRemove,
 }: {
   config: StorageConfig;
+  copies: BucketCopies | null;
   onEdit(): void;
   onRemove(): unknown;
 }) {
@@ -36,7 +39,8 @@ function ConnectedBucket({
     <SettingsCard
       title={
         <span className="row">
-          <StatusDot /> {name || "Custom storage"} connected
+          <StatusDot tone={copies?.error ? "danger" : "ok"} /> {name || "Custom storage"}{" "}
+          {copies?.error ? "is not working" : "connected"}
         </span>
       }
       actions={
@@ -54,6 +58,11 @@ function ConnectedBucket({
           ["Secret key", HIDDEN_SECRET],
         ]}
       />
+      {copies?.error && (
+        <Notice kind="error">
+          <CopyProgress copies={copies} />
+        </Notice>
+      )}
       {result?.ok && (
         <Notice kind="success" role="status">
           Connection successful — {result.latency_ms}ms round-trip latency
@@ -118,7 +127,8 @@ export default function StorageAdmin() {
   const removal = useSave(4000);
   const openWizard = () => setWizardOpen(true);
   const remove = async () => {
-    if (await removal.run(removeSharedBucket, "Remove failed.")) bucket.setData(null);
+    if (await removal.run(removeSharedBucket, "Remove failed."))
+      bucket.setData({ config: null, copies: null });
   };
   return (
     <SettingsPage
@@ -131,9 +141,9 @@ export default function StorageAdmin() {
         </Notice>
       )}
       <WhenLoaded query={bucket} what="the storage configuration">
-        {(config) =>
+        {({ config, copies }) =>
           config ? (
-            <ConnectedBucket config={config} onEdit={openWizard} onRemove={remove} />
+            <ConnectedBucket config={config} copies={copies} onEdit={openWizard} onRemove={remove} />
           ) : (
             <NoBucket onConnect={openWizard} />
           )

@@ -129,7 +129,7 @@ export const saveOwnBucket = (body: Body<"PUT /v1/auth/storage-config">) =>
 export const removeOwnBucket = () => call("PUT /v1/auth/storage-config");
 export const loadMigration = async () => (await call("GET /v1/byok/migrate")).migration;
 export const startMigration = () => call("POST /v1/byok/migrate", { body: {} });
-export const loadSharedBucket = async () => (await call("GET /v1/storage/")).config;
+export const loadSharedBucket = () => call("GET /v1/storage/");
 export const saveSharedBucket = (body: Body<"PUT /v1/storage/">) => call("PUT /v1/storage/", { body });
 export const testSharedBucket = (body: Body<"POST /v1/storage/test">) =>
   call("POST /v1/storage/test", { body });

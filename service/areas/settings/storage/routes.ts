@@ -41,12 +41,14 @@ export default defineRoutes(storageApi, ({ use }) => {
 
     "GET /v1/storage/": () => {
       const stored = buckets.describe(null);
-      if (!stored) return { config: null };
+      if (!stored) return { config: null, copies: null };
       const { provider, endpoint, bucket, region } = stored;
-      return { config: { provider, endpoint, bucket, ...(region && { region }) } };
+      const config = { provider, endpoint, bucket, ...(region && { region }) };
+      return { config, copies: copies.describe(null) };
     },
     "PUT /v1/storage/": ({ body }) => {
       buckets.save(null, toFields(body));
+      copies.retry(null);
       return {};
     },
     "POST /v1/storage/test": ({ body }) => {

@@ -112,6 +112,18 @@ test("a migration counts what it has really copied, and goes on after a failure"
   });
 });
 
+test("the administrator sees why copies fail, and a mended bucket gets them at once", async () => {
+  const { admin, member, shared, objectsIn } = await setUp();
+  const copies = async () => (await admin.get("/v1/storage/")).body.copies;
+  await admin.put("/v1/storage/", { ...shared, access_key_id: "wrong" });
+  await uploadConversation(member, { id: "his" });
+  expect(await objectsIn("shared")).toEqual({});
+  expect(await copies()).toEqual({ waiting: 1, error: "The bucket refused these credentials." });
+  await admin.put("/v1/storage/", shared);
+  expect(Object.keys(await objectsIn("shared"))).toEqual(["his.enc"]);
+  expect(await copies()).toEqual({ waiting: 0, error: null });
+});
+
 test("a bucket that refuses the service is not saved", async () => {
   const { admin, own, objectsIn } = await setUp();
   const save = async (more: object) => (await admin.put("/v1/auth/storage-config", { ...own, ...more })).body;

@@ -16,6 +16,7 @@ import { onSubmit } from "../../../lib/onSubmit.ts";
 import { loadOwnBucket, removeOwnBucket, saveOwnBucket } from "../api.ts";
 import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
 import { ByokMigrationPanel } from "./ByokMigrationPanel.tsx";
+import { CopyProgress } from "./CopyProgress.tsx";
 
 const CUSTOM_STORAGE_PROVIDERS = [
   ["cloudflare-r2", "Cloudflare R2"],
@@ -128,9 +129,6 @@ function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; re
   );
 }
 
-const describeWaiting = (count: number): string =>
-  count === 1 ? "1 conversation waits to be copied." : `${count} conversations wait to be copied.`;
-
 export function CustomStorageSection() {
   const bucket = useLoad(loadOwnBucket);
   return (
@@ -146,8 +144,7 @@ export function CustomStorageSection() {
                 kind={copies?.error ? "error" : "success"}
                 title={copies?.error ? "Custom storage is not working" : "Custom storage active"}
               >
-                {copies?.error && <p role="alert">{copies.error}</p>}
-                {copies && copies.waiting > 0 && <p>{describeWaiting(copies.waiting)}</p>}
+                <CopyProgress copies={copies} />
                 <p>Bucket: {stored.bucket}</p>
                 <p>Endpoint: {stored.endpoint}</p>
                 <p>Access key: {stored.accessKeyId}</p>
