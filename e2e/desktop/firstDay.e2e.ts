@@ -62,7 +62,6 @@ test("without an account: a question, its answer, its trace, and all of it again
   const computer = { name: "mara", env: vendorsAround() };
   const { page, crash, home } = await room.start(computer);
   await button(page, "Use Corvane without an account").click();
-  await button(page, "Chat").first().click();
   await page.getByLabel("Message Corvane").fill("Where do the grey geese go?");
   await page.keyboard.press("Enter");
   await button(page, "Connect a provider").click();
@@ -106,7 +105,7 @@ test("a locked credential store is named, on the first start and on a later one,
   await expect(page.getByRole("alert")).toContainText("Install or unlock a keychain service");
   await button(page, "Use Corvane without an account").click();
   await unlock();
-  await expect(page.getByText("No conversations found")).toBeVisible();
+  await expect(page.getByLabel("Message Corvane")).toBeVisible();
   const before = await identity();
 
   await lockKeyring();
@@ -118,7 +117,7 @@ test("a locked credential store is named, on the first start and on a later one,
   await expect(page.getByRole("alert")).toContainText("Corvane can't reach your keys");
   await button(page, "Try again").click();
   await unlock();
-  await expect(page.getByText("No conversations found")).toBeVisible();
+  await expect(page.getByLabel("Message Corvane")).toBeVisible();
   expect(await identity()).toEqual(before);
 });
 
@@ -260,7 +259,7 @@ test("a phrase is restored after a cancelled sign-in, and later from the setting
 
   const { page: other } = await room.start({ name: "ben" });
   await button(other, "Use Corvane without an account").click();
-  await expect(other.getByText("No conversations found")).toBeVisible();
+  await expect(other.getByLabel("Message Corvane")).toBeVisible();
   await other.evaluate("location.hash = '/vaults'");
   await restore(other);
   await expect(other.getByText("Your identity was restored.")).toBeVisible();

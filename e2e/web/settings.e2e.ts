@@ -34,7 +34,7 @@ test("every section stands without barriers, and fits a phone", async ({ page, s
   test.slow();
   await signUp(page, { vendors: ["openai"] });
   await page.goto("/app/settings");
-  await page.getByRole("switch", { name: "Advanced mode" }).click();
+  await page.getByRole("switch", { name: "Advanced features" }).click();
   for (const [address, text] of Object.entries(SECTIONS)) {
     await page.setViewportSize({ width: 1280, height: 860 });
     await page.goto(`/app/${address}`);
@@ -161,7 +161,7 @@ test("a new time zone takes the routines along, and their ratings show as intere
   const { run_id } = await callApi(page, "POST", `/v1/routines/${routine.id}/run-now`);
   await callApi(page, "POST", "/v1/routines/feedback", { run_id, signal: "thumbs_up" });
   await page.goto("/app/settings");
-  await page.getByRole("switch", { name: "Advanced mode" }).click();
+  await page.getByRole("switch", { name: "Advanced features" }).click();
   await page.goto("/app/advanced?tab=context");
   await button(page, "Clear all interest signals").click();
   await button(page, "Confirm clear").click();

@@ -46,6 +46,8 @@ export function Onboarding({
     attempt(async () => {
       setSignInUnavailable(false);
       await identityBridge.createSilent();
+      // There is nothing to look up yet: a newcomer begins with a question. A link's page comes first.
+      if (!window.location.hash) window.location.hash = "#/chat";
       onIdentityReady();
     });
 

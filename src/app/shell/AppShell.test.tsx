@@ -221,12 +221,17 @@ describe("the inspector", () => {
 });
 
 it("says when the connection is gone", async () => {
-  const online = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
-  onTestFinished(() => online.mockRestore());
+  const reach = globalThis.fetch;
+  const restore = () => {
+    globalThis.fetch = reach;
+  };
+  onTestFinished(restore);
   open("/app/chat");
+  globalThis.fetch = () => Promise.reject(new TypeError("Failed to fetch"));
+  window.dispatchEvent(new Event("offline"));
   await press("Retry");
   await screen.findByText(/The connection is still unavailable\./);
-  online.mockReturnValue(true);
+  restore();
   await press("Retry");
   await waitFor(() => expect(document.getElementById("offline-banner")).toBeNull());
 });

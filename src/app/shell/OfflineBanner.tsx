@@ -1,7 +1,7 @@
 /** Says so while there is no connection: to any network, or to the service. */
 import { useState } from "react";
 import { LinkButton, Notice } from "#ui/index.ts";
-import { isOnline, tryConnection } from "../../lib/api/connection.ts";
+import { hasNetwork, isOnline, tryConnection } from "../../lib/api/connection.ts";
 import { offlineBannerId, useOnlineStatus } from "../../lib/preferences/useBrowser.ts";
 
 export const OfflineBanner = () => !useOnlineStatus() && <OfflineNotice />;
@@ -15,7 +15,7 @@ function OfflineNotice() {
   return (
     <div className="app__offline" id={offlineBannerId} role="status">
       <Notice kind="warning" action={<LinkButton onClick={() => void retry()}>Retry</LinkButton>}>
-        {navigator.onLine === false ? "You are offline. " : "Corvane can't be reached. "}
+        {hasNetwork() ? "Corvane can't be reached. " : "You are offline. "}
         Messages cannot be sent until the connection returns.
         {retried && " The connection is still unavailable."}
       </Notice>

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { createApiClient } from "./client.ts";
 import { isOnline } from "./connection.ts";
 
@@ -49,4 +49,23 @@ it("without any answer the connection counts as lost, until the service itself a
   expect([isOnline(), back.mock.calls.length]).toEqual([false, 0]);
   await vi.advanceTimersByTimeAsync(4_000);
   expect([isOnline(), back.mock.calls.length]).toEqual([true, 1]);
+});
+
+it("a service on this computer is there without a network, and one elsewhere is not", () => {
+  vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
+  const named = document.createElement("meta");
+  named.name = "corvane-api";
+  onTestFinished(() => {
+    named.remove();
+    vi.restoreAllMocks();
+  });
+  expect(isOnline()).toBe(true);
+  document.head.append(named);
+  for (const [address, isThere] of [
+    ["http://127.0.0.1:4000/api", true],
+    ["https://corvane.example.org/api", false],
+  ] as const) {
+    named.content = address;
+    expect(isOnline(), address).toBe(isThere);
+  }
 });

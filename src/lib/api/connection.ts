@@ -12,7 +12,15 @@ const PAUSES_MS = [700, 2_000, 4_000, 8_000, 15_000] as const;
 
 export const connectionStore = createStore<{ isLost: boolean }>(() => ({ isLost: false }));
 
-export const isOnline = (): boolean => navigator.onLine !== false && !connectionStore.getState().isLost;
+/** A service on this computer needs no network, so its user can ask a local model on a train. */
+function isServiceHere(): boolean {
+  const { hostname } = new URL(resolveApiBase(), window.location.href);
+  return hostname === "localhost" || hostname === "127.0.0.1" || hostname === "[::1]";
+}
+
+export const hasNetwork = (): boolean => navigator.onLine !== false || isServiceHere();
+
+export const isOnline = (): boolean => hasNetwork() && !connectionStore.getState().isLost;
 
 /** Settles after some time, or as soon as there is a connection again, one of the window's `events` comes or `signal` aborts. */
 export function nextChance(
@@ -72,6 +80,11 @@ export function doubtConnection(): void {
   watch = Symbol("watch");
   void watchUntilAnswered(watch);
 }
+
+// What the browser takes for a lost network may be none for a service on this computer: its answer decides.
+globalThis.window?.addEventListener("offline", () => {
+  if (isServiceHere()) doubtConnection();
+});
 
 /** Begins anew, for tests: they share one page, and what an earlier one has lost is of no matter to the next. */
 export function trustConnection(): void {

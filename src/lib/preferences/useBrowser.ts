@@ -1,7 +1,7 @@
 /** What the browser says about its window and its network, followed live. */
 import { useCallback, useSyncExternalStore } from "react";
 import { useStore } from "zustand";
-import { connectionStore } from "../api/connection.ts";
+import { connectionStore, hasNetwork } from "../api/connection.ts";
 
 function useWindowValue<T>(events: readonly string[], read: () => T): T {
   const subscribe = useCallback(
@@ -17,7 +17,6 @@ function useWindowValue<T>(events: readonly string[], read: () => T): T {
 }
 
 const NETWORK_EVENTS = ["online", "offline"] as const;
-const hasNetwork = () => navigator.onLine !== false;
 
 /** False without a network, and while the service does not answer. */
 export function useOnlineStatus(): boolean {

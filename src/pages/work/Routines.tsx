@@ -57,7 +57,7 @@ export default function Routines() {
 
   const links = (
     <p className="row">
-      <Link to="/app/agents">Agents & Wsp/3 Realm →</Link>
+      <Link to="/app/agents">Agents →</Link>
       <Link to="/app/help/page-routines" target="_blank" rel="noopener noreferrer">
         Learn more →
       </Link>
@@ -85,7 +85,9 @@ export default function Routines() {
           title="No routines yet."
           text={
             <>
-              Create one with: <code>dw routine new @me/my-routine</code>, then import it here.
+              Install one from the <Link to="/app/marketplace">Marketplace</Link>, begin with{" "}
+              <Link to="/app/help/page-routines">an example</Link>, or create one with:{" "}
+              <code>dw routine new @me/my-routine</code>, then import it here.
             </>
           }
         />

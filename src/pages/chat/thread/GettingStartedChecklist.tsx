@@ -1,5 +1,6 @@
-/** A new account's first steps, with those ticked that it has taken. */
+/** A new account's first steps, with those ticked that it has taken; the others lead to where they are taken. */
 import { Circle, CircleCheck, X } from "lucide-react";
+import { Link } from "react-router";
 import { IconButton, SvgIcon } from "#ui/index.ts";
 import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
 import { GETTING_STARTED_ITEMS } from "./ChatEmptyState.tsx";
@@ -25,10 +26,10 @@ export function GettingStartedChecklist({
       <IconButton label="Close the getting-started list" icon={X} onClick={onClose} />
       {!allSet && !isMobile && (
         <ul className="row note">
-          {GETTING_STARTED_ITEMS.map(({ id, label }) => (
+          {GETTING_STARTED_ITEMS.map(({ id, label, path }) => (
             <li key={id}>
               <SvgIcon of={items[id] ? CircleCheck : Circle} small />
-              {label}
+              {path && !items[id] ? <Link to={path}>{label}</Link> : label}
               <span className="unseen">{items[id] ? ", done" : ", not done"}</span>
             </li>
           ))}

@@ -33,9 +33,9 @@ function AdvancedModeCard() {
   const { showAdvanced, setShowAdvanced } = useUserMode();
   return (
     <SettingsCard
-      title="Advanced mode"
-      hint="Unlock bring-your-own-key, bring-your-own-storage, spend analytics, and budget controls. Turn this off to keep the interface simple."
-      actions={<Switch aria-label="Advanced mode" checked={showAdvanced} onChange={setShowAdvanced} />}
+      title="Advanced features"
+      hint="Adds Routines to the sidebar, Rules to the Library, and Usage, Advanced and Team to the account menu. Turn them off to keep the interface simple."
+      actions={<Switch aria-label="Advanced features" checked={showAdvanced} onChange={setShowAdvanced} />}
     />
   );
 }

@@ -12,7 +12,7 @@ import { ErrorLine, SettingsCard } from "../parts/index.ts";
 const MODE_SCOPES = [
   { value: "inherit", label: "Inherit", description: "Follows your account mode setting" },
   { value: "simple", label: "Simple", description: "Least-privilege — advanced params ignored" },
-  { value: "advanced", label: "Advanced", description: "Full control (requires Advanced account mode)" },
+  { value: "advanced", label: "Advanced", description: "Full control (requires Advanced features)" },
 ] as const;
 
 const EMPTY_FORM = { label: "", scope: "inherit" as ModeScope, days: "" };
