@@ -46,6 +46,7 @@ test("without the service the frame, its pages and the last conversation open, a
   await signUp(page, { vendors: ["mistral"] });
   await askInChat(page, "What is a quay?");
   await untilKept(page, page.url());
+  await expect(nav(page).getByRole("link", { name: "What is a quay?" })).toBeVisible();
   await service.stop();
 
   await page.reload();

@@ -68,6 +68,16 @@ it("does not replace favourites that it has not loaded", async () => {
   expect(result.current.favorites).toHaveLength(1);
 });
 
+it("has its models as soon as the service runs, also on a page that was open before", async () => {
+  const service = fakeService({ "GET /v1/models": 503, "GET /v1/account/preferences": {} });
+  const { result } = renderHook(() => useModelPreferences());
+  await waitFor(() => expect(result.current.loading).toBe(false));
+  expect(result.current.availableModels).toEqual([]);
+  service.answers["GET /v1/models"] = { models: [{ vendor: "ollama", model_id: "small" }] };
+  act(() => void window.dispatchEvent(new Event("online")));
+  await waitFor(() => expect(result.current.availableModels).toHaveLength(1));
+});
+
 it("takes the account's mode on a browser that has made no choice of its own", async () => {
   authStore.setState({ user: null });
   const service = fakeService({ "GET /v1/prefs": { prefs: { user_mode: "advanced" } } });

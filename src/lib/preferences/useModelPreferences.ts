@@ -48,17 +48,20 @@ export function useModelPreferences() {
   }, []);
 
   useEffect(() => {
-    let mounted = true;
-    const models = callModels("GET /v1/models").catch(() => undefined);
-    void Promise.all([models, loadChoices()]).then(([loadedCatalog, loadedChoices]) => {
-      if (!mounted) return;
+    const page = new AbortController();
+    async function load() {
+      const models = callModels("GET /v1/models").catch(() => undefined);
+      const [loadedCatalog, loadedChoices] = await Promise.all([models, loadChoices()]);
+      if (page.signal.aborted) return;
       setCatalog(loadedCatalog ?? {});
       learn(loadedChoices);
       setLoading(false);
-    });
-    return () => {
-      mounted = false;
-    };
+      // A page can be open before its service runs, and must not stay without models then.
+      if (!loadedCatalog || !loadedChoices)
+        window.addEventListener("online", () => void load(), { once: true, signal: page.signal });
+    }
+    void load();
+    return () => page.abort();
   }, [learn]);
 
   /** Shows the change at once. What the service refuses does not stay on the screen. */
