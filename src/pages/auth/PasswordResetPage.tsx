@@ -125,6 +125,9 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
           Reset password
         </Button>
       </form>
+      <p className="entry__after note">
+        <Link to="/password-reset">Ask for a new link</Link>
+      </p>
     </>
   );
 }

@@ -45,3 +45,16 @@ test.each([
   await syncVendorKeysFromServer();
   expect(getVendorKeys()).toEqual(left);
 });
+
+test("a link that comes too late says so, and leads to a new one", async () => {
+  const { account, cloud } = await startTestService();
+  await account.post("/v1/auth/password-reset/request", { email: account.email });
+  const link = cloud.lastLink();
+  cloud.clock.now += 31 * 60_000;
+  renderPage(<PasswordResetPage />, { at: link, path: "/password-reset" });
+  await userEvent.type(await screen.findByLabelText(/^New password/), PASSWORD);
+  await userEvent.type(screen.getByLabelText(/^Confirm/), `${PASSWORD}{Enter}`);
+  await screen.findByText("This link is not valid any more. Ask for a new one.");
+  await userEvent.click(screen.getByRole("link", { name: "Ask for a new link" }));
+  await screen.findByRole("button", { name: "Send reset link" });
+});
