@@ -9,6 +9,8 @@ export interface SpaceSummary {
   readonly name: string;
   readonly type: string;
   readonly role: string;
+  /** Whether the user may write in the space's rooms. */
+  readonly may_write: boolean;
   readonly room_count: number;
 }
 

@@ -51,3 +51,22 @@ test("whoever is removed from a space learns it in the open room", async () => {
   await act(async () => streams[0]?.onerror?.(new Event("error")));
   await screen.findByText("Space not found");
 });
+
+test("who may only read a room finds no field to write in, until their role changes", async () => {
+  const { account, cloud, signInAs } = await startTestService();
+  const { team } = (await account.post("/v1/teams", { name: "Library" })).body;
+  const [room] = (await account.get(`/v1/rooms/spaces/${team.id}/rooms`)).body.rooms;
+  const ben = await register(cloud, "ben@example.org");
+  cloud.use(createAccountPeople).members.add(team.id, ben.id, "viewer");
+  await signInAs(ben);
+  const show = () => renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
+  const { unmount } = show();
+  await screen.findByText("You can read here, but not write.");
+  for (const role of ["textbox", "button"] as const)
+    expect(screen.queryByRole(role, { name: /Message|Send|New room|Mode/ })).toBeNull();
+  unmount();
+
+  cloud.use(createAccountPeople).members.changeRole(account.id, team.id, ben.id, "member");
+  show();
+  await screen.findByLabelText("Message");
+});

@@ -22,7 +22,7 @@ async function loadSpace(spaceId: string) {
   return { space: spaces.find(({ id }) => id === spaceId), rooms };
 }
 
-/** Loads the list again when somebody has added a room or changed a mode. Every room's stream tells of it. */
+/** Loads the list again when somebody has added a room or changed a mode or a role. Every room's stream tells of it. */
 function RoomListFollower({ roomId, onChange }: { roomId: string; onChange(): Promise<void> }) {
   const catchUp = useCatchUp(onChange);
   useEventStream<RoomActivityEvent>(activityUrl(roomId), (event) => {
@@ -52,6 +52,7 @@ export default function RoomDetail() {
     );
 
   const room = data?.rooms.find(({ id }) => id === roomId);
+  const mayWrite = data?.space?.may_write ?? false;
   const heardRoom = room ?? data?.rooms[0];
   const setRooms = (change: (rooms: Room[]) => Room[]) =>
     setData((shown) => ({ ...shown, rooms: change(shown.rooms) }));
@@ -79,9 +80,11 @@ export default function RoomDetail() {
                 </li>
               ))}
             </ul>
-            <Button variant="quiet" small onClick={() => setCreating(true)}>
-              <SvgIcon of={Plus} small /> New room
-            </Button>
+            {mayWrite && (
+              <Button variant="quiet" small onClick={() => setCreating(true)}>
+                <SvgIcon of={Plus} small /> New room
+              </Button>
+            )}
             <Button
               variant="quiet"
               small
@@ -100,6 +103,7 @@ export default function RoomDetail() {
         <RoomView
           key={room.id}
           room={room}
+          mayWrite={mayWrite}
           spacePath={`/app/rooms/${spaceId}`}
           onModeChange={(mode) =>
             setRooms((rooms) => rooms.map((one) => (one.id === room.id ? { ...one, mode } : one)))

@@ -1,5 +1,7 @@
 import { fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
+import { createBlocks } from "#service/areas/people/whiteboards/blocks.ts";
+import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import Whiteboard from "./Whiteboard.tsx";
@@ -31,4 +33,35 @@ test("a title that could not be saved stays, and the last of two quick ones is s
   rename("Spring tide");
   answer();
   await expect.poll(read).toBe("Spring tide");
+});
+
+test("a viewer can type nowhere on a whiteboard", async () => {
+  const { account, cloud, signInAs } = await startTestService();
+  const { id } = (await account.post("/v1/whiteboards", { title: "Tide" })).body;
+  const blocks = [
+    { id: "a", type: "sticky", text: "Ebb" },
+    { id: "b", type: "bullet", items: ["Flood"] },
+    { id: "c", type: "heading", text: "Moon" },
+    { id: "d", type: "code", code: "1" },
+    { id: "e", type: "ai", prompt: "Why?" },
+    { id: "f", type: "comment", comments: [{ text: "Because" }] },
+    { id: "g", type: "ref", label: "Chart" },
+  ];
+  const ben = await register(cloud, "ben@example.org");
+  await ben.post("/v1/whiteboards/join", (await account.post(`/v1/whiteboards/${id}/invite`)).body);
+  await account.patch(`/v1/whiteboards/${id}/participants/${ben.id}`, { role: "viewer" });
+  const stored = cloud.use(createBlocks).open(id);
+  for (const data of blocks) stored.apply({ type: "object_update", object_id: data.id, data });
+  stored.save();
+  await signInAs(ben);
+  renderPage(<Whiteboard />, { at: `/${id}`, path: ":id" });
+  await screen.findByText("You can view this whiteboard, but not change it.");
+  const fields = await screen.findAllByRole("textbox");
+  expect(fields).toHaveLength(1 + blocks.length - 1);
+  for (const field of fields)
+    expect([
+      field.getAttribute("contenteditable") === "false",
+      (field as HTMLInputElement).readOnly,
+    ]).toContain(true);
+  expect(screen.queryByRole("button", { name: /Delete|Sticky|Post|Ask|Yellow|Invite/ })).toBeNull();
 });

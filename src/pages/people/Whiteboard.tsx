@@ -3,6 +3,7 @@ import { X } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { Link, useParams } from "react-router";
 import { useStore } from "zustand";
+import type { WhiteboardRole } from "#common/people/whiteboards.ts";
 import { pluralize } from "#common/text.ts";
 import {
   AlertLine,
@@ -52,6 +53,11 @@ function OpenWhiteboard({ id }: { id: string }) {
     board.preload(loaded.blocks);
     return loaded;
   });
+  const isReadOnly = data !== undefined && (data.my_role === "viewer" || data.status !== "active");
+  const setRole = useCallback(
+    (my_role: WhiteboardRole) => setData((shown) => ({ ...shown, my_role })),
+    [setData],
+  );
   const refusal = useStore(board.store, (state) => state.refusal);
   const saveProblem = useStore(board.store, (state) => state.saveProblem);
   const isGone = useStore(board.store, (state) => state.isRemoved) || failureCode(error) === "NOT_FOUND";
@@ -75,6 +81,11 @@ function OpenWhiteboard({ id }: { id: string }) {
       disconnect();
     };
   }, [board, isGone]);
+
+  useEffect(() => {
+    // The reason may be a right that has ended.
+    if (refusal) void reload();
+  }, [refusal, reload]);
 
   async function rename(text: string) {
     const title = text.trim() || UNTITLED;
@@ -103,18 +114,19 @@ function OpenWhiteboard({ id }: { id: string }) {
           <EditableText
             label="Title"
             value={data?.title ?? UNTITLED}
-            readOnly={!data}
+            readOnly={!data || isReadOnly}
             waitsForBlur
             onCommit={rename}
           />
         </h1>
         <Presence board={board} />
         {data && data.status !== "active" && <Badge>Archived</Badge>}
+        {isReadOnly && <span className="note">You can view this whiteboard, but not change it.</span>}
       </header>
       <div className="board__notices">
         <QueryError error={error} what="the whiteboard" onRetry={reload} />
         {saveProblem && <AlertLine>{saveProblem}</AlertLine>}
-        <DeletedBlocks board={board} />
+        {!isReadOnly && <DeletedBlocks board={board} />}
         {refusal && <AlertLine onDismiss={board.clearRefusal}>{refusal}</AlertLine>}
         {renameError && <AlertLine onRetry={() => rename(data?.title ?? "")}>{renameError}</AlertLine>}
         {inviteLink && (
@@ -133,11 +145,12 @@ function OpenWhiteboard({ id }: { id: string }) {
       </div>
       <div className="board__main">
         <ContextLayersPanel isRaw={isRaw} onRawChange={setRaw} />
-        <BlockArea board={board} ask={ask} isLoading={loading} />
+        <BlockArea board={board} isReadOnly={isReadOnly} ask={ask} isLoading={loading && !data} />
       </div>
       <ParticipantsPanel
         boardId={id}
         loadedRole={data?.my_role ?? "viewer"}
+        onRole={setRole}
         onInvite={() => createInviteLink(id).then(setInviteLink)}
       />
     </div>

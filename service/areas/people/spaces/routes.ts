@@ -2,7 +2,7 @@
 
 import { spacesApi } from "#common/api/spaces.ts";
 import { oneOf } from "#common/normalise.ts";
-import { ROLES, type Space } from "#node/people/members.ts";
+import { RIGHT_OF_ROLE, ROLES, type Space } from "#node/people/members.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
@@ -18,6 +18,7 @@ export default defineRoutes(spacesApi, ({ use }) => {
     name,
     type,
     role,
+    may_write: RIGHT_OF_ROLE[role] !== "read",
     room_count: rooms.listOfSpace(id).length,
   });
   const noSuchMember = () => notFound("This person is not a member.");

@@ -133,7 +133,7 @@ test("without a key or a local model a run fails and says how to give one", asyn
   });
 });
 
-test("the daily limit pauses a schedule until the next day", async () => {
+test("the daily limit pauses a schedule until the next day, and its owner is told once", async () => {
   const { cloud, vendors, runDueAt } = await startWorkScene();
   const ada = await runDueAt("2031-05-05T10:30:00Z");
   await ada.put("/v1/account/spend-limits", {
@@ -160,15 +160,20 @@ test("the daily limit pauses a schedule until the next day", async () => {
   } as const;
   cloud.use(createCalls).book({ ...call, accountId, costUsd: 1 });
 
-  expect(await overviewOf(await runDueAt("2031-05-05T11:00:00Z"))).toMatchObject({
-    runs: [],
-    circuitBreakers: { status: "tripped" },
-  });
-  const byHand = await (await runDueAt("2031-05-05T11:30:00Z")).post("/v1/agents/run", run);
+  const isStopped = { status: "failed", output: expect.stringContaining("limit of $1") };
+  for (const hour of ["11", "12"])
+    expect(await overviewOf(await runDueAt(`2031-05-05T${hour}:00:00Z`))).toMatchObject({
+      runs: [isStopped],
+      circuitBreakers: { status: "tripped" },
+    });
+  const { notifications } = (await ada.get("/v1/notifications")).body;
+  expect(notifications.filter(({ title }: { title: string }) => title === "A failed")).toHaveLength(1);
+  const byHand = await (await runDueAt("2031-05-05T12:30:00Z")).post("/v1/agents/run", run);
   expect(byHand.body).toMatchObject({ status: "failed", output: expect.stringContaining("limit") });
   expect((await overviewOf(await runDueAt("2031-05-06T00:00:00Z"))).runs).toMatchObject([
     { status: "completed" },
     { status: "failed" },
+    isStopped,
   ]);
   expect(vendors.questions).toHaveLength(1);
 });

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { AgentChange, AgentDefinition, AgentFields, CircuitBreakers } from "#common/api/work/agents.ts";
 import { roundUsd } from "#common/figures.ts";
+import { startOfDay } from "#common/periods.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest } from "../../../errors.ts";
 import { parsePin } from "../../../services/assistant/models.ts";
@@ -34,7 +35,7 @@ const scheduleOf = ({ scheduleCron, scheduleTz }: AgentFields) =>
   scheduleCron ? { cron: scheduleCron, timezone: scheduleTz ?? "UTC" } : undefined;
 
 export function createSavedAgents(context: ServiceContext) {
-  const { db, use } = context;
+  const { db, now, use } = context;
   const [records, budgets, tools] = [use(createRecords), use(createBudgets), use(createWorkTools)];
   const [runs, runStore, jobs] = [use(createAgentRuns), use(createRunStore), createCronJobs(context, KIND)];
 
@@ -84,6 +85,19 @@ export function createSavedAgents(context: ServiceContext) {
   const run = (accountId: string, agent: SavedAgent, startedBy: StoredRun["startedBy"]) =>
     runs.start({ accountId, agent, goal: "" }, startedBy);
 
+  /** The day's first run above the daily limit fails, which its owner is told. More of the same would only be noise. */
+  function isKnownToBeStopped(accountId: string, id: string): boolean {
+    if (readDailyBudget(accountId).status !== "tripped") return false;
+    const last = runStore
+      .listLatest(accountId, -1)
+      .find(({ agent, startedBy }) => agent.id === id && startedBy === "schedule");
+    return (
+      last?.status === "failed" &&
+      last.modelsUsed.length === 0 &&
+      Date.parse(last.createdAt) >= startOfDay(now())
+    );
+  }
+
   jobs.handle(async (accountId, id) => {
     const agent = find(accountId, id);
     if (!agent) return;
@@ -92,7 +106,7 @@ export function createSavedAgents(context: ServiceContext) {
     const isBusy = (["running", "awaiting_approval"] as const)
       .flatMap((status) => runStore.listByStatus(accountId, status))
       .some((open) => open.agent.id === id && open.startedBy === "schedule");
-    if (!isBusy && readDailyBudget(accountId).status !== "tripped") await run(accountId, agent, "schedule");
+    if (!isBusy && !isKnownToBeStopped(accountId, id)) await run(accountId, agent, "schedule");
   });
 
   return {

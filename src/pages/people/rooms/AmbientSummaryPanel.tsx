@@ -5,7 +5,7 @@ import { QueryError } from "../../../components/QueryError.tsx";
 import { formatClock } from "../parts/texts.ts";
 import { loadSummary, refreshSummary } from "./api.ts";
 
-export function AmbientSummaryPanel({ roomId }: { roomId: string }) {
+export function AmbientSummaryPanel({ roomId, mayWrite }: { roomId: string; mayWrite: boolean }) {
   const { data, error, loading, reload, setData } = useLoad(() => loadSummary(roomId), { key: roomId });
   const updating = useAction();
   const refresh = () =>
@@ -18,9 +18,11 @@ export function AmbientSummaryPanel({ roomId }: { roomId: string }) {
       <CardHeader
         title="Ambient Summary"
         actions={
-          <Button small busy={updating.busy && "Updating..."} onClick={refresh}>
-            Refresh
-          </Button>
+          mayWrite && (
+            <Button small busy={updating.busy && "Updating..."} onClick={refresh}>
+              Refresh
+            </Button>
+          )
         }
       />
       <div className="flow room-panel__content">
@@ -30,9 +32,11 @@ export function AmbientSummaryPanel({ roomId }: { roomId: string }) {
         {data && !data.synthesis && (
           <>
             <p className="note">No ambient summary yet.</p>
-            <Button small disabled={updating.busy} onClick={refresh}>
-              Generate now
-            </Button>
+            {mayWrite && (
+              <Button small disabled={updating.busy} onClick={refresh}>
+                Generate now
+              </Button>
+            )}
           </>
         )}
         {data?.synthesis && <p className="people-text">{data.synthesis}</p>}

@@ -63,10 +63,12 @@ function RoomModeSwitcher({ room, onSwitched }: { room: Room; onSwitched(mode: R
 
 export function RoomView({
   room,
+  mayWrite,
   spacePath,
   onModeChange,
 }: {
   room: Room;
+  mayWrite: boolean;
   spacePath: string;
   onModeChange(mode: RoomMode): void;
 }) {
@@ -138,12 +140,14 @@ export function RoomView({
           {renderToggle("Aside", Lock)}
           {renderToggle("Ambient", Zap)}
           {hasCanvas(room.mode) && renderToggle("Whiteboard", StickyNote)}
-          <Chip aria-expanded={showsModes} onClick={() => setShowsModes(!showsModes)}>
-            Mode
-          </Chip>
+          {mayWrite && (
+            <Chip aria-expanded={showsModes} onClick={() => setShowsModes(!showsModes)}>
+              Mode
+            </Chip>
+          )}
         </div>
       </header>
-      {showsModes && <RoomModeSwitcher room={room} onSwitched={switchMode} />}
+      {showsModes && mayWrite && <RoomModeSwitcher room={room} onSwitched={switchMode} />}
       <div className="room__body" data-panel={panel}>
         <div className="room__talk">
           {shown ? (
@@ -157,13 +161,23 @@ export function RoomView({
               )}
             </div>
           )}
-          <RoomComposer room={room} onEntry={append} />
+          {mayWrite ? (
+            <RoomComposer room={room} onEntry={append} />
+          ) : (
+            <p className="note room__composer">You can read here, but not write.</p>
+          )}
         </div>
         {panel === "Aside" && <PrivateAsidePanel roomId={room.id} entries={shown ?? []} />}
-        {panel === "Ambient" && <AmbientSummaryPanel roomId={room.id} />}
+        {panel === "Ambient" && <AmbientSummaryPanel roomId={room.id} mayWrite={mayWrite} />}
         {panel === "Whiteboard" && shown && (
           <Suspense fallback={<LoadingState label="Loading whiteboard…" />}>
-            <WhiteboardPanel roomId={room.id} entries={shown} onEntries={append} onMoved={keepPositions} />
+            <WhiteboardPanel
+              roomId={room.id}
+              entries={shown}
+              mayWrite={mayWrite}
+              onEntries={append}
+              onMoved={keepPositions}
+            />
           </Suspense>
         )}
       </div>

@@ -40,9 +40,9 @@ export const ROOM_MODE_LOOKS: Record<RoomMode, Look & { description: string }> =
 
 export const hasCanvas = (mode: RoomMode): boolean => mode === "planning" || mode === "brainstorm";
 
-/** What changes the space's list of rooms and no entry. */
+/** What changes the space's list of rooms, or what the user may do there, and no entry. */
 export const isOfSpace = ({ kind }: RoomActivityEvent): boolean =>
-  kind === "new room" || kind.startsWith("mode changed");
+  kind === "new room" || kind === "role changed" || kind.startsWith("mode changed");
 
 export const ROOM_ENTRY_LABELS = new Map<string, Look>([
   ["synthesis", { label: "Synthesis", icon: Bot }],

@@ -42,6 +42,7 @@ const BLOCK_KINDS = new Map<
 
 interface BlockAreaProps {
   board: LiveBoard;
+  isReadOnly: boolean;
   ask: BlockProps["ask"];
 }
 
@@ -51,7 +52,7 @@ interface BlockItemProps extends BlockAreaProps {
   takesFocus: boolean;
 }
 
-const Block = memo(function Block({ block, board, ask, takesFocus }: BlockItemProps) {
+const Block = memo(function Block({ block, board, isReadOnly, ask, takesFocus }: BlockItemProps) {
   const kind = BLOCK_KINDS.get(block.type);
   const box = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -63,16 +64,19 @@ const Block = memo(function Block({ block, board, ask, takesFocus }: BlockItemPr
     <div className="board-block" ref={box}>
       <kind.Editor
         block={block}
+        isReadOnly={isReadOnly}
         ask={ask}
         onChange={(fields, seen) => board.update(block.id, fields, seen)}
         onDelete={remove}
       />
-      <IconButton
-        className="board-block__delete"
-        label={`Delete block: ${kind.label}`}
-        icon={X}
-        onClick={remove}
-      />
+      {!isReadOnly && (
+        <IconButton
+          className="board-block__delete"
+          label={`Delete block: ${kind.label}`}
+          icon={X}
+          onClick={remove}
+        />
+      )}
     </div>
   );
 });
@@ -95,7 +99,7 @@ function BlockPalette({ board, onAdd }: { board: LiveBoard; onAdd(id: string): v
   );
 }
 
-export function BlockArea({ board, ask, isLoading }: BlockAreaProps & { isLoading: boolean }) {
+export function BlockArea({ board, isReadOnly, ask, isLoading }: BlockAreaProps & { isLoading: boolean }) {
   const blocks = useStore(board.store, (state) => state.blocks);
   const [addedId, setAddedId] = useState("");
   return (
@@ -108,13 +112,20 @@ export function BlockArea({ board, ask, isLoading }: BlockAreaProps & { isLoadin
             <EmptyPanel
               icon={Presentation}
               title="Empty whiteboard"
-              text="Add blocks below to get started."
+              text={isReadOnly ? "" : "Add blocks below to get started."}
             />
           ))}
         {blocks.map((block) => (
-          <Block key={block.id} block={block} board={board} ask={ask} takesFocus={block.id === addedId} />
+          <Block
+            key={block.id}
+            block={block}
+            board={board}
+            isReadOnly={isReadOnly}
+            ask={ask}
+            takesFocus={block.id === addedId}
+          />
         ))}
-        <BlockPalette board={board} onAdd={setAddedId} />
+        {!isReadOnly && !isLoading && <BlockPalette board={board} onAdd={setAddedId} />}
       </div>
       <RemoteCursors board={board} />
     </div>

@@ -19,10 +19,12 @@ export interface ParticipantsPanelProps {
   boardId: string;
   /** Holds until the list names a newer one. */
   loadedRole: WhiteboardRole;
+  /** Reports the user's own role, which others can change while the page is open. */
+  onRole(role: WhiteboardRole): void;
   onInvite(): Promise<unknown>;
 }
 
-export function ParticipantsPanel({ boardId, loadedRole, onInvite }: ParticipantsPanelProps) {
+export function ParticipantsPanel({ boardId, loadedRole, onRole, onInvite }: ParticipantsPanelProps) {
   const { data: people, error, reload } = useLoad(() => listParticipants(boardId), { key: boardId });
   const ownId = authStore((state) => state.user?.id);
   const [isExpanded, setExpanded] = useState(false);
@@ -35,6 +37,10 @@ export function ParticipantsPanel({ boardId, loadedRole, onInvite }: Participant
       clearInterval(heartbeat);
     };
   }, [boardId, reload]);
+  const ownRole = people?.find(({ user_id }) => user_id === ownId)?.role;
+  useEffect(() => {
+    if (ownRole) onRole(ownRole);
+  }, [ownRole, onRole]);
 
   if (!people)
     return (
@@ -47,9 +53,7 @@ export function ParticipantsPanel({ boardId, loadedRole, onInvite }: Participant
       </aside>
     );
 
-  const mayManage = ["owner", "editor"].includes(
-    people.find(({ user_id }) => user_id === ownId)?.role ?? loadedRole,
-  );
+  const mayManage = ["owner", "editor"].includes(ownRole ?? loadedRole);
   function follow(request: Promise<unknown>) {
     setOpenId(undefined);
     void request.catch((failure) => notifyToast(errorText(failure))).then(reload);

@@ -30,12 +30,13 @@ const DARK_CANVAS = { appState: { viewBackgroundColor: "#16161a", currentItemStr
 export interface WhiteboardPanelProps {
   roomId: string;
   entries: readonly RoomEntry[];
+  mayWrite: boolean;
   onEntries(...entries: RoomEntry[]): void;
   onMoved(positions: CanvasPositions): void;
 }
 
 export default function WhiteboardPanel(props: WhiteboardPanelProps) {
-  const { roomId, entries, onEntries } = props;
+  const { roomId, entries, mayWrite, onEntries } = props;
   const [canvas, setCanvas] = useState<ExcalidrawImperativeAPI>();
   const [isReady, setReady] = useState(false);
   const [isDark] = useState(() => getComputedStyle(document.documentElement).colorScheme === "dark");
@@ -100,14 +101,20 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   return (
     <aside className="room-panel room-panel--canvas" aria-label="Whiteboard" aria-busy={!isReady}>
       <div className="row">
-        <p className="note">Whiteboard — drag notes, synthesize when ready</p>
-        <ActionButton busyLabel="Synthesizing…" action={() => synthesizeBoard(roomId).then(onEntries)}>
-          Synthesize board
-        </ActionButton>
-        <ActionButton busyLabel="Extracting…" action={extract}>
-          Extract decisions
-        </ActionButton>
-        <p className="note">What you draw or write here yourself stays in this browser.</p>
+        {mayWrite ? (
+          <>
+            <p className="note">Whiteboard — drag notes, synthesize when ready</p>
+            <ActionButton busyLabel="Synthesizing…" action={() => synthesizeBoard(roomId).then(onEntries)}>
+              Synthesize board
+            </ActionButton>
+            <ActionButton busyLabel="Extracting…" action={extract}>
+              Extract decisions
+            </ActionButton>
+            <p className="note">What you draw or write here yourself stays in this browser.</p>
+          </>
+        ) : (
+          <p className="note">You can view this whiteboard, but not change it.</p>
+        )}
       </div>
       <div className="room-panel__canvas">
         <Excalidraw
@@ -115,6 +122,7 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
           onChange={watch}
           theme={isDark ? "dark" : "light"}
           initialData={{ elements: ownShapes, ...(isDark && DARK_CANVAS) }}
+          viewModeEnabled={!mayWrite}
           aiEnabled={false}
           validateEmbeddable={false}
         >

@@ -7,7 +7,7 @@ import { ActionError } from "../../../../components/ActionError.tsx";
 import { onSubmit } from "../../../../lib/onSubmit.ts";
 import type { BlockProps } from "./blockProps.ts";
 
-export function AiBlock({ block, onChange, ask }: BlockProps) {
+export function AiBlock({ block, isReadOnly, onChange, ask }: BlockProps) {
   /** The field's text while it has the focus, which another person's change must not replace. */
   const [draft, setDraft] = useState<string>();
   const { busy, error, run } = useAction();
@@ -34,13 +34,16 @@ export function AiBlock({ block, onChange, ask }: BlockProps) {
           aria-label="Question"
           placeholder="Ask a question or request a review…"
           value={prompt}
+          readOnly={isReadOnly}
           onFocus={() => setDraft(prompt)}
           onBlur={() => setDraft(undefined)}
           onChange={({ target }) => type(target.value)}
         />
-        <Button type="submit" variant="send" disabled={!prompt.trim()} busy={busy && "Thinking…"}>
-          Ask
-        </Button>
+        {!isReadOnly && (
+          <Button type="submit" variant="send" disabled={!prompt.trim()} busy={busy && "Thinking…"}>
+            Ask
+          </Button>
+        )}
         <ActionError text={error} />
       </form>
       {result && <p className="people-text">{result}</p>}

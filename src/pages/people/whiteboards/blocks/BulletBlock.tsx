@@ -11,7 +11,7 @@ import { EditableText } from "./EditableText.tsx";
 
 const EMPTY_LIST = { items: [""] };
 
-export function BulletBlock({ block, onChange, onDelete }: BlockProps) {
+export function BulletBlock({ block, isReadOnly, onChange, onDelete }: BlockProps) {
   const received = readItems(block);
   const items = received.length > 0 ? received : readItems(EMPTY_LIST);
   const [focusId, setFocusId] = useState("");
@@ -48,6 +48,7 @@ export function BulletBlock({ block, onChange, onDelete }: BlockProps) {
         <li key={item.id}>
           <EditableText
             label="List item"
+            readOnly={isReadOnly}
             value={item.text}
             takesFocus={item.id === focusId}
             onFocus={() => setFocusId("")}

@@ -3,6 +3,8 @@ import type { WhiteboardBlock } from "#common/people/whiteboards.ts";
 
 export interface BlockProps {
   block: WhiteboardBlock;
+  /** For who may view the board only. */
+  isReadOnly: boolean;
   /** `seen` has the changed fields as they stood before the user's eyes, if others may have changed them since. */
   onChange(fields: Record<string, unknown>, seen?: Record<string, unknown>): void;
   onDelete(): void;

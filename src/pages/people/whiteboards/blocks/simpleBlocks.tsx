@@ -15,7 +15,7 @@ const STICKY_COLORS = new Map([
   ["#e9d5ff", "Purple"],
 ]);
 
-export function HeadingBlock({ block: { text, level = 2 }, onChange }: BlockProps) {
+export function HeadingBlock({ block: { text, level = 2 }, isReadOnly, onChange }: BlockProps) {
   const [Heading, look] =
     level === 1
       ? (["h1", "title"] as const)
@@ -26,6 +26,7 @@ export function HeadingBlock({ block: { text, level = 2 }, onChange }: BlockProp
     <Heading className={look} aria-label={asText(text) || "Heading"}>
       <EditableText
         label="Heading"
+        readOnly={isReadOnly}
         value={asText(text)}
         onCommit={(text, seen) => onChange({ text }, { text: seen })}
       />
@@ -33,7 +34,7 @@ export function HeadingBlock({ block: { text, level = 2 }, onChange }: BlockProp
   );
 }
 
-export function CodeBlock({ block, onChange }: BlockProps) {
+export function CodeBlock({ block, isReadOnly, onChange }: BlockProps) {
   return (
     <div className="board-box">
       {asText(block.language) && <p className="note">{asText(block.language)}</p>}
@@ -41,6 +42,7 @@ export function CodeBlock({ block, onChange }: BlockProps) {
         label="Code"
         className="board-text--code"
         multiline
+        readOnly={isReadOnly}
         value={asText(block.code)}
         onCommit={(code, seen) => onChange({ code }, { code: seen })}
       />
@@ -48,33 +50,36 @@ export function CodeBlock({ block, onChange }: BlockProps) {
   );
 }
 
-export function StickyBlock({ block, onChange }: BlockProps) {
+export function StickyBlock({ block, isReadOnly, onChange }: BlockProps) {
   const chosen = STICKY_COLORS.has(asText(block.color)) ? asText(block.color) : "#fef08a";
   return (
     <div className="board-sticky" style={{ background: chosen }}>
       <EditableText
         label="Sticky note"
         multiline
+        readOnly={isReadOnly}
         value={asText(block.text)}
         onCommit={(text, seen) => onChange({ text }, { text: seen })}
       />
-      <div className="board-sticky__colors">
-        {[...STICKY_COLORS].map(([color, name]) => (
-          <button
-            key={color}
-            type="button"
-            aria-label={name}
-            aria-pressed={color === chosen}
-            style={{ background: color }}
-            onClick={() => onChange({ color })}
-          />
-        ))}
-      </div>
+      {!isReadOnly && (
+        <div className="board-sticky__colors">
+          {[...STICKY_COLORS].map(([color, name]) => (
+            <button
+              key={color}
+              type="button"
+              aria-label={name}
+              aria-pressed={color === chosen}
+              style={{ background: color }}
+              onClick={() => onChange({ color })}
+            />
+          ))}
+        </div>
+      )}
     </div>
   );
 }
 
-export function CommentBlock({ block, onChange }: BlockProps) {
+export function CommentBlock({ block, isReadOnly, onChange }: BlockProps) {
   const [draft, setDraft] = useDraft<string>(`board-comment:${block.id}`, "");
   const comments = listOf(block.comments);
   function post() {
@@ -90,28 +95,31 @@ export function CommentBlock({ block, onChange }: BlockProps) {
           {asText(asRecord(comment).text)}
         </p>
       ))}
-      <form className="people-form" onSubmit={onSubmit(post)}>
-        <input
-          className="input"
-          aria-label="Comment"
-          placeholder="Add a comment…"
-          value={draft}
-          onChange={({ target }) => setDraft(target.value)}
-        />
-        <Button type="submit" disabled={!draft.trim()}>
-          Post
-        </Button>
-      </form>
+      {!isReadOnly && (
+        <form className="people-form" onSubmit={onSubmit(post)}>
+          <input
+            className="input"
+            aria-label="Comment"
+            placeholder="Add a comment…"
+            value={draft}
+            onChange={({ target }) => setDraft(target.value)}
+          />
+          <Button type="submit" disabled={!draft.trim()}>
+            Post
+          </Button>
+        </form>
+      )}
     </div>
   );
 }
 
-export function RefBlock({ block, onChange }: BlockProps) {
+export function RefBlock({ block, isReadOnly, onChange }: BlockProps) {
   return (
     <p className="row">
       <SvgIcon of={Paperclip} small />
       <EditableText
         label="What it refers to"
+        readOnly={isReadOnly}
         value={asText(block.label) || asText(block.refId)}
         onCommit={(label, seen) => onChange({ label }, { label: seen })}
       />
