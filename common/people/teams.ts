@@ -5,6 +5,9 @@ export type TeamRole = "owner" | "team_admin" | "admin" | "project_admin" | "mem
 
 export const isManagingRole = (role: string): boolean => ["owner", "team_admin", "admin"].includes(role);
 
+/** Who may read the team's things, but not write. */
+export const isReadingRole = (role: string): boolean => ["viewer", "external"].includes(role);
+
 export const TEAM_OVERRIDE_ROLES = ["admin", "member", "external"] as const;
 export type OverrideRole = (typeof TEAM_OVERRIDE_ROLES)[number];
 /** For each role, the locked fields that it may still override. */

@@ -8,9 +8,8 @@ import { SidebarMenu } from "./SidebarMenu.tsx";
 const PERSONAL = { id: "personal", name: "Personal" };
 
 export function WorkspaceSwitcher({ onNavigate }: { onNavigate(): void }) {
-  const chosenId = workspaceStore((state) => state.chosenId);
-  // A team that was just made is chosen too.
-  const { data: teams = [] } = useLoad(listWorkspaces, { revision: chosenId });
+  const { chosenId, revision } = workspaceStore();
+  const { data: teams = [] } = useLoad(listWorkspaces, { revision });
   if (teams.length === 0) return null;
   const current = teams.find(({ id }) => id === chosenId) ?? PERSONAL;
   return (

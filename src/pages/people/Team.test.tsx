@@ -40,6 +40,8 @@ test("the page opens the user's own team or the chosen one, makes another, and l
 
   const page = renderPage(<Team />);
   await screen.findByRole("heading", { name: "Library" });
+  // A member of the next team has no such tab.
+  fireEvent.click(screen.getByRole("tab", { name: "Keys" }));
   fireEvent.change(screen.getByLabelText("Team shown"), { target: { value: team.id } });
   await screen.findByRole("heading", { name: "Farm" });
   fireEvent.click(await screen.findByRole("button", { name: "Leave team" }));
@@ -67,4 +69,19 @@ test("locks that two administrators save at the same time both hold", async () =
     save_history: true,
     max_tokens: expect.any(Number),
   });
+});
+
+test("a viewer finds nothing to type in on the team's page", async () => {
+  const { account, cloud } = await startTestService();
+  const ben = await register(cloud, "ben@example.org");
+  const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, account.id, "viewer");
+  await ben.post(`/v1/teams/${team.id}/memory`, { content: "The floor is oak" });
+  renderPage(<Team />);
+  fireEvent.click(await screen.findByRole("tab", { name: "Memory" }));
+  await screen.findByText("The floor is oak");
+  expect(screen.queryByRole("button", { name: /Add|Remove/ })).toBeNull();
+  fireEvent.click(screen.getByRole("tab", { name: "Projects" }));
+  await screen.findByText("No projects yet");
+  expect(screen.queryByRole("textbox")).toBeNull();
 });

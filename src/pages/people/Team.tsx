@@ -8,7 +8,8 @@ import { LoadingState, Select, Tabs } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { useCachedQuery } from "../../lib/requestCache.ts";
-import { chooseWorkspace, workspaceStore } from "../../lib/stores/workspace.ts";
+import { projectsStore } from "../../lib/stores/projects.ts";
+import { chooseWorkspace, reportTeamChange, workspaceStore } from "../../lib/stores/workspace.ts";
 import { listTeams } from "./teams/api.ts";
 import { CreateTeamForm } from "./teams/CreateTeamForm.tsx";
 import { TeamInvitesTab } from "./teams/TeamInvitesTab.tsx";
@@ -51,18 +52,29 @@ export default function Team() {
         <QueryError error={error} what="your team" onRetry={refetch} />
       </div>
     );
-  const replaceTeam = (changed: TeamRecord) =>
+  function replaceTeam(changed: TeamRecord) {
     setData((all = []) => all.map((one) => (one.id === changed.id ? changed : one)));
+    reportTeamChange();
+  }
   function openNew(created: TeamRecord) {
     setData((all = []) => [created, ...all]);
     chooseWorkspace(created.id);
+    reportTeamChange();
     setSearch({}, { replace: true });
+  }
+  function forgetLeft() {
+    void refetch();
+    reportTeamChange();
+    // Its projects stood in the sidebar.
+    void projectsStore.getState().load();
   }
   if (!team || search.has("new"))
     return <CreateTeamForm title={team ? "New team" : "No team yet"} onCreated={openNew} />;
 
   const tabs = isManagingRole(team.role) ? ALL_TABS : COMMON_TABS;
-  const OpenTab = tabs[tab];
+  // The tab may be one that only the administrators of the team shown before have.
+  const openTab = tab in tabs ? tab : "members";
+  const OpenTab = tabs[openTab];
   return (
     <div className="page flow">
       <PageIntro
@@ -82,15 +94,13 @@ export default function Team() {
       </PageIntro>
       <Tabs
         label="Team"
-        value={tab}
+        value={openTab}
         options={Object.keys(tabs).map((value) => ({ value, label: capitalize(value) }))}
         onPick={setTab}
         panelId={panelId}
       />
-      <div id={panelId} className="flow people-tab" role="tabpanel" aria-label={capitalize(tab)}>
-        {OpenTab && (
-          <OpenTab key={team.id} team={team} onChange={replaceTeam} onLeft={() => void refetch()} />
-        )}
+      <div id={panelId} className="flow people-tab" role="tabpanel" aria-label={capitalize(openTab)}>
+        {OpenTab && <OpenTab key={team.id} team={team} onChange={replaceTeam} onLeft={forgetLeft} />}
       </div>
     </div>
   );

@@ -2,7 +2,7 @@
 
 import { type ComponentProps, type ReactNode, useId } from "react";
 import { formatFixedUsd } from "#common/figures.ts";
-import { CardHeader, Field, Notice, Select, type SelectProps, useAction } from "#ui/index.ts";
+import { CardHeader, Field, Notice, Select, type SelectProps, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import "../../components/PageIntro.css";
 import "./work.css";
@@ -56,6 +56,11 @@ export function Form({
 }: { label: string; onSend(): unknown } & ComponentProps<"form">) {
   return <form className="work-fields" aria-label={label} onSubmit={onSubmit(onSend)} {...form} />;
 }
+
+/** Without a last day, browsers let a year grow to six digits. */
+export const DayField = (props: ComponentProps<typeof TextField>) => (
+  <TextField type="date" max="9999-12-31" {...props} />
+);
 
 export function SelectField<Value extends string>({
   label,

@@ -1,4 +1,5 @@
 /** The facts that go along with questions in the team's projects and rooms. */
+import { isReadingRole } from "#common/people/teams.ts";
 import { useLoad } from "#ui/index.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
@@ -10,6 +11,8 @@ import { useRemoval } from "./useRemoval.tsx";
 export function TeamMemoryTab({ team }: TeamTabProps) {
   const memories = useLoad(() => listMemories(team.id), { key: team.id });
   const removal = useRemoval("Remove this team memory?", "The memory could not be removed.");
+
+  const mayWrite = !isReadingRole(team.role);
 
   async function add(content: string) {
     const memory = await addMemory(team.id, content);
@@ -27,18 +30,21 @@ export function TeamMemoryTab({ team }: TeamTabProps) {
         title="Team memory"
         note="Shared facts injected into conversations when using the team context. That is one of the team's projects or rooms."
       >
-        <LineForm
-          label="Fact"
-          draft={`team-fact:${team.id}`}
-          placeholder="e.g. Our stack is TypeScript and PostgreSQL"
-          button="Add"
-          submit={add}
-        />
+        {mayWrite && (
+          <LineForm
+            label="Fact"
+            draft={`team-fact:${team.id}`}
+            placeholder="e.g. Our stack is TypeScript and PostgreSQL"
+            button="Add"
+            submit={add}
+          />
+        )}
         <LoadedList list={memories} what="the team memory" empty="No team memories yet">
           {({ id, content }) => (
             <li key={id}>
               <p className="ruled-list__main">{content}</p>
-              {removal.renderButton("It will no longer be shared in team conversations.", () => remove(id))}
+              {mayWrite &&
+                removal.renderButton("It will no longer be shared in team conversations.", () => remove(id))}
             </li>
           )}
         </LoadedList>

@@ -1,6 +1,7 @@
 /** The team's projects. */
 
 import { Link } from "react-router";
+import { isReadingRole } from "#common/people/teams.ts";
 import { pluralize } from "#common/text.ts";
 import { useLoad } from "#ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
@@ -23,15 +24,17 @@ export function TeamProjectsTab({ team }: TeamTabProps) {
 
   return (
     <>
-      <Section title="New project">
-        <LineForm
-          draft={`team-project:${team.id}`}
-          label="Project name"
-          placeholder="Project name"
-          button="Create"
-          submit={create}
-        />
-      </Section>
+      {!isReadingRole(team.role) && (
+        <Section title="New project">
+          <LineForm
+            draft={`team-project:${team.id}`}
+            label="Project name"
+            placeholder="Project name"
+            button="Create"
+            submit={create}
+          />
+        </Section>
+      )}
       <Section title="Projects">
         <LoadedList list={projects} what="the projects" empty="No projects yet">
           {({ id, name, memberCount, created_at }) => (

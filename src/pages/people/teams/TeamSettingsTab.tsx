@@ -17,6 +17,7 @@ export function TeamSettingsTab({ team, onChange }: TeamTabProps) {
         <TextField
           label="Team name"
           required
+          readOnly={team.role !== "team_admin"}
           value={form.values.name}
           error={form.save.error}
           onChange={({ target }) => form.change({ name: target.value })}

@@ -37,10 +37,11 @@ export function ParticipantsPanel({ boardId, loadedRole, onRole, onInvite }: Par
       clearInterval(heartbeat);
     };
   }, [boardId, reload]);
-  const ownRole = people?.find(({ user_id }) => user_id === ownId)?.role;
+  const own = people?.find(({ user_id }) => user_id === ownId);
+  // Each list reports it, also unchanged: the board's own answer may have named another one meanwhile.
   useEffect(() => {
-    if (ownRole) onRole(ownRole);
-  }, [ownRole, onRole]);
+    if (own) onRole(own.role);
+  }, [own, onRole]);
 
   if (!people)
     return (
@@ -53,7 +54,7 @@ export function ParticipantsPanel({ boardId, loadedRole, onRole, onInvite }: Par
       </aside>
     );
 
-  const mayManage = ["owner", "editor"].includes(ownRole ?? loadedRole);
+  const mayManage = ["owner", "editor"].includes(own?.role ?? loadedRole);
   function follow(request: Promise<unknown>) {
     setOpenId(undefined);
     void request.catch((failure) => notifyToast(errorText(failure))).then(reload);

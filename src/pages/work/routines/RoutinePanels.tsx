@@ -3,6 +3,7 @@ import { ThumbsDown, ThumbsUp, X } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { FeedbackSignal, RoutineRunNowResult } from "#common/api/work/routines.ts";
 import { Badge, Button, Card, CardHeader, IconButton, LoadingState, useLoad } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { routineRequests } from "../api.ts";
@@ -143,7 +144,7 @@ export function RoutineOutputPanel({
   );
   return (
     <Panel title={title} actions={actions} onClose={onClose}>
-      <p className="work-text">{result.output}</p>
+      <Prose text={result.output} />
     </Panel>
   );
 }

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import { useSearchParams } from "react-router";
 import type { AgentsOverview } from "#common/api/work/agents.ts";
 import { Button, CardHeader, cx, PaneEmptyState, StatGrid, StatTile } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { formatDollars, Section } from "../../parts.tsx";
 import { type ApprovalQueue, CampusApprovals } from "../Approvals.tsx";
 import { CampusGrid } from "./CampusGrid.tsx";
@@ -68,12 +69,12 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose }: CampusRoomDet
                 </span>
               ))}
             </p>
-            <p
-              className={cx("work-row-panel", run === opened ? "work-text" : "work-clamp work-clamp--two")}
+            <div
+              className={cx("work-row-panel", run !== opened && "work-clamp work-clamp--two")}
               id={`output-${run.runId}`}
             >
-              {run.output}
-            </p>
+              {run === opened ? <Prose text={run.output} /> : run.output}
+            </div>
             {run.output && (
               <Button
                 small

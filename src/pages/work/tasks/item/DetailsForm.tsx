@@ -4,7 +4,7 @@ import { type AssignmentKind, MAX_TITLE_LENGTH } from "#common/work.ts";
 import { Button, TextAreaField, TextField, useLoad } from "#ui/index.ts";
 import { authStore } from "../../../../lib/stores/auth.ts";
 import { agentRequests } from "../../api.ts";
-import { Form, SelectField } from "../../parts.tsx";
+import { DayField, Form, SelectField } from "../../parts.tsx";
 import { type Labels, WORK_PRIORITIES } from "../workItems.ts";
 import type { ItemDraft } from "./useItemDraft.ts";
 
@@ -56,7 +56,7 @@ export function DetailsForm({
           options={WORK_PRIORITIES}
           onPick={(priority) => set("priority", priority)}
         />
-        <TextField label="Due" type="date" {...bind("due")} />
+        <DayField label="Due" {...bind("due")} />
         <SelectField
           label={FIELD_LABELS.assignment}
           value={kind}

@@ -5,7 +5,7 @@ import { Button, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { useFormDraft } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
-import { Form, Section, SelectField } from "../../parts.tsx";
+import { DayField, Form, Section, SelectField } from "../../parts.tsx";
 import { explainStatus, workErrorMessage } from "../workItems.ts";
 import { formatDueDate } from "./timeline.ts";
 
@@ -49,8 +49,8 @@ function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
     <Form label="Add or update a milestone or cycle" onSend={save}>
       <SelectField label="Type" value={fields.kind} options={KINDS} onPick={(kind) => change({ kind })} />
       <TextField label="Name" maxLength={80} {...bind("name")} />
-      <TextField label="Starts" type="date" {...bind("starts")} />
-      <TextField label="Due" type="date" {...bind("due")} />
+      <DayField label="Starts" {...bind("starts")} />
+      <DayField label="Due" {...bind("due")} />
       <Button type="submit" disabled={fields.name.trim() === ""}>
         Save
       </Button>
