@@ -56,12 +56,8 @@ test("a viewer can type nowhere on a whiteboard", async () => {
   await signInAs(ben);
   renderPage(<Whiteboard />, { at: `/${id}`, path: ":id" });
   await screen.findByText("You can view this whiteboard, but not change it.");
-  const fields = await screen.findAllByRole("textbox");
-  expect(fields).toHaveLength(1 + blocks.length - 1);
-  for (const field of fields)
-    expect([
-      field.getAttribute("contenteditable") === "false",
-      (field as HTMLInputElement).readOnly,
-    ]).toContain(true);
+  for (const text of ["Ebb", "Flood", "Moon", "1", "Why?", "Because", "Chart"]) await screen.findByText(text);
+  for (const field of screen.getAllByRole("textbox"))
+    expect(field.getAttribute("contenteditable")).toBe("false");
   expect(screen.queryByRole("button", { name: /Delete|Sticky|Post|Ask|Yellow|Invite/ })).toBeNull();
 });

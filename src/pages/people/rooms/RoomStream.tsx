@@ -35,7 +35,7 @@ const RoomEntryCard = memo(function RoomEntryCard({
   );
 });
 
-export function RoomStream({ entries }: { entries: readonly RoomEntry[] }) {
+export function RoomStream({ entries, mayWrite }: { entries: readonly RoomEntry[]; mayWrite: boolean }) {
   const stream = useRef<HTMLDivElement>(null);
   /** Who reads older entries stays there when others write. */
   const isAtEnd = useRef(true);
@@ -59,7 +59,9 @@ export function RoomStream({ entries }: { entries: readonly RoomEntry[] }) {
         isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX;
       }}
     >
-      {count === 0 && <p className="note people-empty">No entries yet. Start the conversation.</p>}
+      {count === 0 && (
+        <p className="note people-empty">No entries yet.{mayWrite && " Start the conversation."}</p>
+      )}
       {groups.map((group) => (
         <div key={group[0]?.id} className="room__group">
           {group.map((entry) => (

@@ -151,7 +151,7 @@ export function RoomView({
       <div className="room__body" data-panel={panel}>
         <div className="room__talk">
           {shown ? (
-            <RoomStream entries={shown} />
+            <RoomStream entries={shown} mayWrite={mayWrite} />
           ) : (
             <div className="room__stream">
               {error ? (

@@ -22,6 +22,16 @@ export function AiBlock({ block, isReadOnly, onChange, ask }: BlockProps) {
     onChange({ prompt: text }, { prompt });
   }
 
+  const answer = result && <p className="people-text">{result}</p>;
+  if (isReadOnly)
+    return (
+      <div className="board-box">
+        <p className="people-text">
+          <span className="note">@{role}</span> {prompt}
+        </p>
+        {answer}
+      </div>
+    );
   return (
     <div className="board-box">
       <form
@@ -34,19 +44,16 @@ export function AiBlock({ block, isReadOnly, onChange, ask }: BlockProps) {
           aria-label="Question"
           placeholder="Ask a question or request a review…"
           value={prompt}
-          readOnly={isReadOnly}
           onFocus={() => setDraft(prompt)}
           onBlur={() => setDraft(undefined)}
           onChange={({ target }) => type(target.value)}
         />
-        {!isReadOnly && (
-          <Button type="submit" variant="send" disabled={!prompt.trim()} busy={busy && "Thinking…"}>
-            Ask
-          </Button>
-        )}
+        <Button type="submit" variant="send" disabled={!prompt.trim()} busy={busy && "Thinking…"}>
+          Ask
+        </Button>
         <ActionError text={error} />
       </form>
-      {result && <p className="people-text">{result}</p>}
+      {answer}
     </div>
   );
 }
