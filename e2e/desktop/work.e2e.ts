@@ -48,8 +48,10 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
     await press("Add task");
     await expect(frame.getByRole("dialog", { name: "Cookie preferences" })).toHaveCount(0);
     await follow("Count the geese");
-    vendors.answerNext("Twelve geese.");
+    const note = { tool: "write_workspace_note", input: { title: "Geese", content: "Twelve" } };
+    vendors.answerNext(JSON.stringify(note), "Twelve geese.");
     await press("Start");
+    await frame.getByRole("button", { name: /^Approve write_workspace_note/ }).click();
     await expect(async () => {
       await press("Refresh");
       await expect(frame.getByText("Twelve geese.")).toBeVisible({ timeout: 1_000 });

@@ -1,6 +1,7 @@
 /** The active project and the menu that changes it. Without one, the personal context holds. */
 import { ArrowRight, ChevronDown } from "lucide-react";
 import { useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { Mark, Menu, MenuItem, Popover, PopoverHead, StatusDot, SvgIcon, useAction } from "#ui/index.ts";
 import type { ProjectState } from "../app/projects.ts";
 import { projectsBridge } from "../lib/bridge/index.ts";
@@ -56,7 +57,7 @@ export function DesktopProjectSwitcher({ projectState, onChanged, onManage }: Pr
               key={project.id}
               start={<Mark of={project.title} />}
               title={project.title}
-              note={`${project.memoryScopeIds.length} pinned memories`}
+              note={pluralize(project.memoryScopeIds.length, "pinned memory", "pinned memories")}
               checked={project.active}
               end={project.active && "Active"}
               disabled={busy || stale}

@@ -3,6 +3,7 @@
 import { Circle, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { isAccountCopy } from "#common/desktopChats.ts";
+import { pluralize } from "#common/text.ts";
 import {
   AlertLine,
   Chip,
@@ -173,7 +174,7 @@ export default function MemoryWorkspace() {
               start={<Mark of={row.tool} />}
               title={row.title}
               end={<time>{formatHistoryRowTime(row.timestamp)}</time>}
-              line={row.excerpt || `${row.messageCount} messages`}
+              line={row.excerpt || pluralize(row.messageCount, "message")}
               note={`${row.tool} · ${sourceLabel(row.source)}`}
               current={row.id === history.selectedId}
               onPick={() => {

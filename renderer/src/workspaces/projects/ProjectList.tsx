@@ -1,4 +1,5 @@
 /** Every project, and which of them is active. */
+import { pluralize } from "#common/text.ts";
 import { Mark, PickRow, Skeleton, StatusDot } from "#ui/index.ts";
 import type { ProjectState } from "../../app/projects.ts";
 import type { Project } from "../../lib/bridge/index.ts";
@@ -14,7 +15,7 @@ export function ProjectList({ projectState, selected, onPick }: ProjectListInput
   return (
     <section className="browser__list projects-list" aria-label="Projects">
       <header className="browser__list-head">
-        <span>{projects.length} projects</span>
+        <span>{pluralize(projects.length, "project")}</span>
         <span>{source === "cache" ? "Cached" : "Synchronized"}</span>
       </header>
       {loading && (

@@ -1,6 +1,7 @@
 /** One project: its brief, and the memories that go along with it. */
 
 import { type FormEvent, useEffect } from "react";
+import { pluralize } from "#common/text.ts";
 import { Button, Notice, TextAreaField, TextField } from "#ui/index.ts";
 import { OWN_PROJECT_WORK_NOTE } from "../../app/projects.ts";
 import { openProjectWork } from "../../app/routes.ts";
@@ -83,8 +84,9 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
         </div>
         <h2 className="title">{project.title}</h2>
         <p className="note">
-          {project.referenceFileCount} references · {project.connectorCount} connectors ·{" "}
-          {project.memoryScopeIds.length} memories
+          {pluralize(project.referenceFileCount, "reference")} ·{" "}
+          {pluralize(project.connectorCount, "connector")} ·{" "}
+          {pluralize(project.memoryScopeIds.length, "memory", "memories")}
         </p>
         {!project.synced && <p className="note">Work needs an account. {OWN_PROJECT_WORK_NOTE}</p>}
         <div className="record-head__actions">

@@ -1,7 +1,4 @@
-/**
- * What an attempt wants to do before it goes on, with the starter's yes or no. The desktop window frames this page,
- * but not the one of the agents.
- */
+/** What an attempt wants to do before it goes on, with a yes or no where the run was started. */
 import type { Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
 import { AlertLine, useLoad } from "#ui/index.ts";
 import { ApprovalCards } from "../../agents/Approvals.tsx";
