@@ -11,19 +11,20 @@ interface ProjectListInput {
 }
 
 export function ProjectList({ projectState, selected, onPick }: ProjectListInput) {
-  const { projects, source, loading } = projectState;
+  const { projects, source, loading, error } = projectState;
   return (
     <section className="browser__list projects-list" aria-label="Projects">
       <header className="browser__list-head">
-        <span>{pluralize(projects.length, "project")}</span>
-        <span>{source === "cache" ? "Cached" : "Synchronized"}</span>
+        <span>{error && projects.length === 0 ? "Projects" : pluralize(projects.length, "project")}</span>
+        {!error && <span>{source === "cache" ? "Cached" : "Synchronized"}</span>}
       </header>
       {loading && (
         <div className="browser__empty">
           <Skeleton label="Loading projects…" />
         </div>
       )}
-      {!loading && projects.length === 0 && (
+      {error && projects.length === 0 && <p className="browser__empty">Your projects could not be loaded.</p>}
+      {!loading && !error && projects.length === 0 && (
         <div className="browser__empty">
           <strong>No projects yet</strong>
           <p>Create one to carry the same context between models and tools.</p>
