@@ -5,10 +5,13 @@ import { expect, test, vi } from "vitest";
 import { createDeviceStore } from "#ui/helpers/deviceStore.ts";
 
 const { transact } = createDeviceStore("corvane-window", "wrap-key");
-const onDisk = () =>
-  transact<{ text: ArrayBuffer }[]>("readonly", (store) =>
+/** Other tests of the window may have left texts of theirs. */
+const onDisk = async () => {
+  const all = await transact<{ name: string; text: ArrayBuffer }[]>("readonly", (store) =>
     store.getAll(IDBKeyRange.bound("typed:", "typed;")),
   );
+  return all.filter(({ name }) => name === "letter");
+};
 
 /** Modules without a memory, as after a crash of the page. */
 async function startAnew() {
