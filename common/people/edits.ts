@@ -142,21 +142,21 @@ export function mergeEdits<Part extends string | readonly unknown[]>(
   before: Part,
   sides: readonly [Part, Part],
 ): Part {
-  const [origin, ...authors] = [before, ...sides].map((_, author) => {
-    const document = new Y.Doc();
-    document.clientID = author + 1;
+  const [one, other] = sides.map((_, side) => {
+    const document = new Y.Doc({ gc: false });
+    document.clientID = side + 1;
     return document;
-  }) as [Y.Doc, Y.Doc, Y.Doc];
+  }) as [Y.Doc, Y.Doc];
   const contentOf = (document: Y.Doc) =>
     (typeof before === "string" ? document.getText() : document.getArray()) as Pick<
       Y.Text,
       "insert" | "delete" | "toJSON"
     >;
-  contentOf(origin).insert(0, before as string);
-  const state = Y.encodeStateAsUpdate(origin);
+  contentOf(one).insert(0, before as string);
+  const start = Y.encodeStateVector(one);
+  Y.applyUpdate(other, Y.encodeStateAsUpdate(one));
   const made = new Set<string>();
-  for (const [side, author] of authors.entries()) {
-    Y.applyUpdate(author, state);
+  for (const [side, author] of [one, other].entries()) {
     const to = sides[side] as Part;
     author.transact(() => {
       for (const { start, end, toStart, toEnd } of listEdits(before, to).toReversed()) {
@@ -168,7 +168,7 @@ export function mergeEdits<Part extends string | readonly unknown[]>(
         if (!isRepeated) contentOf(author).insert(start, added);
       }
     });
-    Y.applyUpdate(origin, Y.encodeStateAsUpdate(author));
   }
-  return contentOf(origin).toJSON() as unknown as Part;
+  Y.applyUpdate(one, Y.encodeStateAsUpdate(other, start));
+  return contentOf(one).toJSON() as unknown as Part;
 }
