@@ -108,9 +108,8 @@ function LimitsForm({ limits, onClose }: { limits: SpendLimits; onClose(): void 
         ]}
         onPick={setOnLimit}
       />
+      <p className="note">A limit for a day or a month always blocks.</p>
       <p className="note">
-        A limit for a day or a month always blocks.
-        <br />
         Spent today: {spentText(limits.spent_today_usd, limits.per_day_usd)}
         <br />
         Spent this month: {spentText(limits.spent_month_usd, limits.per_month_usd)}
