@@ -10,10 +10,10 @@ const NAMES = [
 ].join("|");
 /** "for the barn", "vom Router". */
 const PURPOSE = String.raw`(?:[ \t](?:for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|para|do|da|van|voor)[ \t][^\n:=|]{1,40}?)?`;
-const IS = String.raw`[ \t]{1,3}(?:is|are|was|ist|war|lautet|est|es|é|è|är|er|jest)[ \t:]{1,3}`;
+const IS = String.raw`[ \t]{1,3}(?:is|are|was|were|ist|sind|war|waren|lautet|lauten|est|sont|es|son|é|è|är|er|jest)[ \t:]{1,3}`;
 const MARKS = "[*_`\"']{0,3}";
 const NOTED = new RegExp(
-  String.raw`(?<![A-Za-z\d_.-])(?:${NAMES})${MARKS}${PURPOSE}(?<between>${IS}|[ \t]{0,3}(?:=>|[:：=|–—-])[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}\r?\n\s{0,3})${MARKS}[ \t]?${MARKS}(?<value>[^\s"'\x60|,;*<>]{5,64})`,
+  String.raw`(?<![A-Za-z\d_.-])(?<name>${NAMES})${MARKS}${PURPOSE}(?<between>${IS}|[ \t]{0,3}(?:=>|[:：=|–—-])[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}[:：]?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?)${MARKS}[ \t]?${MARKS}(?<value>[^\s"'\x60|,;*<>]{5,64})`,
   "dgiu",
 );
 /** A call, a path, a place to fill in, an address, or the name of a method that hides passwords. */
@@ -22,15 +22,58 @@ const DIGIT_AND_LETTER = /(?=.*\d).*\p{L}/u;
 /** For a value that nothing but white space parts from the word before it. */
 const LOOKS_INVENTED = /[\p{L}\d][!@#$%^&+~?][\p{L}\d]|^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d.*\d)/u;
 
-export function* findNotedPasswords(text: string) {
-  for (const { groups = {}, indices } of text.matchAll(NOTED)) {
-    const { between = "", value = "" } = groups;
+/** "hunter2, Tr0ub4dor&3 and …": what follows the first value of a list, or a list's next line. */
+const NEXT =
+  /["'`*_]{0,3}(?:[ \t]{0,3}(?:[,;/|]|\r?\n[ \t]{0,8}[-*•])[ \t]{0,3}(?:(?:and|or|und|oder|et|ou|y|o)[ \t])?|[ \t](?:and|or|und|oder|et|ou|y|o)[ \t])["'`*_]{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/duy;
+
+const spanOf = (start: number, value: string) => [start, start + value.replace(/[.:]+$/, "").length] as const;
+
+/** What follows a single password may be anything else, so that must look like a password by itself. */
+function* findNextInList(text: string, end: number, looks: RegExp) {
+  for (NEXT.lastIndex = end; ; ) {
+    const { groups, indices } = NEXT.exec(text) ?? {};
+    const [start] = indices?.groups?.value ?? [];
+    const value = groups?.value ?? "";
+    if (start === undefined || NO_PASSWORD.test(value) || !looks.test(value)) return;
+    yield spanOf(start, value);
+  }
+}
+
+const PLURAL = /(?:s|wörter)$|^mots/i;
+
+/** "login: ada / …" */
+const LOGIN =
+  /(?<![\p{L}\d_.-])(?:log-?in|credentials?|user(?:name)?|zugangsdaten|anmeldedaten|benutzer(?:name)?|identifiants?|credenciales|usuario)[*_`]{0,3}[ \t]{0,3}[:=][*_`]{0,3}[ \t]{0,3}(?<name>[^\s"'`|,;:/<>]{1,64})(?:[ \t]{0,3}[/|,;:][ \t]{0,3}|[ \t]{1,3})[*_`"']{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/dgiu;
+
+const HAS_DIGIT_INSIDE =
+  /^(?=.*\d)(?:.*[\p{L}\d][!@#$%^&+~?][\p{L}\d]|(?=.*\p{Ll})(?=.*\p{Lu}).*\p{L}\d+\p{L})/u;
+
+function* findLogins(text: string) {
+  for (const { groups = {}, indices } of text.matchAll(LOGIN)) {
+    const { name = "", value = "" } = groups;
     const [start] = indices?.groups?.value ?? [];
     if (start === undefined || NO_PASSWORD.test(value)) continue;
-    const isNamed = between.trim() !== "" && DIGIT_AND_LETTER.test(value);
-    if (isNamed || LOOKS_INVENTED.test(value))
-      yield [start, start + value.replace(/[.:]+$/, "").length] as const;
+    // Behind an address nothing else has a digit; behind a word it may be a program: "Chrome / Windows11".
+    if ((/@.+\./.test(name) ? DIGIT_AND_LETTER : HAS_DIGIT_INSIDE).test(value)) yield spanOf(start, value);
   }
+}
+
+export function* findNotedPasswords(text: string) {
+  let endOfList = 0;
+  for (const { groups = {}, indices } of text.matchAll(NOTED)) {
+    const { name = "", between = "", value = "" } = groups;
+    const [start, end] = indices?.groups?.value ?? [];
+    if (start === undefined || end === undefined || NO_PASSWORD.test(value)) continue;
+    const isNamed = between.trim() !== "" && DIGIT_AND_LETTER.test(value);
+    if (isNamed || LOOKS_INVENTED.test(value)) yield spanOf(start, value);
+    // A list that holds such words itself is gone through once.
+    if (between.trim() === "" || start < endOfList) continue;
+    for (const span of findNextInList(text, end, PLURAL.test(name) ? DIGIT_AND_LETTER : LOOKS_INVENTED)) {
+      yield span;
+      endOfList = span[1];
+    }
+  }
+  yield* findLogins(text);
 }
 
 /** The words that bring a wallet or a vault back. */
