@@ -52,7 +52,7 @@ const VENDORS = {
   },
   openrouter: {
     label: "OpenRouter",
-    description: "Multi-provider routing",
+    description: "Multi-vendor routing",
     needsKey: true,
     keyForm: "sk-or-…",
     keyPage: "https://openrouter.ai/keys",
@@ -147,4 +147,4 @@ export const vendorLabel = (id = ""): string =>
   isVendorId(id) ? VENDORS[id].label : id.split(/[-_]/).map(capitalize).join(" ");
 
 export const vendorDescription = (id: string): string =>
-  isVendorId(id) ? VENDORS[id].description : "AI provider";
+  isVendorId(id) ? VENDORS[id].description : "AI vendor";

@@ -45,8 +45,8 @@ export const GLOSSARY_TERMS = {
   ),
   vendor: concept(
     "vendors",
-    "AI provider",
-    "The company that runs the AI model — for example OpenAI (ChatGPT), Anthropic (Claude), or Google (Gemini). You can connect multiple providers.",
+    "AI vendor",
+    "The company that runs the AI model — for example OpenAI (ChatGPT), Anthropic (Claude), or Google (Gemini). Others say “provider”. You can connect multiple vendors.",
   ),
   p2p: concept(
     "p2p",
@@ -111,12 +111,12 @@ export const GLOSSARY_TERMS = {
   byok: concept(
     "byok",
     "Use your own API key",
-    "Connect Corvane directly to your own AI provider account so charges go to your account instead of through Corvane.",
+    "Connect Corvane directly to your own AI vendor account so charges go to your account instead of through Corvane.",
   ),
   api: concept(
     "api",
     "Programmer interface",
-    "A way for software to talk to other software. When Corvane connects to an AI provider, it uses that provider's API.",
+    "A way for software to talk to other software. When Corvane connects to an AI vendor, it uses that vendor's API.",
   ),
   "top-k": concept(
     "retrieval",

@@ -36,9 +36,9 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
     "A model reads only so much at once. “Full context” in the Trace view sends all earlier messages with your next request.",
   ],
   vendors: [
-    "AI providers",
+    "AI vendors",
     "byok-setup",
-    "You bring a key for each provider that you want to use. The provider sees the prompts that go to its models and bills you for them.",
+    "Others call them providers. You bring a key for each vendor that you want to use. The vendor sees the prompts that go to its models and bills you for them.",
   ],
   p2p: [
     "Direct device connections",
@@ -63,7 +63,7 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
   streaming: [
     "Streaming",
     "page-chat",
-    "Answers and notifications arrive this way. “Stop” ends the stream and the provider's request with it.",
+    "Answers and notifications arrive this way. “Stop” ends the stream and the vendor's request with it.",
   ],
   retrieval: [
     "Search and retrieval",
@@ -73,12 +73,12 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
   embeddings: [
     "Embeddings",
     "page-history",
-    "Corvane works them out itself from the words of a text. No provider is asked for them.",
+    "Corvane works them out itself from the words of a text. No vendor is asked for them.",
   ],
   tokens: [
     "Tokens",
     "your-analytics",
-    "Providers charge for the tokens that go in and for those that come out. Corvane records both for every call, and works out the cost from the provider's list price.",
+    "Vendors charge for the tokens that go in and for those that come out. Corvane records both for every call, and works out the cost from the vendor's list price.",
   ],
   prompts: [
     "Prompts",
@@ -98,12 +98,12 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
   byok: [
     "Your own API keys",
     "byok-setup",
-    "Add keys under Settings, “Plan and models”, “Model providers”. Corvane itself charges nothing.",
+    "Add keys under Settings, “Models and connections”, “Model providers”. Corvane itself charges nothing.",
   ],
   api: [
     "APIs",
     "api-webhooks",
-    "The web app talks to its own service through an API too, and the service talks to the providers.",
+    "The web app talks to its own service through an API too, and the service talks to the vendors.",
   ],
   sampling: [
     "Sampling",

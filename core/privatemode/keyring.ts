@@ -28,7 +28,7 @@ export interface ProviderKeyring {
 
 function accountOf(vendor: string): string {
   if (!isKeyVendorId(vendor))
-    throw new CodedError("CONNECTION_VENDOR_INVALID", "Unsupported provider connection.");
+    throw new CodedError("CONNECTION_VENDOR_INVALID", "That vendor is not supported.");
   return `${ACCOUNT_PREFIX}${vendor}`;
 }
 
@@ -59,8 +59,7 @@ export function createProviderKeyring({
     async set(vendor, details) {
       const account = accountOf(vendor);
       const kept = given(details);
-      if (!kept.credential)
-        throw new CodedError("CONNECTION_CREDENTIAL_INVALID", "Enter a valid provider credential.");
+      if (!kept.credential) throw new CodedError("CONNECTION_CREDENTIAL_INVALID", "Enter a valid API key.");
       await keystore.setSecret(account, JSON.stringify({ updatedAt: now(), ...kept }));
     },
     remove: async (vendor) => keystore.deleteSecret(accountOf(vendor)),

@@ -132,11 +132,11 @@ test("each refusal says what is missing, in order", async () => {
   expect(() => provider.setProviderChoice({ vendor: "constructor" })).toThrow("not supported");
   await expect(ask("groq")).rejects.toMatchObject({
     code: "PROVIDER_NOT_CONNECTED",
-    message: "That provider has no stored key on this computer.",
+    message: "That vendor has no stored key on this computer.",
   });
   await expect(ask("openai", "status 503")).rejects.toMatchObject({
     code: "PROVIDER_REJECTED",
-    message: "The provider rejected the request (status 503).",
+    message: "The vendor rejected the request (status 503).",
   });
   await expect(ask("openai", "be silent")).rejects.toMatchObject({ code: "PROVIDER_EMPTY_RESPONSE" });
   const { providers } = await provider.listProviders();
@@ -164,7 +164,7 @@ test("a vendor that is silent, gone, elsewhere or in clear is not waited for, fo
   const toServer: typeof fetch = (input, init) =>
     originalFetch(`http://127.0.0.1:${port}${new URL(String(input)).pathname}`, init);
   const { ask, keyring } = await start({ fetchImpl: toServer, timeoutMs: 1_000 });
-  const unreachable = { code: "PROVIDER_UNREACHABLE", message: "The provider could not be reached." };
+  const unreachable = { code: "PROVIDER_UNREACHABLE", message: "The vendor could not be reached." };
   await expect(ask("openai")).rejects.toMatchObject(unreachable);
   await expect(ask("anthropic")).rejects.toMatchObject(unreachable);
   const azure = { credential: TEST_KEY, deployment: "gpt", apiVersion: "1" };

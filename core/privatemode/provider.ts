@@ -82,7 +82,7 @@ export function createPrivateModeProvider({
         });
       } catch (cause) {
         if (isCodedError(cause) && cause.code === LOCAL_ONLY) throw cause;
-        throw new CodedError("PROVIDER_UNREACHABLE", "The provider could not be reached.", { cause });
+        throw new CodedError("PROVIDER_UNREACHABLE", "The vendor could not be reached.", { cause });
       }
       if (!response.ok) {
         const reply: unknown = await response.json().catch(() => undefined);
@@ -90,7 +90,7 @@ export function createPrivateModeProvider({
         const reason = response.status === 401 ? undefined : readErrorReason(reply, connection.credential);
         throw new CodedError(
           "PROVIDER_REJECTED",
-          `The provider rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
+          `The vendor rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
         );
       }
       const reader = (await reading).createReplyReader(connection, VENDORS[connection.vendor].protocol);
@@ -162,7 +162,7 @@ export function createPrivateModeProvider({
   ): Promise<Result<"primaryStage.dispatch">> {
     const choice = findChoice(contextId);
     if (!choice)
-      throw new CodedError("PROVIDER_NOT_CHOSEN", "Choose which provider answers in this context first.");
+      throw new CodedError("PROVIDER_NOT_CHOSEN", "Choose which vendor answers in this context first.");
     const isLocal = choice.vendor === "ollama";
     if (isLocal && (await findLocalModels()).length === 0)
       throw new CodedError(
@@ -172,13 +172,13 @@ export function createPrivateModeProvider({
     if (!isLocal && !isOnline())
       throw new CodedError(
         "PROVIDER_OFFLINE",
-        "Cloud providers are unavailable while this computer is offline. Local search and shaping still work.",
+        "Cloud vendors are unavailable while this computer is offline. Local search and shaping still work.",
       );
     const { vendor, model } = choice;
     if (!providerOf(vendor)) throw unsupportedProvider();
     const connection = isLocal ? { credential: "" } : await keyring.get(vendor);
     if (!connection)
-      throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key on this computer.");
+      throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key on this computer.");
     const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, asked);
     const started = performance.now();
     const called = { vendor: vendor as VendorId, modelId: modelOf(choice) };

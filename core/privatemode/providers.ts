@@ -55,7 +55,7 @@ export function providerOf(vendor: string): PrivateProvider | undefined {
 }
 
 export const unsupportedProvider = () =>
-  new CodedError("PROVIDER_UNSUPPORTED", "That provider is not supported for Private mode.");
+  new CodedError("PROVIDER_UNSUPPORTED", "That vendor is not supported for Private mode.");
 
 export interface ProviderRequest {
   readonly url: string;
@@ -96,7 +96,7 @@ export function buildProviderRequest({
   const { credential } = connection;
   if (vendor === "ollama") return buildLocalRequest(prompt, model ?? provider.defaultModel ?? "", stream);
   if (typeof credential !== "string" || credential === "")
-    throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key.");
+    throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key.");
   const asked = model ?? provider.defaultModel ?? "";
   const url = questionAddress({ ...connection, vendor }, { model: asked, stream });
   const dialect = DIALECTS[provider.kind];

@@ -64,7 +64,7 @@ test("without an account: a question, its answer, its trace, and all of it again
   await button(page, "Use Corvane without an account").click();
   await page.getByLabel("Message Corvane").fill("Where do the grey geese go?");
   await page.keyboard.press("Enter");
-  await button(page, "Connect a provider").click();
+  await button(page, "Connect a vendor").click();
   await page.getByRole("button", { name: /^Mistral/ }).click();
   await page.getByLabel("Credential").fill(TEST_KEY);
   await button(page, "Validate and connect").click();

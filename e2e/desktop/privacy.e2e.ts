@@ -395,7 +395,7 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await chooseModel("anthropic claude");
     expect(await ask("Anybody?")).toBe(false);
     await expect(page.getByRole("alert")).toContainText("Anthropic is not connected");
-    await expect(button(page, "Connect a provider")).toBeVisible();
+    await expect(button(page, "Connect a vendor")).toBeVisible();
     await chooseModel("openai gpt-5.4-mini");
     await windowComposer(page).fill("/ai use mistral");
     await page.keyboard.press("Enter");

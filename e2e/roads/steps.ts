@@ -18,7 +18,7 @@ export async function addKeyInWindow(window: Page): Promise<void> {
   await button(window, "Chat").first().click();
   await window.getByLabel("Message Corvane").fill("Hello");
   await window.keyboard.press("Enter");
-  await button(window, "Connect a provider").click();
+  await button(window, "Connect a vendor").click();
   await window.getByRole("button", { name: /^Mistral/ }).click();
   await window.getByLabel("Credential").fill(TEST_KEY);
   await button(window, "Validate and connect").click();

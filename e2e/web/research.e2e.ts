@@ -27,7 +27,7 @@ test("without a key Compare says how to get one, and with one it offers that ven
   const other = await openBrowser();
   await signUp(other, { email: "bob@example.org" });
   await other.goto("/app/compare");
-  await expect(other.getByRole("link", { name: "Open providers" })).toBeVisible();
+  await expect(other.getByRole("link", { name: "Add API key" })).toBeVisible();
 });
 
 test.describe("with the operator's keys", () => {

@@ -19,7 +19,7 @@ async function* chunksOf(response: Response): AsyncGenerator<Buffer> {
   let size = 0;
   for await (const chunk of response.body ?? []) {
     size += chunk.length;
-    if (size > REPLY_CAP) throw new CodedError("PROVIDER_REFUSED", "The provider's answer is too large.");
+    if (size > REPLY_CAP) throw new CodedError("PROVIDER_REFUSED", "The vendor's answer is too large.");
     yield Buffer.from(chunk);
   }
 }

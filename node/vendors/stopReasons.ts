@@ -66,7 +66,7 @@ export function checkEnding(
         "PROVIDER_LIMIT_REACHED",
         "The model reached the length limit before it wrote a word.",
       );
-    throw new CodedError("PROVIDER_EMPTY_RESPONSE", "The provider returned an empty answer.");
+    throw new CodedError("PROVIDER_EMPTY_RESPONSE", "The vendor returned an empty answer.");
   }
   if (text.length > MAX_ANSWER) return { text: text.slice(0, MAX_ANSWER), cut: "length" };
   return ending === "complete" ? { text } : { text, cut: ending };

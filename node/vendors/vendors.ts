@@ -112,7 +112,7 @@ export function originsFromEnvironment(env: NodeJS.ProcessEnv): Partial<Record<V
 export function assertHttps(address: string): URL {
   const url = new URL(address);
   if (url.protocol !== "https:")
-    throw new CodedError("PROVIDER_INSECURE_URL", "Provider requests must use HTTPS.");
+    throw new CodedError("PROVIDER_INSECURE_URL", "Requests to a vendor must use HTTPS.");
   return url;
 }
 

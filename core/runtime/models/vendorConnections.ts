@@ -17,7 +17,7 @@ const VALIDATION_TIMEOUT_MS = 15_000;
 
 function checkVendor(vendor: unknown): void {
   if (!isKeyVendorId(vendor))
-    throw new CodedError("CONNECTION_VENDOR_INVALID", "Unsupported provider connection.");
+    throw new CodedError("CONNECTION_VENDOR_INVALID", "That vendor is not supported.");
 }
 
 function azureSettings({ endpoint, deployment, apiVersion }: Payload<"connections.set">) {
@@ -56,7 +56,7 @@ export function createVendorConnectionsProvider(
       checkVendor(vendor);
       const bytes = typeof credential === "string" ? Buffer.byteLength(credential) : 0;
       if (bytes === 0 || bytes > MAX_CREDENTIAL_BYTES)
-        throw new CodedError("CONNECTION_CREDENTIAL_INVALID", "Enter a valid provider credential.");
+        throw new CodedError("CONNECTION_CREDENTIAL_INVALID", "Enter a valid API key.");
       const reply = await client
         .request(
           "SET_VENDOR_CONNECTION",

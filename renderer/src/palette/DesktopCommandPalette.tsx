@@ -95,7 +95,7 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
           inputRef={field}
           searchLabel="Search commands"
           listLabel="Available commands"
-          placeholder="Jump to workspace, mode, provider keys, privacy controls, or settings…"
+          placeholder="Jump to workspace, mode, vendor keys, privacy controls, or settings…"
           searchEnd={<KeyCap>Esc</KeyCap>}
           empty={
             <>

@@ -34,13 +34,13 @@ test("a key that could not be checked is not called validated, and a refused one
 
   fake.answer({
     "connections.set": () => {
-      throw new Error("Enter a valid provider credential.");
+      throw new Error("Enter a valid API key.");
     },
   });
   await user.type(dialog.getByLabelText(/^Label/), "Work");
   await user.type(dialog.getByLabelText(/^Credential/), "wrong");
   await user.click(dialog.getByRole("button", { name: "Replace connection" }));
-  expect((await dialog.findByRole("alert")).textContent).toContain("Enter a valid provider credential.");
+  expect((await dialog.findByRole("alert")).textContent).toContain("Enter a valid API key.");
   expect(dialog.getByLabelText(/^Credential/)).toHaveProperty("value", "");
   expect(dialog.getByLabelText(/^Label/)).toHaveProperty("value", "Work");
 });
@@ -79,7 +79,7 @@ test("a key that is saved late marks its own vendor, and trying again takes an o
   await user.click(screen.getByRole("button", { name: "Close" }));
 
   await connect(/^Cohere/);
-  save(Promise.reject(new Error("Enter a valid provider credential.")));
+  save(Promise.reject(new Error("Enter a valid API key.")));
   const alert = within(await screen.findByRole("alert"));
   await user.click(alert.getByRole("button", { name: "Try again" }));
   await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());

@@ -217,7 +217,7 @@ function Ledger({
               <strong>{entry.destination}</strong>
               <small>
                 {new Date(entry.timestamp).toLocaleTimeString()} ·{" "}
-                {entry.plane === "private" ? "Direct to your provider" : "Corvane cloud or other service"} ·{" "}
+                {entry.plane === "private" ? "Direct to your vendor" : "Corvane cloud or other service"} ·{" "}
                 {entry.summary}
                 {isPoll(entry) && " · repeats are listed once"}
               </small>

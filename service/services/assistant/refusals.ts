@@ -93,7 +93,7 @@ export function explainVendorFailure(failure: unknown, calls: readonly BookedCal
       return refuse(
         status,
         "provider_auth",
-        `${label} does not accept the API key. Replace it under Providers.`,
+        `${label} does not accept the API key. Replace it under Settings, Models and connections.`,
       );
   }
   return refuse(status, code.toLowerCase(), message);

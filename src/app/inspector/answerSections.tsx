@@ -48,7 +48,7 @@ export function LatencySection({ trace }: { trace: TracedReply }) {
     <FactsSection
       title={timing?.scope === "first_safe_token" ? "Latency · first safe token" : "Latency · completion"}
       facts={{
-        "AI provider": milliseconds(timing?.provider_ms),
+        "AI vendor": milliseconds(timing?.provider_ms),
         "Corvane processing": milliseconds(timing?.driftwell_overhead_ms),
         Total: milliseconds(timing?.total_ms),
       }}

@@ -176,6 +176,12 @@ describe("the palette", () => {
     await userEvent.keyboard("zz{ArrowDown}{Enter}");
     screen.getByText('No results for "strategyzz"');
   });
+
+  it.each(["vendor", "Providers", "API key"])("leads to the vendors' keys for %s", async (words) => {
+    open("/app/chat");
+    await search(`${words}{Enter}`);
+    await expectAt("/app/settings/plan");
+  });
 });
 
 it("beside the chat in a narrow window, the sidebar makes room for the inspector", async () => {

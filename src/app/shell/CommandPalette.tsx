@@ -96,7 +96,10 @@ function PaletteSearch({
     },
   });
   const items = entries
-    .filter(({ label }) => matchesSubsequence(label, query))
+    .filter(
+      ({ label, words = [] }) =>
+        matchesSubsequence(label, query) || words.some((word) => word.startsWith(query.trim().toLowerCase())),
+    )
     .map(({ id, label, icon, category, breadcrumb, run }) => ({
       id,
       run,

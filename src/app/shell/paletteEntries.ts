@@ -36,6 +36,8 @@ export interface PaletteEntry {
   category: string;
   /** The second line. */
   breadcrumb: string;
+  /** Other words by which it is found. */
+  words?: readonly string[];
   run(): void;
 }
 
@@ -66,6 +68,10 @@ const FURTHER_ICONS: Readonly<Record<string, LucideIcon>> = {
   "/app/settings/appearance": Palette,
   "/app/settings/privacy": Shield,
   "/app/settings/plan": CreditCard,
+};
+
+const SETTINGS_WORDS: Readonly<Record<string, readonly string[]>> = {
+  plan: ["vendors", "providers", "api keys"],
 };
 
 const STRATEGY_COMMANDS = [
@@ -155,6 +161,7 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
         id: `dest-settings-${id}`,
         label,
         icon: iconOf(to),
+        words: SETTINGS_WORDS[id] ?? [],
         run: () => goTo(to),
       })),
     ),

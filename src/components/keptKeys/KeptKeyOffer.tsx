@@ -34,11 +34,11 @@ export function KeptKeyOffer({ what, models = [null] }: KeptKeyOfferProps) {
     <Notice kind="warning" role="status" title={`${what} will get no answer while you are away.`}>
       {offered.length === 0 ? (
         <p>
-          No provider's key is there for it. <Link to="/app/settings/vendors">Add one →</Link>
+          No vendor's key is there for it. <Link to="/app/settings/vendors">Add one →</Link>
         </p>
       ) : (
         <>
-          <p>Your browser holds your providers' keys. Choose which the service may use by itself:</p>
+          <p>Your browser holds your vendors' keys. Choose which the service may use by itself:</p>
           <fieldset aria-label={KEPT_KEY_TITLE}>
             {offered.map((vendor) => (
               <KeptKeySwitch

@@ -78,11 +78,9 @@ export const failureCode = (error: unknown): string | undefined =>
 export const STREAM_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   stream_idle_timeout: "The model stopped responding. Try again, or pick another model.",
   provider_timeout: "The model took too long to answer. Try again, or pick another model.",
-  provider_rate_limited:
-    "The model provider is rate-limiting requests right now. Wait a moment and try again.",
-  provider_unavailable: "The model provider is having problems right now. Try again, or pick another model.",
-  provider_auth:
-    "The model provider rejected the API key. Check your key in Settings, Models and connections.",
+  provider_rate_limited: "The model vendor is rate-limiting requests right now. Wait a moment and try again.",
+  provider_unavailable: "The model vendor is having problems right now. Try again, or pick another model.",
+  provider_auth: "The model vendor rejected the API key. Check your key in Settings, Models and connections.",
   stream_failed: "The reply failed partway through. Try again.",
 };
 

@@ -34,7 +34,10 @@ export const loadKeptKeys = (): Promise<KeptVendorKeys> => call("GET /v1/byok/ke
 
 export async function keepVendorKey(vendor: string): Promise<void> {
   const key = (await loadOwnKeys())[vendor];
-  if (!key) throw new Error("This browser can't open that key. Enter it again under Providers.");
+  if (!key)
+    throw new Error(
+      "This browser can't open that key. Enter it again under Settings, Models and connections.",
+    );
   await call("PUT /v1/byok/:vendor/kept", { params: { vendor }, body: key });
 }
 

@@ -507,7 +507,7 @@ describe("when a turn does not go well", () => {
     cleanup();
     chat.open(reopen);
     // The tab still knows the reason until the turn's upload has been confirmed.
-    await screen.findByText(/^Not answered\.$|^Error: The model provider is having problems/);
+    await screen.findByText(/^Not answered\.$|^Error: The model vendor is having problems/);
     await chat.ask("Third");
     expect(turns()).toEqual(["First", expect.any(String), "Second", expect.any(String), "Third"]);
   });
@@ -612,7 +612,7 @@ describe("when a turn does not go well", () => {
     chat.open();
     await chat.ask("Question");
     screen.getByText(
-      "Anthropic had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.",
+      "Anthropic had a key or billing issue. Auto-fallback answered this turn. Check Settings → Models and connections.",
     );
     expect(chat.vendors.questions.map(({ protocol }) => protocol)).toEqual(["anthropic", "openai"]);
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "From another"]));

@@ -136,7 +136,7 @@ export function TesterAccept() {
             value={discord}
             onChange={(event) => setDiscord(event.target.value)}
           />
-          <WizardQuestion id="ta-key" label="Will you use your own AI provider API key?">
+          <WizardQuestion id="ta-key" label="Will you use your own AI vendor API key?">
             {/* biome-ignore lint/a11y/useSemanticElements: the question that names the group stands outside it */}
             <div className="chips" role="group" aria-labelledby="ta-key-label">
               {[true, false].map((own) => (

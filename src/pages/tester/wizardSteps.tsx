@@ -155,7 +155,7 @@ export function ContactAgreementStep({ answers, set, errors }: StepProps) {
       </AgreementCheckbox>
 
       <h2 className="heading">Technical setup</h2>
-      <WizardQuestion id="ra-haskey" label="Do you have your own AI provider API key?" error={errors.hasKey}>
+      <WizardQuestion id="ra-haskey" label="Do you have your own AI vendor API key?" error={errors.hasKey}>
         <ChoiceChips
           id="ra-haskey-group"
           labelledBy="ra-haskey-label"

@@ -135,8 +135,8 @@ export default function Vendors() {
     <div className="page">
       <PageHeader title="Model providers" />
       <p className="lead">
-        Add the API key of a provider to chat with its models. Each key is checked with its provider and
-        encrypted in your browser before it is stored.{" "}
+        Add the API key of a vendor to chat with its models. Each key is checked with its vendor and encrypted
+        in your browser before it is stored.{" "}
         <Link to="/app/settings/vendors/bulk">Set up several keys at once →</Link>
       </p>
       <QueryError error={error} what="your keys" onRetry={reload} />

@@ -122,7 +122,7 @@ export const vaultBridge = {
 export type VaultMember = Result<"vault.listMembers">["members"][number];
 export type VaultSummary = Result<"vault.list">["vaults"][number];
 
-const connections = bridgeClient({ failure: "Provider connections are unavailable." });
+const connections = bridgeClient({ failure: "Vendor connections are unavailable." });
 export const connectionsBridge = {
   list: async () => (await connections("connections.list")).connections,
   set: (fields: Payload<"connections.set">) => connections("connections.set", fields),

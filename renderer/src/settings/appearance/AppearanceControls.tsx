@@ -20,7 +20,7 @@ export function AppearanceControls({ value, onChange }: AppearanceInput) {
         <Mark of="Corvane" large />
         <div>
           <strong className="named">Context stays visible.</strong>
-          <p>Provider, privacy, and provenance remain legible at your chosen size.</p>
+          <p>Vendor, privacy, and provenance remain legible at your chosen size.</p>
         </div>
       </div>
       {APPEARANCE_OPTIONS.map(({ field, legend, options }) => (

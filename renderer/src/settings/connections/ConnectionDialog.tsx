@@ -51,7 +51,7 @@ export function ConnectionDialog(input: ConnectionDialogInput) {
       closeLabel="Close"
       eyebrow="Secure connection"
       title={name}
-      description="Your key is checked with the provider, encrypted on this computer, and never shown again on this screen."
+      description="Your key is checked with the vendor, encrypted on this computer, and never shown again on this screen."
       foot={
         <>
           {configured && (
@@ -89,7 +89,7 @@ export function ConnectionDialog(input: ConnectionDialogInput) {
           autoComplete="off"
           required
           maxLength={4096}
-          placeholder="Paste provider API credential"
+          placeholder="Paste the vendor's API key"
           {...field("credential")}
         />
         <TextField

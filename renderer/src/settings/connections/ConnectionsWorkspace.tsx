@@ -37,7 +37,7 @@ export function ConnectionsWorkspace() {
       setNotice(
         validated
           ? `${name} was validated and connected.`
-          : `${name}'s key was saved, but could not be checked with the provider.`,
+          : `${name}'s key was saved, but could not be checked with the vendor.`,
       );
       await list.reload();
       // Another one may be open by now.
@@ -62,17 +62,12 @@ export function ConnectionsWorkspace() {
   };
 
   return (
-    <section className="connections-workspace" aria-label="Provider connections">
+    <section className="connections-workspace" aria-label="Vendor connections">
       <header>
-        <p className="lead">Add your own provider keys. Keys are encrypted on this computer.</p>
+        <p className="lead">Add your own vendor keys. Keys are encrypted on this computer.</p>
       </header>
       <div className="connections-toolbar">
-        <SearchField
-          label="Search providers"
-          placeholder="Find a provider…"
-          value={search}
-          onType={setSearch}
-        />
+        <SearchField label="Search vendors" placeholder="Find a vendor…" value={search} onType={setSearch} />
         <Badge>Credentials are encrypted before storage</Badge>
       </div>
       {error && !selected && <AlertLine onRetry={tryAgain}>{error}</AlertLine>}
@@ -96,7 +91,7 @@ export function ConnectionsWorkspace() {
             })}
         </div>
       ) : (
-        <Skeleton lines={6} label="Reading encrypted provider connections…" />
+        <Skeleton lines={6} label="Reading encrypted vendor connections…" />
       )}
       {selected && (
         <ConnectionDialog

@@ -105,7 +105,7 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
           onPick={(redactionMode) => onUpdate({ redactionMode }, "Vendor redaction")}
         />
         <footer className="note">
-          How long a model provider keeps your messages depends on that provider and your account with them.
+          How long a model vendor keeps your messages depends on that vendor and your account with them.
         </footer>
       </Plane>
     </div>

@@ -42,17 +42,17 @@ export function PrivateModeSettings({ localOnly }: { localOnly: boolean }) {
         <h3 className="heading">Private mode answers</h3>
         <p className="lead">
           Private mode searches this computer, hides sensitive details, then sends only the shaped prompt
-          straight to the provider chosen here, using a key kept in the operating system credential store.
+          straight to the vendor chosen here, using a key kept in the operating system credential store.
         </p>
         <FailureLine action={choiceError} load={loaded} />
-        {localOnly && <StatusLine>This computer is set to local only, so no provider is asked.</StatusLine>}
+        {localOnly && <StatusLine>This computer is set to local only, so no vendor is asked.</StatusLine>}
         {data?.online === false && (
           <StatusLine>
-            This computer is offline. Cloud providers are unavailable; searching and shaping stay available.
+            This computer is offline. Cloud vendors are unavailable; searching and shaping stay available.
           </StatusLine>
         )}
       </div>
-      <div role="radiogroup" aria-label="Provider">
+      <div role="radiogroup" aria-label="Vendor">
         {data?.providers.map((provider) => (
           <label key={provider.vendor} className="choice">
             <input

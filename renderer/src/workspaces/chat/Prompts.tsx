@@ -145,7 +145,7 @@ function WayOut({ missing }: { missing: ChatState["missing"] }) {
           openSettings(missing === "provider" ? "connections" : "privacy");
         }}
       >
-        {missing === "provider" ? "Connect a provider" : "Open Privacy"}
+        {missing === "provider" ? "Connect a vendor" : "Open Privacy"}
       </Button>
     );
   return <LinkButton onClick={() => void sendChatTurn()}>Retry</LinkButton>;

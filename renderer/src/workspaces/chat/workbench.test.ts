@@ -231,7 +231,7 @@ test("a text that was never in the composer is kept there when the user has to s
 });
 
 test("a turn without a provider offers to connect one for as long as none is there", async () => {
-  const refused = failing("Choose which provider answers first.", { code: "PROVIDER_NOT_CHOSEN" });
+  const refused = failing("Choose which vendor answers first.", { code: "PROVIDER_NOT_CHOSEN" });
   const { sendChatTurn, state, store } = await open(
     { "primaryStage.dispatch": refused },
     { mode: "private" },

@@ -141,6 +141,9 @@ export function convertContinueConfig(config: unknown): Conversion {
       ...byModel.map((text) => toArtifact("guideline", { name: undefined, text }, "Continue model rules")),
       ...commands,
     ],
-    warnings: "models" in config ? ["Models are not imported. Add their keys under Providers."] : [],
+    warnings:
+      "models" in config
+        ? ["Models are not imported. Add their keys under Settings, Models and connections."]
+        : [],
   };
 }

@@ -153,7 +153,7 @@ function resolvePin(
     throw refuse(
       403,
       "keyless_model_not_allowed",
-      "The shared key does not reach that model. Pick another one, or add your own key under Providers.",
+      "The shared key does not reach that model. Pick another one, or add your own key under Settings, Models and connections.",
       { allowed_models: allowed.map(pinOf) },
     );
   }

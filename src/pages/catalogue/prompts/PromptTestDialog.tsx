@@ -58,7 +58,7 @@ export function PromptTestDialog({ slug, onClose, onGraded }: PromptTestDialogPr
         </Button>
         <ActionError text={test.error} />
         {test.error === UNAVAILABLE && (
-          <p className="note">A test needs your own key for a provider, or a shared one.</p>
+          <p className="note">A test needs your own key for a vendor, or a shared one.</p>
         )}
         {result && (
           <>

@@ -32,7 +32,7 @@ function KeyBanner() {
         action={<Link to="/app/vendors">Fix API key</Link>}
         onDismiss={dismiss}
       >
-        Update your key in Settings → Vendors to restore access.
+        Update your key in Settings → Models and connections to restore access.
       </Notice>
     );
   if (!isEmpty || !usesSharedKey) return null;

@@ -45,7 +45,7 @@ export function AssistantCard(props: MessageItemProps) {
             msg.degraded_reason === "budget_exceeded" ? (
               <Link to="/app/settings/budgets">Open budgets →</Link>
             ) : (
-              <Link to="/app/vendors">Open Vendors →</Link>
+              <Link to="/app/vendors">Open vendor keys →</Link>
             )
           }
         >

@@ -91,12 +91,18 @@ export function answerOriginParts({ attribution = [], key_source }: ChatMessage)
 }
 
 const DEGRADED_REASON_TEXTS = new Map([
-  ["vendor_key_invalid", "Your AI vendor API key is invalid or expired. Check Settings → Vendors."],
+  [
+    "vendor_key_invalid",
+    "Your AI vendor API key is invalid or expired. Check Settings → Models and connections.",
+  ],
   ["budget_exceeded", "Your budget is nearly used up, so replies are kept short. Raise it under Budgets."],
-  ["no_vendor_key", "No API key is configured for this vendor. Add one in Settings → Vendors."],
+  [
+    "no_vendor_key",
+    "No API key is configured for this vendor. Add one in Settings → Models and connections.",
+  ],
   ["vendor_unavailable", "The AI vendor is temporarily unavailable. Try again shortly."],
 ]);
 
 export const degradedText = (reason = ""): string =>
   DEGRADED_REASON_TEXTS.get(reason) ??
-  "The response was cut short due to a budget or vendor key issue. Check Settings → Vendors if this persists.";
+  "The response was cut short due to a budget or vendor key issue. Check Settings → Models and connections if this persists.";

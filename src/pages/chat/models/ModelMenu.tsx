@@ -202,7 +202,7 @@ export default function ModelMenu({
         )}
         {!loading && !search && !refusesFree && available.length === 0 && (
           <p className="note model-list__note">
-            No models configured yet. {link("/app/vendors", "Add a vendor API key in Vendors →")}
+            No models configured yet. {link("/app/vendors", "Add a vendor API key →")}
           </p>
         )}
       </ModelList>

@@ -10,8 +10,8 @@ export function ResearchNotices({ models }: { models: Loaded<ModelDescriptor[]> 
     <>
       <QueryError error={models.error} onRetry={models.reload} what="the models" />
       {models.data?.length === 0 && (
-        <Notice action={<Link to="/app/settings/vendors">Open providers</Link>}>
-          No model can answer you yet. Add the API key of a provider first.
+        <Notice action={<Link to="/app/settings/vendors">Add API key</Link>}>
+          No model can answer you yet. Add the API key of a vendor first.
         </Notice>
       )}
       {readActivePrivacyMode() === "private" && (

@@ -25,7 +25,7 @@ export const GETTING_STARTED_ITEMS = [
   {
     id: "key",
     label: "Add a model key",
-    description: "Use your own provider account for more models and higher limits.",
+    description: "Use your own vendor account for more models and higher limits.",
     path: "/app/settings/plan?section=providers",
   },
 ] as const;

@@ -17,7 +17,7 @@ const ROUTES = [
 /** When another model has answered. */
 const ANSWERED_TEXTS = {
   key: (label: string) =>
-    `${label} had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.`,
+    `${label} had a key or billing issue. Auto-fallback answered this turn. Check Settings → Models and connections.`,
   balance: (label: string) => `The balance at ${label} is used up, so another model answered this turn.`,
 };
 
@@ -93,7 +93,7 @@ export async function runVendorFallback(
     error: true,
     retryable: true,
     plan: turn.plan,
-    action: { label: "Open Vendors →", href: "/app/vendors" },
+    action: { label: "Open vendor keys →", href: "/app/vendors" },
   });
   // The answer's place says it.
   turn.conversation.setState({ notice: null });

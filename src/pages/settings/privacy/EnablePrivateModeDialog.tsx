@@ -78,8 +78,9 @@ export function EnablePrivateModeDialog({ onClose }: { onClose(): void }) {
     >
       <form className="stack" onSubmit={onSubmit(submit)}>
         <p className="note">
-          Conversations saved before now stay readable by Corvane. Provider keys that the service keeps for
-          routines and other programs are deleted there. You can leave them again under Model providers.
+          Conversations saved before now stay readable by Corvane. Vendor keys that the service keeps for
+          routines and other programs are deleted there. You can leave them again under Settings, Models and
+          connections.
         </p>
         <TextField
           {...masked}

@@ -62,7 +62,7 @@ export function voiceProcessing(
     location,
     retention,
     provider: provider ?? "unknown",
-    label: location === "local" ? "Processed on this device" : `Sent to ${provider ?? "the speech provider"}`,
+    label: location === "local" ? "Processed on this device" : `Sent to ${provider ?? "the speech vendor"}`,
     retentionLabel:
       retention === "none"
         ? "Audio is not kept. Text is kept only if you send it."

@@ -119,7 +119,7 @@ export function CampusView({ overview, queue }: { overview: AgentsOverview; queu
 
   if (rooms.length === 0)
     return (
-      <PaneEmptyState text="No agents yet. Each agent gets a room here once it exists, and every run appears at a desk, coloured by the model provider it used." />
+      <PaneEmptyState text="No agents yet. Each agent gets a room here once it exists, and every run appears at a desk, coloured by the model vendor it used." />
     );
   return (
     <>
@@ -133,7 +133,7 @@ export function CampusView({ overview, queue }: { overview: AgentsOverview; queu
         <StatTile label="Failed" value={counts.failed} tone={counts.failed > 0 ? "danger" : undefined} />
         <StatTile label="Model spend" value={formatDollars(totalCostUsd)} tone="cost" />
       </StatGrid>
-      <ul className="row" aria-label="Model providers">
+      <ul className="row" aria-label="Model vendors">
         {providers.map(({ id, label, runCount, costUsd }) => (
           <li key={id}>
             <i className="campus__dot" data-provider={id} /> {label}{" "}
