@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createCheckpoints } from "./checkpoints.ts";
 import { openDatabase } from "./database.ts";
 
@@ -20,4 +20,23 @@ test("what was written reaches the database's own file, also after the thread ha
   expect(file()).toContain("The gate sticks.");
   await close();
   await writeBack();
+});
+
+test("what a long read has held up is written back once it ends, though nothing else changes", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-checkpoints-"));
+  const [db, reader] = [openDatabase(folder), openDatabase(folder)];
+  db.exec("CREATE TABLE notes (text TEXT)");
+  const { writeBack, close } = createCheckpoints(db);
+  onTestFinished(async () => {
+    await close();
+    for (const each of [reader, db]) each.close();
+    rmSync(folder, { recursive: true });
+  });
+  reader.exec("BEGIN; SELECT * FROM notes");
+  db.exec("INSERT INTO notes VALUES ('The gate sticks.')");
+  await writeBack();
+  const isStored = () => readFileSync(db.name).includes("The gate sticks.");
+  expect(isStored()).toBe(false);
+  reader.exec("COMMIT");
+  await vi.waitUntil(isStored, { timeout: 60_000 });
 });

@@ -7,18 +7,23 @@ import { Worker } from "node:worker_threads";
 import { type Database, emptyLog } from "./database.ts";
 import { sharePending } from "./queue.ts";
 
-/** A text, so that each program has it however it was bundled. Answers how many pages the log has. */
+/** A text, so that each program has it however it was bundled. Answers how many pages the log has, and how many are written back. */
 const THREAD = `
 const { parentPort, workerData } = require("node:worker_threads");
 const db = new (require(workerData.library))(workerData.file, { timeout: 0 });
 parentPort.on("message", () => {
-  let pages = 0;
+  let state = { log: 0, checkpointed: 0 };
   try {
-    pages = db.pragma("wal_checkpoint(PASSIVE)")[0].log;
+    state = db.pragma("wal_checkpoint(PASSIVE)")[0];
   } catch {}
-  parentPort.postMessage(pages);
+  parentPort.postMessage(state);
 });
 `;
+
+interface LogState {
+  readonly log: number;
+  readonly checkpointed: number;
+}
 
 const INTERVAL_MS = 1_000;
 /** In pages of 4 kB. Without an end the log would grow for as long as somebody writes. */
@@ -29,7 +34,7 @@ const LONGEST_WITHOUT_THREAD = 16_000;
 export function createCheckpoints(db: Database) {
   db.pragma(`wal_autocheckpoint = ${LONGEST_WITHOUT_THREAD}`);
   const countChanges = db.prepare<[], number>("SELECT total_changes()").pluck();
-  let written = countChanges.get();
+  let written: number | undefined = countChanges.get();
 
   const thread = new Worker(THREAD, {
     eval: true,
@@ -37,24 +42,26 @@ export function createCheckpoints(db: Database) {
     env: {},
   });
   thread.unref();
-  let answer: ((pages: number) => void) | undefined;
+  let answer: ((state: LogState) => void) | undefined;
   let hasEnded = false;
   const end = () => {
     hasEnded = true;
-    answer?.(0);
+    answer?.({ log: 0, checkpointed: 0 });
   };
-  thread.on("message", (pages: number) => answer?.(pages));
+  thread.on("message", (state: LogState) => answer?.(state));
   thread.once("error", end).once("exit", end);
 
   /** What is written meanwhile stays in the log. */
   const writeBack = sharePending(async () => {
     if (hasEnded) return;
     written = countChanges.get();
-    const pages = await new Promise<number>((resolve) => {
+    const { log, checkpointed } = await new Promise<LogState>((resolve) => {
       answer = resolve;
       thread.postMessage("write back");
     });
-    if (pages > LONGEST_LOG) emptyLog(db);
+    // A long read, such as a backup's, has held up the rest: the next round tries again, also when nothing is written.
+    if (checkpointed < log) written = undefined;
+    if (log > LONGEST_LOG) emptyLog(db);
   });
 
   const timer = setInterval(() => {

@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  renameSync,
   rmSync,
   truncateSync,
   utimesSync,
@@ -13,7 +14,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { createCloud } from "./app.ts";
 import { explainFileFailure, openServiceDatabase } from "./serviceData.ts";
 import { register, startTestCloud } from "./testing/testCloud.ts";
@@ -51,6 +52,24 @@ async function startWith(change: (folder: string) => void): Promise<string | und
 }
 
 const [DATABASE, KEY] = ["cloud.sqlite", "master.key"];
+
+/** What is left of a service that was killed: the log holds its last change, which the database has or lacks. */
+function leaveLog(folder: string, change: string, isWrittenBack: boolean): void {
+  const [file, copy] = [join(folder, DATABASE), join(folder, "killed")];
+  const db = new Database(file);
+  db.pragma("wal_autocheckpoint = 0");
+  db.exec(change);
+  if (isWrittenBack) db.pragma("wal_checkpoint(PASSIVE)");
+  cpSync(file, copy);
+  cpSync(`${file}-wal`, `${copy}-wal`);
+  db.close();
+  for (const end of ["", "-wal"]) renameSync(copy + end, file + end);
+}
+
+function makeNewerThanLog(folder: string): void {
+  const inAnHour = Date.now() / 1_000 + 3_600;
+  utimesSync(join(folder, DATABASE), inAnHour, inAnHour);
+}
 
 function changeDatabase(folder: string, sql: string): void {
   const db = new Database(join(folder, DATABASE));
@@ -115,9 +134,9 @@ test.each<[string, (folder: string) => void, RegExp]>([
   [
     "the log of an earlier database",
     (at) => {
-      writeFileSync(join(at, `${DATABASE}-wal`), "x");
-      const inAnHour = Date.now() / 1_000 + 3_600;
-      utimesSync(join(at, DATABASE), inAnHour, inAnHour);
+      leaveLog(at, "CREATE TABLE later (id)", true);
+      cpSync(join(stored, DATABASE), join(at, DATABASE));
+      makeNewerThanLog(at);
     },
     /^cloud.sqlite-wal is older than cloud.sqlite/,
   ],
@@ -138,6 +157,20 @@ test("it starts with its own files, and anew once the key is moved away too", as
   expect(await startWith(() => {})).toBeUndefined();
   const beginAnew = (folder: string) => [DATABASE, KEY].forEach((name) => void rmSync(join(folder, name)));
   expect(await startWith(beginAnew)).toBeUndefined();
+});
+
+test.each([
+  ["hours after its last change, while it closed", true, makeNewerThanLog],
+  ["right after a change", false, () => {}],
+])("it starts after it was killed %s, and has that change", async (_, isWrittenBack, age) => {
+  const sentence = await startWith((folder) => {
+    leaveLog(folder, "CREATE TABLE last_change (id)", isWrittenBack);
+    age(folder);
+    const db = openServiceDatabase(folder);
+    onTestFinished(() => void db.close());
+    expect(db.prepare("SELECT * FROM last_change").all()).toEqual([]);
+  });
+  expect(sentence).toBeUndefined();
 });
 
 test.each([

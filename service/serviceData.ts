@@ -3,6 +3,7 @@ import { existsSync, type Stats, statSync } from "node:fs";
 import { join } from "node:path";
 import { type Database, openDatabase } from "#node/database.ts";
 import { CodedError, messageOf } from "#node/errors.ts";
+import { isWrittenBack } from "./databaseLog.ts";
 
 const DATABASE = "cloud.sqlite";
 
@@ -64,7 +65,7 @@ function checkTables(db: Database): void {
     throw new UnusableFile(`${db.name} does not hold this service's data. Put the file back from a backup.`);
 }
 
-/** The log is written back within seconds, so the database is never much newer than the log that belongs to it. */
+/** The log is written back within seconds: a much newer database has all of it, or is another one. */
 const NEWER_THAN_LOG_MS = 20_000;
 
 /** SQLite writes any log that it finds into the database beside it, which ruins one that was put back from a backup. */
@@ -72,6 +73,7 @@ function refuseStrangeLog(file: string): void {
   const [database, log] = [file, `${file}-wal`].map((name) => statSync(name, { throwIfNoEntry: false }));
   const changedAt = (stats: Stats) => Math.max(stats.ctimeMs, stats.mtimeMs);
   if (!database || !log?.size || changedAt(database) - changedAt(log) < NEWER_THAN_LOG_MS) return;
+  if (isWrittenBack(file, `${file}-wal`)) return;
   throw new UnusableFile(
     `${file}-wal is older than ${file} and may belong to an earlier one. If you have put the database back from a backup, move ${file}-wal and ${file}-shm away. If not, run "touch ${file}-wal".`,
   );
