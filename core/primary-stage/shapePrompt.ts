@@ -6,6 +6,7 @@ import { DETECTORS } from "#common/redaction/detectors.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { mergeFindings, type RedactionFinding, redact } from "#common/redaction/redaction.ts";
 import type { RedactionMode } from "#common/vocabulary.ts";
+import type { Message } from "#node/vendors/requestFormats.ts";
 import type { Payload } from "../bridge/contract.ts";
 import { dedupeSources, type RetrievalSource, type VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
@@ -95,6 +96,13 @@ export interface ShaperOptions {
   readonly recallChats?: (question: string) => Promise<readonly Passage[]>;
   readonly recallFiles?: (question: string) => Promise<readonly Passage[]>;
 }
+
+/** What was said before, as it goes along: in order, and each message without secrets. */
+export const hideInMessages = (messages: readonly Message[], mode: RedactionMode): Message[] =>
+  messages.map(({ role, content }) => ({
+    role,
+    content: redactExcerpt(content, mode).redacted.toWellFormed(),
+  }));
 
 /**
  * With the project's brief and pinned memories, and what conversations and files say about the question; a share id names

@@ -85,6 +85,23 @@ test.each(PROVIDER_VENDORS.filter((vendor) => vendor !== "groq"))("%s answers", 
   });
 });
 
+test("a follow-up takes along what was said before, without its secrets", async () => {
+  const { provider } = await start();
+  await provider.setProviderChoice({ vendor: "anthropic" });
+  await provider.dispatch({
+    question: "And the white ones?",
+    messages: [
+      { role: "user", content: `My key is sk-proj-${"aB3dE5fG7h".repeat(4)}. Where do the grey geese go?` },
+      { role: "assistant", content: "To the marshes." },
+    ],
+  });
+  expect(vendors.questions.at(-1)?.turns).toEqual([
+    { role: "user", content: "My key is [REDACTED:openai_key]. Where do the grey geese go?" },
+    { role: "assistant", content: "To the marshes." },
+    { role: "user", content: expect.stringContaining("<user-question>And the white ones?<") },
+  ]);
+});
+
 test("no secret reaches the vendor or the disk, and the ledger shows the one request", async () => {
   const filePath = join(folder, "trace-ledger.jsonl");
   const ledger = createTraceLedger({ filePath });

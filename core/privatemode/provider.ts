@@ -13,7 +13,7 @@ import { VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
+import { hideInMessages, type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { AnsweredTurn, UnsavedTurn } from "../runtime/history/turnRecord.ts";
 import { createLiveAnswers, type LiveAnswer, type LiveAnswers } from "../runtime/models/liveAnswers.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
@@ -157,7 +157,7 @@ export function createPrivateModeProvider({
   };
 
   async function answer(
-    { contextId, sessionId, ...asked }: Omit<Payload<"primaryStage.dispatch">, "turnId">,
+    { contextId, sessionId, messages = [], ...asked }: Omit<Payload<"primaryStage.dispatch">, "turnId">,
     live: LiveAnswer,
   ): Promise<Result<"primaryStage.dispatch">> {
     const choice = findChoice(contextId);
@@ -180,11 +180,12 @@ export function createPrivateModeProvider({
     if (!connection)
       throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key on this computer.");
     const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, asked);
+    const earlier = hideInMessages(messages, (await shaper.readRedactionMode?.()) ?? "off");
     const started = performance.now();
     const called = { vendor: vendor as VendorId, modelId: modelOf(choice) };
     const stream = live.onText !== undefined;
     const { received, failure } = await send(
-      buildProviderRequest({ ...connection, vendor, model, prompt, stream }),
+      buildProviderRequest({ ...connection, vendor, model, prompt, earlier, stream }),
       { ...connection, vendor: called.vendor },
       live,
     );
@@ -192,7 +193,7 @@ export function createPrivateModeProvider({
     const usage = await priceCall({
       ...called,
       counts: received.counts,
-      sentLength: prompt.length,
+      sentLength: [prompt, ...earlier.map(({ content }) => content)].join("").length,
       receivedLength: received.text.length,
       isWhole: received.stopReason !== "",
       latencyMs: Math.round(performance.now() - started),

@@ -4,7 +4,7 @@ import { isKeyVendorId, type KeyVendorId, type VendorId, vendorLabel } from "#co
 import { CodedError } from "#node/errors.ts";
 import { settingsBody } from "#node/vendors/capabilities.ts";
 import { listLocalModels } from "#node/vendors/localModels.ts";
-import { DIALECTS } from "#node/vendors/requestFormats.ts";
+import { DIALECTS, type Message, toAlternatingTurns } from "#node/vendors/requestFormats.ts";
 import { formatSourceList, type WebSource } from "#node/vendors/sources.ts";
 import { checkEnding, fitAnswer, withCutNote } from "#node/vendors/stopReasons.ts";
 import {
@@ -66,27 +66,30 @@ export interface ProviderRequest {
 /** Another address for the model server on this computer. Private mode asks the vendors at their own alone. */
 export const localOrigin = (): string | undefined => originsFromEnvironment(process.env).ollama;
 
-function buildLocalRequest(prompt: string, modelId: string, stream: boolean): ProviderRequest {
+function buildLocalRequest(messages: readonly Message[], modelId: string, stream: boolean): ProviderRequest {
   const model = { vendor: "ollama", modelId } as const;
-  const messages = [{ role: "user", content: prompt } as const];
+  const characters = messages.reduce((sum, { content }) => sum + content.length, 0);
   return {
     url: questionAddress(model, { model: modelId, origin: localOrigin() }),
     headers: { "content-type": "application/json" },
     body: {
       ...DIALECTS.ollama.body({ model: modelId, messages, stream }),
-      ...settingsBody(model, {}, { characters: prompt.length, pictures: 0 }),
+      ...settingsBody(model, {}, { characters, pictures: 0 }),
     },
   };
 }
 
 export function buildProviderRequest({
   prompt,
+  earlier = [],
   model,
   stream = false,
   ...connection
 }: Omit<VendorConnection, "vendor"> & {
   vendor: string;
   prompt: string;
+  /** What was said in the conversation before. */
+  earlier?: readonly Message[];
   model?: string | undefined;
   stream?: boolean;
 }): ProviderRequest {
@@ -94,7 +97,8 @@ export function buildProviderRequest({
   if (!provider) throw unsupportedProvider();
   const vendor = connection.vendor as VendorId;
   const { credential } = connection;
-  if (vendor === "ollama") return buildLocalRequest(prompt, model ?? provider.defaultModel ?? "", stream);
+  const messages = toAlternatingTurns([...earlier, { role: "user", content: prompt }]);
+  if (vendor === "ollama") return buildLocalRequest(messages, model ?? provider.defaultModel ?? "", stream);
   if (typeof credential !== "string" || credential === "")
     throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key.");
   const asked = model ?? provider.defaultModel ?? "";
@@ -106,7 +110,7 @@ export function buildProviderRequest({
     body: dialect.body({
       model: nameInRequest(vendor, asked),
       searchesWeb: vendor === "perplexity",
-      messages: [{ role: "user", content: prompt }],
+      messages,
       stream,
       countStream: !COUNT_UNASKED.includes(vendor),
     }),

@@ -2,7 +2,7 @@
 
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
-import { MAX_SOURCES, TURN_USAGE, unsavedTurn } from "./shapes.ts";
+import { EARLIER_MESSAGES, MAX_SOURCES, TURN_USAGE, unsavedTurn } from "./shapes.ts";
 
 const chatMode = literal(...CHAT_MODES);
 const verificationLevel = literal(...VERIFY_LEVELS);
@@ -15,9 +15,7 @@ export const chat = {
       params: object({
         sessionId: text(1, 64),
         prompt: text(1, 100_000),
-        messages: array(object({ role: literal("user", "assistant"), content: text(1, 100_000) }), {
-          maxLength: 100,
-        }),
+        messages: EARLIER_MESSAGES,
         mode: chatMode,
         contextEnabled: boolean(),
         saveHistory: boolean(),

@@ -1,7 +1,7 @@
 /** Private mode: prompts are shaped and redacted here, then sent straight to one vendor. */
 
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
-import { MAX_SOURCES, TURN_USAGE, unsavedTurn } from "./shapes.ts";
+import { EARLIER_MESSAGES, MAX_SOURCES, TURN_USAGE, unsavedTurn } from "./shapes.ts";
 
 const sourceReference = object({ id: text(0, 256), title: text(0, 240) });
 const findingCount = object({ id: text(0, 64), label: text(0, 80), count: number() });
@@ -42,6 +42,8 @@ export const primaryStage = {
       params: object({
         ...question,
         contextId: optional(contextIdentifier),
+        /** What was said in the conversation before, which goes along without secrets. */
+        messages: optional(EARLIER_MESSAGES),
         /** The conversation of the local history that keeps the exchange. Without it nothing is kept. */
         sessionId: optional(text(1, 64)),
         /** As in `chat.send`. */

@@ -54,6 +54,12 @@ export const SHARED_COMMAND_STATE_RESULT = object({
   events: array(object({ type: text(0, 64), surface: text(0, 16), at: optional(text(0, 40)) })),
 });
 
+/** What was said before a question, the oldest first. */
+export const EARLIER_MESSAGES = array(
+  object({ role: literal("user", "assistant"), content: text(1, 100_000) }),
+  { maxLength: 100 },
+);
+
 const conversation = {
   id: text(1, 256),
   /** The assistant or client that the conversation came from. */

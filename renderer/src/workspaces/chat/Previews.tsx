@@ -3,6 +3,7 @@ import { useContext, useEffect, useState } from "react";
 import { Button, useLoad } from "#ui/index.ts";
 import { SettingsOpen } from "../../app/shellState.ts";
 import { primaryStageBridge, privacyBridge } from "../../lib/bridge/index.ts";
+import { earlierMessages } from "./chatState.ts";
 import { useDraftText } from "./draft.ts";
 import { isPrivatePlane } from "./preferences.ts";
 import { useChat, useWorkbench } from "./useChat.ts";
@@ -66,6 +67,7 @@ export function PreviewButton() {
 export function OutgoingPreview() {
   const { store } = useWorkbench();
   const preview = useChat((state) => (isPrivatePlane(state.contextPlane) ? state.preview : null));
+  const earlier = useChat((state) => earlierMessages(state.thread, state.contextPlane).length);
   if (!preview) return null;
   return (
     // biome-ignore lint/a11y/useSemanticElements: it shows, and asks for nothing
@@ -73,6 +75,7 @@ export function OutgoingPreview() {
       <pre>{preview.prompt}</pre>
       <p className="row note">
         {preview.sourceCount} local sources used · {preview.redactions} sensitive items hidden
+        {earlier > 0 && " · This conversation's earlier messages go along, redacted the same way"}
         <Button variant="quiet" small onClick={() => store.setState({ preview: null })}>
           Close preview
         </Button>

@@ -34,6 +34,7 @@ interface TurnOptions {
 
 /** Shows the answer, and its trace. */
 type Say = (content: string, meta?: ThreadEntry["meta"]) => void;
+type Messages = ReturnType<typeof earlierMessages>;
 type Answer = (say: Say, turnId: string) => Promise<void>;
 
 const ASKS_FOR_SIGN_IN = /sign in to (driftwell|corvane)|api 401/i;
@@ -114,10 +115,11 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     );
   }
 
-  async function askPrivately(question: string, say: Say, turnId: string): Promise<void> {
+  async function askPrivately(question: string, messages: Messages, say: Say, turnId: string): Promise<void> {
     const { saveHistory, sessionId, contextEnabled } = get();
     const reply = await primaryStageBridge.dispatch({
       question,
+      messages,
       ...privateContext(get(), activeProject()),
       ...(saveHistory ? { sessionId } : {}),
       turnId,
@@ -203,8 +205,9 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       }
     }
 
+    const earlier = earlierMessages(get().thread, get().contextPlane);
     const answer: Answer = isPrivate
-      ? (say, turnId) => askPrivately(text, say, turnId)
+      ? (say, turnId) => askPrivately(text, earlier, say, turnId)
       : serviceTurn(text, confirmOverLimit);
     await ask(text, answer, (error) => serviceFailed(error, text));
     focusComposer();

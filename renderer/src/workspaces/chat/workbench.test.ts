@@ -257,6 +257,7 @@ test("a private turn needs no account and is shaped on this computer", async () 
   expect(fake.sent("primaryStage.dispatch")).toEqual([
     {
       question: "Which joists?",
+      messages: [],
       projectId: "p1",
       contextEnabled: true,
       sessionId,
@@ -266,6 +267,10 @@ test("a private turn needs no account and is shaped on this computer", async () 
   expect(state().thread[1]?.meta).toMatchObject({
     usage: { inputTokens: 640, costUsd: 0.0016 },
     context: { enabled: true, count: 2 },
+  });
+  await sendChatTurn("And which beams?");
+  expect(fake.sent("primaryStage.dispatch").at(-1)).toMatchObject({
+    messages: [{ role: "user", content: "Which joists?" }, { role: "assistant" }],
   });
   changeMode("incognito");
   expect(state()).toMatchObject({ contextPlane: "session-only", saveHistory: false, contextEnabled: false });
