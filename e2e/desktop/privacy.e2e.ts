@@ -344,7 +344,6 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await ask("Where do the geese go?");
     expect(lastQuestion()?.model).toBe("gpt-5.4-mini");
     await expect(page.getByRole("log")).toContainText(/1,100 tokens\$0\.00(?!00)\d\d/);
-    await expect(page.getByRole("log")).toContainText("not the earlier messages");
     await openSettings("Usage");
     await expect(page.getByRole("row", { name: /^OpenAI 1 calls <\$0\.01/ })).toBeVisible();
     await expect(page.getByRole("region", { name: "This month" })).toContainText("<$0.01");
@@ -370,8 +369,8 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await button(page, "Close preview").click();
     await button(page, "Hide Wire X-Ray").click();
     await ask(question);
-    expect(lastQuestion()?.turns[0]?.content).toContain(`<user-question>${shown}</user-question>`);
-    expect(lastQuestion()?.turns[0]?.content).toBe(previewed);
+    expect(lastQuestion()?.turns.at(-1)?.content).toContain(`<user-question>${shown}</user-question>`);
+    expect(lastQuestion()?.turns.at(-1)?.content).toBe(previewed);
   });
 
   await test.step("in Smart the trace names the files and every vendor", async () => {

@@ -4,7 +4,7 @@ import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import type { CatalogModel } from "./models/catalog.ts";
 import { type ChatStrategy, chatModeDefaults, isPrivatePlane, loadChatPrefs } from "./preferences.ts";
-import type { SettingsChange, SharedSettings } from "./sharedSettings.ts";
+import { parseAiSlashCommand, type SettingsChange, type SharedSettings } from "./sharedSettings.ts";
 import type { SpendLimits } from "./spending/api.ts";
 import { type EstimateState, NO_ESTIMATE } from "./spending/estimate.ts";
 import type { SpendGate } from "./spending/limits.ts";
@@ -108,17 +108,21 @@ const LONGEST_MESSAGE = 100_000;
 
 /**
  * As much of the thread as one turn can carry: the newest messages, and of each its beginning. What was said in
- * private or for the session only goes nowhere else.
+ * private or for the session only goes nowhere else, and a command and what became of it are no conversation.
  */
 export function earlierMessages(
   thread: readonly ThreadEntry[],
   towards: DataPlane,
 ): Payload<"chat.send">["messages"] {
+  const isCommand = (entry: ThreadEntry | undefined) =>
+    entry?.role === "user" && parseAiSlashCommand(entry.content) !== null;
   return thread
-    .flatMap(({ role, content, plane = "cloud" }) =>
-      role === "divider" || !content || (plane !== "cloud" && plane !== towards)
+    .flatMap((entry, at) => {
+      const { role, content, plane = "cloud" } = entry;
+      const wasAsked = role !== "divider" && !isCommand(role === "user" ? entry : thread[at - 1]);
+      return !wasAsked || !content || (plane !== "cloud" && plane !== towards)
         ? []
-        : { role, content: content.slice(0, LONGEST_MESSAGE) },
-    )
+        : { role, content: content.slice(0, LONGEST_MESSAGE) };
+    })
     .slice(-MOST_MESSAGES);
 }

@@ -105,7 +105,7 @@ function Head({ project }: { project: Project | undefined }) {
   const strategy = useChat(strategyInForce);
   const active = useChat((state) => state.thread.length > 0);
   const context = !contextEnabled
-    ? `Memory off — the model sees only ${isPrivatePlane(contextPlane) ? "your message" : "this conversation"}`
+    ? "Memory off — the model sees only this conversation"
     : project
       ? `Context from ${project.title}`
       : "Personal context enabled";

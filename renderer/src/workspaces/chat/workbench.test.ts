@@ -268,6 +268,7 @@ test("a private turn needs no account and is shaped on this computer", async () 
     usage: { inputTokens: 640, costUsd: 0.0016 },
     context: { enabled: true, count: 2 },
   });
+  await sendChatTurn("/ai use mistral");
   await sendChatTurn("And which beams?");
   expect(fake.sent("primaryStage.dispatch").at(-1)).toMatchObject({
     messages: [{ role: "user", content: "Which joists?" }, { role: "assistant" }],

@@ -7,7 +7,7 @@ import { AlertLine, Button, cx, SvgIcon } from "#ui/index.ts";
 import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
 import { destinationsOf } from "../../../trace/answerTrace.ts";
 import { countAnswered, strategyInForce, type ThreadEntry } from "../chatState.ts";
-import { isPrivatePlane, strategyLabel } from "../preferences.ts";
+import { strategyLabel } from "../preferences.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { contextText, costText, latencyText, tokensText } from "./texts.ts";
 
@@ -54,7 +54,6 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
       {thread.slice(answered).map((entry) => (
         <Turn key={entry.id} entry={entry} onSaveArtifact={onSaveArtifact} />
       ))}
-      {thread.length > 0 && !busy && <PrivateModeLine />}
     </div>
   );
 });
@@ -116,21 +115,6 @@ function Writing({ onWritten }: { onWritten(): void }) {
       ) : (
         <p className="thinking">{strategyLabel(strategy)} is working</p>
       )}
-    </div>
-  );
-}
-
-/** The thread looks like a conversation, but in private mode each question stands alone. */
-function PrivateModeLine() {
-  const isPrivate = useChat((state) => isPrivatePlane(state.contextPlane));
-  const contextEnabled = useChat((state) => state.contextEnabled);
-  if (!isPrivate) return null;
-  return (
-    <div className="turn">
-      <p className="note thread__aside">
-        In Private the model sees your next message{contextEnabled && " and matching excerpts"}, not the
-        earlier messages.
-      </p>
     </div>
   );
 }
