@@ -22,7 +22,7 @@ interface WorkspaceMode {
 }
 
 const WORKSPACE_MODES: readonly WorkspaceMode[] = [
-  { value: "memory", label: "Memory", draw: () => <MemoryWorkspace /> },
+  { value: "memory", label: "Memory", draw: (_, choose) => <MemoryWorkspace onNavigate={choose} /> },
   {
     value: "chat",
     label: "Chat",

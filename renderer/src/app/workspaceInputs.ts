@@ -17,6 +17,7 @@ export interface ProjectsWorkspaceInput {
   onChanged(): Promise<void>;
 }
 
-export interface LibraryWorkspaceInput {
+/** For the workspaces that stand beside the chat. */
+export interface BesideChatInput {
   onNavigate(tab: "memory" | "chat" | "library" | "routines"): void;
 }

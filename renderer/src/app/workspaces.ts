@@ -5,17 +5,15 @@
 import { lazyScreen } from "../lib/lazyScreen.tsx";
 import { type HashRoute, isSettingsRoute } from "./routes.ts";
 import type {
+  BesideChatInput,
   ChatWorkbenchInput,
-  LibraryWorkspaceInput,
   ProjectsWorkspaceInput,
   Tracing,
 } from "./workspaceInputs.ts";
 
 export const ChatWorkbench = lazyScreen<ChatWorkbenchInput>(() => import("../workspaces/chat/index.tsx"));
-export const MemoryWorkspace = lazyScreen(() => import("../workspaces/memory/index.tsx"));
-export const LibraryWorkspace = lazyScreen<LibraryWorkspaceInput>(
-  () => import("../workspaces/library/index.tsx"),
-);
+export const MemoryWorkspace = lazyScreen<BesideChatInput>(() => import("../workspaces/memory/index.tsx"));
+export const LibraryWorkspace = lazyScreen<BesideChatInput>(() => import("../workspaces/library/index.tsx"));
 export const RoutinesWorkspace = lazyScreen(() => import("../workspaces/routines/index.tsx"));
 export const FilesWorkspace = lazyScreen<Tracing>(() => import("../workspaces/files/index.tsx"));
 export const PeopleWorkspace = lazyScreen(() => import("../workspaces/people/index.tsx"));

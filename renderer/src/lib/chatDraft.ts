@@ -1,5 +1,6 @@
-/** Hands a text to the chat's composer, which takes it the next time it opens. */
+/** Hands a text to the chat's composer, or a conversation to the chat, which takes it the next time it opens. */
 import { sessionStore } from "#ui/helpers/storage.ts";
+import type { Result } from "./bridge/index.ts";
 
 const KEY = "corvane.chatDraft";
 const LONGEST = 100_000;
@@ -13,4 +14,19 @@ export function takeChatDraft(): string {
   const text = sessionStore.get(KEY) ?? "";
   sessionStore.remove(KEY);
   return text;
+}
+
+type Conversation = Result<"history.get">["conversation"];
+
+let continued: Conversation | undefined;
+
+export function continueInChat(conversation: Conversation): void {
+  continued = conversation;
+}
+
+/** The conversation is there once. */
+export function takeContinued(): Conversation | undefined {
+  const conversation = continued;
+  continued = undefined;
+  return conversation;
 }

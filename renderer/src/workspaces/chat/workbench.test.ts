@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
 import type { Project } from "../../lib/bridge/index.ts";
-import { writeChatDraft } from "../../lib/chatDraft.ts";
+import { continueInChat, writeChatDraft } from "../../lib/chatDraft.ts";
 import { isTextKept } from "../../lib/keptTexts.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import { createDraft } from "./draft.ts";
@@ -301,6 +301,54 @@ test("what was said in private or in incognito goes to no model with a later que
   expect(await carried("And the other one?")).toEqual(["Which joists?", "My doctor?"]);
   changeMode("smart");
   expect(await carried("Which beams?")).toEqual(["Which joists?"]);
+});
+
+const said = (...texts: string[]) =>
+  texts.map((content, at) => ({ role: at % 2 ? "assistant" : "user", content }));
+const stored = (id: string, ...texts: string[]) => ({
+  ...{ id, tool: "dw-web", title: "Garden", timestamp: 1, source: "cloud", scope: "private", tier: "draft" },
+  ...{ excerpt: "", messageCount: texts.length, truncated: false, messages: said(...texts) },
+});
+const SESSION = "2bdc4793-cb24-43df-b71f-dbb4a8506ca0";
+
+test.each([
+  ["account", "smart", "chat.send"],
+  ["private", "private", "primaryStage.dispatch"],
+] as const)("a conversation of the history goes on where it lies: %s", async (place, mode, method) => {
+  continueInChat(stored(`${place}:${SESSION}`, "What in spring?", "Peas."));
+  const { sendChatTurn, state } = await open({}, { mode: mode === "smart" ? "private" : "smart" });
+  await sendChatTurn("And in summer?");
+  expect(fake.sent(method)).toMatchObject([
+    { sessionId: SESSION, messages: said("What in spring?", "Peas.") },
+  ]);
+  expect(state().thread).toHaveLength(4);
+});
+
+test("what the web app adds to the open conversation stands in it, once and in order", async () => {
+  const { sendChatTurn, state } = await open();
+  await sendChatTurn("What in spring?");
+  await sendChatTurn("What in autumn?");
+  const answer = state().thread[1]?.content ?? "";
+  fake.answer({
+    "history.get": ({ id }) => {
+      expect(id).toBe(`account:${state().sessionId}`);
+      const texts = [
+        "What in spring?",
+        answer,
+        "What in summer?",
+        "Beans.",
+        "What in autumn?",
+        "Kale, shortened.",
+      ];
+      return { conversation: stored(id, ...texts) };
+    },
+  });
+  for (let times = 0; times < 2; times++) {
+    fake.emit("history.changed", {});
+    await settled();
+    const texts = ["What in spring?", answer, "What in summer?", "Beans.", "What in autumn?", answer];
+    expect(state().thread.map(({ content }) => content)).toEqual(texts);
+  }
 });
 
 const limits: SpendLimits = {

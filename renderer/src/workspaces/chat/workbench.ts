@@ -3,16 +3,18 @@
  * while it is open.
  */
 import { createStore } from "zustand/vanilla";
+import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { answersHere } from "#common/residency.ts";
 import { errorText } from "#ui/index.ts";
 import {
   accountBridge,
   chatBridge,
   commandsBridge,
+  historyBridge,
   type Project,
   primaryStageBridge,
 } from "../../lib/bridge/index.ts";
-import { takeChatDraft } from "../../lib/chatDraft.ts";
+import { takeChatDraft, takeContinued } from "../../lib/chatDraft.ts";
 import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {
@@ -26,6 +28,7 @@ import {
   strategyInForce,
   type ThreadEntry,
 } from "./chatState.ts";
+import { addMissingTurns, placeOf, toEntries } from "./continued.ts";
 import { composerDraft, type Draft, storeDraft, storeUnanswered } from "./draft.ts";
 import {
   asStrategy,
@@ -176,6 +179,39 @@ export function createWorkbench({
       append("divider", `Switched to ${DESKTOP_CHAT_MODES.find(({ id }) => id === mode)?.label}`);
   }
 
+  /** What is written of the answer stays. Before its first word, the question goes back to where it was typed. */
+  function stopAnswer(): void {
+    const { turn, written } = get();
+    if (!turn) return;
+    abandonTurn();
+    const { question } = turn;
+    if (written.trim())
+      append("assistant", written, {
+        brokenOff: "You stopped this answer.",
+        ...(question.plane && { plane: question.plane }),
+      });
+    else takeBack(store, draft, question);
+    focusComposer();
+  }
+
+  function openConversation({ id, messages }: NonNullable<ReturnType<typeof takeContinued>>): void {
+    const { sessionId, mode } = placeOf(id);
+    stopAnswer();
+    clearConversation();
+    if (mode) changeMode(mode);
+    set({ sessionId, thread: toEntries(messages, get().contextPlane) });
+  }
+
+  /** The account's open conversation may go on in the web app or on another device. */
+  async function followConversation(): Promise<void> {
+    const isOpen = () => !get().busy && get().contextPlane === "cloud" && get().thread.length > 0;
+    if (!isOpen() || isAnonymous(get())) return;
+    const { sessionId } = get();
+    const { messages, truncated } = await historyBridge.get(`${ACCOUNT_COPY_PREFIX}${sessionId}`);
+    if (isOpen() && get().sessionId === sessionId && !truncated)
+      set(({ thread }) => ({ thread: addMissingTurns(thread, messages) }));
+  }
+
   async function askSharedSettings(): Promise<void> {
     sharedSettingsAsked += 1;
     const mine = sharedSettingsAsked;
@@ -235,6 +271,8 @@ export function createWorkbench({
     enter(): () => void {
       shown = true;
       draft.giveBack(takeChatDraft());
+      const continued = takeContinued();
+      if (continued) openConversation(continued);
       const last = get().thread.findLast(({ meta }) => meta);
       if (last?.meta) onTrace(last.meta);
       focusComposer();
@@ -261,6 +299,8 @@ export function createWorkbench({
         chatBridge.onAnswerWritten(({ turnId, text }) => {
           if (get().turn?.id === turnId) set(({ written }) => ({ written: written + text }));
         }),
+        // One that the account has not got yet is not found.
+        historyBridge.onChanged(() => void followConversation().catch(() => {})),
         estimates.cancel,
       ];
       return () => {
@@ -268,20 +308,7 @@ export function createWorkbench({
       };
     },
 
-    /** What is written of the answer stays. Before its first word, the question goes back to where it was typed. */
-    stopAnswer(): void {
-      const { turn, written } = get();
-      if (!turn) return;
-      abandonTurn();
-      const { question } = turn;
-      if (written.trim())
-        append("assistant", written, {
-          brokenOff: "You stopped this answer.",
-          ...(question.plane && { plane: question.plane }),
-        });
-      else takeBack(store, draft, question);
-      focusComposer();
-    },
+    stopAnswer,
 
     newConversation(): void {
       clearConversation();

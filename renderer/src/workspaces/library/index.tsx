@@ -2,7 +2,7 @@
 import { Plus } from "lucide-react";
 import { useState } from "react";
 import { AlertLine, Button, Mark, PickRow, SearchField, Select, SvgIcon, Tabs } from "#ui/index.ts";
-import type { LibraryWorkspaceInput } from "../../app/workspaceInputs.ts";
+import type { BesideChatInput } from "../../app/workspaceInputs.ts";
 import { writeChatDraft } from "../../lib/chatDraft.ts";
 import ArtifactDialog, { type ArtifactDialogInput } from "./ArtifactDialog.tsx";
 import { ArtifactReader } from "./ArtifactReader.tsx";
@@ -16,7 +16,7 @@ const TABS = [
   { value: "marketplace", label: "Marketplace" },
 ] as const;
 
-export default function LibraryWorkspace({ onNavigate }: LibraryWorkspaceInput) {
+export default function LibraryWorkspace({ onNavigate }: BesideChatInput) {
   const library = useLibrary();
   const { tab, error, detail } = library;
   const [form, setForm] = useState<Pick<ArtifactDialogInput, "initial" | "mode" | "revision"> | null>(null);

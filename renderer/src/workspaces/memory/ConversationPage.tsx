@@ -10,10 +10,11 @@ const SPEAKERS: Record<string, string> = { user: "You", assistant: "Assistant" }
 
 interface ConversationPageInput {
   conversation: Conversation;
+  onContinue(): void;
   onRemove(): void;
 }
 
-export function ConversationPage({ conversation, onRemove }: ConversationPageInput) {
+export function ConversationPage({ conversation, onContinue, onRemove }: ConversationPageInput) {
   const { tool, source, title, timestamp, scope, messageCount, projectId, truncated, messages } =
     conversation;
   const projects = useLoad(projectsBridge.list, { enabled: projectId !== undefined });
@@ -30,9 +31,16 @@ export function ConversationPage({ conversation, onRemove }: ConversationPageInp
           {formatDateTime(timestamp)} · {scope === "private" ? "not shared" : scope} · {messageCount} messages
           {project && ` · project ${project}`}
         </p>
-        <Button variant="quiet" small onClick={onRemove}>
-          Remove
-        </Button>
+        <p className="row">
+          {messages.length > 0 && (
+            <Button small onClick={onContinue}>
+              Continue in chat
+            </Button>
+          )}
+          <Button variant="quiet" small onClick={onRemove}>
+            Remove
+          </Button>
+        </p>
       </header>
       {truncated && (
         <p className="note">

@@ -18,7 +18,9 @@ import {
   StatusLine,
   SvgIcon,
 } from "#ui/index.ts";
+import type { BesideChatInput } from "../../app/workspaceInputs.ts";
 import { historyBridge } from "../../lib/bridge/index.ts";
+import { continueInChat } from "../../lib/chatDraft.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { HISTORY_FACTS, HISTORY_WITH_ACCOUNT_FACTS } from "../../planes/planes.ts";
@@ -43,7 +45,7 @@ const AGES = [
   ["90", "Last 90 days"],
 ] as const;
 
-export default function MemoryWorkspace() {
+export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
   const [filters, setFilters] = useState(NO_FILTERS);
   const [error, setError] = useState("");
   const [notice, setNotice] = useState("");
@@ -190,7 +192,16 @@ export default function MemoryWorkspace() {
           />
         </section>
         <section ref={reader} className="memory-detail" aria-label="Conversation">
-          {detail && <ConversationPage conversation={detail} onRemove={() => void remove(detail)} />}
+          {detail && (
+            <ConversationPage
+              conversation={detail}
+              onContinue={() => {
+                continueInChat(detail);
+                onNavigate("chat");
+              }}
+              onRemove={() => void remove(detail)}
+            />
+          )}
           {detailState === "idle" && (
             <PaneEmptyState icon={<SvgIcon of={Circle} />} text="Select a conversation." />
           )}

@@ -6,9 +6,11 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
+import { takeContinued } from "../../lib/chatDraft.ts";
 import MemoryWorkspace from "./index.tsx";
 import { formatHistoryRowTime } from "./texts.ts";
 
+const onNavigate = vi.fn();
 let fake: FakeBridge;
 beforeEach(() => {
   fake = createFakeBridge(sampleAnswers());
@@ -24,7 +26,7 @@ const rows = () =>
 test("one search after the last key, within the filters, and the tools stay to choose from", async () => {
   // Keys without a pause, so that a busy machine does not make two searches of them.
   const user = userEvent.setup({ delay: null });
-  render(<MemoryWorkspace />);
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
   await screen.findByRole("heading", { name: "Strengthen or replace the floor" });
 
   vi.useFakeTimers();
@@ -59,7 +61,7 @@ test("the list goes on to its end, and its figure is that of the whole history",
       return { conversations: conversations.slice(start, start + limit), total: 120, tools: ["chatgpt"] };
     },
   });
-  render(<MemoryWorkspace />);
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
   expect(await screen.findByText("120")).toBeTruthy();
   for (const count of [100, 120]) {
     await userEvent.click(screen.getByRole("button", { name: "Load more" }));
@@ -82,7 +84,7 @@ test("a slow answer does not show under another conversation's name", async () =
       return get?.(asked) as never;
     },
   });
-  render(<MemoryWorkspace />);
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
   await user.click(await screen.findByRole("button", { name: /^Survey tables/ }));
   await screen.findByRole("heading", { name: "Survey tables to CSV" });
   answerFirst();
@@ -94,7 +96,10 @@ test("removes only after a yes, and says what was imported and removed", async (
   const user = userEvent.setup();
   const confirm = vi.fn(() => false);
   answerQuestions(confirm);
-  render(<MemoryWorkspace />);
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
+  await user.click(await screen.findByRole("button", { name: "Continue in chat" }));
+  expect(onNavigate).toHaveBeenCalledWith("chat");
+  expect(takeContinued()).toMatchObject({ title: "Strengthen or replace the floor" });
   await user.click(await screen.findByRole("button", { name: "Remove" }));
   expect(confirm).toHaveBeenCalledWith("Remove “Strengthen or replace the floor” from local context?");
   expect(fake.sent("history.retract")).toEqual([]);
