@@ -136,12 +136,18 @@ const valueAt = (value: unknown, path: Entry["path"]): unknown =>
 const isOurs = (entry: unknown, dw: string): boolean =>
   JSON.stringify(entry)?.includes(JSON.stringify(dw).slice(1, -1)) ?? false;
 
+/** The screens show 80 signs of it, and the file's own name says the most. */
+function describeFile(tool: DeveloperTool): string {
+  const file = tool.file.replace(homedir(), "~");
+  return file.length > 80 ? `…${file.slice(-79)}` : file;
+}
+
 export const statusOf = (tool: DeveloperTool, dw: string) => {
   const { value, damaged } = read(tool);
   return {
     id: tool.id,
     method: tool.entries(dw).some(({ path }) => path[0] === "hooks") ? "Capture hook" : "MCP server",
-    hint: tool.file.replace(homedir(), "~").slice(-80),
+    hint: describeFile(tool),
     detected: existsSync(tool.trace),
     configured: !damaged && tool.entries(dw).every(({ path }) => isOurs(valueAt(value, path), dw)),
   };

@@ -1,6 +1,9 @@
 /**
- * The model vendors: what they are called, and what the user needs to use them. Every other list of vendors reads
- * this table or is checked against it with `satisfies Record<VendorId, …>`, so a forgotten vendor does not compile.
+ * The model vendors: what they are called, and what the user needs to use them. Every list that must hold all of them
+ * reads this table or is checked against it, so a forgotten vendor does not compile. Four lists choose among them, and
+ * compile without a new one: whose keys the web app takes (`src/pages/vendors/keyVendors.ts`) and teams share
+ * (`common/people/teams.ts`), what its models can do besides text (`node/vendors/capabilities.ts`), and who answers in
+ * Europe (`common/residency.ts`).
  */
 import { capitalize } from "./text.ts";
 

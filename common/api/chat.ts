@@ -1,5 +1,6 @@
 /** An AI turn, its trace, and what it is expected to cost. */
 import { z } from "zod";
+import { ATTACHMENT_LIMITS } from "../chat/attachmentLimits.ts";
 import type { ReviewEstimate } from "../chat/research.ts";
 import type { ConfirmationRequired, InjectionEstimate, OrchestrateResult } from "../chat/wire.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../vocabulary.ts";
@@ -97,7 +98,7 @@ export const turnBody = z
           earlier: z.boolean().optional(),
         }),
       )
-      .max(5)
+      .max(ATTACHMENT_LIMITS.maxFiles)
       .default([]),
     /** A private turn's saved instructions, with the names in them replaced on the device. */
     redacted_instructions: z.record(name, z.string().max(MAX_PROMPT_LENGTH)).optional(),

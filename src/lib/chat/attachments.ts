@@ -1,4 +1,5 @@
-/** The files that a turn may carry. */
+/** The files that a turn may carry: which are taken, and why one is not. */
+import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 
 export interface Attachment {
   name: string;
@@ -9,20 +10,12 @@ export interface Attachment {
 
 type FileFacts = Pick<Attachment, "name" | "size" | "type">;
 
-export const MIB = 1024 * 1024;
-
-export const ATTACHMENT_LIMITS = {
-  maxFiles: 5,
-  maxTotalBytes: 25 * MIB,
-  /** For one picture or PDF. */
-  maxBinaryBytes: 5 * MIB,
-  allowedTypes: ["image/*", "application/pdf", "text/*", "application/json", "application/xml"],
-  allowedLabel: "Images, PDF, text, code",
-  codeExtensions:
-    "js jsx ts tsx mjs cjs py rb go rs java kt c h cpp hpp cs php swift sh bash sql html css scss md txt csv tsv log yaml yml toml ini json xml".split(
-      " ",
-    ),
-};
+export const ALLOWED_FILES = "Images, PDF, text, code";
+const ALLOWED_TYPES = ["image/*", "application/pdf", "text/*", "application/json", "application/xml"];
+const CODE_EXTENSIONS =
+  "js jsx ts tsx mjs cjs py rb go rs java kt c h cpp hpp cs php swift sh bash sql html css scss md txt csv tsv log yaml yml toml ini json xml".split(
+    " ",
+  );
 
 /** Types that say too little, so that the extension decides. */
 const VAGUE_TYPE = /^$|^application\/(octet-stream$|(x-)?(javascript|typescript|python|sh|sql|yaml|toml))/;
@@ -31,9 +24,9 @@ export function isAllowedAttachment(file: { name: string; type?: string }): bool
   const type = (file.type ?? "").toLowerCase();
   const matches = (allowed: string) =>
     allowed.endsWith("/*") ? type.startsWith(allowed.slice(0, -1)) : type === allowed;
-  if (ATTACHMENT_LIMITS.allowedTypes.some(matches)) return true;
+  if (ALLOWED_TYPES.some(matches)) return true;
   const extension = file.name.slice(file.name.lastIndexOf(".") + 1).toLowerCase();
-  return VAGUE_TYPE.test(type) && ATTACHMENT_LIMITS.codeExtensions.includes(extension);
+  return VAGUE_TYPE.test(type) && CODE_EXTENSIONS.includes(extension);
 }
 
 /** Pictures and PDFs; every other allowed file is text. */
@@ -46,13 +39,10 @@ export const totalSize = (files: readonly { size: number }[]): number =>
 /** Why one file can't be attached, in the order in which the reasons are told. */
 const REFUSALS: [applies: (file: FileFacts) => boolean, reason: string][] = [
   [(file) => file.size === 0, "is empty (0 bytes), so it was not attached"],
+  [(file) => !isAllowedAttachment(file), `is not a supported file type. Allowed: ${ALLOWED_FILES}`],
   [
-    (file) => !isAllowedAttachment(file),
-    `is not a supported file type. Allowed: ${ATTACHMENT_LIMITS.allowedLabel}`,
-  ],
-  [
-    (file) => isBinaryAttachment(file) && file.size > ATTACHMENT_LIMITS.maxBinaryBytes,
-    "is larger than 5 MB, the limit for a picture or PDF, so it was not attached",
+    (file) => isBinaryAttachment(file) && file.size > ATTACHMENT_LIMITS.maxBinaryMib * MIB,
+    `is larger than ${ATTACHMENT_LIMITS.maxBinaryMib} MB, the limit for a picture or PDF, so it was not attached`,
   ],
 ];
 
@@ -76,8 +66,11 @@ export function selectAttachments<F extends FileFacts>(
   let total = totalSize(attached);
   for (const file of accepted) {
     total += file.size;
-    if (total > ATTACHMENT_LIMITS.maxTotalBytes) {
-      return { accepted: [], error: `Size limit exceeded — "${file.name}" pushed total over 25 MB` };
+    if (total > ATTACHMENT_LIMITS.maxTotalMib * MIB) {
+      return {
+        accepted: [],
+        error: `Size limit exceeded — "${file.name}" pushed total over ${ATTACHMENT_LIMITS.maxTotalMib} MB`,
+      };
     }
   }
   return { accepted, error: findRefusal(chosen) };

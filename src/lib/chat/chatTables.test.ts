@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { MIB } from "#common/chat/attachmentLimits.ts";
 import { localStore } from "#ui/helpers/storage.ts";
-import { isAllowedAttachment, MIB, selectAttachments } from "./attachments.ts";
+import { isAllowedAttachment, selectAttachments } from "./attachments.ts";
 import { toggleContextPin } from "./contextPins.ts";
 import { resolveConversationSettings, writeConversationSettings } from "./conversationSettings.ts";
 import { compactTokens, costRangeLabel, injectedTokensTooltip, meterCost } from "./formats.ts";

@@ -1,12 +1,13 @@
 /** Reads a turn's files: text files as text, pictures and PDFs as they are. What cannot be sent is refused. */
 import type { TurnBody } from "#common/api/chat.ts";
+import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { decodeText } from "#common/decodeText.ts";
 import { PdfError, readPdfText } from "#node/documents/pdfText.ts";
 import { isPdf, type MediaFile } from "#node/vendors/requestFormats.ts";
 import { badRequest } from "../../../errors.ts";
 import type { TextFile } from "../../../services/assistant/types.ts";
 
-const MAX_MEDIA_BYTES = 5 * 1_024 * 1_024;
+const MAX_MEDIA_BYTES = ATTACHMENT_LIMITS.maxBinaryMib * MIB;
 /** What every vendor that reads pictures takes. */
 const MEDIA_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp", "application/pdf"];
 
@@ -26,7 +27,9 @@ export function readAttachments(attachments: TurnBody["attachments"]) {
     const mediaType = type.toLowerCase();
     if (MEDIA_TYPES.includes(mediaType)) {
       if (Buffer.byteLength(base64, "base64") > MAX_MEDIA_BYTES)
-        throw badRequest(`"${name}" is larger than 5 MB, the limit for a picture or PDF.`);
+        throw badRequest(
+          `"${name}" is larger than ${ATTACHMENT_LIMITS.maxBinaryMib} MB, the limit for a picture or PDF.`,
+        );
       mediaFiles.push({ name, mediaType, base64, isEarlier });
     } else if (mediaType.startsWith("image/") && mediaType !== "image/svg+xml")
       throw badRequest(

@@ -1,7 +1,8 @@
 /** The files of the draft, and why one was not taken. */
 import { Paperclip, X } from "lucide-react";
+import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { Checkbox, IconButton, Notice, SvgIcon } from "#ui/index.ts";
-import { ATTACHMENT_LIMITS, MIB, totalSize } from "../../../lib/chat/attachments.ts";
+import { totalSize } from "../../../lib/chat/attachments.ts";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
 
 export function Attachments() {
@@ -43,7 +44,7 @@ export function Attachments() {
             </span>
           )}
           <span className="note">
-            {`${attachments.length}/${ATTACHMENT_LIMITS.maxFiles} files · ${(totalSize(attachments) / MIB).toFixed(1)}/25 MB`}
+            {`${attachments.length}/${ATTACHMENT_LIMITS.maxFiles} files · ${(totalSize(attachments) / MIB).toFixed(1)}/${ATTACHMENT_LIMITS.maxTotalMib} MB`}
           </span>
         </div>
       )}

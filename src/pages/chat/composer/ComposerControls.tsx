@@ -2,8 +2,9 @@
 
 import { Paperclip, Settings2, SlidersHorizontal } from "lucide-react";
 import { Suspense, useEffect, useRef, useState } from "react";
+import { ATTACHMENT_LIMITS } from "#common/chat/attachmentLimits.ts";
 import { Button, IconButton, SvgIcon } from "#ui/index.ts";
-import { ATTACHMENT_LIMITS } from "../../../lib/chat/attachments.ts";
+import { ALLOWED_FILES } from "../../../lib/chat/attachments.ts";
 import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { formatTokens } from "../../../lib/format.ts";
 import { lazyPart } from "../../../lib/lazyPage.ts";
@@ -23,7 +24,7 @@ const ToolsSheet = lazyPart(async () => ({ default: (await import("./draftTools.
 const OptionsSheet = lazyPart(() => import("../settings/OptionsSheet.tsx"));
 
 const SIZE_DELAY_MS = 150;
-const ATTACH_TIP = `Attach file — up to ${ATTACHMENT_LIMITS.maxFiles} files, 25 MB total. ${ATTACHMENT_LIMITS.allowedLabel}.`;
+const ATTACH_TIP = `Attach file — up to ${ATTACHMENT_LIMITS.maxFiles} files, ${ATTACHMENT_LIMITS.maxTotalMib} MB total. ${ALLOWED_FILES}.`;
 
 function RequestSize() {
   const tokens = usePageState(({ input, attachments }) =>

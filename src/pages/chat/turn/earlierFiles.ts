@@ -1,11 +1,7 @@
 /** The files of a conversation's earlier questions: a later question about them needs them too. */
+import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
-import {
-  ATTACHMENT_LIMITS,
-  type Attachment,
-  isBinaryAttachment,
-  totalSize,
-} from "../../../lib/chat/attachments.ts";
+import { type Attachment, isBinaryAttachment, totalSize } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage, SentFile } from "../../../lib/chat/messages.ts";
 import { isHistoryEncrypted } from "../state/history.ts";
 import type { Turn } from "./turn.ts";
@@ -34,7 +30,7 @@ export function listFilesToResend(turn: Turn): Attachment[] {
       const all = [...turn.plan.attachments, ...chosen];
       const fits =
         all.length < ATTACHMENT_LIMITS.maxFiles &&
-        totalSize([...all, file]) <= ATTACHMENT_LIMITS.maxTotalBytes;
+        totalSize([...all, file]) <= ATTACHMENT_LIMITS.maxTotalMib * MIB;
       if (fits && !all.some(({ dataUrl }) => dataUrl === file.dataUrl)) chosen.push(file);
     }
   return chosen;
