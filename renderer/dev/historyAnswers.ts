@@ -25,7 +25,7 @@ const HISTORY = [
   row(
     "h1",
     0,
-    "desktop",
+    "corvane-desktop",
     "local",
     "Strengthen or replace the floor",
     "Strengthen it. Replace it only in the two bays that will stand under the new stacks.",
@@ -33,7 +33,7 @@ const HISTORY = [
   row(
     "h2",
     8,
-    "desktop",
+    "corvane-desktop",
     "cloud",
     "Questions for the heritage office",
     "The timber floor is named in the listing, the ceiling below it is not.",
@@ -57,12 +57,12 @@ const HISTORY = [
   row(
     "h5",
     24,
-    "desktop",
+    "corvane-desktop",
     "cloud",
     "Fire protection of open joists",
     "A timber floor of this depth chars about 0.8 mm a minute.",
   ),
-  row("h6", 29, "desktop", "local", "Letter to the neighbours", ""),
+  row("h6", 29, "corvane-desktop", "local", "Letter to the neighbours", ""),
 ];
 
 export function historyAnswers(): Answers {

@@ -8,14 +8,14 @@ const MEMORIES = [
   [
     "m0",
     "Strengthen or replace the floor",
-    "desktop",
+    "corvane-desktop",
     "Strengthen it. Replace it only in the two bays that will stand under the new stacks.",
     420,
   ],
   [
     "m1",
     "Questions for the heritage office",
-    "desktop",
+    "corvane-desktop",
     "The timber floor is named in the listing, the ceiling below it is not.",
     310,
   ],
@@ -26,7 +26,7 @@ const MEMORIES = [
     "Wrote 214 rows. Three joists of the timber floor have no span.",
     96,
   ],
-  ["m21", "Letter to the neighbours", "desktop", "", 180],
+  ["m21", "Letter to the neighbours", "corvane-desktop", "", 180],
 ] as const;
 
 const project = (id: string, title: string, memories: number, more: Partial<Project> = {}): Project => ({

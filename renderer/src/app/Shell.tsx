@@ -107,7 +107,11 @@ export function Shell() {
           onAccountChanged={onAccountChanged}
           onNavigate={navigate}
         />
-        <LeftRail route={route} onNavigate={navigate} onOpenSettings={() => setSettingsSection("usage")} />
+        <LeftRail
+          route={settingsSection ? undefined : route}
+          onNavigate={navigate}
+          onOpenSettings={() => setSettingsSection("usage")}
+        />
         <Canvas
           settingsSection={settingsSection}
           pane={

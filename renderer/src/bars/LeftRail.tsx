@@ -20,7 +20,7 @@ export const NAV_ITEMS: readonly NavItem[] = [
 ];
 
 /** The history stands in the memory's page. */
-const placeOf = (route: HashRoute): HashRoute => (route === "history" ? "memory" : route);
+const placeOf = (route: HashRoute | undefined) => (route === "history" ? "memory" : route);
 
 function useVersion(): string | undefined {
   const [version, setVersion] = useState<string>();
@@ -40,7 +40,8 @@ function useVersion(): string | undefined {
 }
 
 interface LeftRailInput {
-  route: HashRoute;
+  /** The place that is shown; none while the settings lie over it. */
+  route: HashRoute | undefined;
   onNavigate(route: HashRoute): void;
   onOpenSettings(): void;
 }

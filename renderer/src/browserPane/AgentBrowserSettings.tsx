@@ -29,7 +29,7 @@ export function AgentBrowserSettings() {
       </p>
       <FailureLine action={error} load={list} />
       {notice && <StatusLine>{notice}</StatusLine>}
-      {sites.length === 0 && <p className="note">No sites are always allowed.</p>}
+      {list.data?.length === 0 && <p className="note">No sites are always allowed.</p>}
       {agents.map((agentId) => (
         <div key={agentId} className="sites">
           <h4 className="note">Agent {agentId}</h4>

@@ -2,7 +2,7 @@
 import { type MemoryRecord, memoryBodyText } from "#common/memory.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { pluralize } from "#common/text.ts";
-import { toolLabel } from "../history/tools.ts";
+import { toolLabel } from "#common/toolNames.ts";
 
 const TITLE_LENGTH = 80;
 

@@ -1,5 +1,6 @@
 /** One stored conversation, to read. An encrypted one is opened in this browser. */
 import { Link, useNavigate, useParams } from "react-router";
+import { isOwnChat } from "#common/toolNames.ts";
 import { AlertLine, LinkButton, Skeleton, useLoad } from "#ui/index.ts";
 import { EarlierPassphraseDialog } from "../../components/EarlierPassphraseDialog.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
@@ -11,7 +12,6 @@ import {
   loadConversation,
   UnreadableConversation,
 } from "../../lib/history/stored.ts";
-import { isOwnChat } from "../../lib/history/tools.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
 import { VaultUnlockModal } from "../../lib/vault/VaultUnlockModal.tsx";

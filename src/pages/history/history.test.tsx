@@ -137,7 +137,7 @@ describe("the list", () => {
     await press("Search the messages");
     await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
     await userEvent.click(screen.getByLabelText("Filter by tool"));
-    screen.getByRole("option", { name: "claude" });
+    screen.getByRole("option", { name: "Claude" });
   });
 
   it("shows and searches the titles and dates that only this browser can read, new and old", async () => {

@@ -117,6 +117,8 @@ export function IntegrationsPane() {
               );
             })}
           </div>
+        ) : data.error ? (
+          <p className="note">The installed tools could not be read.</p>
         ) : (
           <Skeleton lines={5} label="Reading installed tools and MCP configuration…" />
         )}

@@ -18,7 +18,7 @@ export const runnerStateText = (state: string | undefined): string =>
 
 export function LocalRunnerSettings() {
   const [status, setStatus] = useState<Partial<Result<"work.getRunnerStatus">>>({});
-  const [grants, setGrants] = useState<Result<"work.listGrants">["grants"]>([]);
+  const [grants, setGrants] = useState<Result<"work.listGrants">["grants"]>();
   const [loadError, setLoadError] = useState<string>();
   const { busy, error, run } = useAction();
 
@@ -46,12 +46,14 @@ export function LocalRunnerSettings() {
   return (
     <section className="settings-block" aria-label="Local task runner">
       <h3 className="heading">Local task runner</h3>
-      <p role="status">{runnerStateText(status.state)}</p>
+      {!loadError && (
+        <p role="status">{status.state ? runnerStateText(status.state) : "Asking the local task runner…"}</p>
+      )}
       {status.message && <p className="note">{status.message}</p>}
       <FailureLine action={error} load={{ error: loadError, reload: load }} />
       <ul className="ruled-list">
-        {grants.length === 0 && <li className="note">No repositories have been added.</li>}
-        {grants.map((grant) => (
+        {grants?.length === 0 && <li className="note">No repositories have been added.</li>}
+        {grants?.map((grant) => (
           <li key={grant.id}>
             <strong>{grant.label}</strong>
             <Button

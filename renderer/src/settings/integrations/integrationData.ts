@@ -37,13 +37,14 @@ export async function loadIntegrationData(): Promise<IntegrationData> {
     integrationsBridge.list(),
     captureBridge.getPermissionGuidance(),
   ]);
+  // With the daemon out of reach, both say the same.
+  const failures = [rows, guidance]
+    .filter((result) => result.status === "rejected")
+    .map(({ reason }) => errorText(reason, "Unable to load integration data."));
   return {
     ...(rows.status === "fulfilled" ? { rows: rows.value } : {}),
     ...(guidance.status === "fulfilled" ? { guidance: guidance.value } : {}),
-    error: [rows, guidance]
-      .filter((result) => result.status === "rejected")
-      .map(({ reason }) => errorText(reason, "Unable to load integration data."))
-      .join(" "),
+    error: [...new Set(failures)].join(" "),
   };
 }
 

@@ -66,7 +66,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
 
   /**
    * Shows the question and waits for its answer. A failure takes the question back into the composer, unless a part of
-   * the answer has been read already. Once the turn is over for the window, because it was stopped or its conversation was left, whatever still comes is ignored.
+   * the answer has been read already. Once the turn is over for the window, because it was stopped or its
+   * conversation was left, whatever still comes is ignored.
    */
   async function ask(text: string, answer: Answer, onFailure: (error: unknown) => void) {
     const { contextPlane: plane } = get();

@@ -10,7 +10,8 @@ import { AskAboutPath } from "./AskAboutPath.tsx";
 import { shortenPath } from "./path.ts";
 
 interface IndexedPathsInput extends Tracing {
-  entries: Result<"files.listIndexed">["entries"];
+  /** Undefined until they have been read. */
+  entries: Result<"files.listIndexed">["entries"] | undefined;
   indexStatus: Result<"retrieval.getIndexStatus"> | undefined;
   loading: boolean;
   removing: string;
@@ -24,7 +25,8 @@ const filesText = (fileCount: number, leftOutCount: number) =>
     ...(leftOutCount > 0 ? [`${leftOutCount} of other kinds left out`] : []),
   ].join(" · ");
 
-function heading(entries: number): string {
+function heading(entries: number | undefined): string {
+  if (entries === undefined) return "Your files";
   if (entries === 0) return "Nothing added yet";
   return entries === 1 ? "1 file or folder added" : `${entries} files or folders added`;
 }
@@ -36,12 +38,12 @@ export function IndexedPaths(input: IndexedPathsInput) {
   return (
     <section className="files-list" aria-label="Approved local paths">
       <header>
-        <h2 className="named">{heading(entries.length)}</h2>
+        <h2 className="named">{heading(entries?.length)}</h2>
         <Button variant="quiet" small disabled={loading} onClick={onRefresh}>
           Refresh
         </Button>
       </header>
-      {entries.length > 0 && (
+      {entries && entries.length > 0 && (
         <p className="note">
           {indexStatus ? `${formatCount(indexStatus.chunkCount)} passages ready` : "Status unavailable"} ·{" "}
           {indexStatus?.lastIndexedAt
@@ -54,13 +56,13 @@ export function IndexedPaths(input: IndexedPathsInput) {
           Loading your files…
         </p>
       )}
-      {!loading && entries.length === 0 && (
+      {!loading && entries?.length === 0 && (
         <p>
           <strong>No files yet.</strong> Add a folder or a single file so Corvane can use it in your chats.
         </p>
       )}
       <ul className="ruled-list">
-        {entries.map(({ path, sourceType, fileCount, leftOutCount, indexedAt }) => (
+        {entries?.map(({ path, sourceType, fileCount, leftOutCount, indexedAt }) => (
           <li key={path}>
             <div className="indexed-path">
               <SvgIcon of={sourceType === "folder" ? Folder : FileText} />

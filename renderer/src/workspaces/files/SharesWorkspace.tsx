@@ -48,7 +48,6 @@ export function SharesWorkspace({ index, onIndexChanged, transfers }: SharesWork
     reload();
   };
 
-  const shown = error ? [] : shares;
   return (
     <section className="shares" aria-label="Shares">
       <header>
@@ -67,7 +66,7 @@ export function SharesWorkspace({ index, onIndexChanged, transfers }: SharesWork
           onCancel={() => setCreating(false)}
         />
       )}
-      {shown?.length === 0 && !creating && (
+      {shares?.length === 0 && !error && !creating && (
         <PaneEmptyState
           {...SHARES_EMPTY_STATE}
           icon={<SvgIcon of={Share2} />}
@@ -76,7 +75,7 @@ export function SharesWorkspace({ index, onIndexChanged, transfers }: SharesWork
       )}
       <div className="shares__browser">
         <ul className="ruled-list">
-          {shown?.map((share) => (
+          {shares?.map((share) => (
             <ShareRow
               key={share.shareId}
               share={share}

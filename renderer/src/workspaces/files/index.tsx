@@ -124,7 +124,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
         </div>
       )}
       <IndexedPaths
-        entries={entries}
+        entries={data?.entries}
         indexStatus={data?.indexStatus}
         loading={loading}
         removing={operation}

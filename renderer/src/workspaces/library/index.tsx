@@ -1,7 +1,8 @@
 /** The library: prompts, personas, playbooks and other work that is kept for use with any model. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
-import { AlertLine, Button, Mark, PickRow, SearchField, Select, SvgIcon, Tabs } from "#ui/index.ts";
+import { pluralize } from "#common/text.ts";
+import { AlertLine, Button, Mark, PickRow, SearchField, Select, Skeleton, SvgIcon, Tabs } from "#ui/index.ts";
 import type { BesideChatInput } from "../../app/workspaceInputs.ts";
 import { writeChatDraft } from "../../lib/chatDraft.ts";
 import ArtifactDialog, { type ArtifactDialogInput } from "./ArtifactDialog.tsx";
@@ -63,9 +64,11 @@ export default function LibraryWorkspace({ onNavigate }: BesideChatInput) {
           options={LIBRARY_KIND_FILTERS.map((kind) => [kind, kind === "all" ? "All kinds" : kind] as const)}
           onPick={library.setKind}
         />
-        <span className="note">
-          {tab === "library" ? library.artifacts.length : library.items.length} shown
-        </span>
+        {(tab === "marketplace" || library.total !== undefined) && (
+          <span className="note">
+            {tab === "library" ? library.artifacts.length : library.items.length} shown
+          </span>
+        )}
         {error && (
           <AlertLine retryLabel="Retry" onRetry={() => void library.load()}>
             {error}
@@ -118,12 +121,20 @@ export default function LibraryWorkspace({ onNavigate }: BesideChatInput) {
   );
 }
 
-function Index({ library: { artifacts, total, account, loading, selected, select } }: { library: Library }) {
+function emptyText({ total, query, kind }: Library): string {
+  if (total === undefined) return "Your library could not be loaded.";
+  return query || kind !== "all"
+    ? "Nothing in your library matches this view."
+    : "Nothing here yet. Save a useful response or create your first reusable prompt.";
+}
+
+function Index({ library }: { library: Library }) {
+  const { artifacts, total, account, loading, selected, select } = library;
   return (
     <section className="browser__list" aria-label="Artifacts">
       <div className="browser__list-head">
         <h3>Index</h3>
-        <span>{loading ? "Syncing…" : `${total} records`}</span>
+        <span>{loading ? "Syncing…" : total !== undefined && pluralize(total, "record")}</span>
       </div>
       {account === "copy" && (
         <p className="browser__empty">
@@ -131,11 +142,12 @@ function Index({ library: { artifacts, total, account, loading, selected, select
           be changed.
         </p>
       )}
-      {artifacts.length === 0 && !loading && (
-        <p className="browser__empty">
-          Nothing here yet. Save a useful response or create your first reusable prompt.
-        </p>
+      {artifacts.length === 0 && loading && (
+        <div className="browser__empty">
+          <Skeleton label="Loading your library…" />
+        </div>
       )}
+      {artifacts.length === 0 && !loading && <p className="browser__empty">{emptyText(library)}</p>}
       {artifacts.map((artifact) => (
         <PickRow
           key={artifactKey(artifact)}

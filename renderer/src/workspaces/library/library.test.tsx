@@ -107,3 +107,21 @@ test("Escape asks before it drops what was typed", async () => {
   await user.click(screen.getByRole("button", { name: "Discard" }));
   expect(screen.queryByRole("dialog")).toBeNull();
 });
+
+test("an empty library, a search without a match and a failure are told apart", async () => {
+  const user = userEvent.setup();
+  const list = sampleAnswers()["artifacts.list"];
+  fake.answer({
+    "artifacts.list": () => {
+      throw new Error("The local service is not running.");
+    },
+  });
+  render(<LibraryWorkspace onNavigate={() => {}} />);
+  await screen.findByText("Your library could not be loaded.");
+  fake.answer({ "artifacts.list": () => ({ artifacts: [], total: 0 }) });
+  await user.click(screen.getByRole("button", { name: "Retry" }));
+  await screen.findByText(/^Nothing here yet/);
+  if (list) fake.answer({ "artifacts.list": list });
+  await user.type(screen.getByLabelText("Search artifacts"), "zebra");
+  await screen.findByText("Nothing in your library matches this view.");
+});

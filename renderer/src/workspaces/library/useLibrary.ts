@@ -21,10 +21,7 @@ export function useLibrary() {
   const [tab, setTab] = useState<LibraryTab>("library");
   const [kind, setKind] = useState<KindFilter>("all");
   const [query, setQuery] = useState("");
-  const [list, setList] = useState<Result<"artifacts.list">>({
-    artifacts: [],
-    total: 0,
-  });
+  const [list, setList] = useState<Result<"artifacts.list">>();
   const [loading, setLoading] = useState(true);
   const [items, setItems] = useState<readonly MarketplaceItem[]>([]);
   const [browsing, setBrowsing] = useState(false);
@@ -110,9 +107,10 @@ export function useLibrary() {
   return {
     ...{ tab, setTab, kind, setKind, query, setQuery, running, error, load },
     ...{
-      artifacts: list.artifacts,
-      total: list.total,
-      account: list.account,
+      artifacts: list?.artifacts ?? [],
+      /** Undefined until the list has been read. */
+      total: list?.total,
+      account: list?.account,
       loading,
       selected,
       select,

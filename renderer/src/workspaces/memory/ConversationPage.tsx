@@ -1,4 +1,5 @@
 /** One conversation of the history, set like the chat. */
+import { toolLabel } from "#common/toolNames.ts";
 import { Button, PaneEmptyState, useLoad } from "#ui/index.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { formatDateTime } from "../../lib/format.ts";
@@ -23,7 +24,7 @@ export function ConversationPage({ conversation, onContinue, onRemove }: Convers
     <>
       <header>
         <p className="note">
-          {tool} · {sourceLabel(source)}
+          {toolLabel(tool)} · {sourceLabel(source)}
         </p>
         <h2 className="title">{title}</h2>
         <p className="note">

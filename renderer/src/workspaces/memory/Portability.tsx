@@ -2,6 +2,7 @@
 
 import { useState } from "react";
 import { pluralize } from "#common/text.ts";
+import { toolLabel } from "#common/toolNames.ts";
 import { Button, errorText, Select } from "#ui/index.ts";
 import { historyBridge, type Payload } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
@@ -61,7 +62,7 @@ export function Portability({
           ? `${pluralize(redactions, "sensitive value")} redacted.`
           : "No keys or passwords detected.";
       onImported();
-      const conversations = pluralize(imported, `${vendor || "AI"} conversation`);
+      const conversations = pluralize(imported, `${vendor ? toolLabel(vendor) : "AI"} conversation`);
       onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}`);
     });
 
@@ -72,7 +73,7 @@ export function Portability({
     });
 
   const removeAll = async () => {
-    const subject = tool ? `${tool} conversations` : "all conversations";
+    const subject = tool ? `${toolLabel(tool)} conversations` : "all conversations";
     const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally.`;
     const kept = hasAccountCopies ? " Your account keeps the conversations that it has." : "";
     if (!(await confirmed(question + kept, "Remove"))) return;
@@ -132,7 +133,7 @@ export function Portability({
           busy={running === "remove-all" && "Removing…"}
           onClick={removeAll}
         >
-          Remove {tool || "all local"}
+          Remove {tool ? toolLabel(tool) : "all local"}
         </Button>
       </div>
     </section>

@@ -4,6 +4,7 @@ import { Circle, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { isAccountCopy } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
+import { toolLabel } from "#common/toolNames.ts";
 import {
   AlertLine,
   Chip,
@@ -84,7 +85,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
         <p className="workspace-head__line">
           Search context captured from your CLI, desktop, editor, and connected AI tools.
         </p>
-        {listState !== "error" && (
+        {(listState === "ready" || total > 0) && (
           <p>
             <strong>{total.toLocaleString()}</strong>{" "}
             <span className="note">{total === 1 ? "conversation" : "conversations"} indexed</span>
@@ -118,7 +119,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
           </Chip>
           {history.tools.map((tool) => (
             <Chip key={tool} checked={filters.tool === tool} onClick={() => filter({ tool })}>
-              {tool}
+              {toolLabel(tool)}
             </Chip>
           ))}
           <Select
@@ -173,11 +174,11 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
           {rows.map((row) => (
             <PickRow
               key={row.id}
-              start={<Mark of={row.tool} />}
+              start={<Mark of={toolLabel(row.tool)} />}
               title={row.title}
               end={<time>{formatHistoryRowTime(row.timestamp)}</time>}
               line={row.excerpt || pluralize(row.messageCount, "message")}
-              note={`${row.tool} · ${sourceLabel(row.source)}`}
+              note={`${toolLabel(row.tool)} · ${sourceLabel(row.source)}`}
               current={row.id === history.selectedId}
               onPick={() => {
                 select(row.id);

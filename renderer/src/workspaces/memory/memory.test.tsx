@@ -43,7 +43,7 @@ test("one search after the last key, within the filters, and the tools stay to c
   vi.useRealTimers();
   expect(fake.sent("history.search")).toEqual([{ limit: 50, tool: "cli", query: "floor" }]);
   await waitFor(() => expect(rows()).toEqual(["Survey tables to CSV"]));
-  expect(screen.getByRole("button", { name: "editor" })).toBeTruthy();
+  expect(screen.getByRole("button", { name: "Corvane Desktop" })).toBeTruthy();
 
   await user.selectOptions(screen.getByLabelText("Filter by date"), "Last 7 days");
   expect(await screen.findByText("No conversations found")).toBeTruthy();
@@ -110,7 +110,7 @@ test("removes only after a yes, and says what was imported and removed", async (
   await user.click(screen.getByRole("button", { name: "Import file" }));
   expect(
     await screen.findByText(
-      "Imported 1 chatgpt conversation with 5 messages. No keys or passwords detected.",
+      "Imported 1 ChatGPT conversation with 5 messages. No keys or passwords detected.",
     ),
   ).toBeTruthy();
   await user.click(screen.getByRole("button", { name: "cli" }));

@@ -1,5 +1,6 @@
 /** What the project would add to a conversation, and the memories that could be added. */
 import { Check, Plus } from "lucide-react";
+import { toolLabel } from "#common/toolNames.ts";
 import { AlertLine, LoadingState, SvgIcon, useLoad } from "#ui/index.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { formatCount } from "../../lib/format.ts";
@@ -54,7 +55,7 @@ export function ContextPreview({ projectId, revision, locked, onPin }: ContextPr
               <em>{item.included ? "Included" : "Available"}</em>
               <span>{item.excerpt || "No local excerpt available."}</span>
               <small>
-                {item.tool} · ~{formatCount(item.tokenEstimate)} tokens
+                {toolLabel(item.tool)} · ~{formatCount(item.tokenEstimate)} tokens
               </small>
             </button>
           </li>

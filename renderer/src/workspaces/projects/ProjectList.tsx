@@ -15,8 +15,10 @@ export function ProjectList({ projectState, selected, onPick }: ProjectListInput
   return (
     <section className="browser__list projects-list" aria-label="Projects">
       <header className="browser__list-head">
-        <span>{error && projects.length === 0 ? "Projects" : pluralize(projects.length, "project")}</span>
-        {!error && <span>{source === "cache" ? "Cached" : "Synchronized"}</span>}
+        <span>
+          {(error || loading) && projects.length === 0 ? "Projects" : pluralize(projects.length, "project")}
+        </span>
+        {!error && !loading && <span>{source === "cache" ? "Cached" : "Synchronized"}</span>}
       </header>
       {loading && (
         <div className="browser__empty">

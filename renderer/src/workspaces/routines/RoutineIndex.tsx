@@ -1,11 +1,12 @@
 /** Every routine, with its switch and its schedule. */
-import { PickRow } from "#ui/index.ts";
+import { PickRow, Skeleton } from "#ui/index.ts";
 import { ListEndNote } from "../../lib/ListEndNote.tsx";
 import { runnerText, scheduleText } from "./texts.ts";
 import type { Routine } from "./useRoutines.ts";
 
 interface RoutineIndexInput {
-  routines: readonly Routine[];
+  /** Undefined until they have been read. */
+  routines: readonly Routine[] | undefined;
   loading: boolean;
   selected: string | undefined;
   onPick(routine: Routine): void;
@@ -16,17 +17,16 @@ export function RoutineIndex({ routines, loading, selected, onPick }: RoutineInd
     <section className="routines-index browser__list" aria-label="Routines">
       <header className="browser__list-head">
         <span>Routines</span>
-        <span>{routines.length} shown</span>
+        {routines && <span>{routines.length} shown</span>}
       </header>
-      {!loading && routines.length === 0 && (
-        <p className="browser__empty routines-index__empty">
-          <span>
-            No routines yet. Create one with <code>dw routine new</code>, then import it with{" "}
-            <code>dw routine import</code>.
-          </span>
-        </p>
+      {loading && (
+        <div className="browser__empty">
+          <Skeleton label="Loading routines…" />
+        </div>
       )}
-      {routines.map((routine) => (
+      {!loading && !routines && <p className="browser__empty">Your routines could not be loaded.</p>}
+      {routines?.length === 0 && <p className="browser__empty">No routines yet.</p>}
+      {routines?.map((routine) => (
         <PickRow
           key={routine.id}
           title={routine.name}
@@ -36,7 +36,7 @@ export function RoutineIndex({ routines, loading, selected, onPick }: RoutineInd
           onPick={() => onPick(routine)}
         />
       ))}
-      <ListEndNote count={routines.length} noun="routines" className="browser__empty" />
+      <ListEndNote count={routines?.length ?? 0} noun="routines" className="browser__empty" />
     </section>
   );
 }

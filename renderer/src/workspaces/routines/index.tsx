@@ -7,6 +7,20 @@ import { RoutineReader } from "./RoutineReader.tsx";
 import { useRoutines } from "./useRoutines.ts";
 import "./routines.css";
 
+/** How a list that is still empty gets its first routine. */
+const FirstRoutine = () => (
+  <>
+    <h2 className="named">A routine asks a question for you on a schedule.</h2>
+    <ul className="prose">
+      <li>With a Corvane account, install one in the Library, under Marketplace.</li>
+      <li>
+        Or write one as a YAML file and choose Import YAML. In a terminal, <code>dw routine new</code> makes a
+        file to start from.
+      </li>
+    </ul>
+  </>
+);
+
 export default function RoutinesWorkspace() {
   const routines = useRoutines();
   const { selected, error, load } = routines;
@@ -41,7 +55,11 @@ export default function RoutinesWorkspace() {
           ) : (
             <div className="routine-page__empty">
               <p className="note">CV / ROUTINES</p>
-              <h2 className="named">Select a routine to inspect its schedule and run history.</h2>
+              {routines.list?.length === 0 ? (
+                <FirstRoutine />
+              ) : (
+                <h2 className="named">Select a routine to inspect its schedule and run history.</h2>
+              )}
             </div>
           )}
           <BrelActions

@@ -130,3 +130,15 @@ test("Refresh brings a scheduled run that has ended meanwhile", async () => {
   await user.click(screen.getByRole("button", { name: "Refresh" }));
   await screen.findByText("Feed the geese.");
 });
+
+test("a list that could not be loaded is not called empty", async () => {
+  let routines: (() => never) | (() => { routines: [] }) = () => {
+    throw new Error("The local service is not running.");
+  };
+  const { user } = open({ "routines.list": () => routines() });
+  await screen.findByText("Your routines could not be loaded.");
+  expect(screen.queryByText("No routines yet.")).toBeNull();
+  routines = () => ({ routines: [] });
+  await user.click(screen.getByRole("button", { name: "Retry" }));
+  await screen.findByText("No routines yet.");
+});

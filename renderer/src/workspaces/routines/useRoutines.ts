@@ -18,7 +18,7 @@ export type Routines = ReturnType<typeof useRoutines>;
 const CHANGING = ["file_write", "process", "database_write"];
 
 export function useRoutines() {
-  const [list, setList] = useState<Routine[]>([]);
+  const [list, setList] = useState<Routine[]>();
   const [loading, setLoading] = useState(true);
   const [selected, setSelected] = useState<Routine>();
   const [history, setHistory] = useState<Result<"routines.history">>();
@@ -64,6 +64,7 @@ export function useRoutines() {
   }, [selectedId, selected?.lastRunAt, finishedRuns, beginRoutine]);
 
   return {
+    /** Undefined until it has been read. */
     list,
     loading,
     selected,

@@ -1,9 +1,9 @@
 /** The search field of the history, its two other kinds of search, and the panel of filters. */
 
 import { useState } from "react";
+import { toolLabel } from "#common/toolNames.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, Chip, Field, SearchField, Select, TextField } from "#ui/index.ts";
-import { toolLabel } from "../../../lib/history/tools.ts";
 import { LevelGate } from "../../../lib/preferences/userMode.tsx";
 import {
   DEFAULT_FILTERS,

@@ -2,9 +2,10 @@
 import type { CSSProperties } from "react";
 import { Link } from "react-router";
 import type { HistoryListItem } from "#common/api/history.ts";
+import { toolLabel } from "#common/toolNames.ts";
 import { Badge, InlineConfirm } from "#ui/index.ts";
 import { VENDOR_STYLES, type VendorStyle } from "../../../components/VendorBadge.tsx";
-import { isCapturedTool, isConnectorTool, toolLabel } from "../../../lib/history/tools.ts";
+import { isCapturedTool, isConnectorTool } from "../../../lib/history/tools.ts";
 
 const ACCENT = { bg: "var(--ribbon-wash)", border: "var(--ribbon)", text: "var(--ink)", label: "" };
 const TOOL_STYLES = new Map<string, VendorStyle>([
@@ -31,9 +32,10 @@ export function formatHistoryTimestamp(value: string | null | undefined): string
 }
 
 function describeTool(tool: string): [text: string, tooltip: string] {
+  const name = toolLabel(tool);
   if (isConnectorTool(tool)) return ["via connector", `Saved through the Model Context Protocol (${tool})`];
-  if (isCapturedTool(tool)) return [`↓ ${tool}`, `Captured from ${tool}`];
-  return [toolLabel(tool), "Run through Corvane"];
+  if (isCapturedTool(tool)) return [`↓ ${name}`, `Captured from ${name}`];
+  return [name, "Run through Corvane"];
 }
 
 function HistoryToolBadge({ tool }: { tool: string }) {

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { ConversationTrace } from "#common/api/history.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { toolLabel } from "#common/toolNames.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, LoadingState, useLoad } from "#ui/index.ts";
 import { isCapturedTool, isConnectorTool } from "../../../lib/history/tools.ts";
@@ -36,7 +37,7 @@ export function ExecutionTraceDisclosure({ id, tool }: { id: string; tool: strin
       <section className="note">
         <p>Execution trace · only available for conversations run through Corvane Chat.</p>
         <p>
-          This conversation was captured from {tool}, where the AI call was made directly by {tool}.{" "}
+          This conversation was captured from {toolLabel(tool)}, where the AI call was made directly by it.{" "}
           <Link to="/app/help/what-gets-imported">Why?</Link>
         </p>
       </section>

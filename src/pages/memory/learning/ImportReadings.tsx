@@ -4,6 +4,7 @@ import { Link } from "react-router";
 import type { ImportReading, UnreadImport } from "#common/api/memory.ts";
 import { formatFixedUsd } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
+import { toolLabel } from "#common/toolNames.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, Meter, Notice, Select, useAction, useLoad, usePoll } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
@@ -11,16 +12,6 @@ import { Section } from "../parts.tsx";
 import { endReading, loadLearningWithKeys, startReading } from "./api.ts";
 
 const POLL_MS = 2_000;
-const TOOL_NAMES = new Map([
-  ["chatgpt", "ChatGPT"],
-  ["claude", "Claude"],
-  ["gemini", "Gemini"],
-  ["deepseek", "DeepSeek"],
-  ["grok", "Grok"],
-  ["perplexity", "Perplexity"],
-  ["copilot", "Copilot"],
-]);
-const nameOf = (tool: string) => TOOL_NAMES.get(tool) ?? tool;
 const priceOf = (usd: number) => (usd < 0.01 ? "less than $0.01" : `about ${formatFixedUsd(usd, 2)}`);
 
 interface Actions {
@@ -39,7 +30,7 @@ function Offer({ offer, busy, run }: { offer: UnreadImport } & Actions) {
     <li className="memory-offer">
       <div>
         <strong>
-          {count} from {nameOf(tool)}
+          {count} from {toolLabel(tool)}
         </strong>
         <p className="note">
           {reader === answering
@@ -50,7 +41,7 @@ function Offer({ offer, busy, run }: { offer: UnreadImport } & Actions) {
       <div className="row">
         {estimates.length > 1 && (
           <Select
-            aria-label={`Who reads your ${nameOf(tool)} conversations`}
+            aria-label={`Who reads your ${toolLabel(tool)} conversations`}
             value={reader.vendor}
             options={estimates.map(({ vendor }) => [vendor, vendorLabel(vendor)] as const)}
             onPick={setPicked}
@@ -77,7 +68,7 @@ function RunningReading({ reading, busy, run }: { reading: ImportReading } & Act
         label="Conversations read"
         value={read}
         max={total}
-        start={`${read.toLocaleString()} of ${total.toLocaleString()} ${nameOf(tool)} conversations read with ${vendorLabel(vendor)}`}
+        start={`${read.toLocaleString()} of ${total.toLocaleString()} ${toolLabel(tool)} conversations read with ${vendorLabel(vendor)}`}
         end={describeFound(reading)}
       />
       {reason && <Notice kind="warning">{reason}</Notice>}
@@ -122,7 +113,7 @@ export function ImportReadings({ onLearned }: { onLearned?: () => void }) {
       {isOpen && reading && <RunningReading reading={reading} busy={busy} run={run} />}
       {reading?.state === "done" && (
         <p role="status">
-          {pluralize(reading.read, `${nameOf(reading.tool)} conversation`)} read: {describeFound(reading)}.{" "}
+          {pluralize(reading.read, `${toolLabel(reading.tool)} conversation`)} read: {describeFound(reading)}.{" "}
           {reading.waiting > 0 && <Link to="/app/memory/reviews">Open the review inbox</Link>}
         </p>
       )}

@@ -1,8 +1,8 @@
 /** Why a memory is held, where it was used, and the evidence and revisions behind it. */
 import { Link } from "react-router";
 import type { MemoryRecord, MemoryRevision } from "#common/memory.ts";
+import { toolLabel } from "#common/toolNames.ts";
 import { Button, DescriptionList } from "#ui/index.ts";
-import { toolLabel } from "../../../lib/history/tools.ts";
 import { editableText, Section, twoDecimals } from "../parts.tsx";
 
 const localTime = (time: string) => new Date(time).toLocaleString();

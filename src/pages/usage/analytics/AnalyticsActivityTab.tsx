@@ -1,10 +1,10 @@
 /** The stored conversations by the tool that they came from, and the monthly spend. */
 import type { ToolActivitySummary } from "#common/api/usage/activity.ts";
+import { toolLabel } from "#common/toolNames.ts";
 import { Chart, DonutChart } from "#ui/chart/index.tsx";
 import { resolveColor } from "#ui/chart/paint.tsx";
 import { StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportColumns, ReportSection, ReportState } from "../../../components/report/index.ts";
-import { toolLabel } from "../../../lib/history/tools.ts";
 import { loadToolActivity } from "../api.ts";
 import { MonthlyCostChart } from "./MonthlyCostChart.tsx";
 import { ANALYTICS_FAILURE, NoData } from "./panelParts.tsx";

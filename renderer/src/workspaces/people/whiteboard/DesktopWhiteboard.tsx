@@ -86,9 +86,14 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
             ...offered.map((one) => [one.id, one.id === chosen.id ? title : one.title] as const),
           ]}
         />
-        <span className={`desktop-whiteboard__state desktop-whiteboard__state--${connection}`} role="status">
-          <StatusDot tone={chosen.id ? CONNECTION_TONES[connection] : "ok"} /> {connection}
-        </span>
+        {chosen.id && (
+          <span
+            className={`desktop-whiteboard__state desktop-whiteboard__state--${connection}`}
+            role="status"
+          >
+            <StatusDot tone={CONNECTION_TONES[connection]} /> {connection}
+          </span>
+        )}
       </header>
       {error && <AlertLine onDismiss={board.dismissError}>{error}</AlertLine>}
       {chosen.id ? (
