@@ -11,13 +11,11 @@ import "./routines.css";
 const FirstRoutine = () => (
   <>
     <h2 className="named">A routine asks a question for you on a schedule.</h2>
-    <ul className="prose">
-      <li>With a Corvane account, install one in the Library, under Marketplace.</li>
-      <li>
-        Or write one as a YAML file and choose Import YAML. In a terminal, <code>dw routine new</code> makes a
-        file to start from.
-      </li>
-    </ul>
+    <p>With a Corvane account, install one in the Library, under Marketplace.</p>
+    <p>
+      Or write one as a YAML file and choose Import YAML. In a terminal, <code>dw routine new</code> makes a
+      file to start from.
+    </p>
   </>
 );
 
