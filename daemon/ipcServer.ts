@@ -52,7 +52,7 @@ export function createIpcServer({ groups, token, log }: IpcServerOptions) {
     const known = isDiskFull(failure) ? diskFullError() : failure;
     if (isCodedError(known)) return { error: known.message, code: known.code, details: known.details };
     log(`${type} failed: ${failure instanceof Error ? failure.stack : String(failure)}`);
-    return { error: "The runtime could not complete this action.", code: "INTERNAL_ERROR" };
+    return { error: "The local service could not complete this action.", code: "INTERNAL_ERROR" };
   }
 
   function serve(socket: Socket): void {

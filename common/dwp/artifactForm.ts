@@ -15,7 +15,7 @@ export const KINDS = [
 ] as const;
 export type ArtifactKind = (typeof KINDS)[number];
 
-/** A plain text from the desktop's library. It has no document, and the service applies it nowhere. */
+/** A plain text from Corvane Desktop's library. It has no document, and the service applies it nowhere. */
 export const TEXT_KIND = "text";
 
 /** The kinds that the service validates and applies to turns. */

@@ -43,12 +43,12 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
   p2p: [
     "Direct device connections",
     "tray-app",
-    "The desktop application pairs your devices over the local network and keeps their encrypted vaults in step. The web app does not take part in this.",
+    "Corvane Desktop pairs your devices over the local network and keeps their encrypted vaults in step. The web app does not take part in this.",
   ],
   mcp: [
     "Tool connections",
     "cli",
-    "The desktop application has an MCP server, through which other AI tools on your computer can search your history.",
+    "Corvane Desktop has an MCP server, through which other AI tools on your computer can search your history.",
   ],
   packages: [
     "Packages",

@@ -22,7 +22,9 @@ test("without providers, what needs none answers and the rest says that it is mi
   const call = serve();
   expect(await call("system.getVersion")).toEqual({ version: "0.0.0" });
   expect(await call("sync.getStatus")).toEqual({ state: "offline", deviceCount: 0, transport: "none" });
-  expect(await call("account.getStatus")).toMatchObject({ message: "Driftwell runtime is not available." });
+  expect(await call("account.getStatus")).toMatchObject({
+    message: "Corvane's local service is not available.",
+  });
   expect(await call("system.listTraceEntries")).toEqual({ entries: [] });
   expect(await call("identity.getStatus")).toMatchObject({ configured: false });
   expect(await call("primaryStage.shapePrompt", { question: "Is 4111 1111 1111 1111 mine?" })).toMatchObject({

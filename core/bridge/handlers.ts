@@ -80,7 +80,7 @@ function followedBy<P extends unknown[], R>(
 
 type RuntimeStatus = Result<"system.getRuntimeStatus">;
 
-const RUNTIME_MISSING = "Driftwell runtime is not available.";
+const RUNTIME_MISSING = "Corvane's local service is not available.";
 const NO_UPDATER = { state: "unavailable", reason: "not-configured" } as const;
 const TRACE_ENTRIES = 500;
 

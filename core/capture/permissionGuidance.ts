@@ -13,22 +13,22 @@ const SOURCES: readonly (Omit<PermissionGuidance["sources"][number], "step"> & {
   {
     id: "cli",
     name: "Command-line tools",
-    summary: "Allow the Driftwell command-line tool to connect to the local daemon.",
+    summary: "Allow the dw command to connect to Corvane's local service.",
     steps: {
       win32:
-        "Confirm the local Driftwell daemon is running. It uses a Windows named pipe and does not need a firewall exception.",
+        "Confirm that Corvane's local service is running. It uses a Windows named pipe and does not need a firewall exception.",
       darwin:
-        "Confirm the local Driftwell daemon is running. It uses a local Unix socket and does not need Local Network access.",
+        "Confirm that Corvane's local service is running. It uses a local Unix socket and does not need Local Network access.",
       linux:
-        "Confirm the local Driftwell daemon socket is available. No firewall permission is required for local IPC.",
+        "Confirm that the socket of Corvane's local service is available. No firewall permission is required for local IPC.",
     },
   },
   {
     id: "ide",
     name: "Editor adapters",
-    summary: "Install and authenticate the supported editor adapter through the local daemon.",
+    summary: "Install and authenticate the supported editor adapter through the local service.",
     steps: EVERYWHERE(
-      "Open the editor extension settings and confirm the local Driftwell daemon is enabled.",
+      "Open the editor extension settings and confirm that Corvane's local service is enabled.",
     ),
   },
   {

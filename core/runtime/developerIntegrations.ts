@@ -47,7 +47,7 @@ export function createDeveloperIntegrationsProvider(
   options: DeveloperIntegrationsOptions,
 ): Provider<"integrations"> {
   const { cliPath, run = runIntegrationTool, client } = options;
-  if (!cliPath) throw new CodedError("INTEGRATIONS_CLI_MISSING", "Bundled Driftwell CLI is unavailable.");
+  if (!cliPath) throw new CodedError("INTEGRATIONS_CLI_MISSING", "The bundled dw command is unavailable.");
 
   async function captures(): Promise<Map<unknown, Capture>> {
     const { tools } = (await client?.request("LIST_CAPTURES").catch(() => undefined)) ?? {};
@@ -62,7 +62,10 @@ export function createDeveloperIntegrationsProvider(
   async function list(): Promise<{ integrations: Integration[] }> {
     const output = parseJson(await run(cliPath, ["--json", "install-hook", "--list"]));
     if (!isRecord(output))
-      throw new CodedError("INTEGRATIONS_INVALID_RESPONSE", "Driftwell returned invalid integration status.");
+      throw new CodedError(
+        "INTEGRATIONS_INVALID_RESPONSE",
+        "The dw command returned an invalid integration status.",
+      );
     const captured = await captures();
     const integrations = capList(output.integrations, Number.POSITIVE_INFINITY, (entry) => {
       const { id, method, hint, detected, configured } = asRecord(entry);

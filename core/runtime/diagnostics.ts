@@ -21,9 +21,9 @@ export const DESKTOP_DIAGNOSTIC_CATALOG = catalogOf([
     level: "warn",
     category: "runtime",
     retryable: true,
-    title: "Driftwell local daemon disconnected",
-    message: "The local Driftwell daemon is not currently reachable.",
-    hint: "Start the local daemon or verify background service status.",
+    title: "Local service disconnected",
+    message: "The local service is not currently reachable.",
+    hint: "Restart Corvane Desktop, which starts the local service.",
   },
   {
     code: "E_CRVD_VAULT_SEALED",

@@ -142,7 +142,7 @@ test("no daemon, no token, an empty token, a silent daemon and one that hangs up
   expect(received).toEqual([]);
   await expect(client().request("X")).rejects.toMatchObject({
     code: "RUNTIME_UNAVAILABLE",
-    message: "Driftwell runtime closed the connection.",
+    message: "Corvane's local service closed the connection.",
   });
   stop();
   await peer(() => {});
@@ -200,11 +200,11 @@ test("a subscription delivers in order, sends on its connection and tells once t
 
 test.each<[string, (socket: Socket) => unknown, object]>([
   ["refuses", (socket) => socket.write(line({ error: "No.", code: "NOPE" })), { daemonCode: "NOPE" }],
-  ["ends", (socket) => socket.destroy(), { message: "Driftwell runtime closed the connection." }],
+  ["ends", (socket) => socket.destroy(), { message: "Corvane's local service closed the connection." }],
   [
     "says nothing that opens it",
     (socket) => socket.write(line({ ok: false })),
-    { code: "RUNTIME_TIMEOUT", message: "Driftwell runtime did not open the subscription in time." },
+    { code: "RUNTIME_TIMEOUT", message: "Corvane's local service did not open the subscription in time." },
   ],
 ])("a daemon that %s while a subscription opens", async (_, answer, failure) => {
   const onClose = vi.fn();
@@ -251,7 +251,10 @@ test.each([
 });
 
 test.each([
-  ["{}", { state: "ready", pendingCount: 0, syncEnabled: false, message: "Driftwell runtime connected." }],
+  [
+    "{}",
+    { state: "ready", pendingCount: 0, syncEnabled: false, message: "Corvane's local service is connected." },
+  ],
   [
     '{"engineReachable":false,"pendingCount":-2}',
     { state: "degraded", engineReachable: false, pendingCount: -2 },
@@ -260,7 +263,11 @@ test.each([
   ['{"error":"Unknown message type: X"}', { state: "unavailable", compatibility: "incompatible" }],
   [
     "",
-    { state: "unavailable", compatibility: "unknown", message: "Driftwell runtime did not respond in time." },
+    {
+      state: "unavailable",
+      compatibility: "unknown",
+      message: "Corvane's local service did not respond in time.",
+    },
   ],
 ])("the status after %s", async (reply, status) => {
   await peer(answering(reply && `${reply}\n`));

@@ -90,7 +90,7 @@ function commandError(reply: DaemonReply): CodedError | undefined {
   if (reply.code === "IPC_COMMAND_UNSUPPORTED" || text.startsWith("Unknown message type:"))
     return new CodedError(
       "RUNTIME_VERSION_MISMATCH",
-      "The installed Driftwell runtime is older than this version of Corvane Desktop and does not support this action. Update Corvane Desktop to install a matching runtime.",
+      "Corvane's local service is older than this version of Corvane Desktop and does not support this action. Update Corvane Desktop to install a matching one.",
     );
   return new DaemonCommandError(text, reply.code, reply.details);
 }
@@ -155,9 +155,9 @@ export function createDriftwellIpcClient({
 
     function handshake(reply: DaemonReply): void {
       const offered = SUPPORTED_PROTOCOL_VERSIONS.find((known) => known === reply.protocolVersion);
-      if (offered === undefined) fail(protocolError("Driftwell runtime uses an unsupported protocol."));
+      if (offered === undefined) fail(protocolError("Corvane's local service uses an unsupported protocol."));
       else if (reply.ok !== true || reply.authenticated !== true)
-        fail(new CodedError("RUNTIME_AUTH_FAILED", "Driftwell runtime authentication failed."));
+        fail(new CodedError("RUNTIME_AUTH_FAILED", "Corvane's local service refused the authentication."));
       else {
         version = offered;
         lastProtocolVersion = offered;
@@ -182,11 +182,12 @@ export function createDriftwellIpcClient({
     );
     socket.on("data", (piece: Buffer) => {
       const lines = ended ? [] : reader.push(piece);
-      if (!lines) return fail(protocolError("Driftwell runtime response was too large."));
+      if (!lines) return fail(protocolError("The local service's response was too large."));
       for (const line of lines) {
         if (ended) return;
         const message = parseLine(line);
-        if (message === undefined) return fail(protocolError("Driftwell runtime returned invalid data."));
+        if (message === undefined)
+          return fail(protocolError("Corvane's local service returned invalid data."));
         if (message === "blank") continue;
         if (version === undefined) handshake(message);
         else onLine(message);
@@ -194,7 +195,7 @@ export function createDriftwellIpcClient({
     });
     socket.on("error", () => fail(notRunning()));
     socket.on("close", () =>
-      fail(new CodedError("RUNTIME_UNAVAILABLE", "Driftwell runtime closed the connection.")),
+      fail(new CodedError("RUNTIME_UNAVAILABLE", "Corvane's local service closed the connection.")),
     );
     return {
       close,
@@ -226,7 +227,7 @@ export function createDriftwellIpcClient({
         onFailure: (failure) => settle(() => reject(failure)),
       });
       const timer = setTimeout(
-        () => settle(() => reject(timedOut("Driftwell runtime did not respond in time."))),
+        () => settle(() => reject(timedOut("Corvane's local service did not respond in time."))),
         callTimeoutMs,
       );
     });
@@ -266,7 +267,7 @@ export function createDriftwellIpcClient({
         onFailure: (failure) => (ready ? guarded(onClose) : refuse(failure)),
       });
       const timer = setTimeout(
-        () => refuse(timedOut("Driftwell runtime did not open the subscription in time.")),
+        () => refuse(timedOut("Corvane's local service did not open the subscription in time.")),
         timeoutMs,
       );
     });
@@ -303,8 +304,8 @@ export function createRuntimeStatusProvider(
         pendingCount: Number.isFinite(pendingCount) ? (pendingCount as number) : 0,
         ...(typeof lastSyncAt === "string" && { lastSyncAt }),
         message: unreachable
-          ? "Runtime connected; cloud engine was unreachable on the last sync."
-          : "Driftwell runtime connected.",
+          ? "The local service is connected; your account was unreachable on the last sync."
+          : "Corvane's local service is connected.",
       };
     } catch (failure) {
       const code = isCodedError(failure) ? failure.code : "";
@@ -314,7 +315,7 @@ export function createRuntimeStatusProvider(
         daemonConnected: false,
         compatibility: incompatible ? "incompatible" : "unknown",
         pendingCount: 0,
-        message: messageOf(failure) || "Driftwell runtime is not available.",
+        message: messageOf(failure) || "Corvane's local service is not available.",
       };
     }
   };

@@ -64,26 +64,26 @@ test("starts the daemon with its environment and log, and ends it", async () => 
 test("says why no daemon answers", async () => {
   expect(await supervise().ensureStarted()).toMatchObject({
     owned: false,
-    message: "Bundled Driftwell runtime is missing.",
+    message: "Corvane's local service is missing.",
   });
   writeFileSync(inFolder("daemon"), "", { mode: 0o600 });
   expect(await supervise().ensureStarted()).toMatchObject({
-    message: "Driftwell runtime could not be started.",
+    message: "Corvane's local service could not be started.",
   });
   writeDaemon("exit 0");
   expect(await supervise().ensureStarted()).toMatchObject({
-    message: "Driftwell runtime exited during startup.",
+    message: "Corvane's local service exited during startup.",
   });
   writeDaemon("echo $$ > pid; exec sleep 60");
   expect(await supervise({ startupTimeoutMs: 300 }).ensureStarted()).toMatchObject({
-    message: "Driftwell runtime did not become ready in time.",
+    message: "Corvane's local service did not become ready in time.",
   });
   await vi.waitFor(() => expect(runs(daemonPid())).toBe(false));
   // A clock that is set back makes the wait no longer.
   const times = [3_600_000];
   const slow = supervise({ now: () => times.pop() ?? 0 });
   expect(await slow.ensureStarted()).toMatchObject({
-    message: "Driftwell runtime did not become ready in time.",
+    message: "Corvane's local service did not become ready in time.",
   });
 });
 

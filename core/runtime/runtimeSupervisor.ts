@@ -13,10 +13,10 @@ import type { SpawnLike } from "../shared/child.ts";
 const READINESS_POLL_MS = 100;
 const ROOM_POLL_MS = 5_000;
 
-const DAEMON_MISSING = "Bundled Driftwell runtime is missing.";
-const START_FAILED = "Driftwell runtime could not be started.";
-const EXITED_EARLY = "Driftwell runtime exited during startup.";
-const NOT_READY = "Driftwell runtime did not become ready in time.";
+const DAEMON_MISSING = "Corvane's local service is missing.";
+const START_FAILED = "Corvane's local service could not be started.";
+const EXITED_EARLY = "Corvane's local service exited during startup.";
+const NOT_READY = "Corvane's local service did not become ready in time.";
 
 export function resolveRuntimePath(options: {
   override?: string | undefined;

@@ -39,7 +39,7 @@ export function runTool(path: string, args: readonly string[], options: ToolRunO
     };
     tool.stdout.on("data", collect(output));
     tool.stderr.on("data", collect(errors));
-    tool.on("error", () => fail(options.failedCode, "Could not start the bundled Driftwell CLI."));
+    tool.on("error", () => fail(options.failedCode, "Could not start the bundled dw command."));
     tool.on("close", (exitCode) => {
       if (exitCode !== 0)
         return fail(options.failedCode, options.failedMessage(Buffer.concat(errors).toString("utf8")));

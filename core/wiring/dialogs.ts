@@ -7,7 +7,7 @@ type PathKind = "file" | "folder";
 const DANGERS = {
   "delete-account": {
     title: "Permanently delete Corvane account?",
-    message: "This permanently deletes your cloud account and cannot be undone.",
+    message: "This permanently deletes your account and cannot be undone.",
     detail:
       "Cloud conversations, devices, and owned data will be removed, with their copies on this computer. Your Smart chats are among them. Private, imported and captured conversations stay.",
     buttons: ["Cancel", "Permanently delete"] as [string, string],

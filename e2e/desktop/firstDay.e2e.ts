@@ -17,7 +17,7 @@ import {
 import { button, runCommand } from "../locators.ts";
 
 const trace = (page: Page) => page.getByRole("complementary", { name: "Trace" });
-const sent = (page: Page) => trace(page).getByRole("region", { name: "What left this machine" });
+const sent = (page: Page) => trace(page).getByRole("region", { name: "What left this computer" });
 
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 let room: Awaited<ReturnType<typeof createRoom>>;
@@ -66,7 +66,7 @@ test("without an account: a question, its answer, its trace, and all of it again
   await page.keyboard.press("Enter");
   await button(page, "Connect a vendor").click();
   await page.getByRole("button", { name: /^Mistral/ }).click();
-  await page.getByLabel("Credential").fill(TEST_KEY);
+  await page.getByLabel("API key").fill(TEST_KEY);
   await button(page, "Validate and connect").click();
   await expect(page.getByText("Mistral was validated and connected.")).toBeVisible();
   await button(page, "Close").click();

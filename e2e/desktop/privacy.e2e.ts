@@ -48,7 +48,7 @@ test.beforeEach(async ({ page: web, context }) => {
   ({ page, home } = computer);
   await button(page, "Continue without signing in").click();
   await openSettings("Privacy");
-  await expect(page.getByText("Cloud account signed out")).toBeVisible();
+  await expect(page.getByText("Account signed out")).toBeVisible();
   const opened = join(room.folder, "mara-opened");
   writeFileSync(opened, "");
   await button(page, "Sign in").click();

@@ -60,7 +60,7 @@ test("signing in can be cancelled, and a wrong phrase is refused", async ({ page
 test("Escape closes one thing at a time, and the focus finds its way back", async ({ page }) => {
   await openWindow(page, "#/connections");
   await page.getByRole("button", { name: /^Mistral/ }).click();
-  await expect(page.getByLabel("Credential")).toBeFocused();
+  await expect(page.getByLabel("API key")).toBeFocused();
   expect(await findBarriers(page)).toEqual([]);
   await page.keyboard.press("Escape");
   await expect(page.getByRole("heading", { name: "Memory", level: 1 })).toBeVisible();

@@ -20,7 +20,7 @@ export async function addKeyInWindow(window: Page): Promise<void> {
   await window.keyboard.press("Enter");
   await button(window, "Connect a vendor").click();
   await window.getByRole("button", { name: /^Mistral/ }).click();
-  await window.getByLabel("Credential").fill(TEST_KEY);
+  await window.getByLabel("API key").fill(TEST_KEY);
   await button(window, "Validate and connect").click();
   await expect(window.getByText("Mistral was validated and connected.")).toBeVisible();
   await button(window, "Close").click();

@@ -76,7 +76,7 @@ test("a picked folder goes to the daemon, or is offered as a command when none a
 
   await signUp(page);
   await pickFolder();
-  await press(page, "Import via daemon");
+  await press(page, "Import into Corvane Desktop");
   await expect(page.getByText("Imported 25 conversation(s)")).toBeVisible();
   expect(history.search({ query: "night train", limit: 5 }).total).toBe(1);
 

@@ -15,7 +15,7 @@ const SHELL_CACHE = CACHE_PREFIX + __VERSION__;
 const TOKEN_PAGES =
   /^\/(invite|join|intake|magic-login|share|oauth|auth|password-reset|reset-password|forgot-password|verify-email|tester-confirm)(\/|$)/;
 
-const OFFLINE_PAGE = `<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Offline</title><h1>Driftwell is offline</h1><p>Check your connection and reload.</p></html>`;
+const OFFLINE_PAGE = `<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Offline</title><h1>Corvane is offline</h1><p>Check your connection and reload.</p></html>`;
 
 const AT_ONCE = 6;
 const PAUSES_MS = [300, 1_000] as const;

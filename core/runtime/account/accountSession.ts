@@ -14,7 +14,7 @@ const SERVICE_TIMEOUT_MS = 15_000;
 
 const KEPT_SIGN_IN = "You stay signed in on this computer.";
 const MESSAGES = {
-  "signed-in": "Signed in for this runtime session.",
+  "signed-in": "Signed in until Corvane Desktop closes.",
   "signing-in": "Complete sign-in in your browser.",
   "signed-out": "Sign in to sync context and account usage.",
 } as const;
@@ -87,7 +87,7 @@ export function createAccountSessionProvider({
           message: isKept ? KEPT_SIGN_IN : MESSAGES[state],
         };
       } catch (failure) {
-        const message = messageOf(failure) || "Driftwell runtime is not available.";
+        const message = messageOf(failure) || "Corvane's local service is not available.";
         return { state: "unavailable", persistence: "none", message };
       }
     },
@@ -97,7 +97,10 @@ export function createAccountSessionProvider({
       const { port, nonce } = await startFlow();
       if (!isPort(port) || !isNonce(nonce)) {
         await cancelQuietly();
-        throw new CodedError("AUTH_PROTOCOL_ERROR", "Driftwell returned an invalid sign-in challenge.");
+        throw new CodedError(
+          "AUTH_PROTOCOL_ERROR",
+          "Corvane's local service returned an invalid sign-in challenge.",
+        );
       }
       const page = new URL("/auth/local", base);
       page.search = new URLSearchParams({ port: String(port), nonce }).toString();

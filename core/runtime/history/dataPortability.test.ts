@@ -45,7 +45,7 @@ test("an import runs the tool, then has the daemon index what is new", async () 
 
 const long = "x".repeat(700);
 test.each([
-  [`console.log("null")`, "IMPORT_INVALID_RESPONSE", "Driftwell returned an invalid import result."],
+  [`console.log("null")`, "IMPORT_INVALID_RESPONSE", "The dw command returned an invalid import result."],
   [
     `console.error(JSON.stringify({ error: "Bad file.", more: "${long}" })); process.exit(1)`,
     "PORTABILITY_CLI_FAILED",
@@ -56,7 +56,7 @@ test.each([
   [
     `process.stdout.write("x".repeat(2e6)); setInterval(() => {}, 1000)`,
     "PORTABILITY_RESPONSE_TOO_LARGE",
-    "Driftwell returned too much output.",
+    "The dw command returned too much output.",
   ],
 ])("a tool that runs %s", async (script, code, message) => {
   const { provider, daemon } = withTool(script);

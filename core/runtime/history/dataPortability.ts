@@ -32,7 +32,7 @@ const runDataTool = (cliPath: string, args: readonly string[], timeoutMs: number
     input,
     timeoutMs,
     timeout: ["PORTABILITY_TIMEOUT", "Data operation timed out."],
-    tooLarge: ["PORTABILITY_RESPONSE_TOO_LARGE", "Driftwell returned too much output."],
+    tooLarge: ["PORTABILITY_RESPONSE_TOO_LARGE", "The dw command returned too much output."],
     failedCode: "PORTABILITY_CLI_FAILED",
     failedMessage: failureText,
   });
@@ -52,7 +52,7 @@ export function createDataPortabilityProvider({
   sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations">;
   run?: typeof runDataTool;
 }): Provider<"history", "importHistory" | "exportHistory" | "retractAll"> {
-  if (!cliPath) throw new CodedError("PORTABILITY_CLI_MISSING", "Bundled Driftwell CLI is unavailable.");
+  if (!cliPath) throw new CodedError("PORTABILITY_CLI_MISSING", "The bundled dw command is unavailable.");
   if (!chooseImport || !chooseExport)
     throw new CodedError("PORTABILITY_DIALOG_MISSING", "Desktop file selection is unavailable.");
 
@@ -68,7 +68,7 @@ export function createDataPortabilityProvider({
       const args = ["import", path, "--json", ...(vendor ? ["--vendor", vendor] : [])];
       const output = parseJson(await run(cliPath, args, TOOL_TIMEOUT_MS));
       if (!isRecord(output))
-        throw new CodedError("IMPORT_INVALID_RESPONSE", "Driftwell returned an invalid import result.");
+        throw new CodedError("IMPORT_INVALID_RESPONSE", "The dw command returned an invalid import result.");
       const { indexed } = await client.request("RESCAN_CONVERSATIONS", {}, TOOL_TIMEOUT_MS);
       const findings = Array.isArray(output.findings) ? output.findings : [];
       return {

@@ -114,7 +114,7 @@ test.each([
   ["echo broken >&2; exit 3", "INTEGRATIONS_CLI_FAILED", "broken\n"],
   ["exit 3", "INTEGRATIONS_CLI_FAILED", "Integration setup failed."],
   ["yes | head -c 1100000", "INTEGRATIONS_RESPONSE_TOO_LARGE", "Integration setup returned too much output."],
-  ["echo []", "INTEGRATIONS_INVALID_RESPONSE", "Driftwell returned invalid integration status."],
+  ["echo []", "INTEGRATIONS_INVALID_RESPONSE", "The dw command returned an invalid integration status."],
 ])("a tool that does `%s` fails with %s", async (script, code, message) => {
   const folder = mkdtempSync(join(tmpdir(), "dw-tool-"));
   const cliPath = join(folder, "dw");

@@ -53,9 +53,9 @@ export const CORVANE_DESKTOP_ERROR_CATALOG = catalogOf([
     level: "warn",
     category: "runtime",
     retryable: true,
-    title: "Local AI runtime unavailable",
-    message: "Could not connect to the embedded Driftwell / local AI runtime.",
-    hint: "Check Settings > Local Runtime or retry.",
+    title: "Local service unavailable",
+    message: "Could not connect to Corvane's local service.",
+    hint: "Check Settings > Diagnostics or retry.",
   },
   {
     code: "E_FS_PERMISSION",

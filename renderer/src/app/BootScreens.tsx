@@ -43,8 +43,8 @@ export function BridgeErrorScreen({ error, onRetry }: { error: BootFailure | und
       title="Corvane Desktop's app engine isn't responding"
       text={
         present
-          ? "The desktop application's native bridge answered with an error instead of your identity status."
-          : "The renderer couldn't reach the desktop application's native bridge. This usually means the app process didn't finish starting."
+          ? "Corvane Desktop's native bridge answered with an error instead of your identity status."
+          : "The renderer couldn't reach Corvane Desktop's native bridge. This usually means the app process didn't finish starting."
       }
       action="Retry"
       onAction={onRetry}

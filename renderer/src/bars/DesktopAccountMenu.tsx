@@ -73,7 +73,7 @@ export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): v
             <span role={error ? "alert" : undefined}>{error || account.message}</span>
           </p>
           {signedIn && account.persistence === "ephemeral" && (
-            <p className="note">This tester keeps sign-in only while the runtime is open.</p>
+            <p className="note">This sign-in lasts only while Corvane Desktop is open.</p>
           )}
           {signedIn && (
             <LinkButton disabled={busy} onClick={() => void signOut()}>

@@ -28,7 +28,7 @@ test("a key that could not be checked is not called validated, and a refused one
   render(<ConnectionsWorkspace />);
   await user.click(await screen.findByRole("button", { name: /^Groq/ }));
   const dialog = within(await screen.findByRole("dialog"));
-  await user.type(dialog.getByLabelText(/^Credential/), "secret");
+  await user.type(dialog.getByLabelText(/^API key/), "secret");
   await user.click(dialog.getByRole("button", { name: "Validate and connect" }));
   expect((await dialog.findByRole("status")).textContent).toContain("could not be checked");
 
@@ -38,10 +38,10 @@ test("a key that could not be checked is not called validated, and a refused one
     },
   });
   await user.type(dialog.getByLabelText(/^Label/), "Work");
-  await user.type(dialog.getByLabelText(/^Credential/), "wrong");
+  await user.type(dialog.getByLabelText(/^API key/), "wrong");
   await user.click(dialog.getByRole("button", { name: "Replace connection" }));
   expect((await dialog.findByRole("alert")).textContent).toContain("Enter a valid API key.");
-  expect(dialog.getByLabelText(/^Credential/)).toHaveProperty("value", "");
+  expect(dialog.getByLabelText(/^API key/)).toHaveProperty("value", "");
   expect(dialog.getByLabelText(/^Label/)).toHaveProperty("value", "Work");
 });
 
@@ -67,7 +67,7 @@ test("a key that is saved late marks its own vendor, and trying again takes an o
   render(<ConnectionsWorkspace />);
   const connect = async (vendor: RegExp) => {
     await user.click(await screen.findByRole("button", { name: vendor }));
-    await user.type(await screen.findByLabelText(/^Credential/), "secret");
+    await user.type(await screen.findByLabelText(/^API key/), "secret");
     await user.click(screen.getByRole("button", { name: "Validate and connect" }));
     await user.click(screen.getByRole("button", { name: "Close" }));
   };
@@ -121,12 +121,12 @@ test("an account that was not deleted or exported is not reported as such", asyn
   await user.type(await screen.findByLabelText("Type DELETE"), "DELETE");
   await user.click(screen.getByRole("button", { name: "Permanently delete account" }));
   expect((await screen.findByRole("alert")).textContent).toContain("was not deleted");
-  await user.click(screen.getByRole("button", { name: "Export cloud account" }));
+  await user.click(screen.getByRole("button", { name: "Export account" }));
   expect(await screen.findByText(/could not be saved/)).toBeTruthy();
   expect(screen.queryByText(/^Saved|account deleted/)).toBeNull();
 });
 
-test("the self-test does not pass while the background service is gone", async () => {
+test("the self-test does not pass while the local service is gone", async () => {
   bridge(sampleAnswers("offline"));
   render(<DiagnosticsSection />);
   expect(

@@ -181,7 +181,7 @@ function NoAnswer({ nothingLeft }: { nothingLeft: boolean }) {
       <span className="trace-empty__mark" aria-hidden="true">
         0
       </span>
-      {nothingLeft && <strong>Nothing has left this machine</strong>}
+      {nothingLeft && <strong>Nothing has left this computer</strong>}
       <p>
         When you use a model, Corvane will show the destination, the context that went along, and the cost
         here.
@@ -200,8 +200,8 @@ function Ledger({
   isPaired: boolean;
 }) {
   return (
-    <section className="ledger" aria-label="What left this machine">
-      <h2 className="heading">What left this machine</h2>
+    <section className="ledger" aria-label="What left this computer">
+      <h2 className="heading">What left this computer</h2>
       {isPaired && <p className="note">What your paired devices exchange, encrypted, is not listed.</p>}
       {entries.length === 0 && state === "read" && !isPaired && (
         <p className="note">Nothing has been sent over the network.</p>

@@ -138,7 +138,11 @@ export function createSessions({ db, now }: ServiceContext) {
     clean.run(now());
     endUnusedFlow.run(flowHash);
     if (ofFlow.get(flowHash))
-      throw refuse(409, "already_authorized", "This desktop is signed in already. You can close this tab.");
+      throw refuse(
+        409,
+        "already_authorized",
+        "Corvane Desktop is signed in already. You can close this tab.",
+      );
     const browserHash = browser === undefined ? null : hashBrowser(accountId, browser);
     endOfBrowser.run(accountId, browserHash);
     if (browserHash) {

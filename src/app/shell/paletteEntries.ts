@@ -100,7 +100,7 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
         id: "workbench-new-chat",
         label: "New chat",
         icon: MessageSquare,
-        breadcrumb: "Start a clean thread",
+        breadcrumb: "Start a new conversation",
         run: sources.startNewChat,
       },
       {

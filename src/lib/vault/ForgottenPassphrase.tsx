@@ -51,8 +51,8 @@ export function LeavePrivateMode({ onLeft, onBack }: { onLeft(): void; onBack():
   return (
     <div className="stack" role="alertdialog" aria-label="Confirm switch to Shared mode">
       <Notice kind="warning">
-        Switch to Shared mode? Conversations already saved with Private encryption stay unreadable until you
-        enter their passphrase or one of its recovery codes. So do your saved vendor keys.
+        Switch to Shared mode? Conversations already saved with end-to-end encryption stay unreadable until
+        you enter their passphrase or one of its recovery codes. So do your saved vendor keys.
       </Notice>
       {error && (
         <Notice kind="error" role="alert">

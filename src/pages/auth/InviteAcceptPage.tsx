@@ -89,12 +89,12 @@ export function InviteAcceptPage() {
               busy={state.name === "accepting" && "Joining…"}
               onClick={() => accept(state.invite)}
             >
-              {isLoggedIn ? "Accept invite" : "Log in to accept"}
+              {isLoggedIn ? "Accept invite" : "Sign in to accept"}
             </Button>
           </div>
           {!isLoggedIn && (
             <p className="entry__after note">
-              You'll be redirected to log in first. New here?{" "}
+              You'll be redirected to sign in first. New here?{" "}
               <Link to={`/register${backHere}`}>Create your account</Link>
             </p>
           )}

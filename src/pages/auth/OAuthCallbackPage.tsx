@@ -30,7 +30,7 @@ export function OAuthCallbackPage() {
   const started = useRef(false);
 
   const finish = async (answer: OAuthAnswer | undefined, target: string) => {
-    if (!answer?.user) throw new Error("OAuth login failed");
+    if (!answer?.user) throw new Error("OAuth sign-in failed");
     const { user, isNewUser } = answer;
     if (isNewUser) setSimpleHome(true);
     await claimDeviceFor(user);
@@ -53,7 +53,7 @@ export function OAuthCallbackPage() {
       if (answer?.requires_2fa) setPending({ token: answer.pending_token ?? "", target });
       else await finish(answer, target);
     } catch (error) {
-      setFailure({ text: failureText(error, "OAuth login failed"), code: failureCode(error), target });
+      setFailure({ text: failureText(error, "OAuth sign-in failed"), code: failureCode(error), target });
     }
   };
 
@@ -116,7 +116,7 @@ function OAuthFailure({ text, code = "", target }: Failure) {
           <EntryError>{text}</EntryError>
           <div className="entry__buttons">
             <a className="button" href={login}>
-              {WAY_BACK[code] ?? "Back to login"}
+              {WAY_BACK[code] ?? "Back to sign-in"}
             </a>
           </div>
         </>

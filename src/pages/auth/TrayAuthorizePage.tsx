@@ -50,7 +50,7 @@ async function findUser(): Promise<SessionUser | null> {
 async function handOver(port: string, nonce: string): Promise<void> {
   const tokens = await underSession((options) => issueTrayTokens(nonce, options));
   if (!tokens?.accessToken)
-    throw new Error("Corvane did not issue a sign-in for the desktop. Please try again.");
+    throw new Error("Corvane did not issue a sign-in for Corvane Desktop. Please try again.");
   const response = await fetch(`http://127.0.0.1:${port}/callback`, {
     method: "POST",
     credentials: "omit",
@@ -62,7 +62,7 @@ async function handOver(port: string, nonce: string): Promise<void> {
       deviceName: deviceLabel(),
     }),
   });
-  if (!response.ok) throw new Error(`Daemon rejected callback: ${await response.text()}`);
+  if (!response.ok) throw new Error(`Corvane Desktop rejected the callback: ${await response.text()}`);
 }
 
 export function TrayAuthorizePage() {
@@ -100,7 +100,7 @@ export function TrayAuthorizePage() {
       await handOver(port, nonce);
       setState({ name: "done" });
     } catch (failure) {
-      setState({ name: "error", text: failureText(failure, "The desktop could not be reached.") });
+      setState({ name: "error", text: failureText(failure, "Corvane Desktop could not be reached.") });
     }
   }, [port, nonce]);
 
@@ -130,7 +130,7 @@ export function TrayAuthorizePage() {
           {state.user.email && <p className="named">{state.user.email}</p>}
           <p className="entry__after note">
             It will be able to sync your contexts and capture conversations on this device. You can revoke
-            access at any time from Settings → Devices.
+            access at any time from Settings → Security and devices.
           </p>
           <div className="entry__buttons">
             <Button onClick={() => window.close()}>Cancel</Button>

@@ -48,7 +48,7 @@ export function loginErrorMessage(error: unknown): string {
 }
 
 export function userOf(answer: LoginAnswer | undefined): SessionUser {
-  if (!answer?.user) throw new Error("Invalid login response");
+  if (!answer?.user) throw new Error("Invalid sign-in response");
   return answer.user;
 }
 

@@ -30,9 +30,9 @@ export default function SsoAdmin() {
       {org && (
         <div className="row">
           {renderLink("Service provider metadata", metadataUrl(org))}
-          {renderLink("Test login", loginUrl(org))}
+          {renderLink("Test sign-in", loginUrl(org))}
           <p className="note">
-            The test login's address is your team's way in. It signs in existing accounts only, once their
+            The test sign-in's address is your team's way in. It signs in existing accounts only, once their
             address is confirmed.
           </p>
         </div>

@@ -32,7 +32,7 @@ export default function MemoryContext() {
           <SettingsCard title="Past context">
             <SwitchRow
               title="Inject past context"
-              note="Include earlier messages in this thread when answering."
+              note="Include earlier messages in this conversation when answering."
               checked={prefs.inject_past_context}
               onChange={(inject_past_context) => change({ inject_past_context })}
             />
@@ -57,10 +57,10 @@ export default function MemoryContext() {
               />
             </SettingsRow>
           </SettingsCard>
-          <SettingsCard title="Cross-thread memory">
+          <SettingsCard title="Memory across conversations">
             <SwitchRow
               title="Remember across conversations"
-              note="Use facts from other threads when relevant."
+              note="Use facts from other conversations when relevant."
               checked={prefs.remember_across_conversations}
               onChange={(remember_across_conversations) => change({ remember_across_conversations })}
             />

@@ -84,7 +84,7 @@ export function ConnectionDialog(input: ConnectionDialogInput) {
         {input.error && <AlertLine>{input.error}</AlertLine>}
         {input.notice && <StatusLine>{input.notice}</StatusLine>}
         <TextField
-          label="Credential"
+          label="API key"
           type="password"
           autoComplete="off"
           required

@@ -68,7 +68,7 @@ export function ConnectionsWorkspace() {
       </header>
       <div className="connections-toolbar">
         <SearchField label="Search vendors" placeholder="Find a vendor…" value={search} onType={setSearch} />
-        <Badge>Credentials are encrypted before storage</Badge>
+        <Badge>Keys are encrypted before storage</Badge>
       </div>
       {error && !selected && <AlertLine onRetry={tryAgain}>{error}</AlertLine>}
       {notice && !selected && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}

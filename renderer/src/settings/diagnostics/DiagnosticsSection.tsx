@@ -13,8 +13,8 @@ export function DiagnosticsSection() {
         <div>
           <h2 className="title">Diagnostics and Error Catalog</h2>
           <p className="lead">
-            Verify the typed desktop bridge, Corvane background service, communication protocols, and
-            structured error codes.
+            Verify the typed desktop bridge, the local service, communication protocols, and structured error
+            codes.
           </p>
         </div>
         <p className="diagnostics__metric">

@@ -28,9 +28,9 @@ export async function runSelfTest(): Promise<SelfTest> {
       ? { name: "Typed Desktop Bridge", status: "ok", detail: "The corvaneDesktop bridge is active." }
       : { name: "Typed Desktop Bridge", status: "error", detail: "The corvaneDesktop bridge is missing." },
     {
-      name: "Corvane background service",
+      name: "Local service",
       status: SERVICE_STATUS[service?.state ?? "unavailable"],
-      detail: service?.message ?? "The background service did not answer.",
+      detail: service?.message ?? "The local service did not answer.",
     },
     {
       name: "Tesk and Brel Action Registry",
@@ -54,9 +54,9 @@ export const RENDERER_ERROR_CATALOG = [
     code: "E_CRVD_RUNTIME_OFFLINE",
     catalogCode: "CRVD-RUN-1002",
     level: "warn",
-    title: "Corvane background service disconnected",
-    message: "The Corvane background service is not currently reachable.",
-    hint: "Start the local daemon or verify background service status.",
+    title: "Local service disconnected",
+    message: "The local service is not currently reachable.",
+    hint: "Restart Corvane Desktop, which starts the local service.",
   },
   {
     code: "E_CRVD_VAULT_SEALED",

@@ -28,8 +28,8 @@ export function CaptureControl({ status, sources, disabled, onMode }: CaptureCon
     <section className="settings-block" aria-label="Capture control plane">
       <h3 className="heading">{HEADINGS[mode] ?? "Capture paused"}</h3>
       <p className="lead">
-        Background service: {daemonState} · {healthySourceCount} of {sourceCount} sources healthy. Developer
-        tools add to your memory only while capture is active; the chat has its own modes.
+        Local service: {daemonState} · {healthySourceCount} of {sourceCount} sources healthy. Developer tools
+        add to your memory only while capture is active; the chat has its own modes.
       </p>
       <div className="row">
         {MODES.map(([target, text]) => (

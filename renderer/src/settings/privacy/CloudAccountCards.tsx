@@ -8,7 +8,7 @@ const CONFIRMATION = "DELETE";
 
 function deletionNotice(result: Result<"privacy.deleteAccount">): string {
   return [
-    `Cloud account deleted. Removed ${result.conversationsDeleted} cloud and ${result.localConversationsRetracted} local conversation records. The conversations that your account never held were kept.`,
+    `Account deleted. Removed ${result.conversationsDeleted} cloud and ${result.localConversationsRetracted} local conversation records. The conversations that your account never held were kept.`,
     result.remoteCleanupTasks > 0 &&
       `${result.remoteCleanupTasks} remote cleanup task(s) remain durably queued.`,
     result.localCleanupErrors > 0 && `${result.localCleanupErrors} local cleanup step(s) need attention.`,
@@ -35,7 +35,7 @@ export function CloudAccountCards({ blocked, exporting, deletion, onDeleted }: C
     void exporting.run(async () => {
       const result = await privacyBridge.exportAccount();
       if (result.canceled) return;
-      if (!result.exported) throw new Error("The cloud account could not be saved. Nothing was written.");
+      if (!result.exported) throw new Error("The account could not be saved. Nothing was written.");
       setSaved(`Saved ${result.filename ?? "the export"} · ${formatCount(result.bytes)} bytes.`);
     });
   };
@@ -45,7 +45,7 @@ export function CloudAccountCards({ blocked, exporting, deletion, onDeleted }: C
     setDeleted("");
     void deletion.run(async () => {
       const result = await privacyBridge.deleteAccount();
-      if (!result.deleted) throw new Error("The cloud account was not deleted. Try again in a moment.");
+      if (!result.deleted) throw new Error("The account was not deleted. Try again in a moment.");
       setTyped("");
       setDeleted(deletionNotice(result));
       await onDeleted();
@@ -60,15 +60,16 @@ export function CloudAccountCards({ blocked, exporting, deletion, onDeleted }: C
         {exporting.error && <AlertLine>{exporting.error}</AlertLine>}
         {saved && <StatusLine onDismiss={() => setSaved("")}>{saved}</StatusLine>}
         <Button busy={exporting.busy && "Preparing export…"} disabled={blocked} onClick={saveCopy}>
-          Export cloud account
+          Export account
         </Button>
       </section>
       <section className="privacy-delete-card" aria-label="Deletion">
         <Badge tone="danger">Irreversible</Badge>
-        <h3 className="heading">Delete cloud account</h3>
+        <h3 className="heading">Delete account</h3>
         <p className="lead">
-          Deletes the account, cloud conversations, devices, and owned blobs. After server confirmation, this
-          device removes its copies of them and signs out. Private, imported and captured conversations stay.
+          Deletes the account with its conversations, devices, and owned blobs. After server confirmation,
+          this device removes its copies of them and signs out. Private, imported and captured conversations
+          stay.
         </p>
         {deletion.error && <AlertLine>{deletion.error}</AlertLine>}
         {deleted && <StatusLine onDismiss={() => setDeleted("")}>{deleted}</StatusLine>}

@@ -137,7 +137,7 @@ function Seal({ state }: { state: PrivacyState }) {
         {state.cloudAvailable
           ? `${state.cloudMode} memory · ${state.redactionMode} redaction`
           : state.cloudState === "signed-out"
-            ? "Cloud account signed out"
+            ? "Account signed out"
             : "Cloud controls temporarily unavailable"}
       </small>
     </div>

@@ -1,4 +1,4 @@
-/** Plain texts from the desktop's library, and changes to single fields of any artifact. */
+/** Plain texts from Corvane Desktop's library, and changes to single fields of any artifact. */
 import { createHash } from "node:crypto";
 import type { Artifact, ArtifactChange, EditBase, NewText } from "#common/api/artifacts.ts";
 import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";

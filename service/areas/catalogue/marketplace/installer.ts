@@ -50,7 +50,7 @@ function describeEffect({ kind, name, slug, body }: Artifact): string {
   if (kind === "playbook")
     return `"${name}" is among your playbooks. "/capability ${slug}" in a message starts it.`;
   if (kind === "strategy")
-    return `"${name}" is among your strategies. "/capability ${slug}" in a message starts it.`;
+    return `"${name}" is among your workflows. "/capability ${slug}" in a message starts it.`;
   if (kind === "redaction-pattern") return `"${name}" hides what it finds from your next message on.`;
   if (kind === "theme") return `"${name}" is among your themes, under Settings, Appearance.`;
   return `"${name}" applies from your next message${body.post_rewrite ? ", as a second pass over each answer" : ""}.`;

@@ -23,7 +23,7 @@ const SEARCHED_FROM = 12;
 
 const GROUPS = [
   ...KINDS.map((kind) => ({ kind, label: KIND_PLURALS[kind], icon: KIND_ICONS.get(kind) })),
-  { kind: TEXT_KIND, label: "From the desktop", icon: Monitor },
+  { kind: TEXT_KIND, label: "From Corvane Desktop", icon: Monitor },
 ];
 
 export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactListProps) {

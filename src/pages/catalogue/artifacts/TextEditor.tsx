@@ -1,4 +1,4 @@
-/** A plain text from the desktop's library, which has no form and no YAML. */
+/** A plain text from Corvane Desktop's library, which has no form and no YAML. */
 import { type FormEvent, useState } from "react";
 import type { ListedArtifact } from "#common/api/artifacts.ts";
 import { Button, Notice, TextAreaField, TextField, useAction, useConfirmDialog } from "#ui/index.ts";
@@ -59,7 +59,7 @@ export function TextEditor({ artifact, onSaved, onDeleted }: TextEditorProps) {
   async function remove() {
     const question = {
       title: `Delete ${saved.name}?`,
-      message: "It also leaves the desktop's library. This cannot be undone.",
+      message: "It also leaves Corvane Desktop's library. This cannot be undone.",
       confirmLabel: "Delete",
     };
     if (await confirm(question))
@@ -74,8 +74,8 @@ export function TextEditor({ artifact, onSaved, onDeleted }: TextEditorProps) {
     <form className="flow" onSubmit={save}>
       <PageIntro title={`Edit: ${saved.name}`} />
       <p className="note">
-        A {String(saved.body.label)} from the desktop's library, version {saved.version}. It is a plain text:
-        it reaches a model only when you put it into a chat.
+        A {String(saved.body.label)} from Corvane Desktop's library, version {saved.version}. It is a plain
+        text: it reaches a model only when you put it into a chat.
       </p>
       <TextField label="Name" required maxLength={160} {...bind("name")} />
       <TextField label="Description" maxLength={1_000} {...bind("description")} />

@@ -184,11 +184,11 @@ it("tells why a strategy from the form was refused, and opens one as YAML that t
   await openTab("My library");
   await press("Workflows");
   await press("Edit");
-  expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Strategy YAML" }).value).toBe(yaml);
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Workflow YAML" }).value).toBe(yaml);
   await press("Cancel");
-  await press("+ Create strategy");
-  fill("Strategy ID", "no id");
-  await press("Save strategy");
+  await press("+ Create workflow");
+  fill("Workflow ID", "no id");
+  await press("Save workflow");
   await screen.findByText(/"id" must look like/);
 });
 
@@ -439,7 +439,7 @@ it("follows typed YAML with the form, holds a form change behind the warning, an
   expect(own).toMatchObject([{ name: "Tea", body: { content: "Likes tea" }, source_yaml: yaml.value }]);
 });
 
-it("edits a plain text of the desktop's library, and leaves it for the copy of a built-in", async () => {
+it("edits a plain text of Corvane Desktop's library, and leaves it for the copy of a built-in", async () => {
   const text = {
     label: "prompt",
     slug: "tea",
@@ -573,7 +573,7 @@ it("a new artifact takes the place of a stored one only after a question", async
   await waitFor(async () => expect(await listed("/policies")).toMatchObject([{ name: "Mine" }]));
 });
 
-it("deletes a plain text of the desktop's library", async () => {
+it("deletes a plain text of Corvane Desktop's library", async () => {
   const text = { label: "prompt", slug: "tea", version: "1.0.0", name: "Tea", description: "", tags: [] };
   const { id } = (
     await service.account.post("/v1/artifacts/texts", { ...text, source_yaml: "Green?", enabled: true })

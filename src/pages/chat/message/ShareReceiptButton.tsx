@@ -53,7 +53,7 @@ export function ShareReceiptButton(props: ShareReceiptProps) {
       mode === "smart" ||
       (await confirm({
         title: "Create a public link?",
-        message: "This chat is in a private mode. Anyone with the link can read the scrubbed answers.",
+        message: "This chat is in a private mode. Anyone with the link can read the redacted answers.",
         confirmLabel: "Create public link",
       }));
     if (!allowed) return;

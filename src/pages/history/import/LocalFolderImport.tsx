@@ -47,13 +47,13 @@ export function LocalFolderImport() {
         {folder && <span>{folder}</span>}
         {folder && running && (
           <Button busy={busy && "Sending…"} onClick={() => run(send)}>
-            Import via daemon
+            Import into Corvane Desktop
           </Button>
         )}
       </div>
       {folder && running === false && (
         <p className="row">
-          Daemon not running — use the CLI instead:
+          Corvane Desktop is not running — use the CLI instead:
           <code className="import-command">{importCommand(folder)}</code>
           <CopyButton text={importCommand(folder)} />
         </p>

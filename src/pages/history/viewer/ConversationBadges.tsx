@@ -58,7 +58,7 @@ export function ConversationBadges({ id, record }: { id: string; record: Convers
           <Badge>
             <StatusDot tone={PLANE_LABELS[plane].tone === "cloud" ? "warning" : "ok"} />{" "}
             {PLANE_LABELS[plane].label}
-            {isPrivate && desktopOnline && " · via your desktop"}
+            {isPrivate && desktopOnline && " · via Corvane Desktop"}
           </Badge>
         )}
         {record.plane_move === "cloud_to_private" && <RemovalStatus id={id} />}

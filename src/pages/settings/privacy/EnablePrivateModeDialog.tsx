@@ -73,7 +73,7 @@ export function EnablePrivateModeDialog({ onClose }: { onClose(): void }) {
       size="sm"
       dismissible={!busy}
       title="Switch to Private mode"
-      description="Choose a passphrase to encrypt your conversations on this device. This passphrase is separate from your login password and never leaves your device."
+      description="Choose a passphrase to encrypt your conversations on this device. This passphrase is separate from your account's password and never leaves your device."
       onOpenChange={onClose}
     >
       <form className="stack" onSubmit={onSubmit(submit)}>

@@ -57,7 +57,7 @@ function SyncSettingsForm({ stored, onSaved }: { stored: SyncSettings; onSaved()
     <>
       <SettingsCard
         title="Sync interval"
-        hint="How often the sync daemon uploads new conversations to the server."
+        hint="How often Corvane Desktop uploads new conversations to your account."
       >
         <div>
           <Select<string>

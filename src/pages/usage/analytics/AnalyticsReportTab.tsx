@@ -11,7 +11,7 @@ export function AnalyticsReportTab() {
   return (
     <ReportSection
       title="AI-powered report"
-      note="Requires standard storage mode. In end-to-end encrypted mode, use the command line with your own API key."
+      note="Requires shared encryption. With end-to-end encryption, use the command line with your own API key."
     >
       <PillSelector label="Kind of report" options={REPORT_KINDS} value={kind} onChange={setKind} />
       <Notice title="Coming soon">

@@ -15,7 +15,7 @@ interface ModelLibraryInput {
 }
 
 function selectionText({ catalog, isPrivate }: ModelCatalogState): string {
-  if (!catalog) return "The daemon keeps credentials private";
+  if (!catalog) return "The local service keeps your keys private";
   if (isPrivate) return "Private mode has a model of its own, without fallbacks";
   return catalog.source === "cloud"
     ? "Selection follows you across Corvane"

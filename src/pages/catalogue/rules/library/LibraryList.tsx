@@ -106,7 +106,7 @@ function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps
           </Link>
           {tab.kinds[0] === "strategy" && (
             <Button small variant="primary" onClick={() => setEdited("new")}>
-              + Create strategy
+              + Create workflow
             </Button>
           )}
           <YamlImportDialog tab={tab} onImported={onRefresh} />

@@ -28,7 +28,7 @@ function StrategyYamlView({ text, onChange }: { text: string; onChange(text: str
     <div className="rules-numbered">
       <pre aria-hidden="true">{lineNumbers.join("\n")}</pre>
       <textarea
-        aria-label="Strategy YAML"
+        aria-label="Workflow YAML"
         spellCheck={false}
         wrap="off"
         rows={Math.max(lineNumbers.length + 2, 12)}
@@ -97,12 +97,12 @@ export function StrategyEditor({ initialYaml, onEdit, onSave, onCancel, onClose 
         disabled={mode === "yaml" && result?.ok === false}
         onClick={() => saving.run(save)}
       >
-        Save strategy
+        Save workflow
       </Button>
     </>
   );
   return (
-    <Dialog open onOpenChange={onClose} closesOutside={false} size="xl" title="Strategy editor" foot={foot}>
+    <Dialog open onOpenChange={onClose} closesOutside={false} size="xl" title="Workflow editor" foot={foot}>
       <div className="flow">
         <div className="row">
           <Segments legend="Mode" value={mode} options={MODES} onPick={switchMode} />
@@ -114,7 +114,7 @@ export function StrategyEditor({ initialYaml, onEdit, onSave, onCancel, onClose 
         </div>
         {mode === "yaml" && <StrategyYamlView text={text} onChange={changeText} />}
         {result?.ok === false && <p className="dwp-notes__error">⚠ Validation errors</p>}
-        <ValidationNotes result={result} validText="✓ Valid strategy YAML" />
+        <ValidationNotes result={result} validText="✓ Valid workflow YAML" />
         {mode === "form" ? (
           <StrategyForm graph={graph} onChange={changeGraph} />
         ) : (
@@ -123,7 +123,7 @@ export function StrategyEditor({ initialYaml, onEdit, onSave, onCancel, onClose 
               <p>ops: {STRATEGY_OPS.join(" | ")}</p>
               <p>vendors: {STRATEGY_VENDORS.join(" | ")}</p>
               <p>inputs: list of node IDs whose outputs feed into this node</p>
-              <p>output: ID of the node whose result is the final strategy output</p>
+              <p>output: ID of the node whose result is the final workflow output</p>
             </div>
           </Disclosure>
         )}

@@ -14,7 +14,7 @@ import { Button, Checkbox, Chip, Field, IconButton, Select, TextField, useConfir
 import { optionsOf } from "../../artifacts/listFields.tsx";
 
 const NAMES = [
-  ["id", "Strategy ID"],
+  ["id", "Workflow ID"],
   ["name", "Name"],
   ["description", "Description"],
 ] as const;
@@ -109,7 +109,7 @@ export function StrategyForm({ graph, onChange }: FormProps) {
       (known) => buildStrategyYaml(known.graph) !== buildStrategyYaml(graph),
     );
     const question = {
-      title: "Replace your strategy?",
+      title: "Replace your workflow?",
       message: "The preset takes the place of what is in the form.",
       confirmLabel: "Replace",
     };
