@@ -157,7 +157,7 @@ export function createDriftwellIpcClient({
       const offered = SUPPORTED_PROTOCOL_VERSIONS.find((known) => known === reply.protocolVersion);
       if (offered === undefined) fail(protocolError("Corvane's local service uses an unsupported protocol."));
       else if (reply.ok !== true || reply.authenticated !== true)
-        fail(new CodedError("RUNTIME_AUTH_FAILED", "Corvane's local service refused the authentication."));
+        fail(new CodedError("RUNTIME_AUTH_FAILED", "The authentication failed at Corvane's local service."));
       else {
         version = offered;
         lastProtocolVersion = offered;

@@ -526,10 +526,11 @@ it.each(["stays", "leaves"])(
     await press("Save & enable");
     fill("YAML", `${INSTALLED_RULE}# two\n`);
     if (what === "leaves") unmount();
+    const before = service.requests.length;
     answer();
     const load = async () => (await service.account.get(`/v1/artifacts/${id}`)).body.artifact;
     await waitFor(async () => expect((await load()).source_yaml).toContain("# one"));
-    await waitFor(() => expect(service.requests.at(-1)).toBe("GET /v1/artifacts"));
+    await waitFor(() => expect(service.requests.slice(before)).toContain("GET /v1/artifacts"));
     unmount();
     renderPage(<ArtifactEditor />, page);
     await screen.findByDisplayValue(/# two/);
