@@ -29,7 +29,10 @@ export type ProjectFields = z.output<typeof projectFields>;
 export const projectsApi = {
   "GET /v1/projects": {
     access: "account",
-    reply: reply<{ projects: (Project & { is_active: boolean })[] }>(),
+    reply: reply<{
+      /** Who only views a team's projects may not write in them. */
+      projects: (Project & { is_active: boolean; may_write: boolean })[];
+    }>(),
   },
   "POST /v1/projects": {
     access: "account",

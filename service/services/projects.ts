@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { Project, ProjectFields } from "#common/api/projects.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
-import type { Right } from "#node/people/members.ts";
+import { RIGHT_OF_ROLE, type Right } from "#node/people/members.ts";
 import type { ServiceContext } from "../context.ts";
 import { notFound } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
@@ -88,6 +88,11 @@ export function createProjects({ db, now, use }: ServiceContext) {
       if (!project) throw notFound();
       if (project.team_id) members.admit(accountId, project.team_id, right, "project");
       return project;
+    },
+
+    mayWrite(accountId: string, { team_id }: Project): boolean {
+      const team = team_id && members.find(accountId, team_id);
+      return !team || RIGHT_OF_ROLE[team.role] !== "read";
     },
 
     /** For a team's project the caller has checked the right in the team. */

@@ -12,6 +12,8 @@ export interface Project {
   memory_scope_id?: string | undefined;
   team_id?: string | null;
   is_active?: boolean | number;
+  /** False for who only views it, as a member of its team. */
+  may_write?: boolean;
 }
 
 export interface ProjectsState {

@@ -35,6 +35,7 @@ import {
   workErrorMessage,
   workPath,
 } from "./tasks/workItems.ts";
+import { useMayWrite, WritersOnly } from "./WritersOnly.tsx";
 
 const VIEW_KEY = "corvane.work_view";
 const VIEWS = [
@@ -85,6 +86,7 @@ function NewTaskForm({
 function Board({ projectId }: { projectId: string }) {
   const { projects, load: loadProjects } = projectsStore();
   useEffect(() => void loadProjects(), [loadProjects]);
+  const mayWrite = useMayWrite();
   const {
     data: listed,
     error: loadError,
@@ -143,19 +145,23 @@ function Board({ projectId }: { projectId: string }) {
         trail={<Link to="/app/projects">← All projects</Link>}
         action={<Segments legend="Choose a view" value={view} options={VIEWS} onPick={chooseView} />}
       >
-        Plan tasks, give them to yourself or an agent, and review the results before you mark them done.
+        {mayWrite
+          ? "Plan tasks, give them to yourself or an agent, and review the results before you mark them done."
+          : "You can view these tasks. Your team's members add, change and run them."}
       </PageIntro>
       <p className="row work-links">
         <Link to={workPath(projectId, "plan")}>Plan and report</Link>
         <Link to={workPath(projectId, "setup")}>Forms, workflows and connections</Link>
       </p>
-      <NewTaskForm
-        projectId={projectId}
-        onError={setError}
-        onAdded={(item) =>
-          items ? setItems((all) => [item, ...all.filter(({ id }) => id !== item.id)]) : retry()
-        }
-      />
+      <WritersOnly>
+        <NewTaskForm
+          projectId={projectId}
+          onError={setError}
+          onAdded={(item) =>
+            items ? setItems((all) => [item, ...all.filter(({ id }) => id !== item.id)]) : retry()
+          }
+        />
+      </WritersOnly>
       <WorkFilterBar projectId={projectId} filter={filter} onFilter={setFilter} onNotice={setNotice} />
       <NoticeLine text={notice} />
       {banner && <AlertLine onRetry={retry}>{banner}</AlertLine>}
@@ -164,7 +170,11 @@ function Board({ projectId }: { projectId: string }) {
         <EmptyPanel
           icon={ListTodo}
           title="No tasks in this project yet"
-          text="Add the first task above. You can give it to an agent later."
+          text={
+            mayWrite
+              ? "Add the first task above. You can give it to an agent later."
+              : "You can view this project. Its team's members add the tasks."
+          }
         />
       )}
       {items && items.length > 0 && (

@@ -12,6 +12,7 @@ import { Results } from "./tasks/plan/Results.tsx";
 import { Templates } from "./tasks/plan/Templates.tsx";
 import { useProjectChanges } from "./tasks/useProjectChanges.ts";
 import { workPath } from "./tasks/workItems.ts";
+import { WritersOnly } from "./WritersOnly.tsx";
 
 export default function WorkInsights() {
   const { projectId = "" } = useParams();
@@ -39,12 +40,14 @@ export default function WorkInsights() {
           <Capacity plan={plan} />
           <Milestones projectId={projectId} plan={plan} onChanged={loaded.reload} />
           <Results projectId={projectId} report={report} />
-          <Templates
-            projectId={projectId}
-            templates={templates}
-            onNotice={setNotice}
-            onChanged={loaded.reload}
-          />
+          <WritersOnly>
+            <Templates
+              projectId={projectId}
+              templates={templates}
+              onNotice={setNotice}
+              onChanged={loaded.reload}
+            />
+          </WritersOnly>
         </>
       )}
     </div>

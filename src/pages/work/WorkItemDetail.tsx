@@ -16,6 +16,7 @@ import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
 import { workManagementApi } from "./api.ts";
 import { NoticeLine, useReportedAction } from "./parts.tsx";
 import { Comments } from "./tasks/item/Comments.tsx";
+import { Details } from "./tasks/item/Details.tsx";
 import { DetailsForm, FIELD_LABELS } from "./tasks/item/DetailsForm.tsx";
 import { useItemDraft } from "./tasks/item/useItemDraft.ts";
 import { WorkAttachmentsPanel } from "./tasks/item/WorkAttachmentsPanel.tsx";
@@ -23,12 +24,14 @@ import { WorkRunPanel } from "./tasks/item/WorkRunPanel.tsx";
 import { LoadError } from "./tasks/LoadError.tsx";
 import { useProjectChanges } from "./tasks/useProjectChanges.ts";
 import { isRevisionConflict, labelOf, WORK_STATUSES, workErrorMessage, workPath } from "./tasks/workItems.ts";
+import { useMayWrite } from "./WritersOnly.tsx";
 
 function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkItemDetails> }) {
   const { item, open_blockers: blockers, executions } = details;
   const comments = useLoad(() => workManagementApi.listComments(item.id));
   useProjectChanges(item.project_id, comments.reload);
   const draft = useItemDraft(item);
+  const mayWrite = useMayWrite();
   const [error, setError] = useState("");
   const [hasConflict, setConflict] = useState(false);
   const [notice, setNotice] = useState("");
@@ -115,7 +118,11 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
           </ul>
         </Notice>
       )}
-      <DetailsForm draft={draft} isSaving={changing.busy} onSave={() => save()} />
+      {mayWrite ? (
+        <DetailsForm draft={draft} isSaving={changing.busy} onSave={() => save()} />
+      ) : (
+        <Details item={item} />
+      )}
       <WorkRunPanel
         details={details}
         onError={setError}
@@ -126,11 +133,13 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
       <WorkAttachmentsPanel projectId={item.project_id} itemId={item.id} />
       <Comments itemId={item.id} comments={comments} executions={executions} />
       {question}
-      <div>
-        <Button variant="danger" busy={deleting.busy && "Deleting…"} onClick={remove}>
-          Delete task
-        </Button>
-      </div>
+      {mayWrite && (
+        <div>
+          <Button variant="danger" busy={deleting.busy && "Deleting…"} onClick={remove}>
+            Delete task
+          </Button>
+        </div>
+      )}
     </>
   );
 }

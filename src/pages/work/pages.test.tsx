@@ -1,13 +1,18 @@
 import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
+import type { ReactElement } from "react";
 import { expect, test } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createAccountPeople } from "#service/services/people.ts";
+import { createProjects } from "#service/services/projects.ts";
+import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import Routines from "./Routines.tsx";
 import WorkBoard from "./WorkBoard.tsx";
 import WorkInsights from "./WorkInsights.tsx";
 import WorkItemDetail from "./WorkItemDetail.tsx";
+import WorkSetup from "./WorkSetup.tsx";
 
 const WORK = "/v1/work-management";
 
@@ -43,6 +48,30 @@ test("a drop on Done sends nothing, and a stale move shows the board as it is", 
   await press("Move Count forward to Ready");
   await screen.findByText(/Someone changed this item/);
   within(screen.getByRole("region", { name: "Needs review" })).getByText("Count");
+});
+
+test("who only views a team's project reads its tasks, and finds nothing to type in", async () => {
+  const { account, cloud } = await startTestService();
+  const ben = await register(cloud, "ben@example.org");
+  const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, account.id, "viewer");
+  const { id } = cloud.use(createProjects).add({ teamId: team.id }, { title: "Harvest" });
+  const { item } = (await ben.post(`${WORK}/projects/${id}/items`, { title: "Count" })).body;
+  await ben.patch(`${WORK}/items/${item.id}`, { revision: item.revision, description: "The geese" });
+  // The board's search stays.
+  const pages: [ReactElement, at: string, found: RegExp, typedIn: number][] = [
+    [<WorkBoard key="board" />, "", /^You can view these tasks/, 1],
+    [<WorkItemDetail key="task" />, `/${item.id}`, /^The geese$/, 0],
+    [<WorkInsights key="plan" />, "", /^No milestones or cycles yet/, 0],
+    [<WorkSetup key="setup" />, "", /^No workflows yet/, 0],
+  ];
+  for (const [page, at, found, typedIn] of pages) {
+    const { unmount } = renderPage(page, { at: `/${id}${at}`, path: ":projectId/:itemId?" });
+    await screen.findByText(found);
+    await waitFor(() => expect(screen.queryAllByRole("textbox").length).toBe(typedIn));
+    expect(screen.queryByRole("button", { name: /Add|Save|Delete|Start|Move|Post/ })).toBeNull();
+    unmount();
+  }
 });
 
 test("what is typed while a comment is on its way stays", async () => {

@@ -11,9 +11,11 @@ export default defineRoutes(projectsApi, ({ use }) => {
     "GET /v1/projects": ({ account }) => {
       const activeId = projects.findActive(account.id)?.id;
       return {
-        projects: projects
-          .list(account.id)
-          .map((project) => ({ ...project, is_active: project.id === activeId })),
+        projects: projects.list(account.id).map((project) => ({
+          ...project,
+          is_active: project.id === activeId,
+          may_write: projects.mayWrite(account.id, project),
+        })),
       };
     },
     "POST /v1/projects": ({ account, body }) => ({ project: projects.add({ accountId: account.id }, body) }),

@@ -65,6 +65,7 @@ export function ProjectRow({
   const [renaming, setRenaming] = useState(readDraft(nameOfDraft(project)) !== undefined);
   const deletion = useAction();
   const { activate, remove } = projectsStore.getState();
+  const mayWrite = project.may_write !== false;
 
   return (
     <li className="project-row" aria-current={active || undefined}>
@@ -94,8 +95,10 @@ export function ProjectRow({
         >
           Tasks
         </Link>
-        <IconButton label="Rename" title="Rename" icon={Pencil} onClick={() => setRenaming(true)} />
-        {deletable && (
+        {mayWrite && (
+          <IconButton label="Rename" title="Rename" icon={Pencil} onClick={() => setRenaming(true)} />
+        )}
+        {deletable && mayWrite && (
           <InlineConfirm
             className="button--icon"
             aria-label="Delete"

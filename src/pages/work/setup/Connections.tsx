@@ -9,6 +9,7 @@ import { workManagementApi as api } from "../api.ts";
 import { Form, Section, SelectField, useReportedAction } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
 import { explainStatus, type Labels, workErrorMessage } from "../tasks/workItems.ts";
+import { WritersOnly } from "../WritersOnly.tsx";
 import type { SetupSectionProps } from "./setupSection.ts";
 
 const SITE = ["base_url", "Site address (https://…)"] as const;
@@ -123,32 +124,36 @@ export function Connections({ projectId, onNotice }: SetupSectionProps) {
                 </p>
                 <span className="note">{describeState(connection)}</span>
               </div>
-              <Button
-                small
-                aria-label={`Import now from ${provider}`}
-                disabled={importing.busy}
-                onClick={() => importNow(id)}
-              >
-                Import now
-              </Button>
-              <Button
-                small
-                variant="quiet"
-                aria-label={`Remove the ${provider} connection`}
-                onClick={() => removing.run(() => api.deleteConnection(id).then(loaded.reload))}
-              >
-                Remove
-              </Button>
+              <WritersOnly>
+                <Button
+                  small
+                  aria-label={`Import now from ${provider}`}
+                  disabled={importing.busy}
+                  onClick={() => importNow(id)}
+                >
+                  Import now
+                </Button>
+                <Button
+                  small
+                  variant="quiet"
+                  aria-label={`Remove the ${provider} connection`}
+                  onClick={() => removing.run(() => api.deleteConnection(id).then(loaded.reload))}
+                >
+                  Remove
+                </Button>
+              </WritersOnly>
             </li>
           );
         })}
       </ul>
-      <ConnectionForm
-        projectId={projectId}
-        providers={providers}
-        onError={setError}
-        onAdded={loaded.reload}
-      />
+      <WritersOnly>
+        <ConnectionForm
+          projectId={projectId}
+          providers={providers}
+          onError={setError}
+          onAdded={loaded.reload}
+        />
+      </WritersOnly>
     </Section>
   );
 }

@@ -10,6 +10,7 @@ import { workManagementApi } from "../api.ts";
 import { Form, Section, SelectField } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
 import { workErrorMessage } from "../tasks/workItems.ts";
+import { WritersOnly } from "../WritersOnly.tsx";
 import { type Question, toFields } from "./intakeFields.ts";
 import {
   changeRow,
@@ -141,23 +142,27 @@ export function RequestForms({ projectId, onNotice }: SetupSectionProps) {
                 ({form.fields.length} fields{form.revoked_at && ", turned off"})
               </span>
             </div>
-            <Button small aria-label={`Make a new link for ${form.title}`} onClick={() => rotate(form)}>
-              New link
-            </Button>
-            {!form.revoked_at && (
-              <Button
-                small
-                variant="quiet"
-                aria-label={`Turn off ${form.title}`}
-                onClick={() => revoke(form)}
-              >
-                Turn off
+            <WritersOnly>
+              <Button small aria-label={`Make a new link for ${form.title}`} onClick={() => rotate(form)}>
+                New link
               </Button>
-            )}
+              {!form.revoked_at && (
+                <Button
+                  small
+                  variant="quiet"
+                  aria-label={`Turn off ${form.title}`}
+                  onClick={() => revoke(form)}
+                >
+                  Turn off
+                </Button>
+              )}
+            </WritersOnly>
           </li>
         ))}
       </ul>
-      <FormEditor projectId={projectId} onCreated={show} />
+      <WritersOnly>
+        <FormEditor projectId={projectId} onCreated={show} />
+      </WritersOnly>
     </Section>
   );
 }

@@ -10,6 +10,7 @@ import { workManagementApi } from "../api.ts";
 import { Form, Section, SelectField } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
 import { workErrorMessage } from "../tasks/workItems.ts";
+import { WritersOnly } from "../WritersOnly.tsx";
 import { changeRow, createRow, removeRow, type SetupSectionProps, useEditorSave } from "./setupSection.ts";
 
 type Step = Omit<WorkflowStep, "id">;
@@ -184,25 +185,29 @@ export function Workflows({ projectId, onNotice }: SetupSectionProps) {
                   version {version}, {STATE_WORDS[status]}, {definition.steps.length} steps
                 </span>
               </div>
-              {status === "draft" && (
-                <Button
-                  small
-                  aria-label={`Publish ${name} version ${version}`}
-                  onClick={() => publish(workflow)}
-                >
-                  Publish
-                </Button>
-              )}
-              {status === "active" && (
-                <Button small aria-label={`Add its tasks from ${name}`} onClick={() => addTasks(workflow)}>
-                  Add its tasks
-                </Button>
-              )}
+              <WritersOnly>
+                {status === "draft" && (
+                  <Button
+                    small
+                    aria-label={`Publish ${name} version ${version}`}
+                    onClick={() => publish(workflow)}
+                  >
+                    Publish
+                  </Button>
+                )}
+                {status === "active" && (
+                  <Button small aria-label={`Add its tasks from ${name}`} onClick={() => addTasks(workflow)}>
+                    Add its tasks
+                  </Button>
+                )}
+              </WritersOnly>
             </li>
           );
         })}
       </ul>
-      <WorkflowEditor projectId={projectId} onSaved={showSaved} />
+      <WritersOnly>
+        <WorkflowEditor projectId={projectId} onSaved={showSaved} />
+      </WritersOnly>
     </Section>
   );
 }

@@ -5,6 +5,7 @@ import { Link } from "react-router";
 import type { WorkItem } from "#common/api/work/tasks.ts";
 import type { WorkStatus } from "#common/work.ts";
 import { Card, cx, IconButton } from "#ui/index.ts";
+import { useMayWrite } from "../../WritersOnly.tsx";
 import {
   adjacentStatus,
   groupItemsByStatus,
@@ -32,6 +33,7 @@ interface BoardProps {
 
 function WorkCard({ item, isMoving, onMove }: { item: WorkItem } & Omit<BoardProps, "items">) {
   const { id, title, business_status: status } = item;
+  const mayMove = useMayWrite() && status !== "done";
   const [previous, next] = [adjacentStatus(status, -1), adjacentStatus(status, 1)];
   function startDrag({ dataTransfer }: DragEvent) {
     dataTransfer.setData("text/plain", id);
@@ -43,7 +45,7 @@ function WorkCard({ item, isMoving, onMove }: { item: WorkItem } & Omit<BoardPro
       padding="sm"
       className="work-card"
       data-item={id}
-      draggable={status !== "done" && !isMoving}
+      draggable={mayMove && !isMoving}
       onDragStart={startDrag}
     >
       <Link to={workPath(item.project_id, id)} draggable={false}>
@@ -52,7 +54,7 @@ function WorkCard({ item, isMoving, onMove }: { item: WorkItem } & Omit<BoardPro
       <p className="note">
         {labelOf(WORK_PRIORITIES, item.priority)} priority · {describeAssignee(item)}
       </p>
-      {status !== "done" && (
+      {mayMove && (
         <div className="work-card__moves">
           <IconButton
             icon={ArrowLeft}

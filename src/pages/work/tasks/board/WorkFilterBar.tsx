@@ -6,6 +6,7 @@ import { ActionError } from "../../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
 import { Form, SelectField, useReportedAction } from "../../parts.tsx";
+import { WritersOnly } from "../../WritersOnly.tsx";
 import { ASSIGNEE_GROUPS, explainStatus, WORK_STATUSES, workErrorMessage } from "../workItems.ts";
 
 const SORTS = [
@@ -119,22 +120,24 @@ export function WorkFilterBar({ projectId, filter, onFilter, onNotice }: WorkFil
           ]}
           onPick={select}
         />
-        {selected && (
-          <Button variant="quiet" onClick={() => remove(selected)}>
-            Delete this view
-          </Button>
-        )}
-        <Form label="Save the current filters" className="work-fields work-fields__wide" onSend={save}>
-          <TextField
-            label="Name for these filters"
-            maxLength={80}
-            value={name}
-            onChange={(event) => setName(event.target.value)}
-          />
-          <Button type="submit" disabled={name.trim() === ""}>
-            Save view
-          </Button>
-        </Form>
+        <WritersOnly>
+          {selected && (
+            <Button variant="quiet" onClick={() => remove(selected)}>
+              Delete this view
+            </Button>
+          )}
+          <Form label="Save the current filters" className="work-fields work-fields__wide" onSend={save}>
+            <TextField
+              label="Name for these filters"
+              maxLength={80}
+              value={name}
+              onChange={(event) => setName(event.target.value)}
+            />
+            <Button type="submit" disabled={name.trim() === ""}>
+              Save view
+            </Button>
+          </Form>
+        </WritersOnly>
       </div>
       {loadError && <p className="note">Saved views are not available right now. Filters still work.</p>}
       <ActionError text={error} />

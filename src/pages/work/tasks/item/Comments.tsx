@@ -6,6 +6,7 @@ import { ActionError } from "../../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
 import { Form, formatDateTime, Section } from "../../parts.tsx";
+import { WritersOnly } from "../../WritersOnly.tsx";
 import { LoadError } from "../LoadError.tsx";
 import { workErrorMessage } from "../workItems.ts";
 
@@ -47,18 +48,20 @@ export function Comments({
           );
         })}
       </ul>
-      <Form label="Post a comment" className="work-fields work-form" onSend={post}>
-        <TextField
-          label="Add a comment"
-          maxLength={5_000}
-          value={text}
-          onChange={(event) => setText(event.target.value)}
-        />
-        <Button type="submit" disabled={text.trim() === ""}>
-          Post
-        </Button>
-        <ActionError text={posting.error} />
-      </Form>
+      <WritersOnly>
+        <Form label="Post a comment" className="work-fields work-form" onSend={post}>
+          <TextField
+            label="Add a comment"
+            maxLength={5_000}
+            value={text}
+            onChange={(event) => setText(event.target.value)}
+          />
+          <Button type="submit" disabled={text.trim() === ""}>
+            Post
+          </Button>
+          <ActionError text={posting.error} />
+        </Form>
+      </WritersOnly>
     </Section>
   );
 }

@@ -6,6 +6,7 @@ import { ExternalLink } from "../../../../components/ExternalLink.tsx";
 import { useFormDraft } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
 import { Form, Section, useReportedAction } from "../../parts.tsx";
+import { WritersOnly } from "../../WritersOnly.tsx";
 import { LoadError } from "../LoadError.tsx";
 import { useProjectChanges } from "../useProjectChanges.ts";
 import { explainStatus, workErrorMessage } from "../workItems.ts";
@@ -57,36 +58,40 @@ export function WorkAttachmentsPanel({ projectId, itemId }: { projectId: string;
               <ExternalLink href={url}>{name}</ExternalLink>
             </p>
             <span className="note">{formatAttachmentSize(size_bytes)}</span>
-            <Button
-              small
-              variant="quiet"
-              aria-label={`Remove the attachment ${name}`}
-              onClick={() => remove(id)}
-            >
-              Remove
-            </Button>
+            <WritersOnly>
+              <Button
+                small
+                variant="quiet"
+                aria-label={`Remove the attachment ${name}`}
+                onClick={() => remove(id)}
+              >
+                Remove
+              </Button>
+            </WritersOnly>
           </li>
         ))}
       </ul>
-      <Form label="Add an attachment link" className="work-fields work-form" onSend={add}>
-        <TextField
-          label="Name"
-          maxLength={200}
-          value={link.name}
-          onChange={(event) => change({ name: event.target.value })}
-        />
-        <TextField
-          label="Link"
-          inputMode="url"
-          placeholder="https://"
-          value={link.url}
-          onChange={(event) => change({ url: event.target.value })}
-        />
-        <Button type="submit" disabled={adding.busy || !trimmed.name || !trimmed.url}>
-          Add link
-        </Button>
-        <ActionError text={error} />
-      </Form>
+      <WritersOnly>
+        <Form label="Add an attachment link" className="work-fields work-form" onSend={add}>
+          <TextField
+            label="Name"
+            maxLength={200}
+            value={link.name}
+            onChange={(event) => change({ name: event.target.value })}
+          />
+          <TextField
+            label="Link"
+            inputMode="url"
+            placeholder="https://"
+            value={link.url}
+            onChange={(event) => change({ url: event.target.value })}
+          />
+          <Button type="submit" disabled={adding.busy || !trimmed.name || !trimmed.url}>
+            Add link
+          </Button>
+          <ActionError text={error} />
+        </Form>
+      </WritersOnly>
     </Section>
   );
 }

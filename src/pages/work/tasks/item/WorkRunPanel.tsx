@@ -6,6 +6,7 @@ import { Button, Notice, TextField, useLatest, usePoll } from "#ui/index.ts";
 import { randomId } from "../../../../lib/randomId.ts";
 import { workManagementApi } from "../../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../../parts.tsx";
+import { useMayWrite, WritersOnly } from "../../WritersOnly.tsx";
 import { EXECUTION_STATUS_LABELS, formatExecutionCost, labelOf, workErrorMessage } from "../workItems.ts";
 import { AttemptApproval } from "./AttemptApproval.tsx";
 
@@ -68,6 +69,7 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
   const starting = useReportedAction(onError, workErrorMessage);
   const following = useReportedAction(onError, workErrorMessage);
 
+  const mayWrite = useMayWrite();
   const modelRef = model.name.trim();
   const policy: ExecutionPolicy =
     model.mode === "pinned" && modelRef ? { modelSelection: "pinned", modelRef } : { modelSelection: "auto" };
@@ -102,35 +104,39 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
 
   const isActive = executions.some(({ execution_status }) => isActiveExecution(execution_status));
   return (
-    <Section title="Run this task">
-      <div className="work-fields work-form">
-        <SelectField
-          label="Model"
-          value={model.mode}
-          options={MODEL_MODES}
-          onPick={(mode) => changeModel({ mode })}
-        />
-        {model.mode === "pinned" && (
-          <TextField
-            label="Model name"
-            value={model.name}
-            onChange={(event) => changeModel({ name: event.target.value })}
+    <Section title={mayWrite ? "Run this task" : "Runs of this task"}>
+      <WritersOnly>
+        <div className="work-fields work-form">
+          <SelectField
+            label="Model"
+            value={model.mode}
+            options={MODEL_MODES}
+            onPick={(mode) => changeModel({ mode })}
           />
-        )}
-        <Button busy={estimating.busy && "Estimating…"} onClick={estimate}>
-          Estimate cost
-        </Button>
-        <Button
-          variant="send"
-          busy={starting.busy && "Starting…"}
-          disabled={blockers.length > 0 || isActive || item.business_status === "done"}
-          onClick={start}
-        >
-          Start
-        </Button>
-      </div>
-      {quote && <WorkQuoteSummary quote={quote} />}
-      {blockers.length > 0 && <p className="note">Start is available once the tasks above are done.</p>}
+          {model.mode === "pinned" && (
+            <TextField
+              label="Model name"
+              value={model.name}
+              onChange={(event) => changeModel({ name: event.target.value })}
+            />
+          )}
+          <Button busy={estimating.busy && "Estimating…"} onClick={estimate}>
+            Estimate cost
+          </Button>
+          <Button
+            variant="send"
+            busy={starting.busy && "Starting…"}
+            disabled={blockers.length > 0 || isActive || item.business_status === "done"}
+            onClick={start}
+          >
+            Start
+          </Button>
+        </div>
+        {quote && <WorkQuoteSummary quote={quote} />}
+      </WritersOnly>
+      {mayWrite && blockers.length > 0 && (
+        <p className="note">Start is available once the tasks above are done.</p>
+      )}
       {isActive && <AttemptFollower onReload={onReload} />}
       <h3 className="heading">Attempts</h3>
       {executions.length === 0 && <p className="note">This task has not been run yet.</p>}
@@ -146,7 +152,7 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
               <Button small onClick={() => refresh(id)}>
                 Refresh
               </Button>
-              {isActiveExecution(status) && (
+              {mayWrite && isActiveExecution(status) && (
                 <Button small variant="danger" onClick={() => stop(id)}>
                   Stop
                 </Button>
@@ -160,7 +166,7 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
         .map(({ attempt_id }) => (
           <AttemptApproval key={attempt_id} attemptId={attempt_id} onError={onError} onReload={onReload} />
         ))}
-      {item.business_status === "review" && (
+      {mayWrite && item.business_status === "review" && (
         <div className="flow">
           <Notice>
             The run finished. Check the result against what a good result looks like, then accept it.

@@ -6,6 +6,7 @@ import { ActionError } from "../../../../components/ActionError.tsx";
 import { useFormDraft } from "../../../../lib/drafts/useDraft.ts";
 import { workManagementApi } from "../../api.ts";
 import { DayField, Form, Section, SelectField } from "../../parts.tsx";
+import { useMayWrite, WritersOnly } from "../../WritersOnly.tsx";
 import { explainStatus, workErrorMessage } from "../workItems.ts";
 import { formatDueDate } from "./timeline.ts";
 
@@ -61,19 +62,24 @@ function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
 
 export function Milestones({ plan, projectId, onChanged }: MilestonesProps & { plan: WorkPlan }) {
   const removing = useAction(workErrorMessage);
+  const mayWrite = useMayWrite();
   const groups = KINDS.flatMap(([kind, word]) => plan[`${kind}s`].map((group) => ({ ...group, kind, word })));
   return (
     <Section
       title="Milestones and cycles"
-      note="Add the label milestone:Name or cycle:Name to a task to group it, then give the group dates here. A date that you leave empty stays as it is."
+      note={
+        mayWrite &&
+        "Add the label milestone:Name or cycle:Name to a task to group it, then give the group dates here. A date that you leave empty stays as it is."
+      }
     >
+      {groups.length === 0 && !mayWrite && <p className="note">No milestones or cycles yet.</p>}
       <ul className="ruled-list">
         {groups.map(({ id, kind, word, name, done, total, due_at }) => (
           <li key={`${kind} ${name}`}>
             <p className="ruled-list__main">
               {word} {name}: {done} of {total} done{due_at && `, due ${formatDueDate(due_at)}`}
             </p>
-            {id && (
+            {id && mayWrite && (
               <Button
                 small
                 variant="quiet"
@@ -87,7 +93,9 @@ export function Milestones({ plan, projectId, onChanged }: MilestonesProps & { p
         ))}
       </ul>
       <ActionError text={removing.error} />
-      <MilestoneForm projectId={projectId} onChanged={onChanged} />
+      <WritersOnly>
+        <MilestoneForm projectId={projectId} onChanged={onChanged} />
+      </WritersOnly>
     </Section>
   );
 }

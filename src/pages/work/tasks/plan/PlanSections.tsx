@@ -4,6 +4,7 @@ import type { CapacityRow, WorkPlan, WorkReport } from "#common/api/work/tasks.t
 import { MAX_PLANNED_ITEMS } from "#common/work.ts";
 import { type Column, cx, DataTable } from "#ui/index.ts";
 import { Section } from "../../parts.tsx";
+import { WritersOnly } from "../../WritersOnly.tsx";
 import { ASSIGNEE_GROUPS, labelOf, workPath } from "../workItems.ts";
 import { formatDueDate, timelineLayout } from "./timeline.ts";
 import "./plan.css";
@@ -40,7 +41,9 @@ export function SuggestedOrder({ projectId, plan }: { projectId: string; plan: W
   return (
     <Section title="Suggested order">
       {plan.timeline.length === 0 && (
-        <p className="note">Nothing open. Add tasks or start from a template below.</p>
+        <p className="note">
+          Nothing open.<WritersOnly> Add tasks or start from a template below.</WritersOnly>
+        </p>
       )}
       <ol className="work-order">
         {plan.timeline.map(({ id, title, due_at, blocked, overdue }) => (
