@@ -1,22 +1,30 @@
 /** An account's budget rules. The service applies them to every call. */
 import { useState } from "react";
-import type { BudgetRule, BudgetRuleFields } from "#common/api/budgets.ts";
+import { useStore } from "zustand";
+import type { BudgetRule } from "#common/api/budgets.ts";
 import { AlertLine, Button, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { apiErrorText } from "../../lib/apiErrorText.ts";
-import { addBudgetRule, deleteBudgetRule, loadBudgetRules, replaceBudgetRule } from "./api.ts";
+import { draftStore, keepDraft } from "../../lib/drafts/draftStore.ts";
+import { deleteBudgetRule, loadBudgetRules, replaceBudgetRule } from "./api.ts";
 import { BudgetRuleForm } from "./budgets/BudgetRuleForm.tsx";
 import { BudgetRuleTable } from "./budgets/BudgetRuleTable.tsx";
 import { OtherLimits } from "./budgets/OtherLimits.tsx";
-import { toRuleFields, toRuleForm } from "./budgets/ruleForm.ts";
+import { nameOfDraft } from "./budgets/ruleForm.ts";
 import { SpendLimits } from "./budgets/SpendLimits.tsx";
 
 export default function BudgetSettings() {
   const rules = useLoad(loadBudgetRules);
   const action = useAction(apiErrorText);
   const [confirm, question] = useConfirmDialog();
-  /** Set while the form is open. */
-  const [editing, setEditing] = useState<{ rule?: BudgetRule }>();
+  const [chosen, setChosen] = useState<{ rule?: BudgetRule }>();
+  const drafts = useStore(draftStore, ({ byName }) => byName);
+  /** Set while the form is open. What was typed and not saved, for example before the session ended, opens it again. */
+  const editing =
+    chosen ??
+    [undefined, ...(rules.data?.rules ?? [])]
+      .map((rule) => ({ rule }))
+      .find(({ rule }) => drafts.has(nameOfDraft(rule)));
   const [deletingId, setDeletingId] = useState<string>();
 
   /** After a failure too: the rule may have been changed elsewhere. */
@@ -24,23 +32,14 @@ export default function BudgetSettings() {
 
   function openForm(opened: { rule?: BudgetRule }) {
     action.clearError();
-    setEditing(opened);
+    setChosen(opened);
   }
 
-  async function save(fields: BudgetRuleFields) {
-    const rule = editing?.rule;
-    const send = () =>
-      rule
-        ? replaceBudgetRule(rule.id, { ...fields, base: toRuleFields(toRuleForm(rule)) })
-        : addBudgetRule(fields);
-    if (await change(send)) setEditing(undefined);
-  }
-
-  async function remove({ id }: BudgetRule) {
+  async function remove(rule: BudgetRule) {
     const message = "Spending will no longer be limited by this rule.";
     if (!(await confirm({ title: "Delete this budget rule?", message, confirmLabel: "Delete" }))) return;
-    setDeletingId(id);
-    await change(() => deleteBudgetRule(id));
+    setDeletingId(rule.id);
+    if (await change(() => deleteBudgetRule(rule.id))) keepDraft(nameOfDraft(rule), undefined);
     setDeletingId(undefined);
   }
 
@@ -62,9 +61,8 @@ export default function BudgetSettings() {
         <BudgetRuleForm
           key={editing.rule?.id}
           rule={editing.rule}
-          saving={action.busy}
-          onSave={save}
-          onCancel={() => setEditing(undefined)}
+          onSent={rules.reload}
+          onClose={() => setChosen(undefined)}
         />
       )}
       <ReportState of={rules} loading="Loading…" failure={apiErrorText(rules.error)}>

@@ -97,6 +97,32 @@ test("a budget rule is made, switched off and deleted; a refused one keeps its f
   await screen.findByText("No budget rules yet. Add one to start tracking spend.");
 });
 
+test("what is typed into a budget rule opens its form again, until it is saved or cancelled", async () => {
+  const rule = { scope: "daily", metric: "cost_usd", warn_pct: 80, hard_pct: 100, quota_usd: 5 };
+  const path = "/v1/finops/budgets";
+  const { id } = (await service.account.post(path, { ...rule, notify_email: false, notify_inapp: true })).body
+    .rule;
+  const first = renderPage(<BudgetSettings />);
+  await press("Edit");
+  await userEvent.type(await screen.findByLabelText("Quota USD"), "0");
+  first.unmount();
+  renderPage(<BudgetSettings />);
+  expect(await screen.findByLabelText("Quota USD")).toHaveProperty("value", "50");
+
+  const { rules } = (await service.account.get(path)).body;
+  await service.account.put(`${path}/${id}`, { ...rules[0], quota_usd: 7 });
+  await press("Save changes");
+  await press("Keep mine");
+  await screen.findByText("$50.00");
+  expect(screen.queryByLabelText("Quota USD")).toBeNull();
+
+  await press("Add rule");
+  await userEvent.type(screen.getByLabelText("Quota USD"), "3");
+  await press("Cancel");
+  await press("Add rule");
+  expect(screen.getByLabelText("Quota USD")).toHaveProperty("value", "");
+});
+
 test("the spending limits on the page are those that are stored, also after a change elsewhere", async () => {
   const path = "/v1/account/spend-limits";
   await service.account.put(path, { per_day_usd: 5 });

@@ -1,14 +1,18 @@
 /** The form of a new or an edited budget rule. */
-import { type ChangeEvent, type FormEvent, useState } from "react";
-import type { BudgetRule, BudgetRuleFields } from "#common/api/budgets.ts";
+import { type ChangeEvent, type FormEvent, useMemo, useState } from "react";
+import type { BudgetRule } from "#common/api/budgets.ts";
 import { capitalize } from "#common/text.ts";
 import { BUDGET_METRICS, BUDGET_PERIODS } from "#common/usage.ts";
 import { AlertLine, Button, Card, Checkbox, Field, Select, TextField } from "#ui/index.ts";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { Term } from "../../../components/Term.tsx";
-import { useUnsavedChanges } from "../../../lib/drafts/unsaved.ts";
+import { apiErrorText } from "../../../lib/apiErrorText.ts";
+import { readRefusal, useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
+import { addBudgetRule, replaceBudgetRule } from "../api.ts";
 import {
   DEFAULT_BUDGET_RULE,
   METRIC_LABELS,
+  nameOfDraft,
   type RuleForm,
   toRuleFields,
   toRuleForm,
@@ -18,20 +22,33 @@ import {
 export interface BudgetRuleFormProps {
   /** Missing for a new one. */
   rule: BudgetRule | undefined;
-  saving: boolean;
-  onSave(fields: BudgetRuleFields): void;
-  onCancel(): void;
+  /** After a failure too: the rule may have been changed elsewhere. */
+  onSent(): Promise<unknown>;
+  onClose(): void;
 }
 
-export function BudgetRuleForm({ rule, saving, onSave, onCancel }: BudgetRuleFormProps) {
-  const [form, setForm] = useState(rule ? toRuleForm(rule) : DEFAULT_BUDGET_RULE);
-  const [isChanged, setChanged] = useState(false);
-  useUnsavedChanges(isChanged, "The budget rule is not saved.");
+export function BudgetRuleForm({ rule, onSent, onClose }: BudgetRuleFormProps) {
+  const stored = useMemo(() => (rule ? toRuleForm(rule) : DEFAULT_BUDGET_RULE), [rule]);
+  const {
+    values: form,
+    change,
+    discard,
+    save,
+    submit,
+    conflict,
+  } = useRecordForm(nameOfDraft(rule), stored, async ({ base, ...changes }) => {
+    const fields = toRuleFields({ ...stored, ...changes });
+    const earlier = toRuleFields({ ...stored, ...(base as Partial<RuleForm>) });
+    try {
+      await (rule ? replaceBudgetRule(rule.id, { ...fields, base: earlier }) : addBudgetRule(fields));
+    } catch (failure) {
+      throw readRefusal(failure) ? failure : new Error(apiErrorText(failure), { cause: failure });
+    } finally {
+      await onSent();
+    }
+    onClose();
+  });
   const [message, setMessage] = useState<string>();
-  function change(fields: Partial<RuleForm>) {
-    setChanged(true);
-    setForm({ ...form, ...fields });
-  }
   const bindNumber = (name: "warn_pct" | "hard_pct" | "quota_tokens" | "quota_usd") => ({
     type: "number",
     value: form[name],
@@ -42,15 +59,20 @@ export function BudgetRuleForm({ rule, saving, onSave, onCancel }: BudgetRuleFor
     event.preventDefault();
     const fault = validateBudgetRule(form);
     setMessage(fault);
-    if (!fault) onSave(toRuleFields(form));
+    if (!fault) void submit();
+  }
+  function cancel() {
+    discard();
+    onClose();
   }
 
   return (
     <Card>
       {/* It closes with the end of the save, and would take along what was typed meanwhile. */}
-      <form className="report-section" noValidate inert={saving} onSubmit={saveBudgetRule}>
+      <form className="report-section" noValidate inert={save.busy} onSubmit={saveBudgetRule}>
         <h2 className="heading">{rule ? "Edit rule" : "New budget rule"}</h2>
-        {message && <AlertLine>{message}</AlertLine>}
+        {(message || save.error) && <AlertLine>{message || save.error}</AlertLine>}
+        <SaveConflictNotice conflict={conflict} />
         <div className="report-form">
           <Field label={<Term k="budget-scope">Period</Term>}>
             <Select
@@ -116,10 +138,10 @@ export function BudgetRuleForm({ rule, saving, onSave, onCancel }: BudgetRuleFor
           </Checkbox>
         </div>
         <div className="row">
-          <Button type="submit" variant="primary" busy={saving && "Saving…"}>
+          <Button type="submit" variant="primary" busy={save.busy && "Saving…"}>
             {rule ? "Save changes" : "Create rule"}
           </Button>
-          <Button onClick={onCancel}>Cancel</Button>
+          <Button onClick={cancel}>Cancel</Button>
         </div>
       </form>
     </Card>

@@ -17,6 +17,10 @@ export const DEFAULT_BUDGET_RULE: RuleForm = {
   notify_inapp: true,
 };
 
+const DRAFT = "budget-rule:";
+const NEW = "new";
+export const nameOfDraft = (rule: BudgetRule | undefined) => `${DRAFT}${rule?.id ?? NEW}`;
+
 export const toRuleForm = ({ id: _id, enabled: _enabled, ...rule }: BudgetRule): RuleForm => ({
   ...rule,
   warn_pct: String(rule.warn_pct),
