@@ -1,0 +1,43 @@
+/** Holds what the papers say about the repository: a newcomer finds each file and each command that they name. */
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+
+const ROOT = join(import.meta.dirname, "..");
+const PAPERS = [
+  "README.md",
+  "CONTRIBUTING.md",
+  ...readdirSync(join(ROOT, "docs")).map((file) => `docs/${file}`),
+];
+const papers = PAPERS.filter((file) => file.endsWith(".md")).map((file) => ({
+  file,
+  text: readFileSync(join(ROOT, file), "utf8"),
+}));
+const FOLDERS = readdirSync(ROOT, { withFileTypes: true })
+  .filter((entry) => entry.isDirectory())
+  .map(({ name }) => name);
+
+test("every file that a paper names is there", () => {
+  const named = papers.flatMap(({ file, text }) =>
+    Array.from(text.matchAll(/`#?([\w.-]+\/[\w./-]*)`/g), ([, path = ""]) => ({ file, path })),
+  );
+  // What the build makes is missing in a fresh clone, and a path without its first folder belongs to the text around it.
+  const inRepository = named.filter(({ path }) => {
+    const [folder = ""] = path.split("/");
+    return FOLDERS.includes(folder) && !["build", "dist"].includes(folder);
+  });
+  expect(inRepository.length).toBeGreaterThan(80);
+  expect(inRepository.filter(({ path }) => !existsSync(join(ROOT, path)))).toEqual([]);
+});
+
+test("every command that a paper names is there", () => {
+  const { scripts } = JSON.parse(readFileSync(join(ROOT, "package.json"), "utf8"));
+  const named = papers.flatMap(({ file, text }) =>
+    Array.from(text.matchAll(/\bnpm (?:run ([\w:-]+)|(start|test)\b)/g), ([, run, own]) => ({
+      file,
+      name: run ?? own ?? "",
+    })),
+  );
+  expect(named.length).toBeGreaterThan(10);
+  expect(named.filter(({ name }) => !Object.hasOwn(scripts, name))).toEqual([]);
+});
