@@ -104,7 +104,7 @@ export function DataTable<Row>({
 
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table scrolls sideways, by keyboard too
-    <div className={cx("data-table", className)} tabIndex={0}>
+    <div className={cx("data-table fades-sideways", className)} tabIndex={0}>
       <table className="table" aria-label={label}>
         <thead>
           <tr>

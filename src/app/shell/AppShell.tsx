@@ -69,7 +69,8 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
         {usesDrawer && <PhoneHeader />}
         <OfflineBanner />
         <div className="app__row">
-          <main className="page-area" id={MAIN_CONTENT_ID} tabIndex={-1}>
+          {/* The keyboard scrolls a page that has nothing else to focus. A chat scrolls in its thread. */}
+          <main className="page-area" id={MAIN_CONTENT_ID} tabIndex={isChatPage ? -1 : 0}>
             <RouteErrorBoundary resetKey={pathname}>
               <Suspense fallback={<PageSkeleton />}>{children}</Suspense>
             </RouteErrorBoundary>

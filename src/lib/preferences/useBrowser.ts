@@ -45,6 +45,9 @@ function useMediaQuery(query: string): boolean {
 /** Unlike `useResponsive`, this does not draw its component again at every pixel of a resize. */
 export const useIsMobile = (): boolean => useMediaQuery("(max-width: 767px)");
 
+/** Too narrow for the sidebar, a list and a text beside it. */
+export const useIsTight = (): boolean => useMediaQuery("(max-width: 899px)");
+
 /** Too narrow for the sidebar, a page and a panel beside it. */
 export const useIsNarrow = (): boolean => useMediaQuery("(max-width: 1099px)");
 

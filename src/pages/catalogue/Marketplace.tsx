@@ -131,7 +131,7 @@ export default function Marketplace() {
                   + Publish pack
                 </Link>
               ) : (
-                <>
+                <div className="row">
                   <Button
                     title="Build a pack from existing artifacts (#921)"
                     onClick={() => setDialog("compose")}
@@ -141,7 +141,7 @@ export default function Marketplace() {
                   <Button variant="primary" onClick={() => setDialog("submit")}>
                     + Submit
                   </Button>
-                </>
+                </div>
               )}
             </div>
           </div>

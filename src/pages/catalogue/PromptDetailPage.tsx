@@ -14,6 +14,7 @@ import {
 } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { formatInstalls } from "../../lib/format.ts";
 import { rateItem } from "./marketplace/api.ts";
 import { WithdrawButton } from "./marketplace/WithdrawButton.tsx";
 import { findPrompt, loadScore, savePrompt } from "./prompts/api.ts";
@@ -82,7 +83,7 @@ function Prompt({ slug }: { slug: string }) {
         <span className="row">
           {primary_category && <Badge>{primary_category}</Badge>}
           {author_id && <span>@{author_id}</span>}
-          <span>{download_count.toLocaleString()} installs</span>
+          <span>{formatInstalls(download_count)}</span>
         </span>
       </PageIntro>
       <QueryError error={item.error} onRetry={item.reload} />

@@ -172,7 +172,7 @@ function CategorySection({ id, label, text }: (typeof CATEGORIES)[number]) {
         <p className="note">No cookies in this category yet.</p>
       ) : (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table must be scrollable by keyboard
-        <section className="wide-table" tabIndex={0} aria-label={`${label} cookies`}>
+        <section className="wide-table fades-sideways" tabIndex={0} aria-label={`${label} cookies`}>
           <table className="table">
             <thead>
               <tr>

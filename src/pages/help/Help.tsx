@@ -7,7 +7,7 @@ import { helpArticlePath } from "#common/help/articles.ts";
 import { HELP_CATEGORIES } from "#common/help/categories.ts";
 import { searchHelpArticles } from "#common/help/search.ts";
 import { IconButton, SearchField } from "#ui/index.ts";
-import { useIsMobile } from "../../lib/preferences/useBrowser.ts";
+import { useIsTight } from "../../lib/preferences/useBrowser.ts";
 import { HelpArticleView } from "./HelpArticleView.tsx";
 
 interface Navigating {
@@ -17,8 +17,8 @@ interface Navigating {
 export default function Help() {
   const { slug = "quick-start" } = useParams();
   const navigate = useNavigate();
-  const isMobile = useIsMobile();
-  const [sidebarOpen, setSidebarOpen] = useState(!isMobile);
+  const isTight = useIsTight();
+  const [sidebarOpen, setSidebarOpen] = useState(!isTight);
   const [text, setText] = useState("");
   const query = text.trim();
   const isSearching = query.length >= 2;
@@ -37,8 +37,8 @@ export default function Help() {
 
   const openHelpArticle = (next: string) => {
     setText("");
-    // On a phone the table of contents covers the article.
-    if (isMobile) setSidebarOpen(false);
+    // On a small screen the table of contents covers the article.
+    if (isTight) setSidebarOpen(false);
     void navigate(helpArticlePath(next));
   };
 
@@ -62,7 +62,7 @@ export default function Help() {
         />
         <strong className="named">Help & Guides</strong>
       </div>
-      {sidebarOpen && !(isMobile && isSearching) && (
+      {sidebarOpen && !(isTight && isSearching) && (
         <HelpSidebar activeSlug={slug} onNavigate={openHelpArticle} />
       )}
       <div className="help__pane" key={isSearching ? "" : slug}>

@@ -23,7 +23,8 @@ export function HelpArticleView({ slug, onNavigate }: { slug: string; onNavigate
     <div className="help-article">
       <HelpTableOfContents markdown={body} />
       <article>
-        <h1 className="note">{title}</h1>
+        {/* A text that begins with the same heading shows it once. */}
+        <h1 className={body.startsWith(`# ${title}\n`) ? "unseen" : "note"}>{title}</h1>
         <HelpMarkdown>{body}</HelpMarkdown>
         <div className="help-article__neighbours">
           {prev ? <Button onClick={() => onNavigate(prev.slug)}>← {prev.title}</Button> : <span />}

@@ -6,6 +6,7 @@ import { pathSegment } from "#common/pathSegment.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { LoadingState } from "#ui/index.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
+import { config } from "../../lib/config.ts";
 
 interface ShareReceipt {
   mode?: string;
@@ -59,9 +60,14 @@ export function ShareReceiptPage() {
         {receipt === "loading" ? (
           <LoadingState label="Loading shared answer..." />
         ) : (
-          <div role="alert">
-            <h1 className="lead">This shared answer was not found. It may have been removed by its owner.</h1>
-          </div>
+          <>
+            <div role="alert">
+              <h1 className="lead">
+                This shared answer was not found. It may have been removed by its owner.
+              </h1>
+            </div>
+            <a href={config.webOrigin}>Go to Corvane →</a>
+          </>
         )}
       </main>
     );

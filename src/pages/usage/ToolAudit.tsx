@@ -36,7 +36,7 @@ export default function ToolAudit() {
                 // biome-ignore lint/suspicious/noArrayIndexKey: events have no id, and their lines hold no state
                 <li key={index}>
                   <p className="report-line">
-                    <EventLine event={event} />
+                    <EventLine event={event} showsDay />
                   </p>
                 </li>
               ))}

@@ -91,7 +91,7 @@ export function CatalogueShelf({
           See all →
         </Button>
       </header>
-      <div>
+      <div className="fades-sideways">
         {loading
           ? [1, 2, 3].map((place) => (
               <Card key={place}>

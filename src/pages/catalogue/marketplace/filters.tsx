@@ -74,7 +74,7 @@ export function KindFilters({ filters, items, onKind, onParameter }: KindFilters
         <FilterGroup legend="Source">{rowsOf("source", SOURCES)}</FilterGroup>
         <FilterGroup legend="Audience">{rowsOf("audience", AUDIENCE_FILTERS)}</FilterGroup>
       </div>
-      <div className="market-kind-chips">
+      <div className="market-kind-chips fades-sideways">
         {MARKETPLACE_KINDS.map(({ id, label, icon }) => (
           <Chip key={id} checked={filters.kind === id} onClick={() => onKind(id)}>
             <SvgIcon of={icon} small /> {label}

@@ -30,7 +30,7 @@ export function SectionTabs({
       {hasTabs && (
         <div ref={tabsParent}>
           <Tabs
-            className="tabs settings-tabs"
+            className="tabs settings-tabs fades-sideways"
             label={`${title} sections`}
             value={shown.id}
             options={sections.map(({ id, label }) => ({ value: id, label }))}

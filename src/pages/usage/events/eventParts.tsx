@@ -27,11 +27,17 @@ export function VendorChoice({ events = [], value, onChange }: VendorChoiceProps
   return <Select aria-label="Vendor" value={value} options={options} onPick={onChange} />;
 }
 
-/** Goes inside an element of class "report-line". */
+const DAY_AND_TIME = { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" } as const;
+const formatEventTime = (at: Date, showsDay = false) =>
+  showsDay ? at.toLocaleString(undefined, DAY_AND_TIME) : at.toLocaleTimeString();
+
+/** Goes inside an element of class "report-line". Where no heading names the day, the line does. */
 export function EventLine({
   event: { occurred_at, vendor = "", action, tool_name, program, status },
+  showsDay,
 }: {
   event: TimelineEvent;
+  showsDay?: boolean;
 }) {
   const tone = STATUS_TONES.get(status);
   return (
@@ -41,7 +47,7 @@ export function EventLine({
       ) : (
         <span className="status-dot" style={{ background: "var(--ink-3)" }} />
       )}
-      <time className="note">{occurred_at ? new Date(occurred_at).toLocaleTimeString() : "—"}</time>
+      <time className="note">{occurred_at ? formatEventTime(new Date(occurred_at), showsDay) : "—"}</time>
       <span style={{ color: VENDOR_STYLES[vendorOfModel(vendor)].text }}>{vendorLabel(vendor)}</span>
       <span className="report-mono report-line__grow">
         {action ?? tool_name}
