@@ -15,12 +15,9 @@ import { RegisterPage } from "../pages/auth/RegisterPage.tsx";
 import { TrayAuthorizePage } from "../pages/auth/TrayAuthorizePage.tsx";
 import { VerifyEmailPage } from "../pages/auth/VerifyEmailPage.tsx";
 import { ConsentBanner } from "../pages/consent/ConsentBanner.tsx";
-import { CookiePolicyPage } from "../pages/consent/CookiePolicyPage.tsx";
 import { SharedConversationPage } from "../pages/share/SharedConversationPage.tsx";
 import { ShareReceiptPage } from "../pages/share/ShareReceiptPage.tsx";
-import { TesterAccept } from "../pages/tester/TesterAccept.tsx";
 import { TesterConfirmPage } from "../pages/tester/TesterConfirmPage.tsx";
-import { TesterSignupWizard } from "../pages/tester/TesterSignupWizard.tsx";
 import { checkSessionAtBoot } from "./bootSession.tsx";
 import { AdvancedFeatureGate, RequireLevel, RequireLogin, UsageGate } from "./guards.tsx";
 import { LAZY_PAGES } from "./lazyPages.ts";
@@ -212,16 +209,9 @@ export function AppRoutes() {
         <Route path="/auth/local" element={<TrayAuthorizePage />} />
         <Route path="/allow-program" element={<RequireLogin>{page("ProgramAccess")}</RequireLogin>} />
 
-        <Route
-          path="/tester-accept"
-          element={
-            <RequireLogin>
-              <TesterAccept />
-            </RequireLogin>
-          }
-        />
+        <Route path="/tester-accept" element={<RequireLogin>{page("TesterAccept")}</RequireLogin>} />
         <Route path="/tester-confirm" element={<TesterConfirmPage />} />
-        <Route path="/tester-signup" element={<TesterSignupWizard />} />
+        <Route path="/tester-signup" element={page("TesterSignupWizard")} />
         <Route path="/request-access" element={to("/tester-signup")} />
 
         <Route path="/share/:id" element={<SharedConversationPage />} />
@@ -230,7 +220,7 @@ export function AppRoutes() {
         <Route path="/explore/:slug/:version" element={page("ExploreDetailPage")} />
         <Route path="/intake/:formId" element={page("IntakeRequest")} />
 
-        <Route path="/cookies" element={<CookiePolicyPage />} />
+        <Route path="/cookies" element={page("CookiePolicyPage")} />
         <Route path="/terms" element={page("TermsOfService")} />
         <Route path="/refunds" element={page("RefundPolicy")} />
         <Route path="/privacy-policy" element={page("PrivacyPolicy")} />

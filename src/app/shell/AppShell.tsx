@@ -1,18 +1,18 @@
 /** The frame of every signed-in page: the navigation, the page area, and the panels that stand beside or above it. */
 import "./shell.css";
+import "../inspector/inspector.css";
 import { type ReactNode, Suspense, useEffect } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
 import { PageSkeleton } from "../../components/PageSkeleton.tsx";
 import { RightRailProvider, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
-import { lazyPart } from "../../lib/lazyPage.ts";
+import { followingPart, lazyPart, usePart } from "../../lib/lazyPage.ts";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../../lib/navigation/routePlan.ts";
 import { useIsMobile, useIsNarrow } from "../../lib/preferences/useBrowser.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
-import { RightRailPanel } from "../inspector/RightRailPanel.tsx";
-import { RunSettingsPanel } from "../inspector/RunSettingsPanel.tsx";
+import type { ChatPanelName } from "../inspector/ChatPanel.tsx";
 import { RouteErrorBoundary } from "../RouteErrorBoundary.tsx";
 import { InstallPrompt } from "../updates/InstallPrompt.tsx";
 import { CommandPalette } from "./CommandPalette.tsx";
@@ -27,6 +27,8 @@ const PAGES_WITHOUT_ASK = ["/app/conversation", "/app/rooms/", "/app/whiteboard/
 
 /** It brings the help articles along. */
 const AskWidget = lazyPart(() => import("../ask/AskWidget.tsx"));
+
+const chatPanel = followingPart(() => import("../inspector/ChatPanel.tsx"));
 
 export function AppShell() {
   const { pathname, search, state } = useLocation();
@@ -76,7 +78,9 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
             </RouteErrorBoundary>
           </main>
           {/* The inspector and the Run settings share one place, and the inspector comes first. */}
-          {isChatPage && (inspectorOpen ? <RightRailPanel /> : offersRunSettings && <RunSettingsPanel />)}
+          {isChatPage && (
+            <BesideChat panel={inspectorOpen ? "inspector" : offersRunSettings ? "run settings" : null} />
+          )}
         </div>
       </div>
       {!isChatPage && !PAGES_WITHOUT_ASK.some((start) => pathname.startsWith(start)) && (
@@ -87,5 +91,20 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
       <InstallPrompt />
       <CommandPalette />
     </div>
+  );
+}
+
+/** The panel's column stands from the beginning, so that the chat does not jump when the panel arrives. */
+function BesideChat({ panel }: { panel: ChatPanelName | null }) {
+  const ChatPanel = usePart(chatPanel);
+  const isMobile = useIsMobile();
+  const { width } = useRightRail();
+  if (!panel) return null;
+  if (ChatPanel) return <ChatPanel name={panel} />;
+  if (isMobile) return null;
+  return panel === "inspector" ? (
+    <div className="inspector inspector--column" style={{ inlineSize: width }} />
+  ) : (
+    <div className="inspector inspector--settings" />
   );
 }

@@ -3,7 +3,7 @@
 import { Suspense } from "react";
 import { Skeleton } from "#ui/index.ts";
 import { useChatDesign } from "../../lib/chat/preferences.ts";
-import { lazyPart } from "../../lib/lazyPage.ts";
+import { followingPart, lazyPart, usePart } from "../../lib/lazyPage.ts";
 import { useFirstRun } from "../../lib/preferences/firstRun.ts";
 import { ComposerBanners } from "./banners/ComposerBanners.tsx";
 import { ThreadNotices } from "./banners/ThreadNotices.tsx";
@@ -14,19 +14,21 @@ import { useChatPage, useConversationState } from "./state/context.ts";
 import { addToComposerDraft } from "./state/page.ts";
 import { ChatEmptyState } from "./thread/ChatEmptyState.tsx";
 import { GettingStartedChecklist } from "./thread/GettingStartedChecklist.tsx";
-import { MessageList } from "./thread/MessageList.tsx";
 import { ThinkingLine } from "./thread/ThinkingLine.tsx";
 import { ThreadScroller } from "./thread/ThreadScroller.tsx";
 import "./chat.css";
 
+/** They bring the reader of Markdown along, which a new chat does without. */
+const messageList = followingPart(() => import("./thread/MessageList.tsx"));
 const TurnDialogs = lazyPart(() => import("./dialogs/TurnDialogs.tsx"));
 
 export function ChatView() {
   const page = useChatPage();
   const [design] = useChatDesign();
   const firstRun = useFirstRun();
-  const isOpening = useConversationState(({ phase }) => phase === "opening");
+  const MessageList = usePart(messageList);
   const isEmpty = useConversationState(({ messages }) => messages.length === 0);
+  const isOpening = useConversationState(({ phase }) => phase === "opening") || (!isEmpty && !MessageList);
   const hasDialog = useConversationState((state) => Boolean(state.pseudonymPreview ?? state.confirmPayload));
 
   const suggest = (text: string) => {
@@ -42,7 +44,7 @@ export function ChatView() {
         <ThreadNotices />
         <LocalModelsOffer />
       </div>
-      <ThreadScroller>
+      <ThreadScroller showsMessages={MessageList !== undefined}>
         {isOpening && (
           <div className="turn">
             <Skeleton lines={4} label="Opening the conversation…" />
@@ -51,7 +53,7 @@ export function ChatView() {
         {isEmpty && !isOpening && (
           <ChatEmptyState starter={firstRun.starterVisible} onSuggest={suggest} onAsk={focusMessageBox} />
         )}
-        <MessageList chatDesign={design} />
+        {MessageList && <MessageList chatDesign={design} />}
         <ThinkingLine />
       </ThreadScroller>
       <Composer>

@@ -121,7 +121,7 @@ export function ConsentCategoryBadge({ category }: { category: string }) {
   return <span className={cx("badge", TONES[category])}>{label}</span>;
 }
 
-export function CookiePolicyPage() {
+export default function CookiePolicyPage() {
   const measurement = listMeasurement();
   return (
     <main className="page public-page">

@@ -39,7 +39,7 @@ function acceptanceFailure(failure: unknown): string {
   return message === "Conflict" ? "That didn't go through. Try again." : message;
 }
 
-export function TesterAccept() {
+export default function TesterAccept() {
   const navigate = useNavigate();
   const email = authStore((state) => state.user?.email);
   const [supplement, setSupplement] = useState<Supplement | "loading" | "failed">("loading");

@@ -26,7 +26,7 @@ const STEPS = [EligibilityStep, ContactAgreementStep, OptionalProfileStep] as co
 const CHECKS = [validateEligibilityStep, validateContactStep] as const;
 const ABANDONED = ["tester_signup_eligibility_abandoned", "tester_signup_agreement_abandoned"] as const;
 
-export function TesterSignupWizard() {
+export default function TesterSignupWizard() {
   const site = useSiteConfig();
   const [step, setStep] = useState(1);
   const [answers, setAnswers] = useState(EMPTY_APPLICATION);

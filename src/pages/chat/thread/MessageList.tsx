@@ -50,7 +50,7 @@ function asideText(messages: readonly ChatMessage[], index: number, isIdle: bool
   return isUnanswered(messages, index) ? "Not answered." : null;
 }
 
-export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
+export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
   const page = useChatPage();
   const conversation = useConversation();
   const showsCost = usePageState((state) => state.account?.show_actual_cost);

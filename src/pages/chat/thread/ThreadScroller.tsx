@@ -13,9 +13,16 @@ const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
 const isFinishedAnswer = (message: ChatMessage | undefined) =>
   message?.role === "assistant" && !message._streaming && !message.error && !message.canceled;
 
-export function ThreadScroller({ children }: { children: ReactNode }) {
+export function ThreadScroller({
+  showsMessages,
+  children,
+}: {
+  /** False while the code that draws them is under way. */
+  showsMessages: boolean;
+  children: ReactNode;
+}) {
   const conversation = useConversation();
-  const last = useConversationState(({ messages }) => messages.at(-1));
+  const last = useConversationState(({ messages }) => (showsMessages ? messages.at(-1) : undefined));
   const isLoading = useConversationState(({ phase }) => phase === "loading");
   const scroller = useRef<HTMLElement>(null);
   const reader = useRef({ follows: true, scrollTop: 0 });
