@@ -218,7 +218,8 @@ test("after the session has ended, a turn leads to the sign-in page and stores n
   const cookies = await context.cookies();
   await callApi(page, "POST", "/v1/auth/logout");
   await context.addCookies(cookies);
-  await messageBox(page).press("Enter");
+  // A request of the page's own may find the ended session first.
+  await Promise.race([messageBox(page).press("Enter"), page.waitForURL(/\/login/)]);
   await expect(page).toHaveURL(/\/login/);
   expect([vendors.questions.length, uploads]).toEqual([1, []]);
 });

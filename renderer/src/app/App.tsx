@@ -20,6 +20,18 @@ function bootStateOf({
   return fingerprint ? "keys-out-of-reach" : "needs-identity";
 }
 
+/** Most windows open sooner than this. A sign of waiting would only flash there, and hold their first screen up. */
+const PATIENCE_MS = 250;
+
+function Opening() {
+  const [isSlow, setSlow] = useState(false);
+  useEffect(() => {
+    const timer = window.setTimeout(() => setSlow(true), PATIENCE_MS);
+    return () => window.clearTimeout(timer);
+  }, []);
+  return isSlow && <CenteredSpinner label="Opening Corvane" />;
+}
+
 /** The shell waits for its first screen: drawn without it, it would be laid out twice, and jump. */
 export function App({ firstScreen }: { firstScreen?: Promise<void> }) {
   const [bootState, setBootState] = useState<BootState>("checking");
@@ -50,7 +62,7 @@ export function App({ firstScreen }: { firstScreen?: Promise<void> }) {
 
   switch (bootState) {
     case "checking":
-      return <CenteredSpinner label="Opening Corvane" />;
+      return <Opening />;
     case "bridge-unavailable":
       return <BridgeErrorScreen error={failure} onRetry={retry} />;
     case "keys-out-of-reach":
