@@ -7,6 +7,7 @@ const OWN_CHATS = new Map([
 ]);
 
 const OTHERS = new Map([
+  ["corvane", "Corvane"],
   ["chatgpt", "ChatGPT"],
   ["claude", "Claude"],
   ["claude-code", "Claude Code"],

@@ -237,3 +237,30 @@ describe("exports", () => {
     expect(htmlToText(html)).toBe("- a\n- b\n\n1 | 2 × 3 €\n\n```\n x\n\n\n y\n```");
   });
 });
+
+it("reads an account's own export, without what only its passphrase opens", () => {
+  const messages = [
+    { role: "user", content: "Hi" },
+    { role: "assistant", content: "Hello", trace: "long" },
+  ];
+  const stored = { id: "c1", tool: "dw-web", title: "T", updated_at: TIME, encrypted: false };
+  const document = {
+    account: { email: "ada@example.org" },
+    conversations: [
+      { ...stored, id: "c0", encrypted: true, blob: "AAAA" },
+      { ...stored, blob: JSON.stringify({ created_at: TIME, messages }) },
+    ],
+  };
+  expect(readExport(document)).toEqual({
+    vendor: "corvane",
+    conversations: [
+      {
+        ...{ tool: "dw-web", id: "c1", title: "T", created: TIME, updated: TIME },
+        messages: [
+          { role: "user", content: "Hi", timestamp: null },
+          { role: "assistant", content: "Hello", timestamp: null },
+        ],
+      },
+    ],
+  });
+});

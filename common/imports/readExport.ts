@@ -9,6 +9,7 @@ import { parseClaudeExport } from "./claude.ts";
 import { isSpokenLine, readClaudeCodeLines } from "./claudeCode.ts";
 import { firstText, type ImportedConversation, type Item, type ReadOptions, unwrap } from "./conversation.ts";
 import { isCopilotRow, parseCopilotExport } from "./copilot.ts";
+import { isStoredConversation, parseCorvaneExport } from "./corvane.ts";
 import { isGeminiActivity, parseGeminiExport } from "./gemini.ts";
 import { hasFragments, parseGenericExport } from "./generic.ts";
 import { parseGrokExport } from "./grok.ts";
@@ -16,10 +17,13 @@ import { readHermes, readLibreChat, readOpenWebUi } from "./selfHosted.ts";
 
 type Reader = (document: unknown, options?: ReadOptions) => ImportedConversation[];
 
-export type ExportVendor = "chatgpt" | "claude" | "gemini" | "perplexity" | "copilot" | "deepseek" | "grok";
+/** "corvane" is an account's own export, from this service or another. */
+export type ExportVendor =
+  "corvane" | "chatgpt" | "claude" | "gemini" | "perplexity" | "copilot" | "deepseek" | "grok";
 
 /** The assistants that run in the cloud. Their readers fail on a damaged export. */
 export const EXPORT_READERS: Record<ExportVendor, Reader> = {
+  corvane: parseCorvaneExport,
   chatgpt: parseChatGptExport,
   claude: parseClaudeExport,
   gemini: parseGeminiExport,
@@ -55,6 +59,7 @@ type Shape = readonly [ExportSource, recognises: (item: Item) => boolean];
 
 /** What each vendor delivers today, in the order in which it is tried. */
 const DELIVERED_SHAPES: readonly Shape[] = [
+  ["corvane", isStoredConversation],
   ["gemini", isGeminiActivity],
   ["grok", ({ responses, grokChatItem }) => Array.isArray(responses) || isRecord(grokChatItem)],
   ["deepseek", ({ mapping }) => hasFragments(mapping)],

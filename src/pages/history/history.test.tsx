@@ -242,6 +242,18 @@ describe("the import", () => {
     await screen.findByText(/couldn't find any conversations in it/);
   });
 
+  it("brings back from the account's own export what the account has lost, and nothing twice", async () => {
+    const { account } = service;
+    for (const id of ["Kept", "Lost"]) await uploadConversation(account, { id });
+    const { body } = await account.get("/v1/auth/export");
+    await account.delete("/v1/threads/Lost");
+    renderPage(<Import />);
+    await drop(body);
+    await press("Add to my history");
+    await screen.findByText("All done!");
+    expect((await storedTitles()).sort()).toEqual(["Kept", "Lost"]);
+  });
+
   it("never says that all is done when nothing arrived", async () => {
     service.fail("POST /v1/sync/upload");
     renderPage(<Import />);

@@ -4,10 +4,12 @@
  */
 import { create } from "zustand";
 import { localStore } from "#ui/helpers/storage.ts";
+import { failureStatus } from "../../../lib/api/errors.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";
+import { fetchStoredConversation } from "../../../lib/history/stored.ts";
 import { uploadConversation } from "../../../lib/history/upload.ts";
 import { type MemoryVendor, saveVendorNotes } from "../../../lib/memory/vendorMemory.ts";
 import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
@@ -44,6 +46,15 @@ const BATCH = 10;
 const count = (number: number, noun: string) =>
   `${number.toLocaleString()} ${noun}${number === 1 ? "" : "s"}`;
 
+const isStored = (id: string): Promise<boolean> =>
+  fetchStoredConversation(id).then(
+    () => true,
+    (failure) => {
+      if (failureStatus(failure) === 404) return false;
+      throw failure;
+    },
+  );
+
 const NOTE_VENDORS = new Map<string, MemoryVendor>([["chatgpt", "openai"]]);
 
 /** The service reads these notes, so an account that keeps its words from it brings none. */
@@ -55,7 +66,7 @@ async function saveNotes(tool: string, notes: readonly string[]): Promise<number
 
 export async function runImport(
   records: readonly ConversationRecord[],
-  { label, notes }: { label: string; notes: readonly string[] },
+  { label, notes, isOwn }: { label: string; notes: readonly string[]; isOwn?: boolean },
 ): Promise<void> {
   const userId = authStore.getState().user?.id;
   const [tool = ""] = records.map((record) => record.tool);
@@ -63,6 +74,8 @@ export async function runImport(
   const isSignedIn = () => authStore.getState().user?.id === userId;
 
   const upload = async (record: ConversationRecord) => {
+    // An account's own export brings back only what the account no longer has.
+    if (isOwn && record.sourceId && (await isStored(record.sourceId))) return;
     const conversationId = await deriveConversationId(record, userId);
     // Never into the account of whoever signs in next.
     if (!isSignedIn()) throw new Error("Signed out");

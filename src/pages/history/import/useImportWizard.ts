@@ -7,7 +7,7 @@ import { authStore } from "../../../lib/stores/auth.ts";
 import { type ExportFile, ExportFileError, isZipFile, readExportFile } from "./exportFile.ts";
 import { clearImportResult, runImport } from "./importRun.ts";
 import { type ImportSummary, summarizeImport, toRecord } from "./records.ts";
-import { IMPORT_VENDORS, type ImportVendor } from "./vendors.ts";
+import { IMPORT_VENDORS, type ImportVendor, OWN_EXPORT } from "./vendors.ts";
 
 /** One export: a file, or the parts of one that was unpacked. */
 interface ReadFiles {
@@ -87,7 +87,7 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
       const chosen = state.stage === "upload" ? state.vendor?.reader : undefined;
       const reader = chosen ?? files.map(({ data }) => detectExportVendor(data)).find(Boolean);
       if (!reader) return void finish({ pending: { name, files }, unrecognised: true });
-      const vendor = IMPORT_VENDORS.find(({ key }) => key === reader);
+      const vendor = [OWN_EXPORT, ...IMPORT_VENDORS].find(({ key }) => key === reader);
       finish({ ...(!chosen && { vendor, detected: true }), ...previewOf(chosen, { name, files }) });
     } catch (failure) {
       finish({ error: explainReadFailure(failure) });
@@ -116,7 +116,11 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
     if (!(await unlock()))
       return update({ error: "Unlock your vault to import: your conversations are encrypted with its key." });
     setState({ stage: "source" });
-    await runImport(preview.records, { label: vendor?.label ?? "your export", notes: preview.notes });
+    await runImport(preview.records, {
+      label: vendor?.label ?? "your export",
+      notes: preview.notes,
+      isOwn: vendor === OWN_EXPORT,
+    });
   }
 
   function startOver(): void {

@@ -49,6 +49,11 @@ const editor = (key: string, label: string): ImportVendor => ({
   ],
 });
 
+/** It is recognised and not offered: who has its file came from its page. */
+export const OWN_EXPORT = cloud("corvane", "Corvane", JSON_OR_ARCHIVES, {
+  text: "Open Settings → Privacy and data → Your data, and choose “Download my data”",
+});
+
 export const IMPORT_VENDORS: readonly ImportVendor[] = [
   cloud(
     "chatgpt",

@@ -129,7 +129,7 @@ const UNSAVED_TEXTS = {
 
 function byline(meta: ThreadEntry["meta"]): string {
   if (meta?.mode === "compare") return `${strategyLabel("compare")} · ${destinationsOf(meta).length} asked`;
-  return `${vendorLabel(meta?.vendor || "Corvane")} · ${meta?.model || "Response"}`;
+  return meta ? `${vendorLabel(meta.vendor || "Corvane")} · ${meta.model || "Response"}` : "Corvane";
 }
 
 const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry } & ThreadInput) {
