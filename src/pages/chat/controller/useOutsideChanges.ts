@@ -1,5 +1,6 @@
 /** What changes outside the chat while it is open: keys, run settings, the palette's choices, the budget. */
 import { useEffect } from "react";
+import { vendorLabel } from "#common/vendors.ts";
 import { usePoll } from "#ui/index.ts";
 import { ENCRYPTION_KEY_CHANGED, getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { usePromptPrefsListener } from "../../../lib/preferences/promptPrefs.ts";
@@ -17,7 +18,7 @@ const FOLLOW_MS = 10_000;
 
 function undecryptableNotice(vendors: readonly string[]): string {
   const [key, it] = vendors.length > 1 ? ["keys", "them"] : ["key", "it"];
-  return `Your saved API ${key} for ${vendors.join(", ")} can't be unlocked on this device, usually because your password changed. Enter ${it} again in Settings, Models and connections.`;
+  return `Your saved API ${key} for ${vendors.map(vendorLabel).join(", ")} can't be unlocked on this device, usually because your password changed. Enter ${it} again in Settings, Models and connections.`;
 }
 
 function useBudgetState(page: ChatPage): void {
