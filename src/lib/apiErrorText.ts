@@ -6,7 +6,7 @@ const RATE_LIMITED = "Too many requests. Please wait a moment and try again.";
 const SESSION_EXPIRED = "Session expired. Please sign in again.";
 
 const TEXT_BY_CODE: Readonly<Record<string, string>> = {
-  cost_cap_exceeded: "Daily spending cap reached. Adjust your cap in Settings.",
+  cost_cap_exceeded: "Spending limit reached. You can change it under Usage, Budgets.",
   rate_limited: RATE_LIMITED,
   not_found: "Not found.",
   unauthorized: SESSION_EXPIRED,

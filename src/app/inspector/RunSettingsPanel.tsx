@@ -69,20 +69,20 @@ export function RunSettingsPanel() {
             {webSearch ? "On" : "Off"}
           </Checkbox>
         </RunSettingsRow>
-        <RunSettingsRow label="System instructions">
+        <RunSettingsRow label="Custom instructions">
           <textarea
             className="input"
-            aria-label="System instructions"
+            aria-label="Custom instructions"
             rows={5}
             maxLength={2000}
-            placeholder="Set how the model should respond across this workspace"
+            placeholder="Set how the model should answer in every conversation"
             value={settings.systemPrompt}
             onChange={({ target }) => writeInstructions(target.value)}
           />
           {instructions.save.error && (
             <AlertLine onRetry={() => instructions.submit()}>{instructions.save.error}</AlertLine>
           )}
-          <SaveConflictNotice conflict={instructions.conflict} nameOf={() => "System instructions"} />
+          <SaveConflictNotice conflict={instructions.conflict} nameOf={() => "Custom instructions"} />
         </RunSettingsRow>
       </div>
     </aside>

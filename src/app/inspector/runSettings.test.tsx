@@ -15,7 +15,7 @@ async function openPanel() {
   renderPage(<RunSettingsPanel />);
   await screen.findByDisplayValue("Be brief.");
   const read = async () => (await service.account.get(PREFERENCES)).body.system_prompt;
-  return { ...service, read, box: screen.getByLabelText("System instructions") };
+  return { ...service, read, box: screen.getByLabelText("Custom instructions") };
 }
 
 it("saves the instructions when the panel goes, and keeps those that could not be saved", async () => {

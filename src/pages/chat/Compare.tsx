@@ -72,7 +72,7 @@ export default function Compare() {
       <header className="page-head">
         <h1 className="title">Compare &amp; Debate</h1>
         <p className="lead">
-          Send one prompt to multiple engines. See where they agree, where they disagree, and a synthesized
+          Send one prompt to multiple models. See where they agree, where they disagree, and a synthesized
           answer.
         </p>
         <p className="lead">

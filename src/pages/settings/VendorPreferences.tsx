@@ -88,7 +88,7 @@ export default function VendorPreferences() {
     >
       {(prefs, change) => (
         <>
-          <SettingsCard title="Favored vendors" hint="Routing prefers these when quality is comparable.">
+          <SettingsCard title="Favorite vendors" hint="Routing prefers these when quality is comparable.">
             <VendorChips list="favored" prefs={prefs} change={change} />
           </SettingsCard>
           <SettingsCard

@@ -25,7 +25,7 @@ const AiPreferences = () => <AiPreferencesForm onTelemetryCleared={() => {}} />;
 test.each([
   ["GET /v1/account/notification-prefs", NotificationsSection, "Save preferences"],
   ["GET /v1/account/preferences", AiPreferences, "Save preferences"],
-  ["GET /v1/account/preferences", FavoritesManager, "Favorite AI engines"],
+  ["GET /v1/account/preferences", FavoritesManager, "Favorite vendors"],
   ["GET /v1/rooms/users/me/guidelines", GuidelinesEditor, "Save guidelines"],
 ])("when %s fails, no form offers to save its defaults", async (request, Section, text) => {
   const mend = (await startTestService()).fail(request);

@@ -120,7 +120,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
           onChange={(event) => setTyped({ ...typed, title: event.target.value })}
         />
         <TextAreaField
-          label="Model instructions"
+          label="Instructions"
           rows={8}
           maxLength={32_000}
           placeholder="What should every model know before answering?"

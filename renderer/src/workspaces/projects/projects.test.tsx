@@ -48,7 +48,7 @@ test("what was typed is there again after a look at another project or screen", 
 
 test("pinning a memory keeps the instructions that are not saved yet", async () => {
   const { fake, user } = await open();
-  const instructions = await screen.findByLabelText("Model instructions");
+  const instructions = await screen.findByLabelText("Instructions");
   await user.clear(instructions);
   await user.type(instructions, "  Half a day of work ");
   await user.click(await screen.findByRole("button", { name: /^Survey tables to CSV/, pressed: false }));
@@ -67,7 +67,7 @@ test("pinning a memory keeps the instructions that are not saved yet", async () 
 
 test("instructions that were changed elsewhere meanwhile are shown before anything takes their place", async () => {
   const { fake, user } = await open();
-  const instructions = await screen.findByLabelText("Model instructions");
+  const instructions = await screen.findByLabelText("Instructions");
   await user.type(instructions, " Use metres.");
   const list = await projectsBridge.list();
   const projects = list.projects.map((project) => ({ ...project, systemPrompt: "Answer in French." }));
@@ -86,7 +86,7 @@ test("instructions that were changed elsewhere meanwhile are shown before anythi
 
 test("a new name brings no earlier instructions back, and a text that was taken over is watched again", async () => {
   const { fake, user } = await open();
-  const instructions = await screen.findByLabelText("Model instructions");
+  const instructions = await screen.findByLabelText("Instructions");
   const list = await projectsBridge.list();
   const changeElsewhere = (systemPrompt: string) => {
     const projects = list.projects.map((one) => ({ ...one, title: "Harbour Library annex", systemPrompt }));

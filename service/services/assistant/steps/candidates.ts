@@ -53,8 +53,8 @@ export function createCandidates({ use }: ServiceContext) {
       ["a preferred vendor of the project", project?.preferred_vendors ?? []],
       ["your default model", default_model ? [pinOf(default_model)] : []],
       ["the model that your ratings have locked in for such tasks", locked ? [locked] : []],
-      ["one of your favourite models", favorite_models.map(pinOf)],
-      ["one of your favourite vendors", favorite_vendors],
+      ["one of your favorite models", favorite_models.map(pinOf)],
+      ["one of your favorite vendors", favorite_vendors],
     ];
   }
 

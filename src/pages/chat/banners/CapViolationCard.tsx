@@ -7,7 +7,7 @@ const CAP_VIOLATION_TITLES = new Map([
   ["budget_exceeded", "Budget reached"],
   ["byok_key_missing", "API key required"],
   ["byok_vault_locked", "Vault locked"],
-  ["cost_cap_exceeded", "Spend cap reached"],
+  ["cost_cap_exceeded", "Spending limit reached"],
   ["quota_exceeded", "Message quota reached"],
   ["keyless_email_unverified", "Verify your email"],
 ]);

@@ -169,7 +169,7 @@ function FavoritesEditor({ stored, models, staleModels }: Awaited<ReturnType<typ
   return (
     <>
       <SettingsCard
-        title="Favorite AI engines"
+        title="Favorite vendors"
         hint="When Corvane auto-picks a model, it tries your favorites first in this order. Shown as options in the Chat model dropdown. Changes are saved automatically."
       >
         <FavoriteEngines vendors={favorites.favorite_vendors} change={change} />

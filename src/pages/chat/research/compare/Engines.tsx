@@ -26,7 +26,7 @@ export function EngineSlots({
 }) {
   return (
     <fieldset disabled={disabled}>
-      <legend className="field__label">Engines</legend>
+      <legend className="field__label">Models</legend>
       <div className="row">
         {Array.from(engines.entries(), ([slot, engine]) => (
           <span key={slot} className="compare-slot">
@@ -38,7 +38,7 @@ export function EngineSlots({
             />
             {engines.length > MIN_ENGINES && (
               <IconButton
-                label="Remove engine"
+                label="Remove model"
                 icon={X}
                 onClick={() => onChange(engines.toSpliced(slot, 1))}
               />
@@ -46,7 +46,7 @@ export function EngineSlots({
           </span>
         ))}
         {engines.length < MAX_ENGINES && (
-          <Button variant="quiet" small title="Add engine" onClick={() => onChange([...engines, null])}>
+          <Button variant="quiet" small title="Add model" onClick={() => onChange([...engines, null])}>
             <SvgIcon of={Plus} small /> Add
           </Button>
         )}

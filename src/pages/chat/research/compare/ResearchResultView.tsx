@@ -26,7 +26,7 @@ export function ResearchResultView({ result, mode }: { result: ResearchResult; m
       )}
       {mode === "debate" && <Transcript result={result} />}
       {mode === "compare" && sources.length > 0 && (
-        <ResultSection title="Per-engine responses">
+        <ResultSection title="Per-model responses">
           <div className="research-cards">
             {Array.from(sources.entries(), ([place, source]) => (
               <EngineCard key={place} source={source} />
