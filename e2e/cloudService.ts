@@ -105,8 +105,7 @@ export async function fillRegistration(page: Page, email: string) {
 
 export async function acceptAgreement(page: Page) {
   const agreement = page.getByLabel("Tester Program Supplement, scrollable");
-  // A new account takes the service a moment, which a busy machine makes a long one.
-  await agreement.waitFor({ timeout: 90_000 });
+  await agreement.waitFor();
   await agreement.getByRole("heading").last().scrollIntoViewIfNeeded();
   await agreement.press("End");
   await page.getByLabel("Full legal name").fill("Somebody");
@@ -153,3 +152,7 @@ export async function signIn(page: Page, email: string, password = PASSWORD) {
   await page.getByLabel("Password").fill(password);
   await page.getByRole("button", { name: "Sign in", exact: true }).click();
 }
+
+/** The service worker has fetched the whole app, and answers for the page. */
+export const untilWorkerControls = (page: Page) =>
+  page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");

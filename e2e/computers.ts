@@ -241,7 +241,7 @@ export async function createRoom() {
     const { browser, close } = await enter(door);
     const page = browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error(`${name} has no window.`);
-    page.setDefaultTimeout(20_000);
+    page.setDefaultTimeout(120_000);
     const computer = {
       page,
       home,

@@ -4,7 +4,6 @@ import { expect, test } from "@playwright/test";
 import { createRoom } from "../computers.ts";
 
 test("an agent asks before it opens a site and before it buys; its user takes over, hands back and stops it", async () => {
-  test.setTimeout(180_000);
   const room = await createRoom();
   try {
     const { page, connectVendor } = await room.start({ name: "desk" });

@@ -22,7 +22,6 @@ const sent = (page: Page) => trace(page).getByRole("region", { name: "What left 
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 let room: Awaited<ReturnType<typeof createRoom>>;
 test.beforeEach(async () => {
-  test.setTimeout(180_000);
   vendors = await startTestVendors(() => "To the marshes.");
   room = await createRoom();
 });
@@ -83,7 +82,7 @@ test("without an account: a question, its answer, its trace, and all of it again
   await page.getByLabel("Name").fill("A letter to the warden");
   await expect.poll(() => page.evaluate(countKeptTexts)).toBe(2);
   await crash();
-  await expect.poll(() => [...processesOf(home).values()], { timeout: 60_000 }).toEqual([]);
+  await expect.poll(() => [...processesOf(home).values()]).toEqual([]);
   const { page: again } = await room.start(computer);
   await expect(again.getByRole("region", { name: "Conversation memory" })).toContainText("To the marshes.");
   await runCommand(again, "artifact library");
@@ -129,7 +128,7 @@ async function seeLockedHistory(page: Page) {
     data: { state: "offline", locked: true },
   });
   await button(page, "Memory").first().click();
-  await expect(page.getByText("Private conversations are not shown")).toBeVisible({ timeout: 60_000 });
+  await expect(page.getByText("Private conversations are not shown")).toBeVisible();
   await expect(page.getByText("No conversations found")).toBeHidden();
 }
 

@@ -29,12 +29,8 @@ const call = (method: string, payload?: object) =>
     return reply.data;
   })`);
 
-// The web app's worker would go on loading its pages after the sign-in, over the same line as the window.
-test.use({ serviceWorkers: "block" });
-
 /** The user begins without an account and signs in from the top bar, with the Privacy section open. */
 test.beforeEach(async ({ page: web, context }) => {
-  test.setTimeout(400_000);
   vendors = await startTestVendors(() => "To the marshes.");
   room = await createRoom();
   cloud = await startCloudService();

@@ -4,7 +4,6 @@ import { freePort, joinUp, refuseAnalytics, startCloudService } from "../cloudSe
 import { createRoom } from "../computers.ts";
 
 test("the window signs in at the team's service, and shows what its user has there", async ({ browser }) => {
-  test.setTimeout(300_000);
   const room = await createRoom();
   const service = await startCloudService();
   try {

@@ -48,7 +48,6 @@ const blocksOn = async (page: Page) =>
   ).sort();
 
 test("two accounts share a room and a whiteboard, also after one was cut off", async ({ browser }) => {
-  test.setTimeout(300_000);
   const room = await createRoom();
   const cloud = await startCloudService();
   const near = await freePort();
@@ -110,10 +109,10 @@ test("two accounts share a room and a whiteboard, also after one was cut off", a
     await expect(ben.getByRole("region", { name: "Shared room" }).getByRole("alert")).toContainText(
       "can't be reached",
     );
-    await expect(board.getByRole("status")).toHaveText(/offline/, { timeout: 60_000 });
+    await expect(board.getByRole("status")).toHaveText(/offline/);
 
     line.mend();
-    await expect(board.getByRole("status")).toHaveText(/live/, { timeout: 60_000 });
+    await expect(board.getByRole("status")).toHaveText(/live/);
     await button(ben, "Post note").click();
     for (const page of [ada, ben]) {
       await expect

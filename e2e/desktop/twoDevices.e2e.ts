@@ -95,7 +95,6 @@ const pair = (run: Walk) =>
   });
 
 test("what was said before pairing is on both devices, and pairing again brings a damaged vault back", async () => {
-  test.setTimeout(240_000);
   await withOneIdentity(async (desk, laptop) => {
     for (const [computer, question] of [
       [desk, "Where do the geese go?"],
@@ -133,7 +132,6 @@ test("what was said before pairing is on both devices, and pairing again brings 
 });
 
 test("a second device gets what is said on the first, and can remove it", async () => {
-  test.setTimeout(240_000);
   await pair(async (desk, laptop) => {
     await desk.connectVendor();
     await ask(desk, "Where do the grey geese go?");
@@ -165,7 +163,6 @@ test("a second device gets what is said on the first, and can remove it", async 
 });
 
 test("a file shared with the own devices is found and read on the other one", async () => {
-  test.setTimeout(240_000);
   await pair(async (desk, laptop) => {
     const file = join(desk.home, "barn.txt");
     writeFileSync(file, "The barn door is two metres wide and green.");
@@ -178,7 +175,7 @@ test("a file shared with the own devices is found and read on the other one", as
 
     await button(laptop.page, "Files").click();
     const shares = laptop.page.getByRole("region", { name: "Shares", exact: true });
-    await shares.getByRole("button", { name: /^barn\.txt\s*From desk/ }).click({ timeout: 60_000 });
+    await shares.getByRole("button", { name: /^barn\.txt\s*From desk/ }).click();
     await shares.getByRole("switch").click();
     await button(laptop.page, "Ask about this").click();
     await laptop.page.getByLabel(/^Question about/).fill("What colour is the barn door?");

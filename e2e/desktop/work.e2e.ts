@@ -6,7 +6,6 @@ import { joinUp, refuseAnalytics, startCloudService } from "../cloudService.ts";
 import { createRoom } from "../computers.ts";
 
 test("board, task, plan with its file, and setup work in the window", async ({ page: web, context }) => {
-  test.setTimeout(180_000);
   const [room, vendors] = await Promise.all([createRoom(), startTestVendors()]);
   const cloud = await startCloudService({
     CORVANE_VENDOR_KEY_OPENAI: TEST_KEY,

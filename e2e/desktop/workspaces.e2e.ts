@@ -75,7 +75,6 @@ const WORKS: readonly Work[] = [
 ];
 
 test("work is there after a restart, and gone once it is deleted", async () => {
-  test.setTimeout(180_000);
   const room = await createRoom();
   try {
     let { page, end }: Pick<Computer, "page" | "end"> = await room.start({ name: "mara" });
@@ -100,7 +99,6 @@ test("work is there after a restart, and gone once it is deleted", async () => {
 });
 
 test("a conversation, a file and a whiteboard are there after a restart, and go when they are taken away", async () => {
-  test.setTimeout(180_000);
   const room = await createRoom();
   const row = (page: Page, list: string, text: string) =>
     page.getByRole("region", { name: list }).getByRole("listitem").filter({ hasText: text });

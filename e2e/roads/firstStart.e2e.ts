@@ -54,8 +54,7 @@ test("npm start leads to an account, a key and an answer with its cost", async (
 
   try {
     await step("the first printed address asks for an account, in a way that works", page, async () => {
-      for (const line of ["http://", "window-ready"])
-        await expect.poll(() => printed, { timeout: 120_000 }).toContain(line);
+      for (const line of ["http://", "window-ready"]) await expect.poll(() => printed).toContain(line);
       await page.goto(String(/http:\S+/.exec(printed)));
       await expect(page.getByRole("heading", { name: "Create account" })).toBeVisible();
       await expect(page.getByRole("link", { name: /^Continue with/ })).toHaveCount(0);
@@ -91,7 +90,7 @@ test("npm start leads to an account, a key and an answer with its cost", async (
     await step("the application opens the mails, for its own user alone", page, async () => {
       // A browser hands such a link to the desktop.
       await promisify(execFile)("gio", ["open", String(await mailsLink.getAttribute("href"))], { env });
-      await expect.poll(() => readFileSync(opened, "utf8"), { timeout: 60_000 }).toContain("\n");
+      await expect.poll(() => readFileSync(opened, "utf8")).toContain("\n");
       const address = readFileSync(opened, "utf8").trim();
       expect(statSync(fileURLToPath(address)).mode & 0o077).toBe(0);
       await page.goto(address);
@@ -110,7 +109,7 @@ test("npm start leads to an account, a key and an answer with its cost", async (
   } finally {
     // Ctrl+C
     if (terminal.pid && terminal.exitCode === null) process.kill(-terminal.pid, "SIGINT");
-    await expect.poll(() => [...processesOf(home).values()], { timeout: 60_000 }).toEqual([]);
+    await expect.poll(() => [...processesOf(home).values()]).toEqual([]);
     removeProfiles(join(home, ".config/corvane-desktop"));
   }
 });

@@ -38,7 +38,7 @@ test("everything is killed and started again, and nothing is lost", async ({
       CORVANE_VENDOR_URL_OPENAI: vendors.origins.openai,
     },
   };
-  const untilServiceAnswers = () => expect(() => page.request.get("/health")).toPass({ timeout: 60_000 });
+  const untilServiceAnswers = () => expect(() => page.request.get("/health")).toPass();
   const { page: window, address, home, crash } = await room.startSignIn(options, port);
   await untilServiceAnswers();
   await createFirstAccount(page);
@@ -80,7 +80,7 @@ test("everything is killed and started again, and nothing is lost", async ({
     expect(helpers).toHaveLength(2);
     for (const [pid] of helpers) process.kill(pid, "SIGKILL");
     await crash();
-    await expect.poll(() => [...processesOf(home).values()], { timeout: 60_000 }).toEqual([]);
+    await expect.poll(() => [...processesOf(home).values()]).toEqual([]);
   });
 
   const { page: again } = await room.start(options);

@@ -108,9 +108,7 @@ test("facts are drawn from an import, and one of them is in an answer", async ({
     await openSettings(page, "Chat");
     await openTab(page, "What Corvane remembers");
     await button(page, /^Find facts in 25 conversations with OpenAI/).click();
-    await expect(page.getByText(/^25 ChatGPT conversations read: 1 new fact/)).toBeVisible({
-      timeout: 90_000,
-    });
+    await expect(page.getByText(/^25 ChatGPT conversations read: 1 new fact/)).toBeVisible();
   });
 
   await step("the fact goes along with a question about it", page, async () => {

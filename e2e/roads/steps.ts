@@ -85,10 +85,8 @@ export async function sendOnWeb(page: Page, text: string): Promise<void> {
 /** Asks in the web app's open chat, and waits until the answer that the test vendor is told to give is saved. */
 export async function askOnWeb(page: Page, question: string, answer: string): Promise<void> {
   const [turn] = await Promise.all([
-    page.waitForRequest(/\/v1\/orchestrate$/, { timeout: 90_000 }),
-    page.waitForResponse((reply) => reply.url().endsWith("/v1/sync/upload") && reply.ok(), {
-      timeout: 90_000,
-    }),
+    page.waitForRequest(/\/v1\/orchestrate$/),
+    page.waitForResponse((reply) => reply.url().endsWith("/v1/sync/upload") && reply.ok()),
     sendOnWeb(page, `${question} [[say: ${answer}]]`),
   ]);
   await expect(page.getByText(answer, { exact: true })).toBeVisible();

@@ -3,9 +3,11 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { DAY_MS } from "#common/periods.ts";
-import { acceptAgreement, fillRegistration } from "../cloudService.ts";
+import { acceptAgreement, fillRegistration, untilWorkerControls } from "../cloudService.ts";
 import { expect, test } from "./fixtures.ts";
 import { addKeyOnWeb, askOnWeb, startNewChat } from "./steps.ts";
+
+test.use({ serviceWorkers: "allow" });
 
 test("after a week away the app opens without a network, and goes on with it, without a sign-in", async ({
   context,
@@ -22,7 +24,7 @@ test("after a week away the app opens without a network, and goes on with it, wi
   await askOnWeb(page, "Where do the grey geese go?", "To the marshes.");
   await startNewChat(page);
   await page.getByRole("textbox", { name: "Message" }).fill("And in spring?");
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilWorkerControls(page);
   await page.goto("about:blank");
 
   await service.stop();

@@ -304,9 +304,6 @@ test("every layout of the composer is free of barriers", async ({ page }) => {
 });
 
 test.describe("private mode", () => {
-  // The model's files are answered by the test, which a service worker would go round.
-  test.use({ serviceWorkers: "block" });
-
   const PERSONAL = /John|Acme|London|mara@example\.org|555-123-4567/;
 
   /** Makes the account's history end-to-end encrypted, under the key that the browser has from its sign-in. */

@@ -62,23 +62,10 @@ test("a theme reaches the other tab, and shows before the app's code has run", a
   await expect(other.locator("body")).toHaveClass(/font-serif/);
 
   await context.route("**/assets/*.js", (route) => route.abort());
-  await page.evaluate(async () => (await navigator.serviceWorker.ready).unregister());
   const fresh = await context.newPage();
   await fresh.goto("/app/chat");
   await expect(fresh.locator("body")).toHaveCSS("background-color", "rgb(235, 228, 214)");
   await expect(fresh.locator("#root")).toBeEmpty();
-});
-
-test("a new tab clears the caches of earlier releases, and no others", async ({ page, context }) => {
-  await page.goto("/terms");
-  await page.evaluate(() => navigator.serviceWorker.ready);
-  await page.waitForFunction(() => navigator.serviceWorker.controller);
-  const own = await page.evaluate(() => caches.keys());
-  await page.evaluate(() =>
-    Promise.all(["dw-shell-old", "dw-entity-model"].map((name) => caches.open(name))).then(() => {}),
-  );
-  await (await context.newPage()).goto("/terms");
-  await expect.poll(() => page.evaluate(() => caches.keys())).toEqual([...own, "dw-entity-model"]);
 });
 
 test("the palette's model answers, its trace opens, and the chat loads nothing heavy", async ({

@@ -1,7 +1,10 @@
-/** The app without its service: a lost network, a restart, and a sign-out that nobody hears. */
+/** The app without its service: a lost network, a restart, a sign-out that nobody hears, and its caches. */
 import type { Page } from "@playwright/test";
 import { PASSWORD } from "#tests/accountKeys.ts";
+import { untilWorkerControls } from "../cloudService.ts";
 import { callApi, expect, test } from "./fixtures.ts";
+
+test.use({ serviceWorkers: "allow" });
 
 const nav = (page: Page) => page.getByRole("navigation", { name: "Main" });
 const messageBox = (page: Page) => page.getByRole("textbox", { name: "Message" });
@@ -97,7 +100,7 @@ test("a browser that knows nobody says that the service is gone, and goes on whe
   service,
 }) => {
   await page.goto("/login");
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await untilWorkerControls(page);
   await service.stop();
   await page.goto("/app/chat");
   await expect(page.getByRole("heading", { name: "Corvane can't be reached" })).toBeVisible();
@@ -191,4 +194,15 @@ test("deleting the account empties the other tabs as well", async ({ page, conte
   await page.getByRole("button", { name: "Permanently delete my account" }).click();
   await expect(page.getByText("Your account was deleted.")).toBeVisible();
   await expect(nav(other)).toHaveCount(0);
+});
+
+test("a new tab clears the caches of earlier releases, and no others", async ({ page, context }) => {
+  await page.goto("/terms");
+  await untilWorkerControls(page);
+  const own = await page.evaluate(() => caches.keys());
+  await page.evaluate(() =>
+    Promise.all(["dw-shell-old", "dw-entity-model"].map((name) => caches.open(name))).then(() => {}),
+  );
+  await (await context.newPage()).goto("/terms");
+  await expect.poll(() => page.evaluate(() => caches.keys())).toEqual([...own, "dw-entity-model"]);
 });

@@ -181,10 +181,8 @@ test("two browsers end equal after edits at once, a cut line and a restart", asy
     await person.getByRole("textbox", { name }).blur();
   }
   async function expectBoth(...expected: string[]) {
-    await expect
-      .poll(async () => (await texts(page).allInnerTexts()).sort(), { timeout: 20_000 })
-      .toEqual(expected.sort());
-    await expect(texts(ben)).toHaveText(await texts(page).allInnerTexts(), { timeout: 20_000 });
+    await expect.poll(async () => (await texts(page).allInnerTexts()).sort()).toEqual(expected.sort());
+    await expect(texts(ben)).toHaveText(await texts(page).allInnerTexts());
   }
   await Promise.all([button(page, "Sticky").click(), button(ben, "Code").click()]);
   await Promise.all([write(page, "Sticky note", "Lamps"), write(ben, "Code", "span = 4")]);

@@ -8,8 +8,10 @@ import { PRODUCTION_CSP } from "#core/mainWindow.ts";
 import { createOrigins } from "#desktop/shell/origin.ts";
 import { settings } from "#node/settings.ts";
 import { routePlan } from "#src/lib/navigation/routePlan.ts";
-import { refuseAnalytics } from "../cloudService.ts";
+import { refuseAnalytics, untilWorkerControls } from "../cloudService.ts";
 import { findBarriers } from "../windowPage.ts";
+
+test.use({ serviceWorkers: "allow" });
 
 const SITE = join(import.meta.dirname, "../../dist/web");
 const TYPES: Record<string, string> = {
@@ -70,9 +72,6 @@ const cachedPaths = (page: Page) =>
     return all.flat().map(({ url }) => url.replace(location.origin, ""));
   });
 
-const untilControlled = (page: Page) =>
-  page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
-
 /** An example of every address that shows a page of its own. */
 const PAGES = routePlan
   .filter(({ plan }) => plan !== "merge" && plan !== "redirect")
@@ -122,7 +121,7 @@ test("a first visit keeps its invitation, and the app opens without a network", 
     loads += 1;
   });
   await page.goto(`${origin}/invite/one-time-token`);
-  await untilControlled(page);
+  await untilWorkerControls(page);
   await expect(page.getByText("Harbour Library")).toBeVisible();
   expect(loads).toBe(1);
   expect(page.url()).toBe(`${origin}/invite`);
@@ -148,7 +147,7 @@ test("a page that does not arrive says why, and opens when the network is back",
 }) => {
   await refuseAnalytics(context);
   await page.goto(`${origin}/login`);
-  await untilControlled(page);
+  await untilWorkerControls(page);
   const forget = (path: string) =>
     caches
       .keys()
@@ -169,7 +168,7 @@ test("a page that does not arrive says why, and opens when the network is back",
 test("a new version is offered, and put on in every tab together", async ({ context, page }) => {
   await refuseAnalytics(context);
   await page.goto(`${origin}/login`);
-  await untilControlled(page);
+  await untilWorkerControls(page);
   release = "next-";
   const other = await context.newPage();
   await other.goto(`${origin}/cookies`);
