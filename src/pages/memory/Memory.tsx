@@ -33,6 +33,7 @@ function PausedMemory() {
 function OpenMemory() {
   const [saves, setSaves] = useState(0);
   const countSave = () => setSaves((count) => count + 1);
+  const [corrections, setCorrections] = useState(0);
   const reviews = useLoad(() => listReviews("pending"), { revision: saves });
   const waiting = reviews.data?.length ?? 0;
   if (!reviews.data && !reviews.error) return <Skeleton lines={6} label="Loading Memory…" />;
@@ -52,8 +53,11 @@ function OpenMemory() {
         </Link>
       )}
       <ProjectChoice />
-      <RecentMemories revision={saves} />
-      <LearnedLately onUndone={countSave} />
+      <RecentMemories
+        revision={saves + corrections}
+        onCorrected={() => setCorrections((count) => count + 1)}
+      />
+      <LearnedLately revision={corrections} onUndone={countSave} />
       <ImportReadings onLearned={countSave} />
       <QueryError error={reviews.error} onRetry={reviews.reload} />
       <RememberThis onSaved={countSave} />

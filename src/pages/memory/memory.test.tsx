@@ -246,6 +246,18 @@ it("what was learned from chats is listed with the user's words, and goes with o
   expect(await stored()).toMatchObject([{ status: "tombstoned" }]);
 });
 
+it("a learned fact that its card calls wrong can no longer be undone", async () => {
+  const { id } = service.account;
+  const fact = { origin: "conversation", content: "I keep geese", sourceId: "chat-1" } as const;
+  const { memory_id } = service.cloud.use(createAssertions).remember(id, fact);
+  service.cloud.use(createLearnedFacts).add(id, "chat-1", memory_id);
+  renderPage(<Memory />);
+  await screen.findByRole("button", { name: "Undo: I keep geese" });
+  await press(/^Correct/);
+  await userEvent.click(await screen.findByRole("menuitem", { name: "Wrong" }));
+  await waitFor(() => expect(screen.queryByRole("button", { name: "Undo: I keep geese" })).toBeNull());
+});
+
 it("learning is on, and is switched off; an import is offered with its reader and price", async () => {
   await uploadConversation(service.account, { id: "old", tool: "chatgpt", question: "I keep geese." });
   renderPage(<MemorySettings />);

@@ -7,8 +7,9 @@ import { Section } from "../parts.tsx";
 
 const SHOWN = 4;
 
-export function LearnedLately({ onUndone }: { onUndone(): void }) {
-  const { data: facts = [] } = useLoad(() => listLearnedFacts());
+/** A change of `revision` loads them again. What was undone here stays, and says so. */
+export function LearnedLately({ revision, onUndone }: { revision: number; onUndone(): void }) {
+  const { data: facts = [] } = useLoad(() => listLearnedFacts(), { revision });
   const [showsAll, setShowsAll] = useState(false);
   if (facts.length === 0) return null;
   return (

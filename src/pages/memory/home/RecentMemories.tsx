@@ -11,7 +11,7 @@ import { Section } from "../parts.tsx";
 const HOME_RECORD_LIMIT = 6;
 
 /** A change of `revision` loads them again. */
-export function RecentMemories({ revision }: { revision: number }) {
+export function RecentMemories({ revision, onCorrected }: { revision: number; onCorrected(): void }) {
   const project = projectsStore((state) => state.activeProject);
   const [projectOnly, setProjectOnly] = useState(false);
   const scopeId = project?.memory_scope_id;
@@ -55,7 +55,7 @@ export function RecentMemories({ revision }: { revision: number }) {
       )}
       <div className="memory-grid">
         {data?.memories.slice(0, HOME_RECORD_LIMIT).map((memory) => (
-          <MemoryCard key={memory.id} memory={memory} projectScopeId={scopeId} onCorrected={reload} />
+          <MemoryCard key={memory.id} memory={memory} projectScopeId={scopeId} onCorrected={onCorrected} />
         ))}
       </div>
       {data && data.memories.length > HOME_RECORD_LIMIT && (
