@@ -6,6 +6,8 @@ export interface ImportedMessage {
   readonly content: string;
   /** As the export wrote it. */
   readonly timestamp: string | null;
+  /** The web chat's own mark of what was said in Private mode, which no later question takes along. */
+  readonly _privacy?: "private";
 }
 
 export interface ImportedConversation {

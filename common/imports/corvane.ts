@@ -24,8 +24,11 @@ export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
         title: item.title,
         created: created_at ?? item.updated_at,
         updated: item.updated_at,
-        messages: itemsOf(messages).flatMap(({ role, content, timestamp }) =>
-          buildMessage(role === "user", firstText(content), timestamp),
+        messages: itemsOf(messages).flatMap(({ role, content, timestamp, _privacy }) =>
+          buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
+            ...message,
+            ...(_privacy === "private" && { _privacy }),
+          })),
         ),
       });
     });

@@ -241,7 +241,7 @@ describe("exports", () => {
 it("reads an account's own export, without what only its passphrase opens", () => {
   const messages = [
     { role: "user", content: "Hi" },
-    { role: "assistant", content: "Hello", trace: "long" },
+    { role: "assistant", content: "Hello", trace: "long", _privacy: "private" },
   ];
   const stored = { id: "c1", tool: "dw-web", title: "T", updated_at: TIME, encrypted: false };
   const document = {
@@ -258,7 +258,7 @@ it("reads an account's own export, without what only its passphrase opens", () =
         ...{ tool: "dw-web", id: "c1", title: "T", created: TIME, updated: TIME },
         messages: [
           { role: "user", content: "Hi", timestamp: null },
-          { role: "assistant", content: "Hello", timestamp: null },
+          { role: "assistant", content: "Hello", timestamp: null, _privacy: "private" },
         ],
       },
     ],

@@ -41,8 +41,9 @@ export const history: CreateCommandGroup = ({ history, recall, projects, account
           throw refuseCommand("CONVERSATION_UNKNOWN", "That conversation is no longer in the history.");
         const whole = found.messages.slice(0, MAX_MESSAGES);
         const messages = takeWithinBytes(
-          whole.map(({ searchable: _, ...message }) => ({
+          whole.map(({ searchable, ...message }) => ({
             ...message,
+            ...(searchable === false && { isPrivate: true }),
             content: message.content.slice(0, MAX_CONTENT),
           })),
         );

@@ -187,16 +187,17 @@ export function createHistory(db: Database) {
     const row = db.prepare<[string], Row>(`SELECT ${SUMMARY} FROM conversations WHERE id = ?`).get(id);
     if (!row) return undefined;
     const messages = db
-      .prepare<[string], { role: string; content: string; timestamp: string | null }>(
-        `SELECT role, content, timestamp FROM messages WHERE conversation = ? AND ${condition} ORDER BY key`,
+      .prepare<[string], { role: string; content: string; timestamp: string | null; searchable: number }>(
+        `SELECT role, content, timestamp, ${IS_SEARCHABLE} AS searchable FROM messages WHERE conversation = ? AND ${condition} ORDER BY key`,
       )
       .all(id);
     return {
       summary: summaryOf(row),
-      messages: messages.map(({ role, content, timestamp }) => ({
+      messages: messages.map(({ role, content, timestamp, searchable }) => ({
         role,
         content,
         ...(timestamp && { timestamp }),
+        ...(!searchable && { searchable: false }),
       })),
     };
   }

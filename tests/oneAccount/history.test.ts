@@ -404,3 +404,15 @@ test("a fact that was corrected in the account is so from the window's next answ
   await browser.post(`/v1/tesk/memory/${id}/withdraw`, { rationale: "Wrong" });
   expect(await sent("Write it again, shorter.", messages)).toContain(`No longer: ${OLD}`);
 });
+
+test("what the web chat said in private is marked, so that the window's chat takes it along nowhere", async () => {
+  const { browser, sync, history } = await start();
+  const messages = [
+    { role: "user", content: "Debts", _privacy: "private" },
+    { role: "user", content: "Geese" },
+  ];
+  await uploadConversation(browser, { id: "c", record: { messages } });
+  await sync();
+  const { conversation } = await history.get({ id: "account:c" });
+  expect(conversation.messages.map(({ isPrivate }) => isPrivate)).toEqual([true, undefined]);
+});

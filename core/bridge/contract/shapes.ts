@@ -79,7 +79,13 @@ export const historySummary = object(conversation);
 export const historyDetail = object({
   ...conversation,
   messages: array(
-    object({ role: text(1, 30), content: text(0, 100_000), timestamp: optional(text(0, 50)) }),
+    object({
+      role: text(1, 30),
+      content: text(0, 100_000),
+      timestamp: optional(text(0, 50)),
+      /** It goes to no model with a later question, such as what the web chat said in private. */
+      isPrivate: optional(boolean()),
+    }),
     {
       maxLength: 500,
     },

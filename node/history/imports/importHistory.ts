@@ -46,10 +46,12 @@ export async function importHistory({
 
   function take(conversation: ImportedConversation): void {
     const { tool, title, created, updated } = conversation;
-    if (conversation.messages.length === 0) return;
+    // All that is imported here can be recalled for any question, and this must not be.
+    const readable = conversation.messages.filter(({ _privacy }) => _privacy === undefined);
+    if (readable.length === 0) return;
     vendor ??= tool;
     conversations++;
-    const messages = conversation.messages.map(({ role, content, timestamp }) => ({
+    const messages = readable.map(({ role, content, timestamp }) => ({
       role,
       content: secrets.hide(content),
       timestamp: isoTime(timestamp),

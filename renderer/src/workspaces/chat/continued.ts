@@ -18,11 +18,11 @@ export function placeOf(historyId: string): { sessionId: string; mode?: ChatMode
 }
 
 export const toEntries = (messages: readonly Message[], plane: DataPlane): ThreadEntry[] =>
-  messages.map(({ role, content }) => ({
+  messages.map(({ role, content, isPrivate }) => ({
     id: newSessionId(),
     role: role === "user" ? "user" : "assistant",
     content,
-    plane,
+    plane: isPrivate ? "private-device" : plane,
   }));
 
 /** The same thread when nothing is new. Turns are told by their questions: an answer's text may have been shortened. */

@@ -324,6 +324,15 @@ test.each([
   expect(state().thread).toHaveLength(4);
 });
 
+test("what the web chat said in private goes along with no Smart question", async () => {
+  const conversation = stored(`account:${SESSION}`, "My debts?", "None.", "What in spring?", "Peas.");
+  const messages = conversation.messages.map((one, at) => (at < 2 ? { ...one, isPrivate: true } : one));
+  continueInChat({ ...conversation, messages });
+  const { sendChatTurn } = await open();
+  await sendChatTurn("And in summer?");
+  expect(fake.sent("chat.send")).toMatchObject([{ messages: said("What in spring?", "Peas.") }]);
+});
+
 test("what the web app adds to the open conversation stands in it, once and in order", async () => {
   const { sendChatTurn, state } = await open();
   await sendChatTurn("What in spring?");
