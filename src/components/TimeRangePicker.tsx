@@ -18,7 +18,7 @@ export function TimeRangePicker({
       open={open}
       onOpenChange={setOpen}
       label="Time range"
-      align="end"
+      align="start"
       className="time-range-list"
       trigger={
         <Button small className="time-range-button">

@@ -88,13 +88,12 @@ function ScanStep({
       {!enrolment && !error && <LoadingState label="Preparing the code…" />}
       {enrolment && (
         <>
+          {/* Dark on light in every theme, with a full margin: many authenticator apps read nothing else. */}
           <QRCodeSVG
             className="qr-code"
             value={enrolment.qr_url}
             size={200}
-            marginSize={2}
-            fgColor="#818cf8"
-            bgColor="transparent"
+            marginSize={4}
             role="img"
             aria-label="Two-factor authentication QR code"
           />
