@@ -1,4 +1,5 @@
 /** One conversation of the history, set like the chat. */
+import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, PaneEmptyState, useLoad } from "#ui/index.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
@@ -22,17 +23,18 @@ export function ConversationPage({ conversation, onContinue, onRemove }: Convers
   const project = projects.data?.projects.find(({ id }) => id === projectId)?.title;
   return (
     <>
-      <header>
+      <header className="record-head">
         <p className="note">
           {toolLabel(tool)} · {sourceLabel(source)}
         </p>
         <h2 className="title">{title}</h2>
         <p className="note">
           {/* The scope "private" says who may see it, and would be taken for the encrypted chat mode. */}
-          {formatDateTime(timestamp)} · {scope === "private" ? "not shared" : scope} · {messageCount} messages
+          {formatDateTime(timestamp)} · {scope === "private" ? "not shared" : scope} ·{" "}
+          {pluralize(messageCount, "message")}
           {project && ` · project ${project}`}
         </p>
-        <p className="row">
+        <p className="record-head__actions">
           {messages.length > 0 && (
             <Button small onClick={onContinue}>
               Continue in chat
