@@ -52,7 +52,8 @@ export function LeavePrivateMode({ onLeft, onBack }: { onLeft(): void; onBack():
     <div className="stack" role="alertdialog" aria-label="Confirm switch to Shared mode">
       <Notice kind="warning">
         Switch to Shared mode? Conversations already saved with end-to-end encryption stay unreadable until
-        you enter their passphrase or one of its recovery codes. So do your saved vendor keys.
+        you enter their passphrase or one of its recovery codes. Your saved vendor keys come back with them,
+        or when you enter those keys again.
       </Notice>
       {error && (
         <Notice kind="error" role="alert">

@@ -129,8 +129,45 @@ function ProviderRow({
   );
 }
 
+/** For who has forgotten what the keys were saved under: all of them go at once, and nothing asks for them any more. */
+function UnreadableKeys({ ids, onForgotten }: { ids: readonly string[]; onForgotten(): void }) {
+  const [confirm, question] = useConfirmDialog();
+  const forgetting = useAction();
+  const [these, them] = ids.length > 1 ? ["these keys", "them"] : ["this key", "it"];
+  const names = ids.map((id) => vendorLabel(id)).join(", ");
+  const forget = async () => {
+    const confirmed = await confirm({
+      title: `Forget ${these}?`,
+      message: `${names}: nothing can answer with ${them} until you enter ${them} again. If you remember the earlier passphrase and have conversations under it, open those first: your keys come along.`,
+      confirmLabel: "Forget",
+    });
+    if (!confirmed) return;
+    await forgetting.run(async () => {
+      for (const id of ids) await deleteVendorKey(id);
+    });
+    onForgotten();
+  };
+  return (
+    <Notice
+      kind="warning"
+      className="provider-note"
+      title={`Saved under an earlier password or passphrase: ${names}`}
+      action={
+        <Button small busy={forgetting.busy && "Forgetting…"} onClick={forget}>
+          Forget {these}
+        </Button>
+      }
+    >
+      Your present one does not open {these}. Enter {them} again below, or forget {them}.
+      {forgetting.error && <p role="alert">{forgetting.error}</p>}
+      {question}
+    </Notice>
+  );
+}
+
 export default function Vendors() {
   const { data, error, reload } = useLoad(loadKeyStates);
+  const unreadable = [...(data?.states ?? [])].flatMap(([id, state]) => (state === "unreadable" ? id : []));
   return (
     <div className="page">
       <PageHeader title="Model providers" />
@@ -141,6 +178,7 @@ export default function Vendors() {
       </p>
       <QueryError error={error} what="your keys" onRetry={reload} />
       {!data && !error && <LoadingState />}
+      {unreadable.length > 0 && <UnreadableKeys ids={unreadable} onForgotten={reload} />}
       {data && data.states.size > 0 && (
         <Notice className="provider-note" title={KEPT_KEY_TITLE}>
           <p className="note">

@@ -1,13 +1,15 @@
-import { screen, within } from "@testing-library/react";
+import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register } from "#service/testing/testCloud.ts";
+import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";
-import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
-import { toBase64 } from "../../lib/crypto/encoding.ts";
+import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { type Bytes, toBase64 } from "../../lib/crypto/encoding.ts";
+import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import Vendors from "./Vendors.tsx";
 import VendorsBulk from "./VendorsBulk.tsx";
@@ -41,6 +43,19 @@ it("checks a key, makes the missing vault only with the account's own password, 
   const { key_blob, label } = (await account.get("/v1/byok/openai")).body;
   expect([label, await decryptLegacyBlob(encKey, key_blob)]).toEqual(["OpenAI", TEST_KEY]);
   expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
+});
+
+it("forgets all keys that the present password does not open, and leaves the others", async () => {
+  const { account } = await startTestService();
+  await storeVendorKey(getEncryptionKey() as Bytes, "openai", TEST_KEY);
+  for (const vendor of ["google", "mistral"])
+    await account.post(`/v1/byok/${vendor}`, { key_blob: '{"iv":"00","ciphertext":"00"}' });
+  renderPage(<Vendors />);
+  await press("Forget these keys");
+  await press("Forget");
+  await waitFor(() => expect(screen.queryByText("Enter this key again")).toBeNull());
+  expect((await account.get("/v1/byok")).body.vendors).toMatchObject([{ vendor: "openai" }]);
+  expect(screen.queryByText(/earlier password/)).toBeNull();
 });
 
 it("adds and removes one provider's key, and names a key that can no longer be opened", async () => {

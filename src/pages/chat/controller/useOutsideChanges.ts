@@ -18,7 +18,7 @@ const FOLLOW_MS = 10_000;
 
 function undecryptableNotice(vendors: readonly string[]): string {
   const [key, it] = vendors.length > 1 ? ["keys", "them"] : ["key", "it"];
-  return `Your saved API ${key} for ${vendors.map(vendorLabel).join(", ")} can't be unlocked on this device, usually because your password changed. Enter ${it} again in Settings, Models and connections.`;
+  return `Your saved API ${key} for ${vendors.map(vendorLabel).join(", ")} can't be unlocked on this device, usually because your password or passphrase changed. Enter ${it} again, or forget ${it}, in Settings, Models and connections.`;
 }
 
 function useBudgetState(page: ChatPage): void {
