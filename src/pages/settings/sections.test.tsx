@@ -151,7 +151,8 @@ test("the storage wizard tests what was typed, and saves it trimmed", async () =
   for (const text of ["Next", "Run connection test"]) await userEvent.click(screen.getByText(text));
   await screen.findByText("127.0.0.1:1 could not be reached.");
   for (const text of ["Skip test", "Save configuration"]) await userEvent.click(screen.getByText(text));
-  await screen.findByText("Amazon S3 connected");
+  await screen.findByText("Amazon S3 is not working");
+  await screen.findByText("127.0.0.1:1 could not be reached.");
   expect((await account.get("/v1/storage/")).body.config).toEqual({
     provider: "s3",
     endpoint: "http://127.0.0.1:1",

@@ -3,7 +3,7 @@ import { type SharedBucketInput, type StorageTestResult, storageApi } from "#com
 import { messageOf } from "#node/errors.ts";
 import { badRequest } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { type BucketFields, createBuckets } from "../../../services/buckets/buckets.ts";
+import { type Bucket, type BucketFields, createBuckets } from "../../../services/buckets/buckets.ts";
 import { createBucketCopies } from "../../../services/buckets/copies.ts";
 import { type BucketAccess, tryBucket } from "../../../services/buckets/s3.ts";
 
@@ -46,8 +46,12 @@ export default defineRoutes(storageApi, ({ use }) => {
       const config = { provider, endpoint, bucket, ...(region && { region }) };
       return { config, copies: copies.describe(null) };
     },
-    "PUT /v1/storage/": ({ body }) => {
-      buckets.save(null, toFields(body));
+    "PUT /v1/storage/": async ({ body }) => {
+      const fields = toFields(body);
+      const result = await testBucket(buckets.resolve(null, fields));
+      buckets.save(null, fields);
+      // An administrator may save a bucket before it works, and sees at once that it does not.
+      if (!result.ok) buckets.setError((buckets.find(null) as Bucket).id, result.error);
       copies.retry(null);
       return {};
     },

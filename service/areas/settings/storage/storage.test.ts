@@ -116,6 +116,8 @@ test("the administrator sees why copies fail, and a mended bucket gets them at o
   const { admin, member, shared, objectsIn } = await setUp();
   const copies = async () => (await admin.get("/v1/storage/")).body.copies;
   await admin.put("/v1/storage/", { ...shared, access_key_id: "wrong" });
+  // Before anything was copied.
+  expect(await copies()).toEqual({ waiting: 0, error: "The bucket refused these credentials." });
   await uploadConversation(member, { id: "his" });
   expect(await objectsIn("shared")).toEqual({});
   expect(await copies()).toEqual({ waiting: 1, error: "The bucket refused these credentials." });
