@@ -3,8 +3,6 @@
  * keep their neighbours, so that somebody's words stay whole while others write before, behind or right beside them.
  */
 
-import * as Y from "yjs";
-
 /** `from[start]` to `from[end]`, without the last, was exchanged for `to[toStart]` to `to[toEnd]`. */
 export interface Edit {
   readonly start: number;
@@ -136,39 +134,39 @@ export function movePlace(place: number, from: string, to: string): number {
 
 /**
  * Both people's changes of one text or list. What they added at the same place follows in the order of the sides. What both
- * exchanged for the same comes once. Page and service come to the same result, since the authors' numbers are fixed.
+ * exchanged for the same comes once.
  */
 export function mergeEdits<Part extends string | readonly unknown[]>(
   before: Part,
   sides: readonly [Part, Part],
 ): Part {
-  const [one, other] = sides.map((_, side) => {
-    const document = new Y.Doc({ gc: false });
-    document.clientID = side + 1;
-    return document;
-  }) as [Y.Doc, Y.Doc];
-  const contentOf = (document: Y.Doc) =>
-    (typeof before === "string" ? document.getText() : document.getArray()) as Pick<
-      Y.Text,
-      "insert" | "delete" | "toJSON"
-    >;
-  contentOf(one).insert(0, before as string);
-  const start = Y.encodeStateVector(one);
-  Y.applyUpdate(other, Y.encodeStateAsUpdate(one));
+  const isText = typeof before === "string";
+  const isRemoved = new Uint8Array(before.length);
+  /** What comes in front of which old letter or item. */
+  const added = new Map<number, Part[]>();
   const made = new Set<string>();
-  for (const [side, author] of [one, other].entries()) {
-    const to = sides[side] as Part;
-    author.transact(() => {
-      for (const { start, end, toStart, toEnd } of listEdits(before, to).toReversed()) {
-        const added = to.slice(toStart, toEnd) as string;
-        const name = JSON.stringify([start, end, added]);
-        const isRepeated = end > start && made.has(name);
-        made.add(name);
-        contentOf(author).delete(start, end - start);
-        if (!isRepeated) contentOf(author).insert(start, added);
-      }
-    });
+  for (const to of sides) {
+    const own: { place: number; part: Part }[] = [];
+    let next = { start: -1, place: -1 };
+    for (const { start, end, toStart, toEnd } of listEdits(before, to).toReversed()) {
+      isRemoved.fill(1, start, end);
+      // In a text the new words stand behind those that they replace, and so behind what others wrote among these.
+      const place = !isText ? start : next.start === end ? next.place : end;
+      next = { start, place };
+      const part = to.slice(toStart, toEnd) as Part;
+      const name = JSON.stringify([start, end, part]);
+      if (end === start || !made.has(name)) own.push({ place, part });
+      made.add(name);
+    }
+    for (const { place, part } of own.toReversed()) added.set(place, [...(added.get(place) ?? []), part]);
   }
-  Y.applyUpdate(one, Y.encodeStateAsUpdate(other, start));
-  return contentOf(one).toJSON() as unknown as Part;
+  const merged: Part[] = [];
+  let start = 0;
+  for (let at = 0; at <= before.length; at++) {
+    const parts = added.get(at);
+    if (!parts && !isRemoved[at] && at < before.length) continue;
+    merged.push(before.slice(start, at) as Part, ...(parts ?? []));
+    start = isRemoved[at] ? at + 1 : at;
+  }
+  return (isText ? merged.join("") : merged.flat()) as unknown as Part;
 }

@@ -34,6 +34,8 @@ export function createBlockSync(send: (change: BlockChange) => void) {
   let unconfirmed: BlockChange[] = [];
   /** How many of them have been sent. The service may have taken those, so they stay as they are. */
   let sentCount = 0;
+  /** The service's list with the unconfirmed changes over it, until one of them changes. */
+  let shown: readonly WhiteboardBlock[] | undefined;
   /** What the service has on its disk for certain. */
   let saved: readonly WhiteboardBlock[] = [];
   /** Blocks that this page was the last to change, and that are not on the service's disk yet. */
@@ -42,6 +44,11 @@ export function createBlockSync(send: (change: BlockChange) => void) {
   let hasSnapshot = false;
   /** From a connection's first snapshot until it closes. */
   let isLive = false;
+
+  function listBlocks(): readonly WhiteboardBlock[] {
+    shown ??= unconfirmed.reduce(applyChange, confirmed);
+    return shown;
+  }
 
   function takeSnapshot(blocks: readonly WhiteboardBlock[], snapshotEpoch = epoch): void {
     const lost = snapshotEpoch === epoch ? [] : [...unsavedIds].map(repeatChange);
@@ -88,6 +95,7 @@ export function createBlockSync(send: (change: BlockChange) => void) {
   }
 
   function keepForLater(change: BlockChange): void {
+    shown = undefined;
     const at = unconfirmed.findLastIndex(({ object_id }) => object_id === change.object_id);
     const earlier = at >= sentCount ? unconfirmed[at] : undefined;
     const joined = earlier && join(earlier, change);
@@ -97,6 +105,7 @@ export function createBlockSync(send: (change: BlockChange) => void) {
 
   function change(next: BlockChange): void {
     if (isLive) {
+      shown = applyChange(listBlocks(), next);
       unconfirmed.push(next);
       sentCount = unconfirmed.length;
       send(next);
@@ -104,7 +113,7 @@ export function createBlockSync(send: (change: BlockChange) => void) {
   }
 
   return {
-    listBlocks: () => unconfirmed.reduce(applyChange, confirmed),
+    listBlocks,
     hasUnconfirmed: () => unconfirmed.length > 0,
 
     isLive: () => isLive,
@@ -112,12 +121,15 @@ export function createBlockSync(send: (change: BlockChange) => void) {
     /** Hands them over. On a live line they are on their way as well. */
     takeUnconfirmed(): BlockChange[] {
       sentCount = 0;
+      shown = undefined;
       return unconfirmed.splice(0);
     },
 
     /** The blocks of the REST reply, which count only until the first snapshot. */
     preload(blocks: readonly WhiteboardBlock[]): void {
-      if (!hasSnapshot) confirmed = blocks;
+      if (hasSnapshot) return;
+      confirmed = blocks;
+      shown = undefined;
     },
 
     change,
@@ -126,6 +138,7 @@ export function createBlockSync(send: (change: BlockChange) => void) {
     restore(changes: readonly BlockChange[]): void {
       if (isLive) changes.forEach(change);
       else {
+        shown = undefined;
         unconfirmed.push(...changes);
         sentCount = unconfirmed.length;
       }
@@ -136,6 +149,8 @@ export function createBlockSync(send: (change: BlockChange) => void) {
     },
 
     receive(frame: WhiteboardSocketMessage): void {
+      // A confirmed change is shown already.
+      if (frame.type !== "ack" && frame.type !== "saved") shown = undefined;
       if (frame.type === "snapshot") takeSnapshot(frame.objects ?? [], frame.epoch);
       else if (frame.type === "blocks") takeSnapshot(frame.blocks ?? []);
       else if (frame.type === "object_update" || frame.type === "object_delete") takeOthersChange(frame);
