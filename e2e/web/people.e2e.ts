@@ -194,10 +194,15 @@ test("two browsers end equal after edits at once, a cut line and a restart", asy
   await ben.keyboard.type("Bra");
   await page.getByRole("textbox", { name: "Sticky note" }).focus();
   await page.keyboard.press("End");
-  await page.keyboard.type(" and candles");
+  await page.keyboard.insertText(" and candles");
   await expect(ben.getByText("BraLamps and candles")).toBeVisible();
   await ben.keyboard.type("ss ");
   await write(page, "Code", "span = 5");
+  await expectBoth("Brass Lamps and candles", "span = 5");
+  // One's own last change, and not what others have written since.
+  await page.getByRole("textbox", { name: "Sticky note" }).press("Control+z");
+  await expectBoth("Brass Lamps", "span = 5");
+  await page.getByRole("textbox", { name: "Sticky note" }).press("Control+Shift+z");
   await expectBoth("Brass Lamps and candles", "span = 5");
 
   await button(ben, "Bullets").click();

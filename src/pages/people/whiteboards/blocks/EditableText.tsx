@@ -5,6 +5,7 @@
 import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { cx } from "#ui/index.ts";
 import { setTextInPlace } from "./setTextInPlace.ts";
+import { createTextHistory, readHistoryKey } from "./textHistory.ts";
 
 const COMMIT_DELAY_MS = 250;
 
@@ -41,15 +42,17 @@ export function EditableText({
   const field = useRef<HTMLSpanElement>(null);
   /** `seen` is the stored text that the user is changing to `typed`. */
   const edit = useRef({ typed: "", seen: "", isComposing: false });
+  const [history] = useState(createTextHistory);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** Counts the edits that have ended: then the field shows what became of its text. */
   const [endedEdits, setEndedEdits] = useState(0);
 
-  const commit = useEffectEvent(() => {
+  const commit = useEffectEvent((isOwnStep = true) => {
     clearTimeout(timer.current);
     timer.current = undefined;
     const { typed, seen, isComposing } = edit.current;
     if (typed === seen || isComposing) return;
+    if (isOwnStep) history.record(seen, typed);
     edit.current.seen = typed;
     onCommit(typed, seen);
   });
@@ -61,9 +64,18 @@ export function EditableText({
     setTextInPlace(element, value);
     edit.current = { typed: value, seen: value, isComposing };
   });
+  function changeBack(element: HTMLElement, direction: "undo" | "redo") {
+    commit();
+    const text = history[direction](edit.current.typed);
+    if (text === edit.current.typed) return;
+    setTextInPlace(element, text);
+    edit.current.typed = text;
+    commit(false);
+  }
   function endEdit() {
     edit.current.isComposing = false;
     commit();
+    history.endStep();
     setEndedEdits((count) => count + 1);
   }
 
@@ -105,6 +117,11 @@ export function EditableText({
       onBlur={endEdit}
       onKeyDown={(event) => {
         if (readOnly || event.nativeEvent.isComposing) return;
+        const direction = waitsForBlur ? undefined : readHistoryKey(event);
+        if (direction) {
+          event.preventDefault();
+          return changeBack(event.currentTarget, direction);
+        }
         if (!waitsForBlur && ["Enter", "Backspace"].includes(event.key)) commit();
         props.onKeyDown?.(event, readText(event.currentTarget));
         if (event.key !== "Enter" || multiline || event.defaultPrevented) return;
