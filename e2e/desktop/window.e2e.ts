@@ -18,8 +18,9 @@ test.afterEach(({ page }) => {
 
 test("a new user writes the recovery phrase down and comes to the shell", async ({ page }) => {
   await openWindow(page, "?scene=pending-phrase#/chat");
-  const words = await page.locator(".phrase li").allTextContents();
-  expect(words).toHaveLength(24);
+  const phrase = page.locator(".phrase li");
+  await expect(phrase).toHaveCount(24);
+  const words = await phrase.allTextContents();
   expect(await findBarriers(page)).toEqual([]);
 
   const hold = page.getByRole("button", { name: "Hold to confirm I wrote it down" });
