@@ -42,7 +42,8 @@ export function PrivateModeSettings({ localOnly }: { localOnly: boolean }) {
         <h3 className="heading">Private mode answers</h3>
         <p className="lead">
           Private mode searches this computer, hides sensitive details, then sends only the shaped prompt
-          straight to the vendor chosen here, using a key kept in the operating system credential store.
+          and the chat so far straight to the vendor chosen here, using a key kept in the operating system
+          credential store.
         </p>
         <FailureLine action={choiceError} load={loaded} />
         {localOnly && <StatusLine>This computer is set to local only, so no vendor is asked.</StatusLine>}
