@@ -115,7 +115,7 @@ export function createWorkbench({
   }
 
   function estimateDraft(): void {
-    const { activeModel, contextPlane } = get();
+    const { activeModel, contextPlane, thread } = get();
     const strategy = strategyInForce(get());
     const prompt = draft.get();
     const tokensOnly = activeModel !== null && answersHere(activeModel.vendor);
@@ -126,11 +126,10 @@ export function createWorkbench({
       return;
     }
     estimates.cancel();
-    showEstimate(
-      prompt.trim()
-        ? { status: "ready", estimate: localCostEstimate({ prompt, model: activeModel }), tokensOnly }
-        : NO_ESTIMATE,
-    );
+    if (!prompt.trim()) return showEstimate(NO_ESTIMATE);
+    const earlier = earlierMessages(thread, contextPlane);
+    const estimate = localCostEstimate({ prompt, earlier, model: activeModel });
+    showEstimate({ status: "ready", estimate, tokensOnly });
   }
 
   async function loadLimits(): Promise<void> {
