@@ -41,8 +41,8 @@ export function PrivateModeSettings({ localOnly }: { localOnly: boolean }) {
       <div className="private-mode__about">
         <h3 className="heading">Private mode answers</h3>
         <p className="lead">
-          Private mode searches this computer, hides sensitive details, then sends only the shaped prompt
-          and the chat so far straight to the vendor chosen here, using a key kept in the operating system
+          Private mode searches this computer, hides sensitive details, then sends only the shaped prompt and
+          the chat so far straight to the vendor chosen here, using a key kept in the operating system
           credential store.
         </p>
         <FailureLine action={choiceError} load={loaded} />

@@ -126,10 +126,9 @@ export function createWorkbench({
       return;
     }
     estimates.cancel();
-    if (!prompt.trim()) return showEstimate(NO_ESTIMATE);
     const earlier = earlierMessages(thread, contextPlane);
     const estimate = localCostEstimate({ prompt, earlier, model: activeModel });
-    showEstimate({ status: "ready", estimate, tokensOnly });
+    showEstimate(prompt.trim() ? { status: "ready", estimate, tokensOnly } : NO_ESTIMATE);
   }
 
   async function loadLimits(): Promise<void> {
