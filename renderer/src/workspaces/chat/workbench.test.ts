@@ -278,6 +278,15 @@ test("a private turn needs no account and is shaped on this computer", async () 
   expect(state().thread.at(-1)?.content).toBe("Switched to Incognito");
 });
 
+test("the preview of what will be sent is gone once the text is another one", async () => {
+  const { draft, previewOutgoing, state } = await open({}, { mode: "private" });
+  draft.set("Which joists?");
+  await previewOutgoing();
+  expect(state().preview).not.toBeNull();
+  draft.set("Which beams?");
+  expect(state().preview).toBeNull();
+});
+
 test("a mode that is changed while an answer is written stands below that answer", async () => {
   const { changeMode, sendChatTurn, state } = await open({}, { mode: "private" });
   const turn = sendChatTurn("Which joists?");

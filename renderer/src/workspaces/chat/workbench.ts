@@ -165,7 +165,7 @@ export function createWorkbench({
 
   function clearConversation(): void {
     abandonTurn();
-    set({ sessionId: newSessionId(), thread: [], error: "" });
+    set({ sessionId: newSessionId(), thread: [], error: "", preview: null });
     if (shown) onTrace(null);
   }
 
@@ -287,7 +287,11 @@ export function createWorkbench({
       estimateDraft();
       const stops = [
         store.subscribe(follow),
-        draft.store.subscribe(estimateDraft),
+        draft.store.subscribe(() => {
+          estimateDraft();
+          // It shows what the text was, and no longer what would be sent.
+          if (get().preview) set({ preview: null });
+        }),
         followDaemonStatus(askAccount),
         // After a failure too, the daemon watches the shared settings and tells when it has them.
         followDaemonStatus(async () => {
