@@ -16,7 +16,7 @@
  *   overlays  Dialog (size, placement, foot), Popover, PopoverHead, Menu, MenuItem, portalRoot
  *   confirm   ConfirmDialog, useConfirmDialog (answers a promise), InlineConfirm (two steps in place)
  *   hooks     useLoad, useAction, useSave, useLatest, usePoll, useFlash, useFileDrop, useKeptFocus, useFocusTrap,
- *             useDragResize, useDismissOnOutsideClick
+ *             useDragResize, useDismissOnOutsideClick, useWidth
  *   helpers   cx, errorText, copyText, downloadText, downloadBlob, localStore, sessionStore, toBase64, fromBase64
  *
  * Imported by path, because each brings a library along:
@@ -67,6 +67,7 @@ export * from "./hooks/useLatest.ts";
 export * from "./hooks/useLoad.ts";
 export * from "./hooks/usePoll.ts";
 export * from "./hooks/useSave.ts";
+export * from "./hooks/useWidth.ts";
 export * from "./IconButton.tsx";
 export * from "./InlineConfirm.tsx";
 export * from "./KeyCap.tsx";

@@ -1,5 +1,5 @@
 /** The drawings of `Chart` and `DonutChart`: the only module that imports the chart library. */
-import { useEffect, useId, useRef, useState } from "react";
+import { useId } from "react";
 import {
   Area,
   Bar,
@@ -15,6 +15,7 @@ import {
   XAxis,
   YAxis,
 } from "recharts";
+import { useWidth } from "../hooks/useWidth.ts";
 import { dashesOf, FillPattern, Swatch } from "./paint.tsx";
 import type { ChartProps, FormatValue, Paint, PlotSeries, Point } from "./types.ts";
 
@@ -26,20 +27,6 @@ const CATEGORY_COLUMN_WIDTH = 120;
 const [LETTER_WIDTH, VALUE_COLUMN_WIDTH, LYING_BAR_HEIGHT] = [7, 56, 30];
 const OPEN_END_DASHES = "1 4";
 const OPEN_END_OPACITY = 0.5;
-
-/** The width of the element that gets the `ref`; 0 until it is known. */
-function useWidth() {
-  const ref = useRef<HTMLDivElement>(null);
-  const [width, setWidth] = useState(0);
-  useEffect(() => {
-    const element = ref.current;
-    if (!element || typeof ResizeObserver === "undefined") return;
-    const observer = new ResizeObserver(([entry]) => setWidth(entry?.contentRect.width ?? 0));
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, []);
-  return { ref, width };
-}
 
 function haveRoom(points: readonly Point[], width: number): boolean {
   const longest = Math.max(...points.map(({ label }) => label.length)) + 1;
@@ -100,7 +87,7 @@ export function CartesianPlot({
   domain,
 }: CartesianPlotProps) {
   const id = useId();
-  const frame = useWidth();
+  const frame = useWidth<HTMLDivElement>();
   const horizontal = wantsHorizontal || (named && !haveRoom(points, frame.width));
   const last = points.length - 1;
   const [left, right] = ["left", "right"].map((side) => series.find(({ axis }) => axis === side));

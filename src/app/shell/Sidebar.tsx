@@ -1,7 +1,7 @@
 /** The navigation: a column on wide screens, the drawer's content on phones. */
 import { ChevronDown, ChevronRight, Plus } from "lucide-react";
 import { type FormEvent, useState } from "react";
-import { NavLink, useNavigate } from "react-router";
+import { NavLink, useLocation, useNavigate } from "react-router";
 import { Button, Mark, SearchField, SvgIcon } from "#ui/index.ts";
 import { navIcon } from "../../lib/navigation/icons.ts";
 import { type NavEntry, SIDEBAR_NAV, visibleMoreNav } from "../../lib/navigation/sections.ts";
@@ -86,14 +86,17 @@ function NavList({ entries, onNavigate }: { entries: readonly NavEntry[] } & Nav
 
 function SidebarMoreSection({ onNavigate }: Navigating) {
   const [expanded, toggle] = useStoredToggle("corvane.sidebar_more");
+  const { pathname } = useLocation();
   const entries = visibleMoreNav();
   if (entries.length === 0) return null;
+  // Also a folded list shows where the user is.
+  const shown = expanded ? entries : entries.filter(({ to }) => `${pathname}/`.startsWith(`${to}/`));
   return (
     <div className="sidebar__more">
       <button type="button" aria-expanded={expanded} onClick={toggle}>
         <SvgIcon of={expanded ? ChevronDown : ChevronRight} small /> More
       </button>
-      {expanded && <NavList entries={entries} onNavigate={onNavigate} />}
+      {shown.length > 0 && <NavList entries={shown} onNavigate={onNavigate} />}
     </div>
   );
 }

@@ -3,7 +3,7 @@
 import { Paperclip, Settings2, SlidersHorizontal } from "lucide-react";
 import { Suspense, useEffect, useRef, useState } from "react";
 import { ATTACHMENT_LIMITS } from "#common/chat/attachmentLimits.ts";
-import { Button, IconButton, SvgIcon } from "#ui/index.ts";
+import { Button, cx, IconButton, SvgIcon } from "#ui/index.ts";
 import { ALLOWED_FILES } from "../../../lib/chat/attachments.ts";
 import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { formatTokens } from "../../../lib/format.ts";
@@ -104,7 +104,7 @@ export function ComposerControls(props: ComposerControlsProps) {
   );
 
   return (
-    <div className="composer__row">
+    <div className={cx("composer__row", focused && "composer__row--focused")}>
       <input
         ref={fileInput}
         type="file"

@@ -67,7 +67,7 @@ export function ComposerModelPicker({
       align="end"
       trigger={
         <Button small variant="quiet" aria-label={`Model: ${label}`} disabled={isWaiting}>
-          <span className="note">Model:</span>{" "}
+          <span className="note model-picker__name">Model:</span>{" "}
           <span className="model-picker__value">{isWaiting ? "…" : label}</span>
           <SvgIcon of={ChevronDown} small />
         </Button>

@@ -1,6 +1,7 @@
 /** The form that makes or edits a saved agent. */
 import type { ChangeEvent } from "react";
 import type { GeneralTool } from "#common/api/work/agents.ts";
+import { isVendorId, vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Badge, Button, Checkbox, TextAreaField, TextField } from "#ui/index.ts";
 import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
@@ -92,7 +93,10 @@ export function AgentEditor({
             <SelectField
               label="Model"
               value={form.modelRef}
-              options={[["", "Auto"], ...models.map((model) => [model, model] as const)]}
+              options={[
+                ["", "Auto"],
+                ...models.map((model) => [model, isVendorId(model) ? vendorLabel(model) : model] as const),
+              ]}
               onPick={(modelRef) => change({ modelRef })}
             />
             <TextField

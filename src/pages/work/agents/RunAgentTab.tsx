@@ -1,6 +1,7 @@
 /** The tab "Run an agent". Its state lives in the hub, so that a run goes on while another tab is shown. */
 import { useState } from "react";
 import type { AgentQuote, AgentRun, AgentsOverview } from "#common/api/work/agents.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { Badge, Button, Card, TextAreaField } from "#ui/index.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { agentRequests } from "../api.ts";
@@ -99,7 +100,7 @@ export function RunAgentTab({
           <Button onClick={runner.estimate}>Estimate cost</Button>
           {overview && (
             <span className="note">
-              Models you can use: {overview.availableVendors.join(", ") || "none set up yet"}
+              Models you can use: {overview.availableVendors.map(vendorLabel).join(", ") || "none set up yet"}
             </span>
           )}
         </div>

@@ -1,6 +1,7 @@
 /** A project's request forms and their links. A link is shown once and kept nowhere. */
 import { useState } from "react";
 import type { IntakeForm, IssuedLink } from "#common/api/work/setup.ts";
+import { pluralize } from "#common/text.ts";
 import { MAX_FORM_FIELDS } from "#common/work.ts";
 import { Button, Checkbox, CopyButton, Notice, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
@@ -139,7 +140,8 @@ export function RequestForms({ projectId, onNotice }: SetupSectionProps) {
             <div className="ruled-list__main">
               <strong>{form.title}</strong>
               <span className="note">
-                ({form.fields.length} fields{form.revoked_at && ", turned off"})
+                ({pluralize(form.fields.length, "field")}
+                {form.revoked_at && ", turned off"})
               </span>
             </div>
             <WritersOnly>

@@ -1,4 +1,5 @@
 /** The isometric drawing of the campus. The projection is linear, so every shape is drawn around its own origin. */
+import { useWidth } from "#ui/index.ts";
 import {
   type CampusRoom,
   type CampusRun,
@@ -12,6 +13,8 @@ const UNIT_PX = 15;
 /** A room of 10 by 8 units, and the gap to the next. */
 const PITCH = { x: 14, y: 12, gap: 4 };
 const NAME_MAX = 18;
+/** The longest label, in the drawing's own units. */
+const LABEL_WIDTH = 160;
 
 type Corner = readonly [x: number, y: number, z: number];
 
@@ -53,10 +56,10 @@ function CampusDesk({ position, run }: { position: number; run: CampusRun | unde
   );
 }
 
-function RoomLabel({ room: { name, runCount, status } }: { room: CampusRoom }) {
+function RoomLabel({ room: { name, runCount, status }, scale }: { room: CampusRoom; scale: number }) {
   const width = Math.min(NAME_MAX, name.length) * 6.4 + 22 + 7 * String(runCount).length;
   return (
-    <g transform={moveTo(0, 0, 3.5)} className="campus__label">
+    <g transform={`${moveTo(0, 0, 3.5)} scale(${scale})`} className="campus__label">
       <rect x={-6} y={-11} width={width} height={18} rx={9} />
       <circle className="campus__light" data-status={status} cx={5} cy={-2} r={4} />
       <text x={14} y={2}>
@@ -127,11 +130,16 @@ export function CampusGrid({
   const columns = Math.min(Math.max(Math.ceil(Math.sqrt(rooms.length)), 1), 3);
   const width = columns * PITCH.x - PITCH.gap;
   const depth = Math.ceil(rooms.length / columns) * PITCH.y - PITCH.gap;
-  const [left, right] = [isoProject(0, depth)[0] - 20, isoProject(width, 0)[0] + 170];
+  const { ref, width: shownWidth } = useWidth<SVGSVGElement>();
+  const [left, tip] = [isoProject(0, depth)[0] - 20, isoProject(width, 0)[0] + 20];
+  // A narrow drawing shrinks all but the names.
+  const labelScale = shownWidth > 0 ? Math.min(Math.max((tip - left) / shownWidth, 1), 2) : 1;
+  const right = Math.max(tip, isoProject(width - 10, 0)[0] + LABEL_WIDTH * labelScale);
   const [top, bottom] = [isoProject(0, 0, 4.8)[1] - 10, isoProject(width, depth)[1] + 20];
   return (
     // biome-ignore lint/a11y/useSemanticElements: the drawing itself is the group
     <svg
+      ref={ref}
       className="campus__drawing"
       viewBox={`${left} ${top} ${right - left} ${bottom - top}`}
       role="group"
@@ -148,7 +156,7 @@ export function CampusGrid({
             isSelected={room.id === selectedId}
             onSelect={() => onSelect(room.id)}
           />
-          <RoomLabel room={room} />
+          <RoomLabel room={room} scale={labelScale} />
         </g>
       ))}
     </svg>

@@ -98,7 +98,11 @@ export function Timeline({ plan }: { plan: WorkPlan }) {
         <div className="work-timeline__today" title="Today" style={{ left: `${todayAt}%` }} />
       </div>
       {undated.length > 0 && (
-        <p className="note">{undated.length} tasks have no due date and are not drawn.</p>
+        <p className="note">
+          {undated.length === 1
+            ? "1 task has no due date and is not drawn."
+            : `${undated.length} tasks have no due date and are not drawn.`}
+        </p>
       )}
     </Section>
   );
