@@ -46,10 +46,10 @@ export async function openWindow(page: Page, address = ""): Promise<void> {
   await page.goto(`${origin}/index.html${address}`);
 }
 
-/** Colours on their way from one theme to the next are nobody's barrier. */
+/** Colours on their way from one theme to the next are nobody's barrier. What follows the scrolling never ends. */
 const SETTLED = `new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))).then(() =>
   Promise.allSettled(document.getAnimations()
-    .filter(({ effect }) => effect.getComputedTiming().endTime !== Infinity)
+    .filter(({ effect, timeline }) => timeline === document.timeline && effect.getComputedTiming().endTime !== Infinity)
     .map(({ finished }) => finished)))`;
 
 /** What a screen reader's user or a weak eye would stumble over, one line each. */
