@@ -30,7 +30,7 @@ export const GLOSSARY_TERMS = {
   ),
   persona: concept(
     "personas",
-    "AI personality",
+    "Persona",
     "A saved set of instructions that shapes how the AI responds — its tone, role, and focus. Switch personas to change how the AI behaves across conversations.",
   ),
   context: concept(

@@ -23,7 +23,7 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
   personas: [
     "Personas",
     "page-library",
-    "The chat calls them profiles. One is active at a time, and its instructions go with each of your messages. Switch it in the composer or in the command palette.",
+    "One is active at a time, and its instructions go with each of your messages. Switch it in the composer or in the command palette.",
   ],
   context: [
     "Context",

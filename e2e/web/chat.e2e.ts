@@ -291,7 +291,7 @@ test("every layout of the composer is free of barriers", async ({ page }) => {
   await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["One."]);
   await page.reload();
   await button(page, "Controls").click();
-  await button(page, /^Active profile/).click();
+  await button(page, /^Active persona/).click();
   await expect(page.getByRole("menuitemradio").first()).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);
   await page.keyboard.press("Escape");

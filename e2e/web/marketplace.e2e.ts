@@ -128,10 +128,10 @@ test("a prompt is published, approved and tested, and a new profile answers", as
   await approveFirst(page);
 
   await page.goto("/app/settings/personas");
-  await press(page, "+ New profile");
+  await press(page, "+ New persona");
   await page.getByLabel("Name", { exact: true }).fill("Pirate");
   await page.getByLabel("Description (optional)").fill("Speak of parrots.");
-  await press(page, "Create profile");
+  await press(page, "Create persona");
   await expect(page.getByRole("dialog")).toBeHidden();
   expect(await findBarriers(page)).toEqual([]);
   const { personas } = await callApi(page, "GET", "/v1/corvane/personas");

@@ -83,7 +83,7 @@ export function createPersonas({ use }: ServiceContext) {
   }
 
   function requireOwn(accountId: string, id: string): Artifact {
-    if (id === DEFAULT_PERSONA.id) throw forbidden("A built-in profile cannot be changed or deleted.");
+    if (id === DEFAULT_PERSONA.id) throw forbidden("A built-in persona cannot be changed or deleted.");
     return artifacts.admit(accountId, id, KIND, "write");
   }
 

@@ -197,12 +197,12 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
       })),
     ),
     ...group(
-      "Profiles",
+      "Personas",
       sources.personas.map(({ id, name }) => ({
         id: `profile-${id}`,
         label: name || id,
         icon: UserRound,
-        breadcrumb: "Profile",
+        breadcrumb: "Persona",
         run() {
           sources.activatePersona(id);
           tellChat("dw:set-profile", { profile: id });

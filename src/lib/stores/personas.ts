@@ -85,7 +85,7 @@ export async function activatePersona(id: string): Promise<ActivationResult> {
     const { active_id } = await call("POST /v1/corvane/personas/:id/activate", { params: { id } });
     return { ok: true, activeId: active_id ?? id };
   } catch (failure) {
-    const message = failureText(failure, "Failed to switch profile");
+    const message = failureText(failure, "Failed to switch persona");
     const status = failureStatus(failure);
     const isNetwork = (failure as Error | null)?.name === "AbortError" || message.includes("Network");
     return isNetwork
@@ -140,7 +140,7 @@ export const personaStore = create<PersonaState>()((set, get) => ({
       if (asked !== null && personas.length > 0) await get().activate(asked);
     } catch (failure) {
       if (mine !== session) return;
-      const message = failureText(failure, "Failed to load profiles");
+      const message = failureText(failure, "Failed to load personas");
       set({ status: "error", lastError: { code: "HYDRATE_FAILED", message } });
     }
   },

@@ -75,7 +75,7 @@ export default function PersonasSettings() {
   const personas = list.data?.personas ?? [];
   const custom = personas.filter(({ is_system }) => !is_system);
   const activeId = personas.find(({ id }) => id === list.data?.active_id)?.id ?? DEFAULT_PERSONA_ID;
-  const newButton = <Button onClick={() => setDialog({})}>+ New profile</Button>;
+  const newButton = <Button onClick={() => setDialog({})}>+ New persona</Button>;
   const cardsOf = (shown: Persona[]) => (
     <ul className="flow">
       {shown.map((persona) => (
@@ -104,7 +104,7 @@ export default function PersonasSettings() {
     <div className={cx("flow", !useEmbeddedPage() && "page")}>
       <PageHeader title="Profiles" stats={[{ label: "Custom", value: list.data && custom.length }]} />
       <QueryError
-        error={list.error && { message: list.error.message || "Failed to load profiles" }}
+        error={list.error && { message: list.error.message || "Failed to load personas" }}
         onRetry={list.reload}
       />
       <QueryError error={using.error ? { message: using.error } : undefined} />
@@ -122,8 +122,8 @@ export default function PersonasSettings() {
             ) : (
               <div className="persona-empty">
                 <EmptyPanel
-                  title="No custom profiles yet"
-                  text="Create a profile with a specific tone and set of guidelines — then switch to it here at any time."
+                  title="No custom personas yet"
+                  text="Create a persona with a specific tone and set of guidelines — then switch to it here at any time."
                 >
                   {newButton}
                 </EmptyPanel>

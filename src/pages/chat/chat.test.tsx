@@ -822,7 +822,7 @@ describe("the advanced composer", () => {
     showAllControls();
     chat.open();
     await press("Controls");
-    await press(/^Active profile/);
+    await press(/^Active persona/);
     await waitFor(() => expect(personaStore.getState().activeId).toBe("corvane-default"));
     expect(fireEvent.keyDown(window, { key: "3", ctrlKey: true })).toBe(true);
     await screen.findByText("Editor");

@@ -19,7 +19,7 @@ export function Marketplace({
       {account === "current" && (
         <p className="note marketplace__note">
           What you install goes to your account. In the web app a policy or guideline applies at once, and a
-          persona becomes your profile. Chats in this window are not checked or changed: here you use an
+          persona becomes the active one. Chats in this window are not checked or changed: here you use an
           artifact with Use in Chat.
         </p>
       )}

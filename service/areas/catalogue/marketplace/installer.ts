@@ -46,7 +46,7 @@ const isAsInstalled = ({ installed_digest, source_yaml }: Artifact & { installed
   installed_digest === sha256Hex(source_yaml);
 
 function describeEffect({ kind, name, slug, body }: Artifact): string {
-  if (kind === "persona") return `${name} is now your active profile.`;
+  if (kind === "persona") return `${name} is now your active persona.`;
   if (kind === "playbook")
     return `"${name}" is among your playbooks. "/capability ${slug}" in a message starts it.`;
   if (kind === "strategy")

@@ -186,10 +186,10 @@ test("a profile is made, loses its description, gets an avatar and is deleted", 
   const { account } = await startTestService();
   const stored = async () => (await account.get("/v1/corvane/personas")).body.personas[1];
   renderPage(<PersonasSettings />);
-  await userEvent.click((await screen.findAllByText("+ New profile"))[0] as HTMLElement);
+  await userEvent.click((await screen.findAllByText("+ New persona"))[0] as HTMLElement);
   await userEvent.type(screen.getByLabelText("Name"), "yes");
   await userEvent.type(screen.getByLabelText("Description (optional)"), "Agrees");
-  await press("Create profile");
+  await press("Create persona");
   await press("Edit");
   await userEvent.clear(screen.getByLabelText("Description (optional)"));
   await press("Save changes");
@@ -206,6 +206,6 @@ test("a profile is made, loses its description, gets an avatar and is deleted", 
   await press("Delete");
   await screen.findByText("Really delete?");
   await press("Delete");
-  await screen.findByText("No custom profiles yet");
+  await screen.findByText("No custom personas yet");
   expect((await account.delete("/v1/corvane/personas/corvane-default")).status).toBe(403);
 });

@@ -58,7 +58,7 @@ export function PersonaCard({
       </div>
       {!isActive && (
         <Button small onClick={on.onUse}>
-          Use this profile
+          Use this persona
         </Button>
       )}
       {canEdit && (

@@ -36,7 +36,7 @@ export function PersonaFormDialog({ mode, persona, onSave, onClose }: PersonaFor
       open
       onOpenChange={onClose}
       size="md"
-      title={mode === "create" ? "New profile" : "Edit profile"}
+      title={mode === "create" ? "New persona" : "Edit persona"}
       foot={
         <>
           <Button onClick={cancel}>Cancel</Button>
@@ -47,7 +47,7 @@ export function PersonaFormDialog({ mode, persona, onSave, onClose }: PersonaFor
             disabled={name.trim() === ""}
             busy={form.save.busy && "Saving…"}
           >
-            {mode === "create" ? "Create profile" : "Save changes"}
+            {mode === "create" ? "Create persona" : "Save changes"}
           </Button>
         </>
       }
@@ -64,7 +64,7 @@ export function PersonaFormDialog({ mode, persona, onSave, onClose }: PersonaFor
           label="Description (optional)"
           rows={3}
           maxLength={500}
-          placeholder="Describe the tone, focus, or purpose of this profile"
+          placeholder="Describe the tone, focus, or purpose of this persona"
           value={description}
           onChange={(event) => form.change({ description: event.target.value })}
         />

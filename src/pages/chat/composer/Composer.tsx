@@ -94,7 +94,7 @@ function ActiveProfileNote() {
   return (
     <p className="composer__note" role="status">
       <span>
-        {activeName} answers, your <Link to="/app/settings/personas">active profile</Link>.
+        {activeName} answers, your <Link to="/app/settings/personas">active persona</Link>.
       </span>{" "}
       <LinkButton disabled={status === "pending"} onClick={() => void activate(DEFAULT_PERSONA_ID)}>
         Switch it off

@@ -103,33 +103,33 @@ export function PersonaSwitcher() {
       <Popover
         open={open}
         onOpenChange={setOpen}
-        label="Switch profile"
+        label="Switch persona"
         side="top"
         className="profile-menu"
         trigger={
-          <Chip title="Switch profile">
-            <span className="note">Active profile:</span> {activeName} <SvgIcon of={ChevronDown} small />
+          <Chip title="Switch persona">
+            <span className="note">Active persona:</span> {activeName} <SvgIcon of={ChevronDown} small />
           </Chip>
         }
       >
-        <PopoverHead title="Switch profile" />
+        <PopoverHead title="Switch persona" />
         {error && (
           <Notice kind="error" role="alert" action={errorAction}>
             {error.message}
           </Notice>
         )}
-        {loadError && <Notice kind="error">{errorText(loadError, "Failed to load profiles")}</Notice>}
+        {loadError && <Notice kind="error">{errorText(loadError, "Failed to load personas")}</Notice>}
         {!personas && !loadError && <Skeleton />}
         {personas?.length === 0 && (
           <p className="profile-menu__note">
-            No profiles yet.{" "}
+            No personas yet.{" "}
             <Link to={MANAGE_PATH} onClick={close}>
               Create one →
             </Link>
           </p>
         )}
         {personas && personas.length > 0 && (
-          <Menu label="Profiles">
+          <Menu label="Personas">
             {groups.map(({ title, members }) => (
               <fieldset key={title}>
                 <legend className="menu__group">{title}</legend>
@@ -139,7 +139,7 @@ export function PersonaSwitcher() {
           </Menu>
         )}
         <Link className="note profile-menu__foot" to={MANAGE_PATH} onClick={close}>
-          <SvgIcon of={Settings} small /> Manage profiles
+          <SvgIcon of={Settings} small /> Manage personas
         </Link>
       </Popover>
       {toast &&

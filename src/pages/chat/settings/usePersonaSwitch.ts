@@ -38,7 +38,7 @@ export function usePersonaSwitch(activeId: string, onSwitched: () => void) {
     const { lastError, activeName, activeGreeting } = personaStore.getState();
     if (lastError) {
       const action = (lastError.action as { primary?: SwitchError["action"] } | null)?.primary;
-      return setError({ personaId, message: lastError.message || "Failed to switch profile", action });
+      return setError({ personaId, message: lastError.message || "Failed to switch persona", action });
     }
     onSwitched();
     setToast({ text: `${activeName || "Corvane"} · ${activeGreeting || "Hey, what are we working on?"}` });
