@@ -62,7 +62,7 @@ test("a guideline goes from its author through review to another account's next 
 
   await visitor.goto("/explore");
   await visitor.getByPlaceholder("Search…").fill("metaphors");
-  await expect(visitor.getByRole("button", { name: /Sea metaphors.*1 installs.*★ 4.0/ })).toBeVisible();
+  await expect(visitor.getByRole("button", { name: /Sea metaphors.*1 install\b.*★ 4.0/ })).toBeVisible();
   expect(await findBarriers(visitor)).toEqual([]);
   await visitor.getByText("Sea metaphors").click();
   await expect(visitor.getByText("ships and tides")).toBeVisible();
