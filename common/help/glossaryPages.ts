@@ -98,7 +98,7 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
   byok: [
     "Your own API keys",
     "byok-setup",
-    "Add keys under Settings, “Models and connections”, “Model providers”. Corvane itself charges nothing.",
+    "Add keys under Settings, “Models and connections”, “Model vendors”. Corvane itself charges nothing.",
   ],
   api: [
     "APIs",

@@ -57,7 +57,7 @@ export async function turnOnAdvancedFeatures(page: Page): Promise<void> {
   await expect(button(page, /^Account menu: .*Advanced$/)).toBeVisible();
 }
 
-/** Stores the test vendor's key, on the page of the model providers. */
+/** Stores the test vendor's key, on the page of the model vendors. */
 export async function saveKey(page: Page, vendor = "OpenAI"): Promise<void> {
   const row = page.getByRole("listitem", { name: vendor });
   await row.getByRole("button", { name: "Add key" }).click();

@@ -55,7 +55,7 @@ describe("questions about the product, without an account or a model", () => {
     ["Who can read my conversations?", "where-your-data-lives", "because it holds the keys"],
     ["How do I change my password?", "settings-account-security", "Send reset link"],
     ["Can I use it on my phone?", "faq", "in the phone's browser"],
-    ["Where do I put my OpenAI key?", "byok-setup", "Model providers"],
+    ["Where do I put my OpenAI key?", "byok-setup", "Model vendors"],
     ["How do I switch to dark mode?", "customizing-look", "dark and light themes"],
     ["Why do I get no answer?", "common-issues", "Add a key"],
     ["How do I delete my account?", "settings-data-sync", "Delete my account"],

@@ -40,8 +40,8 @@ export const SETTINGS_GROUP_SECTIONS = {
     { id: "data", label: "Your data" },
   ],
   plan: [
-    { id: "providers", label: "Model providers" },
-    { id: "preferences", label: "Provider preferences" },
+    { id: "providers", label: "Model vendors" },
+    { id: "preferences", label: "Vendor preferences" },
     { id: "connected-apps", label: "Connected applications" },
   ],
 } as const satisfies Record<SettingsGroupId, readonly Labelled[]>;

@@ -94,7 +94,7 @@ export const routePlan: readonly RoutePlanEntry[] = [
     ["/app/artifacts/:id", "from the Library's saved pieces"],
     ["/app/artifacts/:id/edit", "from the Library's saved pieces"],
     ["/app/digest", "a placeholder, no link"],
-    ["/app/settings/vendors/bulk", "from the Settings group of model providers"],
+    ["/app/settings/vendors/bulk", "from the Settings group of model vendors"],
     ["/app/billing/spend/by-context", "from the help on analytics"],
     ["/app/help/:slug", "from Help"],
     ["/app/team", "from the workspace switcher"],
@@ -195,7 +195,7 @@ export const routePlan: readonly RoutePlanEntry[] = [
   ...rows("settings", [
     ["/app/settings/memory", "a removed group; the Settings page leads to its new home"],
     "/app/settings/appearance",
-    ["/app/settings/plan", "model providers, provider preferences and connected applications"],
+    ["/app/settings/plan", "model vendors, vendor preferences and connected applications"],
     "/app/settings/account",
   ]),
 ];

@@ -102,7 +102,7 @@ export default function PersonasSettings() {
 
   return (
     <div className={cx("flow", !useEmbeddedPage() && "page")}>
-      <PageHeader title="Profiles" stats={[{ label: "Custom", value: list.data && custom.length }]} />
+      <PageHeader title="Personas" stats={[{ label: "Custom", value: list.data && custom.length }]} />
       <QueryError
         error={list.error && { message: list.error.message || "Failed to load personas" }}
         onRetry={list.reload}

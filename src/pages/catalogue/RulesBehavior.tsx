@@ -16,7 +16,7 @@ import "./rules/rules.css";
 const RULES_PAGE_TABS = [
   { value: "recommended", label: "Recommended" },
   { value: "packs", label: "All packs" },
-  { value: "personas", label: "Profiles" },
+  { value: "personas", label: "Personas" },
   { value: "library", label: "My library" },
   { value: "prompts", label: "Prompts" },
   { value: "advanced", label: "Advanced" },
@@ -36,7 +36,7 @@ async function loadStats() {
   return [
     { label: "Rules", value: rules },
     { label: "Behaviors", value: profiles },
-    { label: "Profiles", value: profiles },
+    { label: "Personas", value: profiles },
   ];
 }
 

@@ -22,7 +22,7 @@ export default function ConnectorsSettings() {
     >
       <p className="note">
         Looking for AI vendor keys (Anthropic, OpenAI, etc.)? Those are in{" "}
-        <Link to="/app/vendors">Model providers</Link>.
+        <Link to="/app/vendors">Model vendors</Link>.
       </p>
       <ProtocolConnectorsHub />
       <SettingsCard title="Mail, documents and calendar">

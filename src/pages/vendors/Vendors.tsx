@@ -170,7 +170,7 @@ export default function Vendors() {
   const unreadable = [...(data?.states ?? [])].flatMap(([id, state]) => (state === "unreadable" ? id : []));
   return (
     <div className="page">
-      <PageHeader title="Model providers" />
+      <PageHeader title="Model vendors" />
       <p className="lead">
         Add the API key of a vendor to chat with its models. Each key is checked with its vendor and encrypted
         in your browser before it is stored.{" "}

@@ -1,4 +1,4 @@
-/** The tabs "Recommended", "All packs" and "Profiles" of the rules library. */
+/** The tabs "Recommended", "All packs" and "Personas" of the rules library. */
 import { Sparkles } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
