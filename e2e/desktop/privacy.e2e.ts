@@ -227,7 +227,7 @@ async function makeProjectWithPin() {
   await page.evaluate("location.hash = '/projects'");
   await button(page, "New project").click();
   await page.getByPlaceholder("Payments migration").fill("Harbour");
-  await page.getByLabel("Instructions", { exact: true }).fill(MARKS.brief);
+  await page.getByPlaceholder(/^Define tone/).fill(MARKS.brief);
   await button(page, "Create project").click();
   await expect(page.getByRole("heading", { name: "Harbour" })).toBeVisible();
   await button(page, "Make active").click();

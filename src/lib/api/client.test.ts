@@ -114,6 +114,15 @@ describe("a lapsed session", () => {
     expect(signOuts).toHaveBeenCalledTimes(4);
   });
 
+  it("is left alone after a sign-out: cookies that come now are those of the next sign-in", async () => {
+    vi.spyOn(globalThis, "fetch").mockImplementation(async () => json(200));
+    const { send, refreshes } = lapsedService([200]);
+    await authStore.getState().logout();
+    const refresh = createSessionRefresh({ base: "", send, pause, locks: undefined });
+    expect(await refresh()).toEqual({ ok: false, hardLogout: false });
+    expect(refreshes()).toBe(0);
+  });
+
   it("that can't be renewed ends in this tab, and the call resolves with nothing", async () => {
     const endSession = vi.fn();
     const { send } = lapsedService([401]);

@@ -19,7 +19,7 @@ export type RefreshReason =
   | "missing_cookie"
   | "rate_limited"
   | "transient"
-  /** The user signed out meanwhile. */
+  /** The session has ended here meanwhile. */
   | "signed_out";
 
 export interface SessionRefresh {
@@ -69,6 +69,8 @@ export function createSessionRefresh({
   }
 
   async function attempt(): Promise<RefreshReason> {
+    // The cookies may be those of a sign-in that is still under way, which `adoptRenewed` would end.
+    if (signedOutHere()) return "signed_out";
     const controller = new AbortController();
     const timer = setTimeout(() => controller.abort(), TIMEOUT_MS);
     try {
