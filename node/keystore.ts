@@ -5,6 +5,7 @@
 import type { AsyncEntry } from "@napi-rs/keyring";
 import { asRecord } from "#common/normalise.ts";
 import { CodedError } from "./errors.ts";
+import { createKeyedQueue } from "./queue.ts";
 import { createDefaultKeyring, isDefaultKeyringLocked, unlockDefaultKeyring } from "./secretService.ts";
 
 /** Text entries in the operating system's credential store, one for each account name. */
@@ -27,8 +28,6 @@ const connected = new Map<string, AsyncEntry>();
 /** For this long after the user refused to unlock the keyring, a read fails without asking again. */
 const QUIET_MS = 5 * 60_000;
 let quietUntil = 0;
-/** All who need the keyring meanwhile wait for the one open question. */
-let question: Promise<boolean> | undefined;
 
 /** For a moment at which the user wants the keys, so that the next read may ask for the keyring's password. */
 export function allowUnlockQuestion(): void {
@@ -38,14 +37,18 @@ export function allowUnlockQuestion(): void {
 async function requireOpenKeyring(): Promise<void> {
   if (process.platform !== "linux" || !(await isDefaultKeyringLocked())) return;
   if (performance.now() >= quietUntil) {
-    question ??= unlockDefaultKeyring().finally(() => {
-      question = undefined;
-    });
-    if (await question) return;
+    if (await unlockDefaultKeyring()) return;
     quietUntil = performance.now() + QUIET_MS;
   }
   throw new Error("The keyring is locked.");
 }
+
+/**
+ * A call that meets a keyring which was locked a moment ago holds one of the process's few threads until the user has
+ * answered. Side by side a handful of them would hold up every file as well.
+ */
+const calls = createKeyedQueue();
+const inTurn = <T>(call: () => Promise<T>): Promise<T> => calls.run("keyring", call);
 
 export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore {
   async function using<T>(
@@ -74,17 +77,19 @@ export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore
     async setSecret(account, value) {
       allowUnlockQuestion();
       const store = () => using(account, (entry) => entry.setPassword(value));
-      try {
-        await store();
-      } catch (failure) {
-        if (process.platform !== "linux" || !(await createDefaultKeyring())) throw failure;
-        await store();
-      }
+      await inTurn(async () => {
+        try {
+          await store();
+        } catch (failure) {
+          if (process.platform !== "linux" || !(await createDefaultKeyring())) throw failure;
+          await store();
+        }
+      });
     },
-    getSecret: (account) => using(account, (entry) => entry.getPassword()),
+    getSecret: (account) => inTurn(() => using(account, (entry) => entry.getPassword())),
     async deleteSecret(account) {
       allowUnlockQuestion();
-      await using(account, (entry) => entry.deleteCredential());
+      await inTurn(() => using(account, (entry) => entry.deleteCredential()));
     },
   };
 }

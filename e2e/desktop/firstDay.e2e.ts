@@ -31,7 +31,11 @@ test.afterEach(async () => {
 });
 
 const UNLOCK_DIALOG = "Unlock Login Keyring";
-const refuseToUnlock = () => typeIntoDialog(UNLOCK_DIALOG, "", "Escape");
+/** What runs in the background may ask as well: refused before the page has asked too, the question comes again. */
+async function refuseUntilAlert(page: Page, text: string): Promise<void> {
+  const alert = page.getByRole("alert").filter({ hasText: text });
+  await refuseDialogUntil(UNLOCK_DIALOG, alert.waitFor());
+}
 const vendorsAround = () => vendorsAt(vendors.origins.mistral);
 
 async function ask(page: Page, question: string) {
@@ -100,8 +104,7 @@ test("a locked credential store is named, on the first start and on a later one,
 
   await lockKeyring();
   await button(page, "Use Corvane without an account").click();
-  await refuseToUnlock();
-  await expect(page.getByRole("alert")).toContainText("Install or unlock a keychain service");
+  await refuseUntilAlert(page, "Install or unlock a keychain service");
   await button(page, "Use Corvane without an account").click();
   await unlock();
   await expect(page.getByLabel("Message Corvane")).toBeVisible();
@@ -109,11 +112,7 @@ test("a locked credential store is named, on the first start and on a later one,
 
   await lockKeyring();
   await page.reload();
-  // A background read may have opened the question. Refused before the page has asked too, it would come again.
-  await expect(page.getByText("Opening Corvane")).toBeVisible();
-  await page.evaluate("corvaneDesktop.system.getVersion()");
-  await refuseToUnlock();
-  await expect(page.getByRole("alert")).toContainText("Corvane can't reach your keys");
+  await refuseUntilAlert(page, "Corvane can't reach your keys");
   await button(page, "Try again").click();
   await unlock();
   await expect(page.getByLabel("Message Corvane")).toBeVisible();
