@@ -304,6 +304,8 @@ test("every layout of the composer is free of barriers", async ({ page }) => {
 });
 
 test.describe("private mode", () => {
+  test.beforeEach(({ context }) => serveEntityModel(context));
+
   const PERSONAL = /John|Acme|London|mara@example\.org|555-123-4567/;
 
   /** Makes the account's history end-to-end encrypted, under the key that the browser has from its sign-in. */

@@ -1,4 +1,7 @@
-/** Stands in for the model hub with a tiny model that knows "John", "Acme" and "London". */
+/**
+ * Stands in for the model hub with a tiny model that knows "John", "Acme" and "London". Only for walks that need it: a
+ * browser whose requests are looked through caches no file, and loads the whole app anew for each page.
+ */
 import type { BrowserContext } from "@playwright/test";
 import { tinyEntityModel } from "#service/services/names/testing/tinyEntityModel.ts";
 

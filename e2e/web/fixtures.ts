@@ -6,7 +6,6 @@ import { type BrowserContext, test as base, expect, type Page } from "@playwrigh
 import { startTestVendors, type TestVendors } from "#node/vendors/testing/testVendors.ts";
 import { testKeys } from "#tests/accountKeys.ts";
 import { type CloudService, invite, refuseAnalytics, signIn, startCloudService } from "../cloudService.ts";
-import { serveEntityModel } from "./entityModel.ts";
 
 export { findBarriers } from "../windowPage.ts";
 export { expect };
@@ -56,7 +55,6 @@ export const test = base.extend<Fixtures>({
 
   context: async ({ context, showsCookieBanner }, use) => {
     if (!showsCookieBanner) await refuseAnalytics(context);
-    await serveEntityModel(context);
     const refused: string[] = [];
     context.on("console", (message) => {
       if (message.text().includes("Content Security Policy")) refused.push(message.text());
@@ -71,7 +69,6 @@ export const test = base.extend<Fixtures>({
       const context = await browser.newContext({ baseURL: service.origin });
       contexts.push(context);
       await refuseAnalytics(context);
-      await serveEntityModel(context);
       return context.newPage();
     });
     await Promise.all(contexts.map((context) => context.close()));

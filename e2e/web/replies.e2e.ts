@@ -1,7 +1,7 @@
 /** What can be done with a draft and with a reply, and the entity model in its real worker. */
 import type { Page } from "@playwright/test";
 import { button, messageBox } from "../locators.ts";
-import { ENTITY_MODEL_FILES } from "./entityModel.ts";
+import { ENTITY_MODEL_FILES, serveEntityModel } from "./entityModel.ts";
 import { expect, findBarriers, test } from "./fixtures.ts";
 
 async function ask(page: Page, text: string): Promise<void> {
@@ -82,6 +82,7 @@ test("the entity model is downloaded once, and finds a name at the far end of a 
   context,
   vendors,
 }) => {
+  await serveEntityModel(context);
   await openChatWith(page, {
     dw_user_mode: "advanced",
     "corvane.composer_view": "full",
