@@ -19,7 +19,9 @@ async function beginAnew({ page }: Computer): Promise<string> {
   await button(page, "Use Corvane without an account").click();
   await openVaults(page);
   await button(page, "Back up the recovery phrase").first().click();
-  const words = await page.locator(".phrase li").allTextContents();
+  const phrase = page.locator(".phrase li");
+  await expect(phrase).toHaveCount(24);
+  const words = await phrase.allTextContents();
   await button(page, "Hold to confirm I wrote it down").focus();
   await page.keyboard.down("Space");
   const fields = page.getByLabel(/^Word \d+$/);
