@@ -75,9 +75,9 @@ export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore
 
   return {
     async setSecret(account, value) {
-      allowUnlockQuestion();
       const store = () => using(account, (entry) => entry.setPassword(value));
       await inTurn(async () => {
+        allowUnlockQuestion();
         try {
           await store();
         } catch (failure) {
@@ -88,8 +88,10 @@ export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore
     },
     getSecret: (account) => inTurn(() => using(account, (entry) => entry.getPassword())),
     async deleteSecret(account) {
-      allowUnlockQuestion();
-      await inTurn(() => using(account, (entry) => entry.deleteCredential()));
+      await inTurn(() => {
+        allowUnlockQuestion();
+        return using(account, (entry) => entry.deleteCredential());
+      });
     },
   };
 }
