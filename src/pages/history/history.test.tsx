@@ -251,6 +251,7 @@ describe("the import", () => {
     await drop(body);
     await press("Add to my history");
     await screen.findByText("All done!");
+    screen.getByText("Imported 1 conversation to your history. 1 was there already.");
     expect((await storedTitles()).sort()).toEqual(["Kept", "Lost"]);
   });
 

@@ -6,7 +6,7 @@ import { config } from "../../../lib/config.ts";
 import type { ImportResult } from "./importRun.ts";
 
 export function FinishedScreen({
-  result: { imported, failed, notes = 0 },
+  result: { imported, present = 0, failed, notes = 0 },
   onMore,
 }: {
   result: ImportResult;
@@ -21,6 +21,7 @@ export function FinishedScreen({
       <p className="lead">
         Imported {imported.toLocaleString()} {imported === 1 ? "conversation" : "conversations"} to your
         history.
+        {present > 0 && ` ${present.toLocaleString()} ${present === 1 ? "was" : "were"} there already.`}
       </p>
       {failed > 0 && (
         <p className="lead">

@@ -17,6 +17,8 @@ import { notifyToast } from "../../../lib/toastBus.ts";
 
 export interface ImportResult {
   imported: number;
+  /** What the account had already, and was left as it is. */
+  present?: number;
   failed: number;
   /** Notes of the other assistant's memory that came with the conversations. */
   notes?: number;
@@ -73,36 +75,42 @@ export async function runImport(
   if (!userId || importStore.getState().progress) return;
   const isSignedIn = () => authStore.getState().user?.id === userId;
 
-  const upload = async (record: ConversationRecord) => {
+  /** False when the account has the conversation already. */
+  const upload = async (record: ConversationRecord): Promise<boolean> => {
     // An account's own export brings back only what the account no longer has.
-    if (isOwn && record.sourceId && (await isStored(record.sourceId))) return;
+    if (isOwn && record.sourceId && (await isStored(record.sourceId))) return false;
     const conversationId = await deriveConversationId(record, userId);
     // Never into the account of whoever signs in next.
     if (!isSignedIn()) throw new Error("Signed out");
     await uploadConversation(record, { conversationId });
+    return true;
   };
   const releaseTab = holdTab();
-  let imported = 0;
+  const outcomes: PromiseSettledResult<boolean>[] = [];
   for (let done = 0; done < records.length && isSignedIn(); done += BATCH) {
     importStore.setState({ progress: { vendor: label, done, total: records.length }, result: undefined });
-    const outcomes = await Promise.allSettled(records.slice(done, done + BATCH).map(upload));
-    imported += outcomes.filter(({ status }) => status === "fulfilled").length;
+    outcomes.push(...(await Promise.allSettled(records.slice(done, done + BATCH).map(upload))));
   }
   const savedNotes = isSignedIn() ? await saveNotes(tool, notes) : 0;
   releaseTab();
   if (!isSignedIn()) return;
 
-  const failed = records.length - imported;
+  const arrived = outcomes.flatMap((outcome) => (outcome.status === "fulfilled" ? outcome.value : []));
+  const imported = arrived.filter(Boolean).length;
+  const present = arrived.length - imported;
+  const failed = records.length - arrived.length;
   if (imported > 0) {
     localStore.set("dw_import_done", "1");
     trackProductEvent("import_completed", { vendor: tool, conversation_count: imported, failed });
     announceConversationsChanged();
   }
-  importStore.setState({ progress: undefined, result: { imported, failed, notes: savedNotes } });
+  importStore.setState({ progress: undefined, result: { imported, present, failed, notes: savedNotes } });
   if (watchers > 0) return;
+  const kept =
+    present > 0 ? ` ${count(present, "conversation")} ${present === 1 ? "was" : "were"} there already.` : "";
   const lost = failed > 0 ? ` ${count(failed, "conversation")} couldn't be added.` : "";
   notifyToast(
-    `Imported ${count(imported, "conversation")} from ${label}.${lost}`,
+    `Imported ${count(imported, "conversation")} from ${label}.${kept}${lost}`,
     failed > 0 ? "warning" : "success",
   );
 }
