@@ -31,9 +31,14 @@ interface BoardProps {
   onMove(itemId: string, to: WorkStatus): void;
 }
 
-function WorkCard({ item, isMoving, onMove }: { item: WorkItem } & Omit<BoardProps, "items">) {
+interface WorkCardProps extends Omit<BoardProps, "items"> {
+  item: WorkItem;
+  mayWrite: boolean;
+}
+
+function WorkCard({ item, mayWrite, isMoving, onMove }: WorkCardProps) {
   const { id, title, business_status: status } = item;
-  const mayMove = useMayWrite() && status !== "done";
+  const mayMove = mayWrite && status !== "done";
   const [previous, next] = [adjacentStatus(status, -1), adjacentStatus(status, 1)];
   function startDrag({ dataTransfer }: DragEvent) {
     dataTransfer.setData("text/plain", id);
@@ -83,6 +88,7 @@ function WorkCard({ item, isMoving, onMove }: { item: WorkItem } & Omit<BoardPro
 }
 
 export function Columns({ items, isMoving, onMove }: BoardProps) {
+  const mayWrite = useMayWrite();
   const [dropTarget, setDropTarget] = useState<WorkStatus>();
   const [board, movedId] = [useRef<HTMLDivElement>(null), useRef("")];
   const groups = groupItemsByStatus(items);
@@ -124,7 +130,13 @@ export function Columns({ items, isMoving, onMove }: BoardProps) {
           </h2>
           <ul>
             {groups[status].map((item) => (
-              <WorkCard key={item.id} item={item} isMoving={isMoving} onMove={moveByButton} />
+              <WorkCard
+                key={item.id}
+                item={item}
+                mayWrite={mayWrite}
+                isMoving={isMoving}
+                onMove={moveByButton}
+              />
             ))}
           </ul>
         </section>
