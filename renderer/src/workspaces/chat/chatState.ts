@@ -19,9 +19,13 @@ export interface ThreadEntry {
   brokenOff?: string;
   /** The question to an answer that broke off before any history had it. */
   unkeptQuestion?: string;
+  /** The turn was not to be saved, and is gone with the thread. */
+  isUnsaved?: boolean;
   /** Only an answer of a model has it. */
   meta?: AnswerTrace & { expectedHigh?: number | null; unsaved?: Result<"chat.send">["unsaved"] | undefined };
 }
+
+export type EntryDetails = Omit<ThreadEntry, "id" | "role" | "content">;
 
 export type VerifyLevel = NonNullable<Payload<"chat.send">["verifyLevel"]>;
 
@@ -102,6 +106,13 @@ export const isAnonymous = ({ account }: Pick<ChatState, "account">): boolean =>
 /** The entries up to the last question or answer: what follows them says only how the next question is asked. */
 export const countAnswered = (thread: readonly ThreadEntry[]): number =>
   thread.findLastIndex(({ role }) => role !== "divider") + 1;
+
+/** The answers that stand in this thread alone. */
+export const countUnsaved = ({ thread, turn, written }: ChatState): number =>
+  thread.filter(
+    ({ role, isUnsaved, unkeptQuestion, meta }) =>
+      role === "assistant" && (isUnsaved || unkeptQuestion || (meta?.unsaved && meta.unsaved !== "devices")),
+  ).length + (turn?.question.isUnsaved && written.trim() ? 1 : 0);
 
 const MOST_MESSAGES = 100;
 const LONGEST_MESSAGE = 100_000;

@@ -29,6 +29,7 @@ export const toEntries = (messages: readonly Message[], plane: DataPlane): Threa
 export function addMissingTurns(
   thread: readonly ThreadEntry[],
   messages: readonly Message[],
+  plane: DataPlane,
 ): readonly ThreadEntry[] {
   const starts = messages.flatMap(({ role }, at) => (role === "user" ? at : []));
   const known = new Set<ThreadEntry>();
@@ -38,7 +39,7 @@ export function addMissingTurns(
     const question = messages[start]?.content;
     const at = all.findIndex((one) => one.role === "user" && one.content === question && !known.has(one));
     if (at < 0) {
-      const added = toEntries(messages.slice(start, starts[turn + 1]), "cloud");
+      const added = toEntries(messages.slice(start, starts[turn + 1]), plane);
       all.splice(next, 0, ...added);
       for (const one of added) known.add(one);
       next += added.length;

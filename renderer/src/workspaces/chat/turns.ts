@@ -8,6 +8,7 @@ import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "..
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {
   type ChatState,
+  type EntryDetails,
   earlierMessages,
   isAnonymous,
   newSessionId,
@@ -25,11 +26,7 @@ interface TurnOptions {
   onTrace(trace: AnswerTrace): void;
   activeProject(): Project | undefined;
   focusComposer(): void;
-  append(
-    role: ThreadEntry["role"],
-    content: string,
-    details?: Pick<ThreadEntry, "plane" | "meta" | "brokenOff" | "unkeptQuestion">,
-  ): ThreadEntry;
+  append(role: ThreadEntry["role"], content: string, details?: EntryDetails): ThreadEntry;
 }
 
 /** Shows the answer, and its trace. */
@@ -70,8 +67,10 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
    * conversation was left, whatever still comes is ignored.
    */
   async function ask(text: string, answer: Answer, onFailure: (error: unknown) => void) {
-    const { contextPlane: plane } = get();
-    const question = append("user", text, { plane });
+    const { contextPlane: plane, saveHistory } = get();
+    const mayBeSaved = saveHistory && plane !== "session-only";
+    const place = { plane, isUnsaved: !mayBeSaved && parseAiSlashCommand(text) === null };
+    const question = append("user", text, place);
     const id = newSessionId();
     const isOver = () => get().turn?.id !== id;
     draft.takeOut(text);
@@ -80,7 +79,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       await answer((content, meta) => {
         if (isOver()) return;
         endTurn(store);
-        append("assistant", content, { plane, ...(meta && { meta }) });
+        append("assistant", content, { ...place, ...(meta && { meta }) });
         if (meta) onTrace(meta);
       }, id);
     } catch (error) {
@@ -88,7 +87,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       const { written } = get();
       if (written.trim()) {
         const brokenOff = `This answer broke off. ${errorText(error)}`;
-        append("assistant", written, { plane, brokenOff, unkeptQuestion: text });
+        append("assistant", written, { ...place, brokenOff, unkeptQuestion: text });
       } else {
         takeBack(store, draft, question);
         onFailure(error);

@@ -1,5 +1,6 @@
 /** The roads of a turn over the real bridge contract: nothing that was typed is lost, whatever fails on the way. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
 import type { Project } from "../../lib/bridge/index.ts";
@@ -12,6 +13,7 @@ import { createWorkbench } from "./workbench.ts";
 
 let fake: FakeBridge;
 let stop = () => {};
+let stopAnswering = () => {};
 const onTrace = vi.fn<(trace: AnswerTrace | null) => void>();
 
 beforeEach(() => {
@@ -21,6 +23,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   stop();
+  stopAnswering();
   vi.useRealTimers();
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
 });
@@ -170,7 +173,8 @@ test("what was written of an answer stays when the local service dies over it", 
   ]);
   expect(draft.get()).toBe("");
   expect(isTextKept("composer")).toBe(true);
-  newConversation();
+  stopAnswering = answerQuestions(() => true);
+  await newConversation();
   expect(isTextKept("composer")).toBe(false);
 });
 
@@ -331,6 +335,74 @@ test.each([
     { sessionId: SESSION, messages: said("What in spring?", "Peas.") },
   ]);
   expect(state().thread).toHaveLength(4);
+});
+
+test.each([
+  ["a saved answer", {}, {}, ""],
+  ["an answer in incognito", { contextPlane: "session-only" }, {}, "1 answer in it is"],
+  ["an answer without Save", { saveHistory: false }, {}, "1 answer in it is"],
+  ["an answer that no history took", {}, { unsaved: "disk-full" }, "1 answer in it is"],
+] as const)("leaving the chat with %s", async (_, choice, reply, loss) => {
+  const sample = sampleAnswers()["chat.send"];
+  const { enter, newConversation, sendChatTurn, state, store } = await open({
+    "chat.send": async (turn) => ({ ...((await sample?.(turn)) as object), ...reply }) as never,
+  });
+  const asked = vi.fn<(text: string) => boolean>(() => false);
+  stopAnswering = answerQuestions(asked);
+  store.setState(choice);
+  await sendChatTurn("Which joists?");
+  const leave = [newConversation, () => continueInChat(stored(`account:${SESSION}`, "Peas?", "Yes."))];
+  for (const go of leave) {
+    asked.mockClear();
+    await go();
+    enter();
+    await settled();
+    const texts = loss ? [[expect.stringContaining(`Leave this chat? ${loss} saved nowhere`)]] : [];
+    expect(asked.mock.calls).toEqual(texts);
+    if (loss) expect(state().thread[0]?.content).toBe("Which joists?");
+  }
+  asked.mockReturnValue(true);
+  await newConversation();
+  expect(state().thread).toEqual([]);
+});
+
+test("a question without an answer yet goes back to the composer when its chat is left", async () => {
+  const { draft, newConversation, sendChatTurn, state } = await open({
+    "chat.send": () => new Promise<never>(() => {}),
+  });
+  void sendChatTurn("Which joists?");
+  await newConversation();
+  expect([state().thread, draft.get()]).toEqual([[], "Which joists?"]);
+});
+
+test("the open chat keeps all it has when it is continued from the history", async () => {
+  const { enter, sendChatTurn, state, store } = await open();
+  await sendChatTurn("Which joists?");
+  store.setState({ saveHistory: false });
+  await sendChatTurn("And which beams?");
+  const { thread, sessionId } = state();
+  continueInChat(stored(`account:${sessionId}`, "Which joists?", "Shortened.", "Which nails?", "Long ones."));
+  enter();
+  expect(state().sessionId).toBe(sessionId);
+  expect(state().thread.map(({ content }) => content)).toEqual(
+    thread.map(({ content }) => content).toSpliced(2, 0, "Which nails?", "Long ones."),
+  );
+});
+
+test("what was typed for Private is not estimated by the account because a Smart chat is opened", async () => {
+  const estimate = vi.fn(spendingWith(null).estimate);
+  const { draft, enter, state } = await open(
+    {},
+    { mode: "private", spending: { ...spendingWith(null), estimate } },
+  );
+  draft.set("My debts");
+  continueInChat(stored(`account:${SESSION}`, "What in spring?", "Peas."));
+  enter();
+  await settled();
+  expect([state().contextPlane, state().estimateState.status]).toEqual(["cloud", "ready"]);
+  draft.set("My peas");
+  await vi.waitFor(() => expect(estimate).toHaveBeenCalled());
+  expect(estimate.mock.calls).toMatchObject([[{ prompt: "My peas" }]]);
 });
 
 test("what the web chat said in private goes along with no Smart question", async () => {

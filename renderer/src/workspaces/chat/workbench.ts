@@ -5,6 +5,7 @@
 import { createStore } from "zustand/vanilla";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import { answersHere } from "#common/residency.ts";
+import { pluralize } from "#common/text.ts";
 import { errorText } from "#ui/index.ts";
 import {
   accountBridge,
@@ -16,10 +17,14 @@ import {
 } from "../../lib/bridge/index.ts";
 import { takeChatDraft, takeContinued } from "../../lib/chatDraft.ts";
 import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
+import { confirmed } from "../../lib/questions.ts";
+import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {
   type ChatState,
   countAnswered,
+  countUnsaved,
+  type EntryDetails,
   earlierMessages,
   initialChatState,
   isAnonymous,
@@ -73,12 +78,11 @@ export function createWorkbench({
   let sharedSettingsAsked = 0;
   let newest = 0;
   let lastEmail: string | undefined;
+  /** What stood in the composer when another conversation changed the mode. It was written for the mode before. */
+  let carried: { text: string; plane: DataPlane } | undefined;
+  const planeOfDraft = () => (carried?.text === draft.get() ? carried.plane : get().contextPlane);
 
-  function append(
-    role: ThreadEntry["role"],
-    content: string,
-    details?: Pick<ThreadEntry, "plane" | "meta" | "brokenOff" | "unkeptQuestion">,
-  ): ThreadEntry {
+  function append(role: ThreadEntry["role"], content: string, details?: EntryDetails): ThreadEntry {
     // Two entries of one moment still need two ids.
     newest = Math.max(Date.now(), newest + 1);
     const entry = { id: `${newest}-${role}`, role, content, ...details };
@@ -120,7 +124,7 @@ export function createWorkbench({
     const prompt = draft.get();
     const tokensOnly = activeModel !== null && answersHere(activeModel.vendor);
     // The service is told nothing of a private draft, not even to estimate it.
-    if (!isAnonymous(get()) && !tokensOnly && !isPrivatePlane(contextPlane)) {
+    if (!isAnonymous(get()) && !tokensOnly && !isPrivatePlane(planeOfDraft())) {
       const model = activeModel ? { vendor: activeModel.vendor, modelId: activeModel.modelId } : undefined;
       estimates.request({ prompt, model, strategy, mode: planeToChatMode(contextPlane) });
       return;
@@ -186,18 +190,36 @@ export function createWorkbench({
     if (written.trim())
       append("assistant", written, {
         brokenOff: "You stopped this answer.",
+        isUnsaved: question.isUnsaved === true,
         ...(question.plane && { plane: question.plane }),
       });
     else takeBack(store, draft, question);
     focusComposer();
   }
 
-  function openConversation({ id, messages }: NonNullable<ReturnType<typeof takeContinued>>): void {
-    const { sessionId, mode } = placeOf(id);
+  /** What is saved can be opened again. Of the rest, the user decides; false is a no. */
+  async function leaveConversation(): Promise<boolean> {
+    const unsaved = countUnsaved(get());
+    const [verb, questions] = unsaved === 1 ? ["is", "question"] : ["are", "questions"];
+    const loss = `${pluralize(unsaved, "answer")} in it ${verb} saved nowhere, and will be gone with your ${questions}.`;
+    if (unsaved > 0 && !(await confirmed(`Leave this chat? ${loss}`, "Leave"))) return false;
     stopAnswer();
     clearConversation();
+    return true;
+  }
+
+  async function openConversation(
+    conversation: NonNullable<ReturnType<typeof takeContinued>>,
+  ): Promise<void> {
+    const { id, messages, truncated } = conversation;
+    const { sessionId, mode } = placeOf(id);
+    const isOpen = sessionId === get().sessionId;
+    if (!isOpen && !(await leaveConversation())) return;
+    carried = { text: draft.get(), plane: planeOfDraft() };
     if (mode) changeMode(mode);
-    set({ sessionId, thread: toEntries(messages, get().contextPlane) });
+    const { contextPlane, thread } = get();
+    if (!isOpen) set({ sessionId, thread: toEntries(messages, contextPlane) });
+    else if (!truncated) set({ thread: addMissingTurns(thread, messages, contextPlane) });
   }
 
   /** The account's open conversation may go on in the web app or on another device. */
@@ -207,7 +229,7 @@ export function createWorkbench({
     const { sessionId } = get();
     const { messages, truncated } = await historyBridge.get(`${ACCOUNT_COPY_PREFIX}${sessionId}`);
     if (isOpen() && get().sessionId === sessionId && !truncated)
-      set(({ thread }) => ({ thread: addMissingTurns(thread, messages) }));
+      set(({ thread }) => ({ thread: addMissingTurns(thread, messages, "cloud") }));
   }
 
   async function askSharedSettings(): Promise<void> {
@@ -224,7 +246,7 @@ export function createWorkbench({
     const strategyOrModeChanged = now.strategy !== before.strategy || mode !== modeOf(before);
     const anonymousChanged = anonymous !== isAnonymous(before);
     if (strategyOrModeChanged) saveChatPrefs({ mode, strategy: now.strategy });
-    if (now.contextPlane !== before.contextPlane) storeDraft(now.contextPlane !== "session-only");
+    if (now.contextPlane !== before.contextPlane) storeDraft(planeOfDraft() !== "session-only");
     // Also when the application ends, its answers break off before the window closes.
     if (now.turn !== before.turn || now.thread !== before.thread) {
       const last = now.thread.at(-1);
@@ -270,7 +292,7 @@ export function createWorkbench({
       shown = true;
       draft.giveBack(takeChatDraft());
       const continued = takeContinued();
-      if (continued) openConversation(continued);
+      if (continued) void openConversation(continued);
       const last = get().thread.findLast(({ meta }) => meta);
       if (last?.meta) onTrace(last.meta);
       focusComposer();
@@ -283,11 +305,12 @@ export function createWorkbench({
     start(): () => void {
       const { strategy, contextPlane } = get();
       saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
-      storeDraft(contextPlane !== "session-only");
+      storeDraft(planeOfDraft() !== "session-only");
       estimateDraft();
       const stops = [
         store.subscribe(follow),
         draft.store.subscribe(() => {
+          if (carried) storeDraft(planeOfDraft() !== "session-only");
           estimateDraft();
           // It shows what the text was, and no longer what would be sent.
           if (get().preview) set({ preview: null });
@@ -312,9 +335,8 @@ export function createWorkbench({
 
     stopAnswer,
 
-    newConversation(): void {
-      clearConversation();
-      focusComposer();
+    async newConversation(): Promise<void> {
+      if (await leaveConversation()) focusComposer();
     },
 
     changeMode,
