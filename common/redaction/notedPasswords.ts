@@ -43,18 +43,30 @@ const PLURAL = /(?:s|wörter)$|^mots/i;
 
 /** "login: ada / …" */
 const LOGIN =
-  /(?<![\p{L}\d_.-])(?:log-?in|credentials?|user(?:name)?|zugangsdaten|anmeldedaten|benutzer(?:name)?|identifiants?|credenciales|usuario)[*_`]{0,3}[ \t]{0,3}[:=][*_`]{0,3}[ \t]{0,3}(?<name>[^\s"'`|,;:/<>]{1,64})(?:[ \t]{0,3}[/|,;:][ \t]{0,3}|[ \t]{1,3})[*_`"']{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/dgiu;
+  /(?<![\p{L}\d_.-])(?:log-?in|credentials?|user(?:name)?|zugangsdaten|anmeldedaten|benutzer(?:name)?|identifiants?|credenciales|usuario)[*_`]{0,3}[ \t]{0,3}[:=][*_`]{0,3}[ \t]{0,3}(?<name>[^\s"'`|,;:/<>]{1,64})(?<between>[ \t]{0,3}[/|,;:][ \t]{0,3}|[ \t]{1,3})[*_`"']{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/dgiu;
 
 const HAS_DIGIT_INSIDE =
   /^(?=.*\d)(?:.*[\p{L}\d][!@#$%^&+~?][\p{L}\d]|(?=.*\p{Ll})(?=.*\p{Lu}).*\p{L}\d+\p{L})/u;
 
+/** "hunter2", "Summer2024": nearly all that stands so behind a name and a stroke is its password. */
+const WORD_AND_NUMBER = /^\p{L}{3,}\d{1,6}[!?#$%&*+]?[.:]?$/u;
+/** What else bears a number there: systems, protocols, machines, places and dates. */
+const NUMBERED =
+  /^(?:win(?:dows)?|mac(?:os)?|ios|android|ubuntu|debian|fedora|chrome|firefox|safari|edge|python|node|java|php|o?auth|https?|ipv|utf|web|tty|pts|port|host|server|machine|laptop|desktop|client|router|vlan|page|line|row|step|phase|stage|part|chapter|option|version|ver|rev|build|release|room|floor|desk|building|raum|zimmer|team|group|site|zone|day|week|jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)\d/i;
+
+function looksLikeLogin(name: string, between: string, value: string): boolean {
+  // Behind an address nothing else has a digit.
+  if (/@.+\./.test(name)) return DIGIT_AND_LETTER.test(value);
+  const isPair = /[/|:]/.test(between) && WORD_AND_NUMBER.test(value) && !NUMBERED.test(value);
+  return isPair || HAS_DIGIT_INSIDE.test(value);
+}
+
 function* findLogins(text: string) {
   for (const { groups = {}, indices } of text.matchAll(LOGIN)) {
-    const { name = "", value = "" } = groups;
+    const { name = "", between = "", value = "" } = groups;
     const [start] = indices?.groups?.value ?? [];
     if (start === undefined || NO_PASSWORD.test(value)) continue;
-    // Behind an address nothing else has a digit; behind a word it may be a program: "Chrome / Windows11".
-    if ((/@.+\./.test(name) ? DIGIT_AND_LETTER : HAS_DIGIT_INSIDE).test(value)) yield spanOf(start, value);
+    if (looksLikeLogin(name, between, value)) yield spanOf(start, value);
   }
 }
 

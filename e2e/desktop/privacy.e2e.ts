@@ -79,6 +79,10 @@ async function choose(control: string, option: string) {
 /** Answers whether the question was answered; a refusal is the only other outcome. */
 async function ask(question: string): Promise<boolean> {
   await button(page, "New conversation").click();
+  // A chat that is saved nowhere is left only after a yes.
+  const leave = button(page, "Leave");
+  await expect(leave.or(page.getByText("Continue the work"))).toBeVisible();
+  if (await leave.isVisible()) await leave.click();
   await windowComposer(page).fill(question);
   await button(page, "Send message").click();
   const refusal = page.getByRole("alert").getByText("Turn not sent");
