@@ -153,7 +153,7 @@ function Board({ projectId }: { projectId: string }) {
         <Link to={workPath(projectId, "plan")}>Plan and report</Link>
         <Link to={workPath(projectId, "setup")}>Forms, workflows and connections</Link>
       </p>
-      <WritersOnly>
+      <WritersOnly draft={`new-task:${projectId}`}>
         <NewTaskForm
           projectId={projectId}
           onError={setError}

@@ -13,6 +13,7 @@ import {
 } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
+import { UnsentText } from "../../components/UnsentText.tsx";
 import { workManagementApi } from "./api.ts";
 import { NoticeLine, useReportedAction } from "./parts.tsx";
 import { Comments } from "./tasks/item/Comments.tsx";
@@ -121,7 +122,10 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
       {mayWrite ? (
         <DetailsForm draft={draft} isSaving={changing.busy} onSave={() => save()} />
       ) : (
-        <Details item={item} />
+        <>
+          <UnsentText draft={`task:${item.id}`} />
+          <Details item={item} />
+        </>
       )}
       <WorkRunPanel
         details={details}

@@ -1,4 +1,4 @@
-import { fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import type { ReactElement } from "react";
 import { expect, test } from "vitest";
@@ -8,6 +8,7 @@ import { createProjects } from "#service/services/projects.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { projectsStore } from "../../lib/stores/projects.ts";
 import Routines from "./Routines.tsx";
 import WorkBoard from "./WorkBoard.tsx";
 import WorkInsights from "./WorkInsights.tsx";
@@ -71,6 +72,29 @@ test("who only views a team's project reads its tasks, and finds nothing to type
     await waitFor(() => expect(screen.queryAllByRole("textbox").length).toBe(typedIn));
     expect(screen.queryByRole("button", { name: /Add|Save|Delete|Start|Move|Post/ })).toBeNull();
     unmount();
+  }
+});
+
+test("what a member had typed when they were made a viewer stays on the page, to be copied", async () => {
+  const { account, cloud } = await startTestService();
+  const ben = await register(cloud, "ben@example.org");
+  const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;
+  const { members } = cloud.use(createAccountPeople);
+  members.add(team.id, account.id, "member");
+  const { id } = cloud.use(createProjects).add({ teamId: team.id }, { title: "Harvest" });
+  const { item } = (await ben.post(`${WORK}/projects/${id}/items`, { title: "Count" })).body;
+  await projectsStore.getState().load();
+  renderPage(<WorkItemDetail />, { at: `/${id}/${item.id}`, path: ":projectId/:itemId" });
+  const comment = await screen.findByLabelText("Add a comment");
+  members.changeRole(ben.id, team.id, account.id, "viewer");
+  await userEvent.type(screen.getByLabelText("Description"), "The grey geese");
+  await userEvent.type(comment, "Ninety-one{Enter}");
+  await screen.findByText("You do not have permission to do that.");
+  await act(() => projectsStore.getState().load());
+  expect(screen.queryByRole("textbox")).toBeNull();
+  for (const typed of ["The grey geese", "Ninety-one"]) {
+    const kept = screen.getByText(typed).closest<HTMLElement>("[role=status]");
+    within(kept as HTMLElement).getByRole("button", { name: "Copy" });
   }
 });
 

@@ -8,6 +8,7 @@ import { ROOM_MODES } from "#common/vocabulary.ts";
 import { Chip, LoadingState, Segments, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { UnsentText } from "../../../components/UnsentText.tsx";
 import { lazyPart } from "../../../lib/lazyPage.ts";
 import { useCatchUp } from "../../../lib/useCatchUp.ts";
 import { useEventStream } from "../../../lib/useEventStream.ts";
@@ -164,7 +165,10 @@ export function RoomView({
           {mayWrite ? (
             <RoomComposer room={room} onEntry={append} />
           ) : (
-            <p className="note room__composer">You can read here, but not write.</p>
+            <div className="room__composer">
+              <p className="note">You can read here, but not write.</p>
+              <UnsentText draft={`room:${room.id}`} />
+            </div>
           )}
         </div>
         {panel === "Aside" && <PrivateAsidePanel roomId={room.id} entries={shown ?? []} />}

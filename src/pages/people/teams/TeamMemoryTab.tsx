@@ -1,6 +1,7 @@
 /** The facts that go along with questions in the team's projects and rooms. */
 import { isReadingRole } from "#common/people/teams.ts";
 import { useLoad } from "#ui/index.ts";
+import { UnsentText } from "../../../components/UnsentText.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
 import { addMemory, listMemories, removeMemory } from "./api.ts";
@@ -30,7 +31,7 @@ export function TeamMemoryTab({ team }: TeamTabProps) {
         title="Team memory"
         note="Shared facts injected into conversations when using the team context. That is one of the team's projects or rooms."
       >
-        {mayWrite && (
+        {mayWrite ? (
           <LineForm
             label="Fact"
             draft={`team-fact:${team.id}`}
@@ -38,6 +39,8 @@ export function TeamMemoryTab({ team }: TeamTabProps) {
             button="Add"
             submit={add}
           />
+        ) : (
+          <UnsentText draft={`team-fact:${team.id}`} />
         )}
         <LoadedList list={memories} what="the team memory" empty="No team memories yet">
           {({ id, content }) => (

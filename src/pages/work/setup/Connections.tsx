@@ -146,7 +146,7 @@ export function Connections({ projectId, onNotice }: SetupSectionProps) {
           );
         })}
       </ul>
-      <WritersOnly>
+      <WritersOnly draft={`connection:${projectId}`}>
         <ConnectionForm
           projectId={projectId}
           providers={providers}

@@ -162,7 +162,7 @@ export function RequestForms({ projectId, onNotice }: SetupSectionProps) {
           </li>
         ))}
       </ul>
-      <WritersOnly>
+      <WritersOnly draft={`request-form:${projectId}`}>
         <FormEditor projectId={projectId} onCreated={show} />
       </WritersOnly>
     </Section>

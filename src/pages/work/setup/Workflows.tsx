@@ -205,7 +205,7 @@ export function Workflows({ projectId, onNotice }: SetupSectionProps) {
           );
         })}
       </ul>
-      <WritersOnly>
+      <WritersOnly draft={`workflow:${projectId}`}>
         <WorkflowEditor projectId={projectId} onSaved={showSaved} />
       </WritersOnly>
     </Section>

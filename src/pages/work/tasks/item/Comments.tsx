@@ -48,7 +48,7 @@ export function Comments({
           );
         })}
       </ul>
-      <WritersOnly>
+      <WritersOnly draft={`task-comment:${itemId}`}>
         <Form label="Post a comment" className="work-fields work-form" onSend={post}>
           <TextField
             label="Add a comment"

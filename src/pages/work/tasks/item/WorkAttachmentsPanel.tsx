@@ -71,7 +71,7 @@ export function WorkAttachmentsPanel({ projectId, itemId }: { projectId: string;
           </li>
         ))}
       </ul>
-      <WritersOnly>
+      <WritersOnly draft={`task-link:${itemId}`}>
         <Form label="Add an attachment link" className="work-fields work-form" onSend={add}>
           <TextField
             label="Name"

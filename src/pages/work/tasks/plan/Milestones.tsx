@@ -93,7 +93,7 @@ export function Milestones({ plan, projectId, onChanged }: MilestonesProps & { p
         ))}
       </ul>
       <ActionError text={removing.error} />
-      <WritersOnly>
+      <WritersOnly draft={`milestone:${projectId}`}>
         <MilestoneForm projectId={projectId} onChanged={onChanged} />
       </WritersOnly>
     </Section>

@@ -1,0 +1,40 @@
+/** What somebody had typed when they lost the right to send it: the text stays on the page, to be copied. */
+import { useStore } from "zustand";
+import { isRecord } from "#common/normalise.ts";
+import { Button, CopyButton, Notice } from "#ui/index.ts";
+import { draftStore, keepDraft } from "../lib/drafts/draftStore.ts";
+import "./unsentText.css";
+
+/** What forms keep beside the words that were typed. */
+const NO_WORDS = new Set(["rowId", "key", "base", "type", "kind", "provider"]);
+
+/** Of a text, a form's fields or a task's edits. */
+function listTexts(draft: unknown): string[] {
+  if (typeof draft === "string") return draft.trim() === "" ? [] : [draft];
+  if (Array.isArray(draft)) return draft.flatMap(listTexts);
+  if (!isRecord(draft)) return [];
+  return Object.entries(draft).flatMap(([name, value]) => (NO_WORDS.has(name) ? [] : listTexts(value)));
+}
+
+/** `draft` is the name of the one that the form keeps. With the right, the form itself shows it again. */
+export function UnsentText({ draft }: { draft: string }) {
+  const text = listTexts(useStore(draftStore, ({ byName }) => byName.get(draft)?.value)).join("\n");
+  if (text === "") return null;
+  return (
+    <Notice
+      kind="warning"
+      role="status"
+      title="Not sent: you may only read here now. Copy what you want to keep."
+      action={
+        <span className="row">
+          <CopyButton text={text} />
+          <Button small variant="quiet" onClick={() => keepDraft(draft, undefined)}>
+            Discard
+          </Button>
+        </span>
+      }
+    >
+      <p className="unsent-text">{text}</p>
+    </Notice>
+  );
+}
