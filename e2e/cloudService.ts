@@ -153,6 +153,10 @@ export async function signIn(page: Page, email: string, password = PASSWORD) {
   await page.getByRole("button", { name: "Sign in", exact: true }).click();
 }
 
+/** The page keeps what was typed a moment later; whoever leaves before is asked, and a browser that is driven says yes. */
+export const untilFreeToLeave = (page: Page) =>
+  page.waitForFunction(() => window.dispatchEvent(new Event("beforeunload", { cancelable: true })));
+
 /** The service worker has fetched the whole app, and answers for the page. */
 export const untilWorkerControls = (page: Page) =>
   page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");

@@ -3,7 +3,7 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { DAY_MS } from "#common/periods.ts";
-import { acceptAgreement, fillRegistration, untilWorkerControls } from "../cloudService.ts";
+import { acceptAgreement, fillRegistration, untilFreeToLeave, untilWorkerControls } from "../cloudService.ts";
 import { expect, test } from "./fixtures.ts";
 import { addKeyOnWeb, askOnWeb, startNewChat } from "./steps.ts";
 
@@ -25,6 +25,7 @@ test("after a week away the app opens without a network, and goes on with it, wi
   await startNewChat(page);
   await page.getByRole("textbox", { name: "Message" }).fill("And in spring?");
   await untilWorkerControls(page);
+  await untilFreeToLeave(page);
   await page.goto("about:blank");
 
   await service.stop();

@@ -1,6 +1,7 @@
 /** Two people in two browsers: a team, a room with its canvas, a live whiteboard, connections and groups. */
 import type { Page, WebSocketRoute } from "@playwright/test";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { untilFreeToLeave } from "../cloudService.ts";
 import { button } from "../locators.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
@@ -106,7 +107,7 @@ test("the canvas loads when shown, from this site alone, and keeps a moved note"
   await page.keyboard.type("By hand, soon");
   expect((await font).headers()["content-type"]).toContain("font");
   await page.keyboard.press("Escape");
-  await button(page, "Whiteboard").click();
+  await untilFreeToLeave(page);
   await page.reload();
   await button(page, "Whiteboard").click();
   await page.locator(".room-panel--canvas[aria-busy=false]").waitFor();

@@ -79,6 +79,12 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
     savePositions(roomId, moved).catch((failure) => notifyToast(errorText(failure)));
   }, [draftName, textsName]);
   useEffect(() => save, [save]);
+  // A draft is written a moment later: whoever leaves before that is asked, except on a phone.
+  useWindowEvent("beforeunload", (event) => {
+    if (saveTimer.current === undefined) return;
+    event.preventDefault();
+    save();
+  });
   useWindowEvent("pagehide", save);
 
   const watch = useCallback(
