@@ -4,7 +4,7 @@
  */
 import type { AsyncEntry } from "@napi-rs/keyring";
 import { asRecord } from "#common/normalise.ts";
-import { CodedError } from "./errors.ts";
+import { CodedError, isCodedError } from "./errors.ts";
 import { createKeyedQueue } from "./queue.ts";
 import { createDefaultKeyring, isDefaultKeyringLocked, unlockDefaultKeyring } from "./secretService.ts";
 
@@ -25,6 +25,12 @@ export const KEYCHAIN_SERVICE = "corvane-desktop";
  */
 const connected = new Map<string, AsyncEntry>();
 
+const KEYRING_LOCKED = "KEYRING_LOCKED";
+
+/** What to tell the user: a store that is only locked needs no other advice than its password. */
+export const explainKeystoreFailure = (failure: unknown, otherwise: string): string =>
+  isCodedError(failure) && failure.code === KEYRING_LOCKED ? failure.message : otherwise;
+
 /** For this long after the user refused to unlock the keyring, a read fails without asking again. */
 const QUIET_MS = 5 * 60_000;
 let quietUntil = 0;
@@ -40,7 +46,10 @@ async function requireOpenKeyring(): Promise<void> {
     if (await unlockDefaultKeyring()) return;
     quietUntil = performance.now() + QUIET_MS;
   }
-  throw new Error("The keyring is locked.");
+  throw new CodedError(
+    KEYRING_LOCKED,
+    "Your system's keyring is locked. Try again, and unlock it when asked.",
+  );
 }
 
 /**
@@ -100,11 +109,10 @@ export function createDefaultKeystore(store: Keystore = createOsCredentialKeysto
   const guarded = async <T>(operation: Promise<T>): Promise<T> => {
     try {
       return await operation;
-    } catch {
-      throw new CodedError(
-        "KEYCHAIN_UNAVAILABLE",
-        "This computer has no secure credential store (OS keychain), so an identity cannot be created or used here. Install or unlock a keychain service such as GNOME Keyring or KWallet and restart Corvane.",
-      );
+    } catch (failure) {
+      const missing =
+        "This computer has no secure credential store (OS keychain), so an identity cannot be created or used here. Install or unlock a keychain service such as GNOME Keyring or KWallet and restart Corvane.";
+      throw new CodedError("KEYCHAIN_UNAVAILABLE", explainKeystoreFailure(failure, missing));
     }
   };
   return {

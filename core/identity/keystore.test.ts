@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { CodedError } from "#node/errors.ts";
 import { createDefaultKeystore, createInMemoryKeystore } from "./keystore.ts";
 
 const real =
@@ -82,4 +83,15 @@ test("every failure of the credential store is one and the same", async () => {
     });
     expect(failure.cause).toBeUndefined();
   }
+});
+
+test("a store that is only locked is not called missing", async () => {
+  const locked = async () => {
+    throw new CodedError("KEYRING_LOCKED", "Your system's keyring is locked.");
+  };
+  const store = createDefaultKeystore({ setSecret: locked, getSecret: locked, deleteSecret: locked });
+  await expect(store.getSecret("a")).rejects.toMatchObject({
+    code: "KEYCHAIN_UNAVAILABLE",
+    message: "Your system's keyring is locked.",
+  });
 });

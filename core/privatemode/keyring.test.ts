@@ -27,10 +27,10 @@ test("a key is kept and listed while the daemon is stopped, and goes again", asy
     SET_VENDOR_CONNECTION: stopped,
     REMOVE_VENDOR_CONNECTION: stopped,
   });
-  const input = { vendor: "mistral", credential: "my key", label: "Work" } as const;
+  const input = { vendor: "mistral", credential: " my-key\n", label: "Work" } as const;
   expect(await connections.set(input)).toEqual({ stored: true, validated: false, vendor: "mistral" });
   expect(await keystore.getSecret("provider:mistral")).toBe(
-    `{"updatedAt":"${NOW}","credential":"my key","label":"Work"}`,
+    `{"updatedAt":"${NOW}","credential":"my-key","label":"Work"}`,
   );
   expect((await connections.list()).connections.map(({ vendor }) => vendor)).toEqual(PROVIDER_VENDORS);
   expect(await configured()).toEqual([
@@ -56,6 +56,13 @@ test("what the daemon knows comes first; what it refuses as wrong is stored nowh
     code: "AZURE_CONFIGURATION_REQUIRED",
   });
   expect(await keyring.get("azure")).toBeNull();
+});
+
+test.each(["my key", "schlüssel", "  "])("%j is no key, and takes the place of none", async (credential) => {
+  const { keyring, connections } = start({ SET_VENDOR_CONNECTION: stopped });
+  await connections.set({ vendor: "xai", credential: "good" });
+  await expect(connections.set({ vendor: "xai", credential })).rejects.toThrow("An API key has no spaces");
+  expect(await keyring.get("xai")).toMatchObject({ credential: "good" });
 });
 
 test("a key that the provider refuses takes the place of none", async () => {

@@ -108,7 +108,14 @@ export function withKeyringSync(
       return { connections: await Promise.all(connections) };
     },
 
-    async set(input) {
+    async set({ credential, ...rest }) {
+      // Copying a key often takes a space or a line's end along.
+      const input = { ...rest, credential: credential.trim() };
+      if (!/^[!-~]+$/.test(input.credential))
+        throw new CodedError(
+          "CONNECTION_CREDENTIAL_INVALID",
+          "An API key has no spaces or special characters.",
+        );
       const validated = await isValidated(input);
       await keyring.set(input.vendor, input);
       return { stored: true, validated, vendor: input.vendor };

@@ -6,6 +6,7 @@
 import { RULES } from "#common/redaction/redaction.ts";
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
+import { allowUnlockQuestion } from "#node/keystore.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
 import { readErrorReason, withCutNote } from "#node/vendors/stopReasons.ts";
@@ -176,6 +177,8 @@ export function createPrivateModeProvider({
       );
     const { vendor, model } = choice;
     if (!providerOf(vendor)) throw unsupportedProvider();
+    // Who asks again after refusing to unlock the keyring is asked for its password again.
+    allowUnlockQuestion();
     const connection = isLocal ? { credential: "" } : await keyring.get(vendor);
     if (!connection)
       throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key on this computer.");

@@ -2,18 +2,17 @@
 
 import { refuseCommand } from "#node/commands.ts";
 import type { Keystore } from "#node/keystore.ts";
-import { createOsCredentialKeystore } from "#node/keystore.ts";
+import { createOsCredentialKeystore, explainKeystoreFailure } from "#node/keystore.ts";
 
 export function createSystemKeystore(): Keystore {
   const store = createOsCredentialKeystore("driftwell-runtime");
   const guarded = async <T>(operation: Promise<T>): Promise<T> => {
     try {
       return await operation;
-    } catch {
-      throw refuseCommand(
-        "KEYCHAIN_UNAVAILABLE",
-        "This computer has no secure credential store (OS keychain), so the credential cannot be kept. Install or unlock a keychain service such as GNOME Keyring or KWallet and try again.",
-      );
+    } catch (failure) {
+      const missing =
+        "This computer has no secure credential store (OS keychain), so the credential cannot be kept. Install or unlock a keychain service such as GNOME Keyring or KWallet and try again.";
+      throw refuseCommand("KEYCHAIN_UNAVAILABLE", explainKeystoreFailure(failure, missing));
     }
   };
   return {

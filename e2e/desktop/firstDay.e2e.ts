@@ -104,7 +104,7 @@ test("a locked credential store is named, on the first start and on a later one,
 
   await lockKeyring();
   await button(page, "Use Corvane without an account").click();
-  await refuseUntilAlert(page, "Install or unlock a keychain service");
+  await refuseUntilAlert(page, "Your system's keyring is locked");
   await button(page, "Use Corvane without an account").click();
   await unlock();
   await expect(page.getByLabel("Message Corvane")).toBeVisible();
