@@ -1,8 +1,9 @@
 /** One note or task on the board. Every change of it is written at once. */
 import { X } from "lucide-react";
-import { type ChangeEvent, memo } from "react";
+import { type ChangeEvent, memo, useEffect } from "react";
 import { IconButton } from "#ui/index.ts";
 import { CONTENT_MAX, type DesktopWhiteboardBlock, TITLE_MAX, X_MAX, Y_MAX } from "./blocks.ts";
+import { useSteadyCaret } from "./useSteadyCaret.ts";
 
 interface BlockInput {
   block: DesktopWhiteboardBlock;
@@ -12,8 +13,6 @@ interface BlockInput {
   onRemove(id: string): void;
 }
 
-const takeFocus = (field: HTMLInputElement | null) => field?.select();
-
 export const WhiteboardBlock = memo(function WhiteboardBlock({
   block,
   fresh,
@@ -21,10 +20,14 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
   onRemove,
 }: BlockInput) {
   const { id, type, title, content, x, y } = block;
-  const text = (field: "title" | "content") => (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-    onWrite({ ...block, [field]: event.target.value });
+  const titleCaret = useSteadyCaret<HTMLInputElement>(title);
+  const contentCaret = useSteadyCaret<HTMLTextAreaElement>(content);
+  useEffect(() => {
+    if (fresh) titleCaret.ref.current?.select();
+  }, [fresh, titleCaret.ref]);
+  const write = (changes: Partial<DesktopWhiteboardBlock>) => onWrite({ ...block, ...changes });
   const number = (field: "x" | "y") => (event: ChangeEvent<HTMLInputElement>) =>
-    onWrite({ ...block, [field]: Number(event.target.value) });
+    write({ [field]: Number(event.target.value) });
 
   return (
     <article className={`board-block board-block--${type}`} style={{ left: x, top: y }}>
@@ -33,20 +36,29 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
         <IconButton label={`Delete ${type}`} icon={X} onClick={() => onRemove(id)} />
       </header>
       <input
-        ref={fresh ? takeFocus : undefined}
+        ref={titleCaret.ref}
         className="board-block__title"
         aria-label="Block title"
         maxLength={TITLE_MAX}
         value={title}
-        onChange={text("title")}
+        onSelect={titleCaret.remember}
+        onChange={(event) => {
+          titleCaret.remember();
+          write({ title: event.target.value });
+        }}
       />
       <textarea
+        ref={contentCaret.ref}
         aria-label="Block content"
         placeholder="Write shared context…"
         maxLength={CONTENT_MAX}
         rows={4}
         value={content}
-        onChange={text("content")}
+        onSelect={contentCaret.remember}
+        onChange={(event) => {
+          contentCaret.remember();
+          write({ content: event.target.value });
+        }}
       />
       <footer className="note">
         <label>

@@ -66,7 +66,7 @@ export const newWhiteboardBlock = (
   ...freePlace(others),
 });
 
-function parse(text: unknown): DesktopWhiteboardBlock | undefined {
+export function parseBlock(text: unknown): DesktopWhiteboardBlock | undefined {
   try {
     return normalizeWhiteboardBlock(JSON.parse(text as string));
   } catch {
@@ -89,7 +89,7 @@ export function createBlockReader(map: Y.Map<string>) {
   function replaceInPlace(key: string): boolean {
     const before = parsed.get(key);
     const at = before ? shown.indexOf(before) : -1;
-    const after = map.has(key) ? parse(map.get(key)) : undefined;
+    const after = map.has(key) ? parseBlock(map.get(key)) : undefined;
     if (!before || !after || at < 0 || before.x !== after.x || before.y !== after.y) return false;
     parsed.set(key, after);
     shown = shown.with(at, after);
@@ -104,7 +104,7 @@ export function createBlockReader(map: Y.Map<string>) {
     for (const key of moved) parsed.delete(key);
     shown = [];
     for (const [key, text] of map.entries()) {
-      if (!parsed.has(key)) parsed.set(key, parse(text));
+      if (!parsed.has(key)) parsed.set(key, parseBlock(text));
       const block = parsed.get(key);
       if (block && shown.length < BLOCKS_MAX) shown.push(block);
     }

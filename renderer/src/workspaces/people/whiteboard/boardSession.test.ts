@@ -1,5 +1,6 @@
 /** Whiteboards over a service that several participants share, and from which each can be cut off. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { movePlace } from "#common/people/edits.ts";
 import { CONTENT_MAX, type DesktopWhiteboardBlock } from "./blocks.ts";
 import { type BoardSessionOptions, type BoardView, openBoard } from "./boardSession.ts";
 import type { Unsent } from "./unsent.ts";
@@ -18,10 +19,13 @@ function createService() {
     stored,
     join() {
       const kept = new Map<string, Unsent>();
-      const link = { broken: false, subscriptions: 0 };
+      const link = { broken: false, held: false, subscriptions: 0 };
+      /** What a held line has not delivered yet. */
+      const waiting: (() => void)[] = [];
       let hear: (event: Heard) => void = () => {};
       const listener = (event: Heard) => {
-        if (!link.broken) hear(event);
+        if (link.held) waiting.push(() => hear(event));
+        else if (!link.broken) hear(event);
       };
       const reach = async () => {
         if (link.broken) throw new Error("The local service is not running.");
@@ -59,7 +63,7 @@ function createService() {
         const onChange = (changes: Partial<BoardView>) => void Object.assign(view, changes);
         return { view, ...openBoard({ boardId: BOARD, bridge, leftOver: kept, onChange }) };
       };
-      return { link, open };
+      return { link, waiting, open };
     },
   };
 }
@@ -116,6 +120,53 @@ test("two participants end equal after one was offline, and nothing that was wri
   expect(mine.blocks()).toHaveLength(43);
   expect(mine.blocks()[0]?.content).toBe("changed there");
   expect(mine.blocks()[1]?.content).toBe(`${long}59`);
+});
+
+/** Each types letter by letter, over lines on which changes take their time. */
+async function writeTogether(start: string, people: { at: number; says: string }[], seed: number) {
+  let state = seed;
+  const random = (below: number) => {
+    state = (state * 48_271) % 2_147_483_647;
+    return state % below;
+  };
+  const service = createService();
+  const first = service.join().open();
+  await settle();
+  first.write(block("note", start));
+  await settle();
+  const writers = people.map(({ at, says }) => {
+    const { open, waiting, link } = service.join();
+    return { ...open(), waiting, link, says: [...says], caret: at };
+  });
+  await settle();
+  for (const { link } of writers) link.held = true;
+  const read = ({ blocks }: Pick<(typeof writers)[number], "blocks">) => blocks()[0]?.content ?? "";
+  while (writers.some(({ says, waiting }) => says.length + waiting.length > 0)) {
+    const writer = writers[random(writers.length)] as (typeof writers)[number];
+    const before = read(writer);
+    const letter = random(5) < 2 && writer.says.shift();
+    if (letter) {
+      writer.write(block("note", before.slice(0, writer.caret) + letter + before.slice(writer.caret)));
+      writer.caret += 1;
+    } else {
+      writer.waiting.shift()?.();
+      writer.caret = movePlace(writer.caret, before, read(writer));
+    }
+    await settle();
+  }
+  return [first, ...writers].map(read);
+}
+
+test("what several people write in one note at the same time stays, once and in order", async () => {
+  const start = "First line.\nLast line.";
+  const people = [
+    { at: 0, says: "Ada opens the list. " },
+    { at: 11, says: " Dan adds the date." },
+    { at: start.length, says: " Ben writes his words." },
+  ];
+  const whole = "Ada opens the list. First line. Dan adds the date.\nLast line. Ben writes his words.";
+  for (let seed = 1; seed <= 20; seed++)
+    expect(await writeTogether(start, people, seed), `seed ${seed}`).toEqual(Array(4).fill(whole));
 });
 
 test("what could not be sent is there again when the board is opened the next time", async () => {

@@ -7,6 +7,7 @@ import { createBase64Reader, toBase64 } from "#ui/helpers/base64.ts";
 import { errorText } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { createBlockReader, type DesktopWhiteboardBlock, normalizeWhiteboardBlock } from "./blocks.ts";
+import { createOwnEdits } from "./ownEdits.ts";
 import { createUnsent, type Unsent } from "./unsent.ts";
 
 export type WhiteboardConnectionState = "connecting" | "reconnecting" | "live" | "offline";
@@ -55,6 +56,7 @@ export function openBoard({
   const document = new Y.Doc();
   const map = document.getMap<string>("blocks");
   const readBlocks = createBlockReader(map);
+  const ownEdits = createOwnEdits(document, map);
   const fromBase64 = createBase64Reader();
   const earlier = leftOver.get(boardId)?.all() ?? [];
   leftOver.delete(boardId);
@@ -130,7 +132,12 @@ export function openBoard({
     });
   }
 
-  map.observe(() => onChange({}));
+  /** What others have changed since it was last looked through. */
+  const changedByOthers = new Set<string>();
+  map.observe(({ keysChanged, transaction }) => {
+    if (!transaction.local) for (const key of keysChanged) changedByOthers.add(key as string);
+    onChange({});
+  });
   for (const update of earlier) Y.applyUpdate(document, update, "remote");
 
   const stopListening = [
@@ -142,6 +149,12 @@ export function openBoard({
         onChange({ error: "A remote whiteboard update could not be applied." });
         return;
       }
+      const lost = ownEdits.listLost(changedByOthers);
+      changedByOthers.clear();
+      if (lost.length > 0)
+        change(() => {
+          for (const putBack of lost) putBack();
+        });
       if (connection !== "live") setConnection("live");
     }),
     bridge.onWhiteboardError((event) => {
@@ -163,7 +176,7 @@ export function openBoard({
     blocks: readBlocks,
     write(block: DesktopWhiteboardBlock): void {
       const sound = normalizeWhiteboardBlock(block);
-      if (sound) change(() => map.set(sound.id, JSON.stringify(sound)));
+      if (sound) change(() => ownEdits.type(sound.id, JSON.stringify(sound)));
     },
     /** For when the service is known to answer again: a board that has given up tries anew. */
     resume(): void {

@@ -1,0 +1,118 @@
+/**
+ * Of two versions of a block that were written at the same moment, the shared document keeps one. Whose version it drops
+ * puts back what they typed themselves, over the version that was kept, so that the words of both stand there.
+ */
+import * as Y from "yjs";
+import { mergeField } from "#common/people/mergeFields.ts";
+import { type DesktopWhiteboardBlock, normalizeWhiteboardBlock, parseBlock } from "./blocks.ts";
+
+/** Blocks as they stand in the document. */
+interface Edit {
+  readonly before: string;
+  readonly after: string;
+}
+
+interface History {
+  /** What was typed here, one key press each. */
+  edits: Edit[];
+  /** The block's versions that this participant has seen, and how many of the edits each of them holds. */
+  versions: { readonly id: Y.ID; readonly count: number }[];
+}
+
+/** Older edits are kept as one. */
+const MAX_EDITS = 200;
+
+function joinEdits(edits: readonly Edit[]): Edit[] {
+  const joined: Edit[] = [];
+  for (const edit of edits) {
+    const last = joined.at(-1);
+    if (last?.after === edit.before) joined[joined.length - 1] = { before: last.before, after: edit.after };
+    else joined.push(edit);
+  }
+  return joined;
+}
+
+/** What was written over a version that is let go gets the edits once more, rather than none. */
+function shorten({ edits, versions }: History): History {
+  const half = MAX_EDITS / 2;
+  const old = joinEdits(edits.slice(0, half));
+  return {
+    edits: [...old, ...edits.slice(half)],
+    versions: versions
+      .filter(({ count }) => count === 0 || count >= half)
+      .map(({ id, count }) => ({ id, count: count && count - half + old.length })),
+  };
+}
+
+function repeatEdit(text: string, { before, after }: Edit): string {
+  const [seen, theirs, mine] = [before, text, after].map(parseBlock);
+  if (!seen || !theirs || !mine) return text;
+  const merge = <Name extends keyof DesktopWhiteboardBlock>(name: Name) =>
+    mergeField(name === "title" || name === "content" ? "text" : name, seen[name], theirs[name], mine[name]);
+  const names = Object.keys(theirs) as (keyof DesktopWhiteboardBlock)[];
+  return JSON.stringify(
+    normalizeWhiteboardBlock(Object.fromEntries(names.map((name) => [name, merge(name)]))),
+  );
+}
+
+export function createOwnEdits(document: Y.Doc, map: Y.Map<string>) {
+  const histories = new Map<string, History>();
+  const currentOf = (key: string) => map._map.get(key);
+
+  /** The newest version that this one was written over, among those that were seen here. */
+  function findSeen({ origin }: Y.Item, { versions }: History) {
+    for (let id = origin; id; ) {
+      const { client, clock } = id;
+      const item: unknown = Y.getItem(document.store, id);
+      if (!(item instanceof Y.Item)) return undefined;
+      // Versions that followed each other are one item once they are written over.
+      const seen = versions.findLast(
+        (one) => one.id.client === client && one.id.clock <= clock && one.id.clock >= item.id.clock,
+      );
+      if (seen) return seen;
+      id = item.origin;
+    }
+    return undefined;
+  }
+
+  function write(key: string, text: string, history: History): void {
+    map.set(key, text);
+    const id = currentOf(key)?.lastId;
+    if (id) history.versions.push({ id, count: history.edits.length });
+    histories.set(key, history.edits.length > MAX_EDITS ? shorten(history) : history);
+  }
+
+  return {
+    /** Writes what the user has just typed. */
+    type(key: string, after: string): void {
+      const [before, id] = [map.get(key), currentOf(key)?.lastId];
+      if (before === undefined || !id) {
+        map.set(key, after);
+        return;
+      }
+      const history = histories.get(key) ?? { edits: [], versions: [{ id, count: 0 }] };
+      history.edits.push({ before, after });
+      write(key, after, history);
+    },
+
+    /** After others' changes: the blocks that lack something typed here, each with the function that puts it back. */
+    listLost(keys: Iterable<string>): (() => void)[] {
+      return [...keys].flatMap((key) => {
+        const [history, current] = [histories.get(key), currentOf(key)];
+        if (!history) return [];
+        if (!current || current.deleted) {
+          histories.delete(key);
+          return [];
+        }
+        const { edits, versions } = history;
+        const last = versions.at(-1);
+        if (last && Y.compareIDs(last.id, current.lastId)) return [];
+        const count = findSeen(current, history)?.count ?? 0;
+        versions.push({ id: current.lastId, count });
+        if (count === edits.length) return [];
+        const text = joinEdits(edits.slice(count)).reduce(repeatEdit, map.get(key) ?? "");
+        return [() => write(key, text, history)];
+      });
+    },
+  };
+}
