@@ -30,7 +30,10 @@ export interface FakeBridge {
   emit<E extends EventChannel>(channel: E, payload: EventPayload<E>): void;
 }
 
-const failure = (code: string, message: string) => ({ ok: false, error: { code, message } });
+const failure = (code: string, message: string, details?: unknown) => ({
+  ok: false,
+  error: { code, message, ...(details !== undefined && { details }) },
+});
 
 export function createFakeBridge(initial: Answers = {}): FakeBridge {
   const answers: Answers = { ...initial };
@@ -43,7 +46,7 @@ export function createFakeBridge(initial: Answers = {}): FakeBridge {
       const payload = given[0];
       calls.push({ channel, payload });
       const checked = validate(params, payload);
-      if (!checked.ok) return { ...failure("VALIDATION_ERROR", "Invalid payload"), details: checked.errors };
+      if (!checked.ok) return failure("VALIDATION_ERROR", "Invalid payload", checked.errors);
       const reply = answers[channel] as ((payload: unknown) => unknown) | undefined;
       if (!reply) return failure("NOT_IMPLEMENTED", "This action is not available here.");
       try {

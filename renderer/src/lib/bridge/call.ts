@@ -41,6 +41,16 @@ interface ClientRules {
 const withValues = (payload: object) =>
   Object.fromEntries(Object.entries(payload).filter(([, value]) => value !== undefined));
 
+/** Of all that the bridge refuses as malformed, a long text is what a user can bring about, by pasting. */
+function explain({ message, details }: { message: string; details?: unknown }): string {
+  for (const issue of Array.isArray(details) ? details : []) {
+    const limit = /^expected string with length <= (\d+)$/.exec(issue?.message)?.[1];
+    if (limit)
+      return `This text is too long. It can have at most ${Number(limit).toLocaleString("en-US")} characters.`;
+  }
+  return message;
+}
+
 export function bridgeClient({ missing, failure, keeps = [] }: ClientRules) {
   return async function call<C extends Channel>(channel: C, ...[payload]: Args<C>): Promise<Result<C>> {
     const [namespace = "", method = ""] = channel.split(".");
@@ -52,7 +62,7 @@ export function bridgeClient({ missing, failure, keeps = [] }: ClientRules) {
     const envelope = payload === undefined ? await run() : await run(withValues(payload as object));
     if (envelope?.ok) return envelope.data as Result<C>;
 
-    const error = new ClientError(envelope?.error.message || failure || "This action failed.");
+    const error = new ClientError((envelope && explain(envelope.error)) || failure || "This action failed.");
     if (envelope && keeps.includes("code")) error.code = envelope.error.code;
     if (envelope && keeps.includes("details")) error.details = envelope.error.details;
     throw error;

@@ -95,6 +95,12 @@ test("keeps a failure's code where screens need it, and only there", async () =>
   expect(failure).not.toHaveProperty("code", "SPEND_LIMIT");
 });
 
+test("names the limit of a text that is too long", async () => {
+  await expect(commandsBridge.resolve({ prompt: "p".repeat(4_001) })).rejects.toThrow(
+    "This text is too long. It can have at most 4,000 characters.",
+  );
+});
+
 test("says what is missing when there is no bridge, and hears nothing", async () => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
   await expect(accountBridge.getStatus()).rejects.toThrow("The application bridge is not available.");
