@@ -51,8 +51,8 @@ export interface TurnPlan extends PlannedPrefs {
   vendorHint: string;
   estCostUsd: number;
   freeRouter: boolean;
-  /** Its question stands above already, with another model's answer. */
-  repeats?: boolean;
+  /** The id of the question above that is asked again for another model. */
+  repeats?: string | undefined;
   /** The user chose "Send as written". */
   _skipPreview?: boolean;
 }
@@ -94,6 +94,8 @@ export interface ChatMessage extends ReplyDetails {
   _unsent?: boolean;
   /** Part of a turn that must not be stored. */
   _ephemeral?: boolean;
+  /** The id of the question above that was asked again with this one. */
+  _repeats?: string | undefined;
 }
 
 export function getMessageRenderKey(message: Partial<ChatMessage>, index: number): string {

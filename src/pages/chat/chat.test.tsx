@@ -184,6 +184,23 @@ describe("sending", () => {
     expect(asked).toEqual(["gpt-4o-mini", "gpt-4o-mini", "gpt-5.4-mini", "gpt-5.4-mini"]);
   });
 
+  test("another model gets a question as it was first asked, without what came after it", async () => {
+    chat.addVendorKeys("openai", "anthropic");
+    chat.open();
+    await chat.ask("Write a poem [[say: Long.]]");
+    await chat.ask("Make it shorter [[say: Short.]]");
+    for (const turns of [3, 4]) {
+      await waitFor(() => expect(screen.getAllByText("try another model")).toHaveLength(turns - 1));
+      await chat.user.click(screen.getAllByText("try another model").at(-1) as Element);
+      await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
+      await waitFor(() => expect(chat.turns()).toHaveLength(turns));
+      await waitFor(() => expect(screen.queryByLabelText("Stop generating")).toBeNull());
+      expect(contextOfLastTurn()).toEqual(["Write a poem [[say: Long.]]", "Long."]);
+    }
+    await chat.ask("And a title");
+    expect(contextOfLastTurn()).toHaveLength(8);
+  });
+
   test("who has no key is offered the models on this computer", async () => {
     clearVendorKeys();
     forgetLocalModels();
@@ -383,6 +400,23 @@ describe("sending", () => {
     chat.open(search);
     await screen.findByText("It is not in your history.");
     screen.getByRole("button", { name: "Privacy mode: Incognito" });
+  });
+
+  test("a question that is about what was said on another device takes that along", async () => {
+    chat.open();
+    await chat.ask("First [[say: One.]]");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const path = `/v1/sync/conversation/${chat.params().get("thread")}`;
+    const { body: before } = await chat.account.get(path);
+    const { messages, ...record } = JSON.parse(before.blob);
+    const added = ["On the phone", "Two."].map((content, at) => ({ ...messages[at], content }));
+    await chat.account.post("/v1/sync/upload", {
+      ...{ conversationId: before.id, tool: before.tool, storageMode: "standard", encrypted: false },
+      blob: JSON.stringify({ ...record, messages: [...messages, ...added] }),
+    });
+    await chat.ask("Third");
+    expect(contextOfLastTurn()).toEqual(["First [[say: One.]]", "One.", "On the phone", "Two."]);
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
   });
 
   test("a turn that another device saves between this one's reading and its upload is kept", async () => {

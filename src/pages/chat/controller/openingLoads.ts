@@ -20,10 +20,10 @@ import {
   getModelCatalog,
   OPENING,
 } from "../api.ts";
-import { sendOutbox } from "../state/history.ts";
+import { followStoredTurns, sendOutbox } from "../state/history.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
-import { applyAccountPrivacy } from "./switching.ts";
+import { applyAccountPrivacy, followPickedModel } from "./switching.ts";
 
 const RETRY_MS = 2_000;
 const MOST_TRIES = 4;
@@ -105,6 +105,15 @@ async function followPlanApproval(page: ChatPage): Promise<void> {
   changePrefs(page, { approvalPolicy: (await getAppPrefs()).prefs.plan_approval_policy });
 }
 
+/** The next question may be about what was said on another device. */
+async function followConversation(page: ChatPage): Promise<void> {
+  const { conversation } = page.getState();
+  const { model } = conversation.getState().settings;
+  await followStoredTurns(conversation);
+  const { messages, settings } = conversation.getState();
+  if (settings.model === model) followPickedModel(conversation, messages);
+}
+
 /** What a command on another device has set presets the next turn, unless the user has chosen here. */
 async function loadCommandState(page: ChatPage): Promise<void> {
   const { state } = await getCommandState();
@@ -157,9 +166,15 @@ export function startOpeningLoads(page: ChatPage): void {
   void sendOutbox();
 }
 
-/** Called as soon as the user begins to write, so that the answers are there when the turn is sent. */
+/** Called when the user comes back to the page or begins to write, so that the answers are there when the turn is sent. */
 export function followSettings(page: ChatPage): void {
   if (page.loading || !isOnline()) return;
-  const loads: Load[] = [followAccountPreferences, loadTeamLocks, followPlanApproval, loadSavedKeys];
+  const loads: Load[] = [
+    followConversation,
+    followAccountPreferences,
+    loadTeamLocks,
+    followPlanApproval,
+    loadSavedKeys,
+  ];
   holdTurnsFor(page, Promise.allSettled(loads.map((load) => load(page))));
 }

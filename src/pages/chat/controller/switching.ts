@@ -70,7 +70,7 @@ async function readUnlocking(page: ChatPage, id: string) {
 }
 
 /** The picked model stays with the conversation on every device: the latest pick that was asked holds. */
-function followPickedModel(conversation: Conversation, messages: readonly ChatMessage[]): void {
+export function followPickedModel(conversation: Conversation, messages: readonly ChatMessage[]): void {
   const storedPick = messages.findLast(({ picked_model }) => picked_model)?.picked_model;
   if (!storedPick || storedPick === conversation.getState().settings.storedPick) return;
   const model = storedPick === "auto" ? null : storedPick;

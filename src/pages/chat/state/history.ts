@@ -110,6 +110,12 @@ function mergeStoredTurns(conversation: Conversation, stored: readonly HistoryMe
   conversation.stored = [...known, ...added];
 }
 
+/** Shows what was said in the conversation on another device or tab since this one last read it. */
+export async function followStoredTurns(conversation: Conversation): Promise<void> {
+  if (conversation.stored.length === 0) return;
+  mergeStoredTurns(conversation, (await loadStored(conversation.id)).messages);
+}
+
 interface Save {
   conversation: Conversation;
   projectId: string | undefined;

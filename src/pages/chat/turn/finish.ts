@@ -95,7 +95,7 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
     missing_files: listMissingFiles(turn, reply),
     plan: turn.plan,
     session_id: conversation.id,
-    turn_idx: turn.earlierMessages().length,
+    turn_idx: turn.countEarlier(),
     _wireText: replyText(reply),
     _receivedAt: new Date().toISOString(),
   };

@@ -92,7 +92,7 @@ export const planWithAnotherModel = (
   pin: ModelPin | null,
 ): TurnPlan => ({
   ...planForQuestion(state, question),
-  repeats: true,
+  repeats: question._repeats ?? question.id,
   modelPin: "auto",
   modelOptions: {},
   showPreview: false,

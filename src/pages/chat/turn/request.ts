@@ -91,7 +91,7 @@ export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateReque
   return {
     prompt: texts.prompt,
     session_id: turn.conversation.id,
-    turn_idx: turn.earlierMessages().length,
+    turn_idx: turn.countEarlier(),
     mode: plan.mode,
     context: texts.context,
     flags: FLAGS_BY_BUDGET.get(plan.budget) ?? {},

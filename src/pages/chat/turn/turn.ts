@@ -21,6 +21,11 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
   const pickedModel = settings.model ?? "auto";
   const marks = { _privacy: privacy, _ephemeral: ephemeral || !plan.saveHistory };
   const answerId = `${plan.id}:answer`;
+  const listBefore = (question: string) => {
+    const { messages } = conversation.getState();
+    const end = messages.findLastIndex(({ id }) => id === question);
+    return messages.slice(0, end).filter((message) => isPartOfConversation(message) && message.content);
+  };
   const isOpen = () => page.host !== null && page.getState().conversation === conversation;
 
   return {
@@ -57,6 +62,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
         attachments,
         _sentAt: new Date().toISOString(),
         _unsent: true,
+        _repeats: plan.repeats,
         ...marks,
       });
     },
@@ -74,12 +80,13 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
       return answer;
     },
 
-    /** The conversation as it was before this turn's question. */
-    earlierMessages(): ChatMessage[] {
-      const { messages } = conversation.getState();
-      const end = messages.findLastIndex(({ id }) => id === plan.id);
-      return messages.slice(0, end).filter((message) => isPartOfConversation(message) && message.content);
-    },
+    /**
+     * The conversation as it was before this turn's question. One that is repeated for another model means what it meant the
+     * first time: "Make it shorter" is not about the answer that it got.
+     */
+    earlierMessages: (): ChatMessage[] => listBefore(plan.repeats ?? plan.id),
+    /** How many messages stand before this turn's question. */
+    countEarlier: (): number => listBefore(plan.id).length,
   };
 }
 
