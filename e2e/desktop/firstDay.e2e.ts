@@ -197,9 +197,9 @@ test("signed in through the browser: every strategy, a project, and its work pag
     await button(page, "Show trace panel").click();
     await choose(page, "Mode", "Smart");
     for (const [strategy, mode] of [
-      ["Single answer", "single"],
-      ["Compare models", "compare"],
-      ["Council", "council"],
+      ["One model", "single"],
+      ["Compare answers", "compare"],
+      ["Best of several", "council"],
       ["Debate", "debate"],
     ] as const) {
       await choose(page, "Strategy", strategy);

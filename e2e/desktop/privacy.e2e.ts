@@ -338,7 +338,9 @@ test("the pill, the previews, the trace and the usage tell what really happened"
   await test.step("in Private the chosen model answers alone, at a price", async () => {
     await expect(pill).toHaveAccessibleName(/Mistral/i);
     await page.getByRole("button", { name: /^Strategy: / }).click();
-    await expect(page.getByRole("menuitemradio", { name: /^Council.*asks one model/ })).toBeDisabled();
+    await expect(
+      page.getByRole("menuitemradio", { name: /^Best of several.*asks one model/ }),
+    ).toBeDisabled();
     await page.keyboard.press("Escape");
     await chooseModel("openai gpt-5.4-mini");
     await ask("Where do the geese go?");
@@ -376,18 +378,18 @@ test("the pill, the previews, the trace and the usage tell what really happened"
   await test.step("in Smart the trace names the files and every vendor", async () => {
     await choose("Mode", "Smart");
     await chooseModel("mistral mistral-small");
-    await choose("Strategy", "Compare models");
+    await choose("Strategy", "Compare answers");
     await ask("2+2?");
     expect(JSON.stringify(lastQuestion())).not.toContain(MARKS.file);
     await ask("What are the salaries?");
     await expect(trace(page).locator(".trace-sources")).toContainText("salaries.py");
-    await expect(page.getByRole("log")).toContainText(/Compare models · \d asked/);
+    await expect(page.getByRole("log")).toContainText(/Compare answers · \d asked/);
     await expect(trace(page).locator(".trace-destination")).toContainText(/Mistral.*OpenAI/);
     await expect(trace(page)).toContainText("European Union and Standard Contractual Clauses");
     await expect(trace(page)).toContainText(
       /What are the salaries\? \[and \d+ characters of instructions, context/,
     );
-    await choose("Strategy", "Single answer");
+    await choose("Strategy", "One model");
   });
 
   await test.step("a model without a key is refused, and a shared vendor decides at once", async () => {

@@ -73,12 +73,12 @@ test.describe("with the operator's keys", () => {
   }) => {
     await page.goto("/app/compare");
     await page.getByLabel("Prompt").fill("Plan the floor");
-    await button(page, "Pipeline").click();
+    await button(page, "Step by step").click();
     await expect(button(page, "Add")).toBeDisabled();
     await page.getByLabel("Verifier").fill("google:gemini-2.5-pro");
-    await button(page, "Run pipeline").click();
+    await button(page, "Run step by step").click();
     await expect(page.getByText("3/4 stages ok")).toBeVisible();
-    await expect(button(page, "Retry pipeline")).toBeVisible();
+    await expect(button(page, "Retry")).toBeVisible();
     expect(await findBarriers(page)).toEqual([]);
 
     await button(page, "Debate").click();

@@ -43,7 +43,7 @@ const CONTROLS: readonly (readonly [ControlTarget, string, string, string])[] = 
   [
     "strategy",
     "Switch strategy",
-    "Single answer, Compare models, Debate, or Council",
+    "One model, Compare answers, Debate, or Best of several",
     "strategy debate council compare",
   ],
   [

@@ -1,4 +1,5 @@
 /** What the command palette offers, group by group. */
+
 import {
   ChartColumn,
   CircleHelp,
@@ -19,6 +20,7 @@ import {
   Users,
   Zap,
 } from "lucide-react";
+import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import { pathSegment } from "#common/pathSegment.ts";
 import { pinOf } from "../../lib/chat/models.ts";
 import type { RailView } from "../../lib/inspector/RightRailProvider.tsx";
@@ -112,7 +114,7 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
       },
       {
         id: "workbench-compare",
-        label: "Compare models",
+        label: CHAT_MODE_NAMES.compare,
         icon: Columns3,
         breadcrumb: "One question, several answers side by side",
         run: () => goTo("/app/compare"),

@@ -1,4 +1,5 @@
 /** The ways in which the chat can answer, and the one that a turn really runs in. */
+import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { MODE_COSTS, modeCostLabel } from "./modeCosts.ts";
 
@@ -12,39 +13,38 @@ export interface ChatModeEntry {
 /** The account's participants for each mode. */
 export type ModeConfig = Partial<Record<ChatMode, { count?: number; vendors?: string[] }>>;
 
-const multiModel = (id: ChatMode & keyof typeof MODE_COSTS, label: string, tip: string): ChatModeEntry => ({
+const multiModel = (
+  id: keyof typeof CHAT_MODE_NAMES & keyof typeof MODE_COSTS,
+  tip: string,
+): ChatModeEntry => ({
   id,
-  label,
+  label: CHAT_MODE_NAMES[id],
   cost: MODE_COSTS[id],
   tip: `${tip} ${modeCostLabel(id)}.`,
 });
 
 const AUTO: ChatModeEntry = {
   id: "auto",
-  label: "Auto",
+  label: CHAT_MODE_NAMES.auto,
   tip: "Corvane picks the best way to answer your question.",
 };
 
 export const CHAT_MODES: readonly ChatModeEntry[] = [
   AUTO,
-  { id: "single", label: "One model", cost: MODE_COSTS.single, tip: "One model answers." },
-  multiModel("council", "Best of several", "Several models answer and Corvane combines the best parts."),
-  multiModel(
-    "ensemble",
-    "Draft and polish",
-    "One model drafts, another critiques, then the answer is improved.",
-  ),
-  multiModel("compare", "Compare answers", "See answers from 2–4 models side by side."),
-  multiModel("debate", "Debate", "Models argue different sides, then sum up."),
-  multiModel("pipeline", "Step by step", "Plans the work, does it, then double-checks it."),
+  { id: "single", label: CHAT_MODE_NAMES.single, cost: MODE_COSTS.single, tip: "One model answers." },
+  multiModel("council", "Several models answer and Corvane combines the best parts."),
+  multiModel("ensemble", "One model drafts, another critiques, then the answer is improved."),
+  multiModel("compare", "See answers from 2–4 models side by side."),
+  multiModel("debate", "Models argue different sides, then sum up."),
+  multiModel("pipeline", "Plans the work, does it, then double-checks it."),
 ];
 
 export const MODE_DESCRIPTIONS: Partial<Record<ChatMode, string>> = {
-  council: "Council mode: sends to multiple vendors and synthesizes a response. Higher cost.",
-  ensemble: "Ensemble mode: draft → critique → refine across models.",
-  compare: "Compare mode: shows parallel outputs from multiple vendors side-by-side.",
-  debate: "Debate mode: models argue opposing views, then synthesize a conclusion.",
-  pipeline: "Chain mode: planner → executor → verifier sequence.",
+  council: "Best of several: sends to multiple vendors and synthesizes a response. Higher cost.",
+  ensemble: "Draft and polish: draft → critique → refine across models.",
+  compare: "Compare answers: shows parallel outputs from multiple vendors side-by-side.",
+  debate: "Debate: models argue opposing views, then synthesize a conclusion.",
+  pipeline: "Step by step: planner → executor → verifier sequence.",
 };
 
 export const isChatMode = (value: unknown): value is ChatMode =>

@@ -76,7 +76,7 @@ export default function AccessRequests() {
   const requests = useLoad(loadAccessRequests);
   return (
     <ReportPage
-      title="Access requests"
+      title="Access Requests"
       lead="Who you let in gets a mail and can then create an account. Who you decline hears nothing."
     >
       <ReportState of={requests} loading="Loading requests…">

@@ -29,7 +29,7 @@ function ReportRow({ at, email, report }: ListedBugReport) {
 export default function BugReports() {
   const reports = useLoad(loadBugReports);
   return (
-    <ReportPage title="Bug reports" lead="What people reported under “Ask Corvane”, the latest first.">
+    <ReportPage title="Bug Reports" lead="What people reported under “Ask Corvane”, the latest first.">
       <ReportState of={reports} loading="Loading reports…">
         {(items) =>
           items.length === 0 ? (

@@ -1,5 +1,7 @@
 /** Sends one prompt to several models, and shows where they agree. */
+
 import { useState } from "react";
+import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import {
   PIPELINE_ROLES,
   type PipelineRole,
@@ -24,9 +26,9 @@ const DEFAULT_ENGINES = ["anthropic:claude-opus-4-7", "openai:gpt-5", "google:ge
 const MODES = [
   { value: "compare", label: "Compare" },
   { value: "debate", label: "Debate" },
-  { value: "pipeline", label: "Pipeline" },
+  { value: "pipeline", label: CHAT_MODE_NAMES.pipeline },
 ] as const;
-const RUNNING_LABELS = { compare: "Comparing…", debate: "Debating…", pipeline: "Running pipeline…" };
+const RUNNING_LABELS = { compare: "Comparing…", debate: "Debating…", pipeline: "Running step by step…" };
 const ROUNDS = ["1", "2", "3", "4"].map((count) => [count, count] as const);
 
 export default function Compare() {
@@ -108,7 +110,7 @@ export default function Compare() {
               busy={research.busy && RUNNING_LABELS[mode]}
               onClick={run}
             >
-              Run {mode}
+              Run {mode === "pipeline" ? "step by step" : mode}
             </Button>
             {research.busy && <Button onClick={research.stop}>Stop</Button>}
           </span>

@@ -1,6 +1,7 @@
 /** Explains the ways in which the chat can answer, and leads to each. */
 import { Columns3, MessageSquare, Sparkles, Swords, Users, Workflow } from "lucide-react";
 import { useNavigate } from "react-router";
+import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import { Badge, SvgIcon } from "#ui/index.ts";
 import { costMultiplier } from "../../lib/chat/modeCosts.ts";
 import "./research/research.css";
@@ -9,7 +10,6 @@ const MODE_CARDS = [
   {
     id: "auto",
     icon: Sparkles,
-    label: "Auto",
     tagline: "Let Corvane pick the best model for each message",
     description:
       "Routing engine selects the optimal vendor and model based on your query type, cost budget, and privacy settings. No configuration needed.",
@@ -18,7 +18,6 @@ const MODE_CARDS = [
   {
     id: "single",
     icon: MessageSquare,
-    label: "One model",
     tagline: "One model, full control over which one",
     description:
       "Choose a specific model for every message. Best when you know exactly which vendor and model you want to use.",
@@ -27,7 +26,6 @@ const MODE_CARDS = [
   {
     id: "council",
     icon: Users,
-    label: "Best of several",
     tagline: "Multiple models answer, then synthesize a verdict",
     description:
       "Several models respond in parallel. A synthesis pass combines their answers into a single, reasoned conclusion. Good for research and high-stakes decisions.",
@@ -36,7 +34,6 @@ const MODE_CARDS = [
   {
     id: "compare",
     icon: Columns3,
-    label: "Compare answers",
     tagline: "See how different models answer the same prompt",
     description:
       "Runs your prompt through multiple models side-by-side. Each response is shown independently so you can directly compare quality, style, and accuracy.",
@@ -45,7 +42,6 @@ const MODE_CARDS = [
   {
     id: "debate",
     icon: Swords,
-    label: "Debate",
     tagline: "Models argue for and against — you get the strongest reasoning",
     description:
       "Two or more models take opposing positions and challenge each other across multiple rounds. Surfaces edge cases, counterarguments, and the strongest version of each view.",
@@ -54,13 +50,12 @@ const MODE_CARDS = [
   {
     id: "pipeline",
     icon: Workflow,
-    label: "Step by step",
     tagline: "Multi-step: plan → execute → verify → synthesize",
     description:
       "A chain of specialized model roles: Planner, Executor, Verifier, and Synthesizer. Each step checks and refines the previous one. Best for complex, multi-part tasks.",
     target: "/app/compare",
   },
-];
+] as const;
 
 export default function Modes() {
   const navigate = useNavigate();
@@ -75,12 +70,12 @@ export default function Modes() {
         </p>
       </header>
       <div className="card-grid modes">
-        {MODE_CARDS.map(({ id, icon, label, tagline, description, target }) => (
+        {MODE_CARDS.map(({ id, icon, tagline, description, target }) => (
           <button key={id} type="button" onClick={() => navigate(target)}>
             <SvgIcon of={icon} />
             <span>{id === "auto" && <Badge>Default</Badge>}</span>
             <span className="cost">{costMultiplier(id)}×</span>
-            <h2 className="named">{label}</h2>
+            <h2 className="named">{CHAT_MODE_NAMES[id]}</h2>
             <span>{tagline}</span>
             <span className="note">{description}</span>
             <span className="modes__open">Open →</span>

@@ -775,7 +775,7 @@ describe("commands", () => {
       args,
     });
     chat.open();
-    await screen.findByText(/^Ensemble mode:/);
+    await screen.findByText(/^Draft and polish:/);
     await screen.findByRole("button", { name: /^Model: GPT-4o mini/i });
   });
 
@@ -800,7 +800,7 @@ describe("commands", () => {
     sessionStorage.setItem("dw_continue_model", "openai:gpt-4o-mini");
     chat.open();
     fireEvent(window, new CustomEvent("dw:set-strategy", { detail: { strategy: "multi-perspective" } }));
-    screen.getByText(/^Council mode:/);
+    screen.getByText(/^Best of several:/);
     await chat.ask("First");
     await chat.ask("Second");
     expect(chat.turns().map(({ mode }) => mode)).toEqual(["council", "council"]);

@@ -47,7 +47,7 @@ export default function ShareTarget() {
         >
           {underReview && (
             <Link className="button" to="/app/memory/reviews">
-              Review inbox
+              Check it now
             </Link>
           )}
           <Link className="button button--primary" to="/app/chat">

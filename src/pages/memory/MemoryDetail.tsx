@@ -48,7 +48,7 @@ function RecordPage({ id }: { id: string }) {
       {!memory && <h1 className="unseen">Memory record</h1>}
       {question}
       <nav className="note" aria-label="Breadcrumb">
-        <Link to="/app/memory/library">Curated memory</Link> / Record
+        <Link to="/app/memory/library">Memory library</Link> / Record
       </nav>
       {error && (
         <div ref={errorPlace}>

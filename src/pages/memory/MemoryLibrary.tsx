@@ -30,8 +30,8 @@ export default function MemoryLibrary() {
   return (
     <div className="page flow">
       <PageIntro
-        title="Curated memory"
-        trail={<MemoryTrail here="Curated library" />}
+        title="Memory library"
+        trail={<MemoryTrail here="Memory library" />}
         action={<Link to="/app/memory/imports">View raw imports</Link>}
       >
         Canonical facts selected for reuse, with their evidence and history.
@@ -43,10 +43,10 @@ export default function MemoryLibrary() {
           The memory engine could not load this library. {error}
         </AlertLine>
       )}
-      {!list.data && !error && <Skeleton lines={5} label="Loading curated memory…" />}
+      {!list.data && !error && <Skeleton lines={5} label="Loading memories…" />}
       {list.data?.items.length === 0 && !error && (
         <EmptyPanel
-          title="No curated memory matches these filters"
+          title="No memory matches these filters"
           text="Try a broader scope, or add an explicit memory from the Memory Center."
         >
           <Link to="/app/memory/settings">Import decisions from a repository</Link>

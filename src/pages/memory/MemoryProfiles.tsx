@@ -42,7 +42,7 @@ export default function MemoryProfiles() {
 
   return (
     <div className="page flow">
-      <PageIntro title="Structured profiles" trail={<MemoryTrail here="Profiles" />}>
+      <PageIntro title="Memory profiles" trail={<MemoryTrail here="Profiles" />}>
         Low-latency profile fields backed by canonical memory and field-level evidence.
       </PageIntro>
       {!isMemoryOpen() && (

@@ -24,8 +24,8 @@ export default function MemoryReviews() {
   return (
     <div className="page flow">
       <PageIntro
-        title="Review inbox"
-        trail={<MemoryTrail here="Review inbox" />}
+        title="Reviews and imports"
+        trail={<MemoryTrail here="Reviews and imports" />}
         action={
           <Select
             aria-label="Review state"

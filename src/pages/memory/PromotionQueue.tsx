@@ -69,7 +69,7 @@ export default function PromotionQueue() {
 
   return (
     <div className="page flow">
-      <PageIntro title="Context Scope">
+      <PageIntro title="Context scope">
         Conversations start private. Promoting one only notes its scope: nobody else sees it.
       </PageIntro>
       <QueryError error={list.error} onRetry={list.reload} />

@@ -11,7 +11,7 @@ export default function ConnectorsSettings() {
   const connectors = useLoad(loadConnectors);
   return (
     <SettingsPage
-      title="Integrations"
+      title="Connected applications"
       subtitle={
         <>
           Choose from the available integrations below and authorize Corvane to connect. Don't see the

@@ -12,7 +12,7 @@ export default function Context() {
   const [clearings, setClearings] = useState(0);
   return (
     <SettingsPage
-      title="Context & memory"
+      title="Context and synchronization"
       subtitle="How Corvane builds your context, what it learns, and where it's stored."
     >
       <KnowledgeGraphBrowser />

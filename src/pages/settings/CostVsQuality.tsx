@@ -21,7 +21,7 @@ function describePick(priority: number, quality: number): string {
 export default function CostVsQuality() {
   return (
     <LocalPanel
-      title="Cost vs Quality"
+      title="Cost versus quality"
       subtitle="How Corvane balances spend against output quality for every chat."
       storageKey="cost_vs_quality"
       working={{ label: "the AI mode in Context", path: advancedAddress("context") }}

@@ -5,7 +5,7 @@ import { CustomStorageSection } from "./storage/CustomStorageSection.tsx";
 
 export default function Data() {
   return (
-    <SettingsPage title="Data & export" subtitle="Bring-your-own storage and model evaluation data.">
+    <SettingsPage title="Your data" subtitle="Bring-your-own storage and model evaluation data.">
       <CustomStorageSection />
       <SettingsCard
         title="Model evaluation data"

@@ -21,7 +21,7 @@ const STRATEGIES = [
 export default function MemoryContext() {
   return (
     <LocalPanel
-      title="Memory & Context"
+      title="Retrieval"
       subtitle="How much of your conversation history Corvane injects into each new prompt."
       storageKey="memory_context"
       working={{ label: "“Default behavior for every prompt” in Context", path: advancedAddress("context") }}

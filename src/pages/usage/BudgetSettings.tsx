@@ -45,7 +45,7 @@ export default function BudgetSettings() {
 
   return (
     <ReportPage
-      title="Budget settings"
+      title="Budgets"
       lead="Set spend limits and get alerted before you hit them."
       actions={
         !editing && (

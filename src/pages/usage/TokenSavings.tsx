@@ -42,7 +42,7 @@ const sumTokens = (rows: readonly TokenSavingsRow[]) =>
 export default function TokenSavings() {
   const savings = useLoad(loadTokenSavings);
   return (
-    <ReportPage title="Corvane Savings">
+    <ReportPage title="Savings">
       <ReportState of={savings}>
         {(rows) => (
           <>

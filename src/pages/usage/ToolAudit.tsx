@@ -12,7 +12,7 @@ export default function ToolAudit() {
   const download = useAction();
   return (
     <ReportPage
-      title="Tool Use Audit"
+      title="Tool audit"
       actions={
         <>
           <VendorChoice events={audit.data} value={vendor} onChange={setVendor} />

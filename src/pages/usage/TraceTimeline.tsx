@@ -44,7 +44,7 @@ export default function TraceTimeline() {
 
   return (
     <ReportPage
-      title="Trace Timeline"
+      title="Trace timeline"
       actions={<VendorChoice events={trace.data} value={vendor} onChange={setVendor} />}
     >
       <ReportState of={trace}>

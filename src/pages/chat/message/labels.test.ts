@@ -27,7 +27,7 @@ test("a council says how many calls it took, and which vendors answered", () => 
     { vendor: "google", role: "synthesizer" },
   ];
   const council = reply({ mode: "council", attribution, model_calls: 3, degraded: true });
-  expect(answerSummaryParts(council, "GPT-4o")).toEqual(["Answered by GPT-4o", "Council", "3 calls"]);
+  expect(answerSummaryParts(council, "GPT-4o")).toEqual(["Answered by GPT-4o", "Best of several", "3 calls"]);
   expect(answerOriginParts(council)).toEqual(["openai + anthropic"]);
   expect(answerWarnings(council)).toEqual(["response limited"]);
 });

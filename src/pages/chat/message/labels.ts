@@ -3,6 +3,7 @@ import type { ContextMeta, Redaction } from "#common/chat/wire.ts";
 import { pluralize } from "#common/text.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { formatAnsweringModel, vendorOfPin } from "../../../lib/chat/models.ts";
+import { findModeEntry } from "../../../lib/chat/modes.ts";
 import { formatUsd } from "../../../lib/format.ts";
 
 export function relativeTime(timestamp: string, now = Date.now()): string {
@@ -56,22 +57,14 @@ export function answerSummaryParts(message: ChatMessage, modelName?: string): st
   ].filter((part): part is string => Boolean(part));
 }
 
-const MODE_NAMES = new Map([
-  ["council", "Council"],
-  ["drift", "Drift"],
-  ["ensemble", "Drift"],
-  ["compare", "Compare"],
-  ["debate", "Debate"],
-  ["pipeline", "Pipeline"],
-]);
-
 const present = (parts: unknown[]) => parts.filter(Boolean).map(String);
 
 /** Empty for the one call of a plain answer. */
 function describeCalls({ mode, model_calls, summary }: ChatMessage): string[] {
+  const { id, label } = findModeEntry(mode ?? "single");
   const calls = Array.isArray(model_calls) ? model_calls.length : (model_calls ?? 0);
   return present([
-    MODE_NAMES.get(mode ?? ""),
+    id !== "auto" && id !== "single" && label,
     calls > 1 && `${calls} calls`,
     summary?.escalations && pluralize(summary.escalations, "escalation"),
   ]);

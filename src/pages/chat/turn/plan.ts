@@ -1,5 +1,6 @@
 /** Fixes everything that a turn is run with at the moment it is sent, so that a retry runs the same turn. */
 
+import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
 import type { Attachment } from "../../../lib/chat/attachments.ts";
@@ -27,7 +28,7 @@ export function vendorHintText(route: {
   const { vendors = [], count } = route.modeConfig.council ?? {};
   return vendors.length > 0
     ? `${vendors.join(" + ")} (consensus × ${count ?? vendors.length})`
-    : `Council × ${count ?? 3} (consensus)`;
+    : `${CHAT_MODE_NAMES.council} × ${count ?? 3} (consensus)`;
 }
 
 export function planTurn(state: PageState, prompt = state.input): TurnPlan {

@@ -114,7 +114,7 @@ export function ImportReadings({ onLearned }: { onLearned?: () => void }) {
       {reading?.state === "done" && (
         <p role="status">
           {pluralize(reading.read, `${toolLabel(reading.tool)} conversation`)} read: {describeFound(reading)}.{" "}
-          {reading.waiting > 0 && <Link to="/app/memory/reviews">Open the review inbox</Link>}
+          {reading.waiting > 0 && <Link to="/app/memory/reviews">Open the reviews</Link>}
         </p>
       )}
       {!isOpen && imports.length > 0 && (

@@ -1,5 +1,6 @@
 /** The choices of the AI preferences form, and its values for an account. */
 
+import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import {
   type AccountPreferences,
   PROMPT_DEFAULT_KEYS,
@@ -26,7 +27,7 @@ export const AI_MODES = [
   },
   {
     value: "multi-manual",
-    title: "Council",
+    title: CHAT_MODE_NAMES.council,
     note: "Run the same prompt through multiple models and compare.",
   },
 ] as const;

@@ -13,11 +13,11 @@ export function PipelineResultView({ result, onRetry }: { result: ResearchResult
         <Prose text={result.answer ?? ""} />
         <p className="note">{pipelineStats(result)}</p>
       </ResultSection>
-      <ResultSection title={`Pipeline stages (${stages.length})`}>
+      <ResultSection title={`Stages (${stages.length})`}>
         {stages.some(({ ok }) => !ok) && (
           <p className="row">
             <Button small onClick={onRetry}>
-              Retry pipeline
+              Retry
             </Button>
             <span className="note">
               Runs every stage again with the same prompt and models, and is billed again.
