@@ -108,11 +108,11 @@ function isInstalled() {
 function installPackages() {
   if (isInstalled()) return;
   console.log("Installing the npm packages; this takes a few minutes …");
+  // The database compiles in three quarters of the time so, and is as fast.
+  const env = { CFLAGS: "-O2", CXXFLAGS: "-O2" };
   // Headers that came with Node.js need no download.
   const own = join(process.execPath, "../..");
-  const env = existsSync(join(own, "include/node/node.h"))
-    ? { npm_package_config_node_gyp_nodedir: own }
-    : {};
+  if (existsSync(join(own, "include/node/node.h"))) env.npm_package_config_node_gyp_nodedir = own;
   const install = () => run("npm", ["ci", "--no-audit", "--no-fund"], env);
   if (install()) return;
   if (missing(TO_COMPILE).length > 0) {
