@@ -9,6 +9,8 @@ test.each([
   ["comments", [], [{ text: "hers" }], [{ text: "his" }], [{ text: "hers" }, { text: "his" }]],
   ["color", "#fef08a", "#bbf7d0", "#bfdbfe", "#bfdbfe"],
   ["text", undefined, "theirs", "mine", "mine"],
+  ["result", "old", "hers", "his", "hers\n\nhis"],
+  ["result", "old", "old", "new", "new"],
 ])("%s of two people: %j became %j and %j", (name, before, theirs, mine, merged) => {
   expect(mergeField(name, before, theirs, mine)).toEqual(merged);
 });

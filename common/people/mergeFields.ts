@@ -12,6 +12,9 @@ const isText = (value: unknown): value is string => typeof value === "string";
 
 export function mergeField(name: string, before: unknown, theirs: unknown, mine: unknown): unknown {
   if (isEqual(before, mine)) return theirs;
+  // Of two answers that were asked for at the same time, both have been paid for.
+  if (name === "result" && isText(theirs) && isText(mine) && !isEqual(before, theirs))
+    return theirs.includes(mine) ? theirs : `${theirs}\n\n${mine}`;
   if (isEqual(before, theirs) || isEqual(theirs, mine) || !WRITTEN_FIELDS.has(name)) return mine;
   // Who goes on writing behind their own words stays there, whatever others have added right behind them.
   if (isText(before) && isText(theirs) && isText(mine)) return mergeEdits(before, [mine, theirs]);

@@ -17,14 +17,20 @@ function listTexts(draft: unknown): string[] {
 }
 
 /** `draft` is the name of the one that the form keeps. With the right, the form itself shows it again. */
-export function UnsentText({ draft }: { draft: string }) {
+export function UnsentText({
+  draft,
+  reason = "Not sent: you may only read here now.",
+}: {
+  draft: string;
+  reason?: string;
+}) {
   const text = listTexts(useStore(draftStore, ({ byName }) => byName.get(draft)?.value)).join("\n");
   if (text === "") return null;
   return (
     <Notice
       kind="warning"
       role="status"
-      title="Not sent: you may only read here now. Copy what you want to keep."
+      title={`${reason} Copy what you want to keep.`}
       action={
         <span className="row">
           <CopyButton text={text} />

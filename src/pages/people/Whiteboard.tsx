@@ -17,13 +17,14 @@ import {
 } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { UnsentText } from "../../components/UnsentText.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
 import { askOnBoard, createInviteLink, loadWhiteboard, renameWhiteboard } from "./whiteboards/api.ts";
 import { BlockArea } from "./whiteboards/BlockArea.tsx";
 import { EditableText } from "./whiteboards/blocks/EditableText.tsx";
 import { ContextLayersPanel } from "./whiteboards/ContextLayersPanel.tsx";
 import { DeletedBlocks } from "./whiteboards/DeletedBlocks.tsx";
-import { createLiveBoard, type LiveBoard } from "./whiteboards/live/liveBoard.ts";
+import { createLiveBoard, type LiveBoard, refusedDraft } from "./whiteboards/live/liveBoard.ts";
 import { ParticipantsPanel } from "./whiteboards/ParticipantsPanel.tsx";
 import "./parts/parts.css";
 import "./whiteboards/whiteboards.css";
@@ -128,6 +129,7 @@ function OpenWhiteboard({ id }: { id: string }) {
         {saveProblem && <AlertLine>{saveProblem}</AlertLine>}
         {!isReadOnly && <DeletedBlocks board={board} />}
         {refusal && <AlertLine onDismiss={board.clearRefusal}>{refusal}</AlertLine>}
+        <UnsentText draft={refusedDraft(id)} reason="This was not saved on the whiteboard." />
         {renameError && <AlertLine onRetry={() => rename(data?.title ?? "")}>{renameError}</AlertLine>}
         {inviteLink && (
           <Notice

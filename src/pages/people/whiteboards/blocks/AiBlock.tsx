@@ -22,6 +22,9 @@ export function AiBlock({ block, isReadOnly, onChange, ask }: BlockProps) {
     onChange({ prompt: text }, { prompt });
   }
 
+  const submit = () =>
+    run(async () => onChange({ result: await ask(role, prompt) }, { result: block.result }));
+
   const answer = result && <p className="people-text">{result}</p>;
   if (isReadOnly)
     return (
@@ -34,10 +37,7 @@ export function AiBlock({ block, isReadOnly, onChange, ask }: BlockProps) {
     );
   return (
     <div className="board-box">
-      <form
-        className="people-form"
-        onSubmit={onSubmit(() => run(async () => onChange({ result: await ask(role, prompt) })))}
-      >
+      <form className="people-form" onSubmit={onSubmit(submit)}>
         <span className="note">@{role}</span>
         <input
           className="input"

@@ -148,18 +148,20 @@ export function createBlockSync(send: (change: BlockChange) => void) {
       isLive = false;
     },
 
-    receive(frame: WhiteboardSocketMessage): void {
+    /** Answers with the change that a refusal takes back. */
+    receive(frame: WhiteboardSocketMessage): BlockChange | undefined {
       // A confirmed change is shown already.
       if (frame.type !== "ack" && frame.type !== "saved") shown = undefined;
       if (frame.type === "snapshot") takeSnapshot(frame.objects ?? [], frame.epoch);
       else if (frame.type === "blocks") takeSnapshot(frame.blocks ?? []);
       else if (frame.type === "object_update" || frame.type === "object_delete") takeOthersChange(frame);
       else if (frame.type === "ack") confirmOldest();
-      else if (frame.type === "refused") dropOldest();
+      else if (frame.type === "refused") return dropOldest();
       else if (frame.type === "saved") {
         saved = confirmed;
         unsavedIds.clear();
       }
+      return undefined;
     },
   };
 }

@@ -1,7 +1,13 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { BlockChange } from "#common/people/whiteboards.ts";
+import {
+  BLOCK_TOO_LARGE,
+  type BlockChange,
+  MAX_BLOCK_LENGTH,
+  type WhiteboardSocketMessage,
+} from "#common/people/whiteboards.ts";
+import { readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { createBlockSync } from "./blockSync.ts";
-import { createLiveBoard } from "./liveBoard.ts";
+import { createLiveBoard, refusedDraft } from "./liveBoard.ts";
 import { createWhiteboardSocket } from "./socket.ts";
 
 const block = (id: string, text = "") => ({ id, type: "sticky", text });
@@ -53,6 +59,33 @@ test("a deleted block can be put back, with what somebody was still typing in it
   expect(board.store.getState()).toMatchObject({ blocks: [], deleted: [block("note", "Oil lamps")] });
   board.restoreDeleted();
   expect(board.store.getState()).toMatchObject({ blocks: [block("note", "Oil lamps")], deleted: [] });
+});
+
+test("what was typed in a change that the service refuses stays as a draft", () => {
+  let hear = (_: { data: string }) => {};
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      set onmessage(listener: typeof hear) {
+        hear = listener;
+      }
+      send() {}
+      close() {}
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const board = createLiveBoard("board");
+  const leave = board.connect();
+  const receive = (frame: WhiteboardSocketMessage) => hear({ data: JSON.stringify(frame) });
+  receive({ type: "snapshot", objects: [block("note", "Oil")], epoch: "1" });
+  board.update("note", { text: "Oil lamps", color: "red" });
+  receive({ type: "refused", message: "You may view this." });
+  expect(readDraft(refusedDraft("board"))).toEqual({ note: { text: "Oil lamps" } });
+  board.update("note", { text: "x".repeat(MAX_BLOCK_LENGTH) });
+  const { blocks, refusal } = board.store.getState();
+  expect([blocks, refusal]).toEqual([[block("note", "Oil")], BLOCK_TOO_LARGE]);
+  expect(readDraft(refusedDraft("board"))).toEqual({ note: { text: "x".repeat(MAX_BLOCK_LENGTH) } });
+  leave();
 });
 
 test("the socket waits ever longer, starts anew after a success, and stays closed when its owner says so", () => {

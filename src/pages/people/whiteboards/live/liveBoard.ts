@@ -8,6 +8,7 @@ import {
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
 } from "#common/people/whiteboards.ts";
+import { keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { randomId } from "../../../../lib/randomId.ts";
 import { authStore } from "../../../../lib/stores/auth.ts";
 import { socketUrl } from "../api.ts";
@@ -16,6 +17,11 @@ import { type ConnectionState, createWhiteboardSocket } from "./socket.ts";
 import { keepUnsentChanges, takeUnsentChanges } from "./unsentChanges.ts";
 
 const CURSOR_INTERVAL_MS = 34;
+
+/** The fields that hold people's words. */
+const WRITTEN = ["text", "code", "prompt", "label", "items", "comments"];
+/** Names the draft that keeps what the service has refused. */
+export const refusedDraft = (boardId: string) => `board-refused:${boardId}`;
 
 const NONE: readonly WhiteboardBlock[] = [];
 
@@ -78,9 +84,21 @@ export function createLiveBoard(boardId: string) {
       if (frame.type === "refused") store.setState({ refusal: frame.message });
       else if (frame.type === "unsaved") store.setState({ saveProblem: frame.message });
       else if (frame.type === "saved") store.setState({ saveProblem: "" });
-      sync.receive(frame);
+      const refused = sync.receive(frame);
+      if (refused?.type === "object_update") keepRefused(refused.data, refused.base);
       showBlocks();
     }
+  }
+
+  /** What was typed stays as a draft, to be copied. */
+  function keepRefused(block: WhiteboardBlock, base: object = block): void {
+    const words = WRITTEN.flatMap((name) => (name in base && block[name] ? [[name, block[name]]] : []));
+    if (words.length === 0) return;
+    const earlier = readDraft(refusedDraft(boardId)) as Record<string, object> | undefined;
+    keepDraft(refusedDraft(boardId), {
+      ...earlier,
+      [block.id]: { ...earlier?.[block.id], ...Object.fromEntries(words) },
+    });
   }
 
   function change(next: BlockChange): void {
@@ -89,8 +107,10 @@ export function createLiveBoard(boardId: string) {
   }
 
   function save(block: WhiteboardBlock, base?: Record<string, unknown>): void {
-    if (JSON.stringify(block).length > MAX_BLOCK_LENGTH) store.setState({ refusal: BLOCK_TOO_LARGE });
-    else
+    if (JSON.stringify(block).length > MAX_BLOCK_LENGTH) {
+      store.setState({ refusal: BLOCK_TOO_LARGE });
+      keepRefused(block, base);
+    } else
       change({
         type: "object_update",
         object_id: block.id,
