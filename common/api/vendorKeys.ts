@@ -11,6 +11,8 @@ export interface StoredVendorKey {
   readonly key_blob: string;
   readonly label?: string | undefined;
   readonly extras?: Record<string, unknown> | undefined;
+  /** Set while the key is under a passphrase that was given up: its key is made with this. */
+  readonly earlier_salt?: string | undefined;
 }
 
 export interface KeptVendorKeys {

@@ -21,14 +21,31 @@ export function createBrowserSecrets({ use }: ServiceContext) {
       else records.put(accountId, PROFILE, { profile_blob });
     },
 
-    /** Takes everything under the new content key. Run it in the transaction that makes the old one useless. */
-    replaceAll(accountId: string, { vendor_keys, profile_blob }: RewrappedSecrets): void {
+    /** Of the passphrases that vendor keys are still under although they were given up. */
+    listEarlierSalts: (accountId: string): string[] =>
+      records
+        .list<StoredVendorKey>(accountId, "vendor-key")
+        .flatMap(({ earlier_salt }) => earlier_salt ?? []),
+
+    /**
+     * Takes everything under the new content key. Run it in the transaction that makes the old one useless. With the salt
+     * of a passphrase that is given up, the keys that its browser could not open remember that salt.
+     */
+    replaceAll(
+      accountId: string,
+      { vendor_keys, profile_blob }: RewrappedSecrets,
+      givenUpSalt?: string | null,
+    ): void {
       if (profile_blob) records.put(accountId, PROFILE, { profile_blob });
-      if (!vendor_keys) return;
-      for (const { vendor } of records.list<StoredVendorKey>(accountId, "vendor-key")) {
-        if (!Object.hasOwn(vendor_keys, vendor))
+      if (!vendor_keys && !givenUpSalt) return;
+      for (const stored of records.list<StoredVendorKey>(accountId, "vendor-key")) {
+        const { vendor } = stored;
+        if (vendor_keys && !Object.hasOwn(vendor_keys, vendor))
           throw refuse(409, "vendor_keys_changed", "A vendor key was added meanwhile. Please try again.");
-        records.merge(accountId, "vendor-key", { key_blob: vendor_keys[vendor] }, vendor);
+        const key_blob = vendor_keys?.[vendor] ?? stored.key_blob;
+        const earlier_salt =
+          key_blob === stored.key_blob ? (stored.earlier_salt ?? givenUpSalt ?? undefined) : undefined;
+        records.merge(accountId, "vendor-key", { key_blob, earlier_salt }, vendor);
       }
     },
   };

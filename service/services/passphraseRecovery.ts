@@ -31,7 +31,8 @@ export function createPassphraseRecovery({ db, use }: ServiceContext) {
   const dropUnused = db.prepare(
     `DELETE FROM passphrase_recovery WHERE account_id = $id
        AND salt IS NOT (SELECT encryption_salt FROM accounts WHERE id = $id)
-       AND salt NOT IN (SELECT earlier_salt FROM conversations WHERE account_id = $id AND earlier_salt NOT NULL)`,
+       AND salt NOT IN (SELECT earlier_salt FROM conversations WHERE account_id = $id AND earlier_salt NOT NULL)
+       AND salt NOT IN (SELECT value FROM json_each($kept))`,
   );
 
   return {
@@ -41,7 +42,8 @@ export function createPassphraseRecovery({ db, use }: ServiceContext) {
     /** The key under a code, which is spent with it. */
     take: (accountId: string, salt: string, hash: string): string | undefined =>
       spend.get(accountId, salt, hash),
-    /** Run it after each switch of the mode. */
-    dropUnused: (accountId: string) => void dropUnused.run({ id: accountId }),
+    /** Run it after each switch of the mode. `keptSalts` are in use besides those of the conversations. */
+    dropUnused: (accountId: string, keptSalts: readonly string[]) =>
+      void dropUnused.run({ id: accountId, kept: JSON.stringify(keptSalts) }),
   };
 }

@@ -1,4 +1,4 @@
-/** Opens the conversations that stayed encrypted when their owner gave a passphrase up. */
+/** Opens the conversations and vendor keys that stayed encrypted when their owner gave a passphrase up. */
 import { useState } from "react";
 import { Button, Dialog, errorText, useAction } from "#ui/index.ts";
 import { deriveSignInKeys } from "../lib/crypto/accountKeys.ts";
@@ -12,11 +12,18 @@ import { hasVendorKeysUnder } from "../lib/vault/vendorKeySync.ts";
 export interface EarlierPassphraseDialogProps {
   /** Of the passphrase. */
   salt: string;
+  /** What the user wants to have back. The rest comes along. */
+  wanted?: "private conversations" | "vendor keys";
   onOpened(): void;
   onCancel(): void;
 }
 
-export function EarlierPassphraseDialog({ salt, onOpened, onCancel }: EarlierPassphraseDialogProps) {
+export function EarlierPassphraseDialog({
+  salt,
+  wanted = "private conversations",
+  onOpened,
+  onCancel,
+}: EarlierPassphraseDialogProps) {
   const [ensureContentKey, vaultDialogs] = useContentKey();
   /** Opened already, perhaps by a recovery code that is spent now. */
   const [earlierKey, setEarlierKey] = useState<Bytes>();
@@ -24,8 +31,10 @@ export function EarlierPassphraseDialog({ salt, onOpened, onCancel }: EarlierPas
 
   const open = async (key: Bytes) => {
     // The vendor keys move along, to a content key that this browser may lack. Nothing asks for the passphrase later.
-    if ((await hasVendorKeysUnder(key)) && !(await ensureContentKey())) return setEarlierKey(key);
-    if ((await openEarlierChats(salt, key)) === 0) throw new Error("That is not the earlier passphrase.");
+    const hasVendorKeys = await hasVendorKeysUnder(key);
+    if (hasVendorKeys && !(await ensureContentKey())) return setEarlierKey(key);
+    if ((await openEarlierChats(salt, key)) === 0 && !hasVendorKeys)
+      throw new Error("That is not the earlier passphrase.");
     onOpened();
   };
   return (
@@ -33,8 +42,8 @@ export function EarlierPassphraseDialog({ salt, onOpened, onCancel }: EarlierPas
       <Dialog
         open
         size="sm"
-        title="Open your earlier private conversations"
-        description="They are encrypted under a passphrase that you have given up since. Once open, they are saved like your other conversations."
+        title={`Open your earlier ${wanted}`}
+        description={`They are encrypted under a passphrase that you have given up since. Once open, they are saved like your other ${wanted.split(" ").at(-1)}.`}
         onOpenChange={onCancel}
       >
         {earlierKey ? (

@@ -14,7 +14,7 @@ import { announceConversationsChanged } from "./changes.ts";
 
 const call = clientFor<typeof historyApi>();
 
-/** How many are open now. None is when the key is not that of the salt's passphrase. */
+/** How many are open now. The vendor keys under the same passphrase come along, also when it has no conversation. */
 export async function openEarlierChats(earlier_salt: string, earlierKey: Bytes): Promise<number> {
   const query = { encrypted: "true", earlier_salt } as const;
   const { conversations } = await call("GET /v1/sync/conversations", { query });
@@ -36,8 +36,7 @@ export async function openEarlierChats(earlier_salt: string, earlierKey: Bytes):
     });
     opened += 1;
   }
-  if (opened === 0) return 0;
   await adoptVendorKeys(earlierKey);
-  announceConversationsChanged();
+  if (opened > 0) announceConversationsChanged();
   return opened;
 }

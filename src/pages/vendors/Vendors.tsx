@@ -4,6 +4,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { vendorLabel } from "#common/vendors.ts";
 import { Badge, Button, LoadingState, Notice, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
+import { EarlierPassphraseDialog } from "../../components/EarlierPassphraseDialog.tsx";
 import { KEPT_KEY_TITLE, KeptKeyNote, KeptKeySwitch } from "../../components/keptKeys/KeptKeySwitch.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
@@ -22,6 +23,8 @@ type KeyState = "stored" | "unreadable";
 
 interface KeyStates {
   readonly states: ReadonlyMap<string, KeyState>;
+  /** Of the passphrases that open unreadable keys, although they were given up. */
+  readonly earlierSalts: readonly string[];
   /** The vendors whose keys the service keeps for what runs without a browser. */
   readonly kept: readonly string[];
 }
@@ -30,11 +33,15 @@ async function loadKeyStates(): Promise<KeyStates> {
   const [stored, { kept }] = await Promise.all([loadStoredKeys(), loadKeptKeys(), restoreEncryptionKey()]);
   const contentKey = getEncryptionKey();
   const states = new Map<string, KeyState>();
-  for (const { vendor, key_blob } of stored) {
-    const opens = !contentKey || (await decryptLegacyBlob(contentKey, key_blob).then(Boolean, () => false));
+  const earlierSalts: string[] = [];
+  for (const { vendor, key_blob, earlier_salt } of stored) {
+    const opens =
+      !earlier_salt &&
+      (!contentKey || (await decryptLegacyBlob(contentKey, key_blob).then(Boolean, () => false)));
     states.set(vendor, opens ? "stored" : "unreadable");
+    if (earlier_salt) earlierSalts.push(earlier_salt);
   }
-  return { states, kept };
+  return { states, earlierSalts, kept };
 }
 
 function KeyForm({ vendor, onSaved, onCancel }: { vendor: KeyVendor; onSaved(): void; onCancel(): void }) {
@@ -129,23 +136,35 @@ function ProviderRow({
   );
 }
 
-/** For who has forgotten what the keys were saved under: all of them go at once, and nothing asks for them any more. */
-function UnreadableKeys({ ids, onForgotten }: { ids: readonly string[]; onForgotten(): void }) {
+/** They open with their passphrase. Who has forgotten it lets all of them go at once, and nothing asks for them any more. */
+function UnreadableKeys({
+  ids,
+  earlierSalt,
+  onChanged,
+}: {
+  ids: readonly string[];
+  earlierSalt: string | undefined;
+  onChanged(): void;
+}) {
+  const [isOpening, setOpening] = useState(false);
   const [confirm, question] = useConfirmDialog();
   const forgetting = useAction();
   const [these, them] = ids.length > 1 ? ["these keys", "them"] : ["this key", "it"];
   const names = ids.map((id) => vendorLabel(id)).join(", ");
+  const hint = earlierSalt
+    ? ""
+    : " If you remember the earlier passphrase and have conversations under it, open those first: your keys come along.";
   const forget = async () => {
     const confirmed = await confirm({
       title: `Forget ${these}?`,
-      message: `${names}: nothing can answer with ${them} until you enter ${them} again. If you remember the earlier passphrase and have conversations under it, open those first: your keys come along.`,
+      message: `${names}: nothing can answer with ${them} until you enter ${them} again.${hint}`,
       confirmLabel: "Forget",
     });
     if (!confirmed) return;
     await forgetting.run(async () => {
       for (const id of ids) await deleteVendorKey(id);
     });
-    onForgotten();
+    onChanged();
   };
   return (
     <Notice
@@ -153,14 +172,32 @@ function UnreadableKeys({ ids, onForgotten }: { ids: readonly string[]; onForgot
       className="provider-note"
       title={`Saved under an earlier password or passphrase: ${names}`}
       action={
-        <Button small busy={forgetting.busy && "Forgetting…"} onClick={forget}>
-          Forget {these}
-        </Button>
+        <span className="row">
+          {earlierSalt && (
+            <Button small onClick={() => setOpening(true)}>
+              Open with that passphrase
+            </Button>
+          )}
+          <Button small busy={forgetting.busy && "Forgetting…"} onClick={forget}>
+            Forget {these}
+          </Button>
+        </span>
       }
     >
       Your present one does not open {these}. Enter {them} again below, or forget {them}.
       {forgetting.error && <p role="alert">{forgetting.error}</p>}
       {question}
+      {isOpening && earlierSalt && (
+        <EarlierPassphraseDialog
+          salt={earlierSalt}
+          wanted="vendor keys"
+          onCancel={() => setOpening(false)}
+          onOpened={() => {
+            setOpening(false);
+            onChanged();
+          }}
+        />
+      )}
     </Notice>
   );
 }
@@ -178,7 +215,9 @@ export default function Vendors() {
       </p>
       <QueryError error={error} what="your keys" onRetry={reload} />
       {!data && !error && <LoadingState />}
-      {unreadable.length > 0 && <UnreadableKeys ids={unreadable} onForgotten={reload} />}
+      {unreadable.length > 0 && (
+        <UnreadableKeys ids={unreadable} earlierSalt={data?.earlierSalts[0]} onChanged={reload} />
+      )}
       {data && data.states.size > 0 && (
         <Notice className="provider-note" title={KEPT_KEY_TITLE}>
           <p className="note">

@@ -3,12 +3,14 @@ import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register } from "#service/testing/testCloud.ts";
+import { PASSWORD, testKeys } from "#tests/accountKeys.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { type Bytes, toBase64 } from "../../lib/crypto/encoding.ts";
+import { followEncryptionMode, switchEncryptionMode } from "../../lib/vault/encryptionMode.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import Vendors from "./Vendors.tsx";
@@ -56,6 +58,35 @@ it("forgets all keys that the present password does not open, and leaves the oth
   await waitFor(() => expect(screen.queryByText("Enter this key again")).toBeNull());
   expect((await account.get("/v1/byok")).body.vendors).toMatchObject([{ vendor: "openai" }]);
   expect(screen.queryByText(/earlier password/)).toBeNull();
+});
+
+it("opens a key under a passphrase that was given up, without any conversation under it", async () => {
+  const { cloud, signInAs } = await startTestService();
+  const account = await register(cloud, "eve@example.org", (await testKeys()).proof);
+  await signInAs(account);
+  const { encKey, salt } = await deriveSignInKeys("a passphrase of mine");
+  await account.post("/v1/user/encryption/enable", {
+    encryption_salt: toBase64(salt),
+    recovery_code_hashes: Array.from({ length: 8 }, (_, at) => String(at).repeat(64)),
+    recovery_keys: Array(8).fill("a key"),
+  });
+  await followEncryptionMode();
+  await storeVendorKey(encKey, "openai", TEST_KEY);
+  await switchEncryptionMode(null, null, () => account.send("POST", "/v1/user/encryption/disable"));
+  expect(cloud.db.prepare("SELECT count(*) FROM passphrase_recovery").pluck().get()).not.toBe(0);
+
+  renderPage(<Vendors />);
+  await press("Open with that passphrase");
+  await fill("Earlier passphrase", "a passphrase of min");
+  await userEvent.keyboard("{Enter}");
+  await screen.findByText("That is not the earlier passphrase.");
+  await fill("Earlier passphrase", "a passphrase of mine");
+  await userEvent.keyboard("{Enter}");
+  await fill("Password", PASSWORD);
+  await userEvent.keyboard("{Enter}");
+  await screen.findByText("Key stored");
+  expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
+  expect((await account.get("/v1/byok")).body.vendors[0].earlier_salt).toBeUndefined();
 });
 
 it("adds and removes one provider's key, and names a key that can no longer be opened", async () => {

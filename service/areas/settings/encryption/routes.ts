@@ -28,8 +28,8 @@ export default defineRoutes(encryptionApi, ({ db, use }) => {
       if (own) recovery.add(accountId, own.salt, own.recoveryKeys);
       // They were left before the account's keys became readable to its owner alone.
       if (own) keptKeys.dropAll(accountId);
-      recovery.dropUnused(accountId);
-      secrets.replaceAll(accountId, rewrapped);
+      secrets.replaceAll(accountId, rewrapped, encryption_salt);
+      recovery.dropUnused(accountId, secrets.listEarlierSalts(accountId));
     },
   );
   // Read anew: the mode may have changed while the request's body arrived.

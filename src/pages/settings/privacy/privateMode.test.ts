@@ -111,6 +111,8 @@ test("each recovery code brings the key back once, before and after the passphra
 
   await account.send("POST", "/v1/user/encryption/disable");
   expect(await openEarlierChats(salt, await recoverContentKey(second, salt))).toBe(1);
+  // Without this key, nothing is under the passphrase any more.
+  await account.delete("/v1/byok/openai");
   await followEncryptionMode();
   await enablePrivateMode("another passphrase");
   await expect(recoverContentKey(third, salt)).rejects.toThrow("wrong");
