@@ -10,6 +10,7 @@ import { originsFromEnvironment } from "#node/vendors/vendors.ts";
 import { createAccountBackup } from "./services/accountBackup.ts";
 import { createAccountChoicesCopy } from "./services/accountChoices.ts";
 import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
+import { type AccountMemories, createAccountMemories } from "./services/accountMemories.ts";
 import { createAccountModels } from "./services/accountModels.ts";
 import { type AccountService, createAccountService } from "./services/accountService.ts";
 import { type AccountSync, createAccountSync } from "./services/accountSync.ts";
@@ -53,6 +54,7 @@ export interface Services {
   readonly recall: HistoryRecall;
   /** What the user has corrected or withdrawn in the account. */
   readonly retiredFacts: RetiredFacts;
+  readonly accountMemories: AccountMemories;
   readonly projects: Projects;
   /** The user's account at the cloud service. */
   readonly session: Session;
@@ -137,6 +139,7 @@ export function createServices(options: ServiceOptions): Services {
     accountSync,
     isFollowed: async () => !privacy.isLocalOnly() && (await session.status()).authenticated,
   });
+  const accountMemories = createAccountMemories(accountService);
   const projects = createProjects({ db, documents, session, accountService, privacy, now });
   const sharedSettings = createDaemonSharedSettings({
     documents,
@@ -181,6 +184,7 @@ export function createServices(options: ServiceOptions): Services {
     history,
     recall,
     retiredFacts,
+    accountMemories,
     projects,
     session,
     accountService,

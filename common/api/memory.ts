@@ -91,6 +91,12 @@ export const memoryApi = {
     access: "account",
     reply: reply<{ facts: { wording: string; present: string }[] }>(),
   },
+  /** For the window's chat: what bears on its question, and what holds for every answer. */
+  "POST /v1/tesk/memory/recall": {
+    access: "account",
+    body: z.object({ question: z.string().max(100_000), project_id: id.nullable() }),
+    reply: reply<{ memories: { id: string; title: string; text: string }[] }>(),
+  },
   "GET /v1/tesk/memory/:id": { access: "account", reply: reply<{ memory: MemoryRecord }>() },
   "GET /v1/tesk/memory/:id/revisions": { access: "account", reply: reply<{ revisions: MemoryRevision[] }>() },
   "PATCH /v1/tesk/memory/:id": {

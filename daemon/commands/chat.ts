@@ -82,9 +82,16 @@ export const chat: CreateCommandGroup = (services) => {
           services.retiredFacts.refresh(),
           services.usage.refreshLimits(),
         ]);
+        const isAllowed = args.allow_context === true;
+        const isForAccount = args.save_history === true && accountHistory.status().syncEnabled;
+        const remembered =
+          isAllowed && isForAccount
+            ? await services.accountMemories.recall(prompt, services.projects.active())
+            : [];
         const known = await contextFor(services, {
           prompt,
-          allowed: args.allow_context === true,
+          allowed: isAllowed,
+          remembered,
           given: cutText(args.context_text, PAYLOAD_MAX),
           messages,
         });

@@ -4,6 +4,7 @@ import type { Conversation, History } from "#node/history/history.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import type { Message } from "#node/vendors/requestFormats.ts";
 import type { Services } from "../services.ts";
+import type { AccountMemory } from "./accountMemories.ts";
 import type { Project } from "./ownProjects.ts";
 
 /** Characters of all pinned memories together, and of one. */
@@ -15,7 +16,7 @@ export interface Context {
   readonly preferredVendors: readonly string[];
   readonly text: string;
   readonly tokens: number;
-  /** The conversations that stand in `text`. */
+  /** The account's memories in `instructions`, and the conversations that stand in `text`. */
   readonly sources: readonly { id: string; title: string }[];
 }
 
@@ -39,7 +40,13 @@ export async function contextFor(
     projects,
     retiredFacts,
   }: Pick<Services, "history" | "recall" | "projects" | "retiredFacts">,
-  turn: { prompt: string; allowed: boolean; given: string; messages: readonly Message[] },
+  turn: {
+    prompt: string;
+    allowed: boolean;
+    given: string;
+    messages: readonly Message[];
+    remembered: readonly AccountMemory[];
+  },
 ): Promise<Context> {
   if (!turn.allowed) return { instructions: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
   const project = projects.active();
@@ -56,11 +63,18 @@ export async function contextFor(
     ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
     ...recalled.map(({ title, passage }) => `From the earlier conversation “${title}”:\n${passage}`),
   ].join("\n\n");
+  const instructions = [
+    project?.systemPrompt,
+    turn.remembered.length > 0 &&
+      ["The user has asked to remember:", ...turn.remembered.map((memory) => `- ${memory.text}`)].join("\n"),
+  ]
+    .filter(Boolean)
+    .join("\n\n");
   return {
-    instructions: project?.systemPrompt ?? "",
+    instructions,
     preferredVendors: project?.preferredVendors ?? [],
     text,
-    tokens: estimateTokens(text.length + (project?.systemPrompt.length ?? 0)),
-    sources: [...pinned, ...recalled].map(({ id, title }) => ({ id, title })),
+    tokens: estimateTokens(text.length + instructions.length),
+    sources: [...turn.remembered, ...pinned, ...recalled].map(({ id, title }) => ({ id, title })),
   };
 }

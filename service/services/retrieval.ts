@@ -43,10 +43,11 @@ interface Item extends Omit<Recalled, "kind"> {
 }
 
 /** How many memories a strategy takes, and how many characters of conversations and sources. */
+const USUAL_MEMORIES = 6;
 const BREADTHS: Record<string, { memories: number; characters: number } | undefined> = {
   manual: { memories: 0, characters: 0 },
   minimal: { memories: 2, characters: 0 },
-  smart: { memories: 6, characters: 3_600 },
+  smart: { memories: USUAL_MEMORIES, characters: 3_600 },
   aggressive: { memories: 12, characters: 7_200 },
   full: { memories: 20, characters: 9_600 },
   off: undefined,
@@ -224,6 +225,15 @@ export function createRetrieval({ now, use }: ServiceContext) {
         for (const { origin } of items)
           if (origin.canonical_memory_id) memorySearch.countUse(origin.canonical_memory_id);
       return describe(items, strategy, breadth ? noteChanges(request, items) : [], request.repeats);
+    },
+
+    /** For a chat that looks through sources and conversations itself. */
+    async retrieveMemories(request: Pick<RetrievalRequest, "accountId" | "question" | "projectId">) {
+      const items = await select(request, { memories: USUAL_MEMORIES, characters: 0 });
+      return items.map(({ id, title, text }) => {
+        memorySearch.countUse(id);
+        return { id, title, text };
+      });
     },
   };
 }

@@ -377,6 +377,30 @@ test("Private mode recalls the account's Smart chats, redacted, and no captured 
   });
 });
 
+test("what the account remembers goes along with a question that the account gets, and with no other", async () => {
+  const { daemon, browser, sync, setPrivacy } = await start();
+  const fact = await remember(browser, "My dentist is Kim Osei.");
+  await remember(browser, "The hay is stored in the red barn.");
+  await sync();
+  const chat = createChatRuntimeProvider(daemon.client);
+  const ask = async (changes: { saveHistory?: boolean; contextEnabled?: boolean } = {}) => {
+    const { context } = await chat.send({
+      ...{ prompt: "Who is my dentist?", messages: [], sessionId: randomUUID(), mode: "single" },
+      ...{ contextEnabled: true, saveHistory: true, ...changes },
+    });
+    return { system: daemon.questions.at(-1)?.system, sources: context.sources.map(({ id }) => id) };
+  };
+  const { system, sources } = await ask();
+  expect(system).toBe("The user has asked to remember:\n- My dentist is Kim Osei.");
+  expect(sources).toEqual([fact]);
+
+  const without = expect.not.stringContaining("The user has asked to remember");
+  expect(await ask({ saveHistory: false })).toMatchObject({ system: without });
+  expect(await ask({ contextEnabled: false })).toMatchObject({ system: without });
+  await setPrivacy({ cloudMode: "private" });
+  expect(await ask()).toMatchObject({ system: without });
+});
+
 test("a fact that was corrected in the account is so from the window's next answer on, also in the open chat", async () => {
   const { daemon, browser, sync } = await start();
   const OLD = "My dentist is Kim Osei.";

@@ -23,6 +23,7 @@ import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore } from "../../services/memories/store.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
 import { mergeSaved } from "../../services/mergeSaved.ts";
+import { createRetrieval } from "../../services/retrieval.ts";
 
 const scopeIn = (body: { scope_type: string; scope_id: string }) => ({
   type: body.scope_type,
@@ -34,13 +35,16 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [assertions, reviews] = [use(createAssertions), use(createMemoryReviews)];
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
   const [restedChats, imports] = [use(createRestedChats), use(createImportReading)];
-  const retiredWordings = use(createRetiredWordings);
+  const [retiredWordings, retrieval] = [use(createRetiredWordings), use(createRetrieval)];
   const knowledge = use(createKnowledgeGraph);
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
   return {
     "GET /v1/tesk/memory": ({ account, query }) => search.list(account.id, query),
     "GET /v1/tesk/memory/retired": ({ account }) => ({ facts: retiredWordings.list(account.id) }),
+    "POST /v1/tesk/memory/recall": async ({ account, body: { question, project_id } }) => ({
+      memories: await retrieval.retrieveMemories({ accountId: account.id, question, projectId: project_id }),
+    }),
     "GET /v1/tesk/memory/:id": ({ account, params }) => ({ memory: memories.get(account.id, params.id) }),
     "GET /v1/tesk/memory/:id/revisions": ({ account, params }) => ({
       revisions: memories.revisionsOf(account.id, params.id),

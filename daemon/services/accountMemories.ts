@@ -1,0 +1,39 @@
+/** What the account remembers and a question of the window should know. The service chooses, as for the web app's chat. */
+import { asRecord, capList, cutText } from "#common/normalise.ts";
+import type { AccountService } from "./accountService.ts";
+import type { Project } from "./ownProjects.ts";
+import { waitAtMost } from "./waitAtMost.ts";
+
+export interface AccountMemory {
+  readonly id: string;
+  readonly title: string;
+  readonly text: string;
+}
+
+const MAX_MEMORIES = 30;
+const MAX_LENGTH = 4_000;
+/** After this long a question goes without them. */
+const PATIENCE_MS = 3_000;
+
+export type AccountMemories = ReturnType<typeof createAccountMemories>;
+
+export function createAccountMemories(accountService: Pick<AccountService, "ask">) {
+  return {
+    /** Never fails. The question goes to the account, so ask only for one that the account gets anyway. */
+    async recall(question: string, project: Project | undefined): Promise<readonly AccountMemory[]> {
+      let found: readonly AccountMemory[] = [];
+      const project_id = project?.synced ? project.id : null;
+      const asked = accountService.ask("POST /v1/tesk/memory/recall", { body: { question, project_id } });
+      await waitAtMost(
+        PATIENCE_MS,
+        asked.then(({ memories }) => {
+          found = capList(memories, MAX_MEMORIES, (entry) => {
+            const { id, title, text } = asRecord(entry);
+            return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, MAX_LENGTH) };
+          });
+        }),
+      );
+      return found;
+    },
+  };
+}
