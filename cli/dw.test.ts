@@ -391,6 +391,34 @@ test.each<[name: string, content: unknown, messages: string[]]>([
   expect(spoken()).toEqual([[expect.any(String), "Geese", messages]]);
 });
 
+test("the window's own export comes back under its tools, and what was private is recalled for no question", async () => {
+  const said = (content: string) => [{ role: "user", content }];
+  const head = { id: "editor:0", tool: "editor", title: "Old", timestamp: 100, source: "capture" } as const;
+  history.append(head, [{ role: "user", content: "Still here" }]);
+  const path = file("history.json", [
+    ...[...history.everything()].map(({ summary, messages }) => ({ ...summary, messages })),
+    { id: "account:1", tool: "dw-web", title: "Geese", source: "cloud", messages: said("Grey geese fly.") },
+    {
+      id: "private:2",
+      tool: "corvane-desktop",
+      title: "Debt",
+      source: "local",
+      messages: said("My bank debt."),
+    },
+  ]);
+  expect(await importHistory({ path, history })).toMatchObject({ written: 2 });
+  expect(await importHistory({ path, history })).toMatchObject({ written: 0 });
+  expect(spoken()).toEqual([
+    ["editor", "Old", ["user: Still here"]],
+    ["dw-web", "Geese", ["user: Grey geese fly."]],
+    ["corvane-desktop", "Debt", ["user: My bank debt."]],
+  ]);
+  const model = { embed: async () => undefined, close() {} };
+  const recall = createHistoryRecall({ db, history, model, log: console.error, leavesIndexing: true });
+  expect(await recall.choose({ question: "Where do grey geese fly?" })).toHaveLength(1);
+  expect(await recall.choose({ question: "How large is my bank debt?" })).toEqual([]);
+});
+
 test("the list goes on page by page under its filters, and counts all that match", () => {
   for (let at = 0; at < 5; at++)
     history.append(

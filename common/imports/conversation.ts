@@ -14,6 +14,8 @@ export interface ImportedConversation {
   readonly tool: string;
   /** The export's own id: null where this conversation lacks it, absent where its format has none. */
   readonly id?: string | null;
+  /** In the window's own exports: its id in the history that it comes from. */
+  readonly historyId?: string;
   readonly title: string | null;
   /** Times as the export wrote them. */
   readonly created?: string | undefined;

@@ -1,4 +1,7 @@
-/** What "Download my data" gives: the account's conversations, each as the document that the history keeps. */
+/**
+ * Corvane's own exports. "Download my data" gives the account's conversations, each as the document that the history keeps;
+ * the window's memory page gives those of a computer.
+ */
 import { asRecord, parseJson } from "../normalise.ts";
 import {
   buildMessage,
@@ -12,6 +15,33 @@ import {
 
 export const isStoredConversation = ({ blob, encrypted }: Item): boolean =>
   typeof blob === "string" && typeof encrypted === "boolean";
+
+const WINDOW_SOURCES: readonly unknown[] = ["cloud", "capture", "local"];
+
+export const isWindowConversation = ({ id, tool, source, messages }: Item): boolean =>
+  typeof id === "string" &&
+  typeof tool === "string" &&
+  WINDOW_SOURCES.includes(source) &&
+  Array.isArray(messages);
+
+export function readWindowConversation(item: Item): ImportedConversation {
+  const historyId = firstText(item.id);
+  const isPrivate = historyId.startsWith("private:");
+  return {
+    historyId,
+    ...conversationOf(firstText(item.tool), {
+      id: historyId.slice(historyId.indexOf(":") + 1),
+      title: item.title,
+      created: item.timestamp,
+      messages: itemsOf(item.messages).flatMap(({ role, content, timestamp, searchable }) =>
+        buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
+          ...message,
+          ...((isPrivate || searchable === false) && { _privacy: "private" as const }),
+        })),
+      ),
+    }),
+  };
+}
 
 /** Those that are encrypted end to end are left out: only the account's own passphrase opens them. */
 export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>

@@ -9,7 +9,12 @@ import { parseClaudeExport } from "./claude.ts";
 import { isSpokenLine, readClaudeCodeLines } from "./claudeCode.ts";
 import { firstText, type ImportedConversation, type Item, type ReadOptions, unwrap } from "./conversation.ts";
 import { isCopilotRow, parseCopilotExport } from "./copilot.ts";
-import { isStoredConversation, parseCorvaneExport } from "./corvane.ts";
+import {
+  isStoredConversation,
+  isWindowConversation,
+  parseCorvaneExport,
+  readWindowConversation,
+} from "./corvane.ts";
 import { isGeminiActivity, parseGeminiExport } from "./gemini.ts";
 import { hasFragments, parseGenericExport } from "./generic.ts";
 import { parseGrokExport } from "./grok.ts";
@@ -33,8 +38,8 @@ export const EXPORT_READERS: Record<ExportVendor, Reader> = {
   grok: parseGrokExport,
 };
 
-/** The last is always told by its shape, so the choice of a vendor does not list it. */
-export type ExportSource = ImportVendor | ExportVendor | "claude-code";
+/** The last two are always told by their shape, so the choice of a vendor does not list them. */
+export type ExportSource = ImportVendor | ExportVendor | "claude-code" | "corvane-desktop";
 
 const isListOfSpeech = (list: unknown) =>
   Array.isArray(list) && ["from", "role"].some((name) => name in asRecord(list[0]));
@@ -43,6 +48,10 @@ const LOCAL_READERS: Record<
   Exclude<ExportSource, ExportVendor | "markdown">,
   { recognises(item: Item): boolean; read(items: Item[]): ImportedConversation[] }
 > = {
+  "corvane-desktop": {
+    recognises: isWindowConversation,
+    read: (items) => items.map(readWindowConversation),
+  },
   "claude-code": { recognises: isSpokenLine, read: readClaudeCodeLines },
   "open-webui": { recognises: ({ chat }) => isRecord(chat), read: (items) => items.map(readOpenWebUi) },
   librechat: {

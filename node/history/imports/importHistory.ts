@@ -6,7 +6,7 @@ import { type ExportSource, readExport } from "#common/imports/readExport.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { sha256Hex } from "../../sha256Hex.ts";
 import { createYielder } from "../../yielder.ts";
-import type { History } from "../history.ts";
+import type { ConversationHead, ConversationMessage, History } from "../history.ts";
 import { documentsAt } from "./files.ts";
 
 const TITLE_LENGTH = 80;
@@ -34,7 +34,7 @@ export async function importHistory({
 }: {
   path: string;
   vendor?: ExportSource | undefined;
-  history: Pick<History, "importConversation" | "indexNew">;
+  history: Pick<History, "get" | "importConversation" | "indexNew" | "replace">;
   now?: () => number;
 }): Promise<ImportReport> {
   const secrets = createPseudonyms("secrets");
@@ -44,32 +44,41 @@ export async function importHistory({
   let written = 0;
   let totalMessages = 0;
 
+  /** `importConversation` makes all messages searchable. */
+  function replace(head: ConversationHead, messages: readonly ConversationMessage[]): number {
+    const known = history.get(head.id)?.messages.length ?? 0;
+    history.replace(head, messages);
+    return Math.max(messages.length - known, 0);
+  }
+
   function take(conversation: ImportedConversation): void {
     const { tool, title, created, updated } = conversation;
-    // All that is imported here can be recalled for any question, and this must not be.
-    const readable = conversation.messages.filter(({ _privacy }) => _privacy === undefined);
-    if (readable.length === 0) return;
+    if (conversation.messages.length === 0) return;
     vendor ??= tool;
     conversations++;
-    const messages = readable.map(({ role, content, timestamp }) => ({
+    // It was exported from this history, and never left it.
+    if (conversation.historyId && history.get(conversation.historyId)) return;
+    const messages = conversation.messages.map(({ role, content, timestamp, _privacy }) => ({
       role,
       content: secrets.hide(content),
       timestamp: isoTime(timestamp),
+      // What was said in private is recalled for no question.
+      ...(_privacy && { searchable: false }),
     }));
     // A title that is the cut beginning of a question can hold half a secret, which nothing would recognise.
     const isCut =
       title && title.length >= OPENING_LENGTH && conversation.messages[0]?.content.startsWith(title);
     const named = title && !isCut ? secrets.hide(title) : messages[0]?.content.slice(0, TITLE_LENGTH);
-    const added = history.importConversation(
-      {
-        id: `${tool}:${identityOf(conversation)}`.slice(0, 256),
-        tool,
-        title: (named || "Untitled conversation").slice(0, 200),
-        timestamp: timeOf(updated) ?? timeOf(created) ?? now(),
-        source: "local",
-      },
-      messages,
-    );
+    const head = {
+      id: `${tool}:${identityOf(conversation)}`.slice(0, 256),
+      tool,
+      title: (named || "Untitled conversation").slice(0, 200),
+      timestamp: timeOf(updated) ?? timeOf(created) ?? now(),
+      source: "local",
+    } as const;
+    const added = messages.some(({ searchable }) => searchable === false)
+      ? replace(head, messages)
+      : history.importConversation(head, messages);
     if (added === 0) return;
     written++;
     totalMessages += added;
