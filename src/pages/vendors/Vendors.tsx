@@ -184,8 +184,8 @@ function UnreadableKeys({
         </span>
       }
     >
-      Your present one does not open {these}. Enter {them} again below, or forget {them}.
-      {forgetting.error && <p role="alert">{forgetting.error}</p>}
+      Your present one does not open {these}. {earlierSalt ? "Use the earlier passphrase, enter" : "Enter"}{" "}
+      {them} again below, or forget {them}.{forgetting.error && <p role="alert">{forgetting.error}</p>}
       {question}
       {isOpening && earlierSalt && (
         <EarlierPassphraseDialog
