@@ -23,7 +23,7 @@ export function Tabs<Value extends string>({
 }: TabsProps<Value>) {
   return (
     <div
-      className={className ?? "tabs"}
+      className={className ?? "tabs fades-sideways"}
       role="tablist"
       aria-label={label}
       onKeyDown={(event) => moveChoice(event, "tab")}

@@ -10,3 +10,7 @@ export const CHAT_MODE_NAMES = {
   debate: "Debate",
   pipeline: "Step by step",
 } as const satisfies Partial<Record<ChatMode, string>>;
+
+/** A mode that only a later version knows keeps its id. */
+export const chatModeName = (id: string): string =>
+  (CHAT_MODE_NAMES as Partial<Record<string, string>>)[id] ?? id;

@@ -76,7 +76,7 @@ export const HELP_CATEGORIES: readonly HelpCategory[] = [
   category("apps", "Apps & integrations", {
     "tray-app": "Desktop tray app",
     "browser-extension": "Browser extension",
-    cli: "CLI (`dw` command)",
+    cli: "CLI (dw command)",
     "vscode-extension": "VS Code extension",
     "api-webhooks": "API & webhooks (developers)",
   }),

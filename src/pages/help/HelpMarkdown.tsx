@@ -42,7 +42,7 @@ function drawInline(piece: HelpInline): ReactNode {
 }
 
 /** What can scroll sideways must be able to take the keyboard's focus. */
-const SCROLLS = { className: "help-article__wide", tabIndex: 0 };
+const SCROLLS = { className: "help-article__wide fades-sideways", tabIndex: 0 };
 
 function drawBlock(block: HelpBlock): ReactNode {
   switch (block.kind) {

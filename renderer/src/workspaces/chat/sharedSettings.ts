@@ -1,4 +1,5 @@
 /** The vendor, model and strategy that all of the user's devices share, and how they are changed in words. */
+import { chatModeName } from "#common/chat/modeNames.ts";
 import type { Payload, Result } from "../../lib/bridge/index.ts";
 
 export type SharedSettings = Result<"commands.state">["state"];
@@ -20,12 +21,12 @@ export function settingsChangeFromResolution(reply: Result<"commands.resolve">):
 
 export const settingsChangeText = (change: SettingsChange): string =>
   Object.entries(change)
-    .map(([key, value]) => `${key}: ${value}`)
+    .map(([key, value]) => `${key}: ${key === "strategy" ? chatModeName(value) : value}`)
     .join(" · ");
 
 export function sharedSettingsText(state: SharedSettings | null | undefined): string {
   if (!state) return "";
-  return `${state.vendor || "any vendor"} · ${state.model || "automatic model"} · ${state.strategy} strategy`;
+  return `${state.vendor || "any vendor"} · ${state.model || "automatic model"} · ${chatModeName(state.strategy)}`;
 }
 
 export function sharedSettingsResultText({

@@ -500,7 +500,7 @@ test("a request in words becomes a change that waits for a yes, and never overwr
   await applyPendingChange();
   expect(state()).toMatchObject({ strategy: "debate", pendingChange: null });
   expect(state().thread.at(-1)?.content).toBe(
-    "Applied. Shared settings are now mistral · automatic model · debate strategy.",
+    "Applied. Shared settings are now mistral · automatic model · Debate.",
   );
 
   const elsewhere = { strategy: "single", revision: 9 };

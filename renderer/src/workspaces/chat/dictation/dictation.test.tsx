@@ -152,7 +152,7 @@ test("a spoken change asks first, and comes back to be read when it could not be
   await say("Use a debate everywhere");
   await user.click(screen.getByRole("button", { name: "Check for a settings change" }));
   const question = await screen.findByRole("group", { name: "Confirm shared settings change" });
-  expect(question.textContent).toContain("strategy: debate");
+  expect(question.textContent).toContain("strategy: Debate");
   input.onApplyCommand.mockRejectedValueOnce(new Error("Shared settings are unavailable."));
   await user.click(screen.getByRole("button", { name: "Apply" }));
   expect((await review()).value).toBe("Use a debate everywhere");
