@@ -43,7 +43,7 @@ export function ConfirmDialog({
         aria-labelledby={`${id}-title`}
         aria-describedby={message ? `${id}-message` : undefined}
       >
-        <h2 className="title" id={`${id}-title`}>
+        <h2 className="heading" id={`${id}-title`}>
           {title}
         </h2>
         {message && <p id={`${id}-message`}>{message}</p>}

@@ -98,7 +98,7 @@ export function Dialog({
             <div className="dialog__head">
               <div>
                 {eyebrow && <p className="note">{eyebrow}</p>}
-                <Base.Title className="title">{title}</Base.Title>
+                <Base.Title className={size === "sm" ? "heading" : "title"}>{title}</Base.Title>
               </div>
               {dismissible && (
                 <Base.Close className="button button--quiet button--icon" aria-label={closeLabel}>

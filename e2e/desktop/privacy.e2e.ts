@@ -422,7 +422,7 @@ test("the badge switches the whole mode, and a private /ai text reaches no vendo
   await button(page, "Private, this device").click();
   await button(page, "Switch to Smart").click();
   await button(page, "Smart").click();
-  await button(page, "Switch to Session only").click();
+  await button(page, "Switch to Incognito").click();
   await expect(button(page, "Raw")).toBeDisabled();
   await ask("What are the salaries?");
   expect(vendors.questions.at(-1)?.system).not.toContain(MARKS.file);

@@ -8,10 +8,10 @@ const callAccount = clientFor<typeof accountApi>();
 const callHistory = clientFor<typeof historyApi>();
 
 export const PLANE_LABELS = {
-  "private-device": { label: "Private on this device", tone: "private" },
-  "private-synced": { label: "Private and synced", tone: "private" },
+  "private-device": { label: "Private, this device", tone: "private" },
+  "private-synced": { label: "Private, synchronized", tone: "private" },
   cloud: { label: "Cloud", tone: "cloud" },
-  session: { label: "Session only", tone: "session" },
+  session: { label: "Incognito", tone: "session" },
 } as const;
 
 export type Plane = keyof typeof PLANE_LABELS;

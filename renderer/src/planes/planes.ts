@@ -25,7 +25,7 @@ export const PLANES = {
     canChangeTo: ["private-device", "session-only"],
   },
   "session-only": {
-    label: "Session only",
+    label: "Incognito",
     description: "Nothing is kept after this session ends.",
     whereStored: "In memory for the current session only; never written to disk or cloud.",
     whoHoldsKeys: "Ephemeral session memory only.",
@@ -81,5 +81,5 @@ export function planeSwitchNote(_current: DataPlane, target: DataPlane): string 
     return "Switching to Smart means new turns in this context are saved to your account and recalled for later questions, unless your privacy settings keep them here.";
   if (target === "private-device" || target === "private-synced")
     return "Switching to Private means new turns stay encrypted on your devices and never pass through Corvane servers.";
-  return "Switching to Session only means nothing from new turns will be saved after you close the session.";
+  return "Switching to Incognito means nothing from new turns will be saved after you close the session.";
 }
