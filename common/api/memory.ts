@@ -91,11 +91,11 @@ export const memoryApi = {
     access: "account",
     reply: reply<{ facts: { wording: string; present: string }[] }>(),
   },
-  /** For the window's chat: what bears on its question, and what holds for every answer. */
+  /** For the window's chat: the user's instructions for every chat, and the memories that its question needs. */
   "POST /v1/tesk/memory/recall": {
     access: "account",
     body: z.object({ question: z.string().max(100_000), project_id: id.nullable() }),
-    reply: reply<{ memories: { id: string; title: string; text: string }[] }>(),
+    reply: reply<{ instructions: string; memories: { id: string; title: string; text: string }[] }>(),
   },
   "GET /v1/tesk/memory/:id": { access: "account", reply: reply<{ memory: MemoryRecord }>() },
   "GET /v1/tesk/memory/:id/revisions": { access: "account", reply: reply<{ revisions: MemoryRevision[] }>() },

@@ -8,6 +8,7 @@ import { titleOf } from "#node/history/history.ts";
 import { readMessage } from "#node/models/askModels.ts";
 import { type Verification, verificationReply } from "#node/models/verify.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
+import { NOTHING_REMEMBERED } from "../services/accountMemories.ts";
 import { hasUnknownCost } from "../services/assistant.ts";
 import { contextFor } from "../services/context.ts";
 import { RESPONDER } from "../services/noModelAnswer.ts";
@@ -87,7 +88,7 @@ export const chat: CreateCommandGroup = (services) => {
         const remembered =
           isAllowed && isForAccount
             ? await services.accountMemories.recall(prompt, services.projects.active())
-            : [];
+            : NOTHING_REMEMBERED;
         const known = await contextFor(services, {
           prompt,
           allowed: isAllowed,

@@ -1,4 +1,7 @@
-/** What the account remembers and a question of the window should know. The service chooses, as for the web app's chat. */
+/**
+ * What the account knows and an answer in the window should heed: the user's instructions for every chat, and memories.
+ * The service chooses them, as for the web app's chat.
+ */
 import { asRecord, capList, cutText } from "#common/normalise.ts";
 import type { AccountService } from "./accountService.ts";
 import type { Project } from "./ownProjects.ts";
@@ -10,6 +13,14 @@ export interface AccountMemory {
   readonly text: string;
 }
 
+export interface Remembered {
+  readonly instructions: string;
+  readonly memories: readonly AccountMemory[];
+}
+
+export const NOTHING_REMEMBERED: Remembered = { instructions: "", memories: [] };
+
+const MAX_INSTRUCTIONS = 50_000;
 const MAX_MEMORIES = 30;
 const MAX_LENGTH = 4_000;
 /** After this long a question goes without them. */
@@ -20,17 +31,20 @@ export type AccountMemories = ReturnType<typeof createAccountMemories>;
 export function createAccountMemories(accountService: Pick<AccountService, "ask">) {
   return {
     /** Never fails. The question goes to the account, so ask only for one that the account gets anyway. */
-    async recall(question: string, project: Project | undefined): Promise<readonly AccountMemory[]> {
-      let found: readonly AccountMemory[] = [];
+    async recall(question: string, project: Project | undefined): Promise<Remembered> {
+      let found = NOTHING_REMEMBERED;
       const project_id = project?.synced ? project.id : null;
       const asked = accountService.ask("POST /v1/tesk/memory/recall", { body: { question, project_id } });
       await waitAtMost(
         PATIENCE_MS,
-        asked.then(({ memories }) => {
-          found = capList(memories, MAX_MEMORIES, (entry) => {
-            const { id, title, text } = asRecord(entry);
-            return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, MAX_LENGTH) };
-          });
+        asked.then(({ instructions, memories }) => {
+          found = {
+            instructions: cutText(instructions, MAX_INSTRUCTIONS),
+            memories: capList(memories, MAX_MEMORIES, (entry) => {
+              const { id, title, text } = asRecord(entry);
+              return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, MAX_LENGTH) };
+            }),
+          };
         }),
       );
       return found;

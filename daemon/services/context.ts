@@ -4,7 +4,7 @@ import type { Conversation, History } from "#node/history/history.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
 import type { Message } from "#node/vendors/requestFormats.ts";
 import type { Services } from "../services.ts";
-import type { AccountMemory } from "./accountMemories.ts";
+import type { Remembered } from "./accountMemories.ts";
 import type { Project } from "./ownProjects.ts";
 
 /** Characters of all pinned memories together, and of one. */
@@ -45,7 +45,7 @@ export async function contextFor(
     allowed: boolean;
     given: string;
     messages: readonly Message[];
-    remembered: readonly AccountMemory[];
+    remembered: Remembered;
   },
 ): Promise<Context> {
   if (!turn.allowed) return { instructions: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
@@ -63,10 +63,12 @@ export async function contextFor(
     ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
     ...recalled.map(({ title, passage }) => `From the earlier conversation “${title}”:\n${passage}`),
   ].join("\n\n");
+  const { memories } = turn.remembered;
   const instructions = [
+    turn.remembered.instructions,
     project?.systemPrompt,
-    turn.remembered.length > 0 &&
-      ["The user has asked to remember:", ...turn.remembered.map((memory) => `- ${memory.text}`)].join("\n"),
+    memories.length > 0 &&
+      ["What is remembered about the user:", ...memories.map((memory) => `- ${memory.text}`)].join("\n"),
   ]
     .filter(Boolean)
     .join("\n\n");
@@ -75,6 +77,6 @@ export async function contextFor(
     preferredVendors: project?.preferredVendors ?? [],
     text,
     tokens: estimateTokens(text.length + instructions.length),
-    sources: [...turn.remembered, ...pinned, ...recalled].map(({ id, title }) => ({ id, title })),
+    sources: [...memories, ...pinned, ...recalled].map(({ id, title }) => ({ id, title })),
   };
 }

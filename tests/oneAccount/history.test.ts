@@ -381,6 +381,7 @@ test("what the account remembers goes along with a question that the account get
   const { daemon, browser, sync, setPrivacy } = await start();
   const fact = await remember(browser, "My dentist is Kim Osei.");
   await remember(browser, "The hay is stored in the red barn.");
+  await browser.post("/v1/account/preferences", { system_prompt: "Use metres." });
   await sync();
   const chat = createChatRuntimeProvider(daemon.client);
   const ask = async (changes: { saveHistory?: boolean; contextEnabled?: boolean } = {}) => {
@@ -391,10 +392,10 @@ test("what the account remembers goes along with a question that the account get
     return { system: daemon.questions.at(-1)?.system, sources: context.sources.map(({ id }) => id) };
   };
   const { system, sources } = await ask();
-  expect(system).toBe("The user has asked to remember:\n- My dentist is Kim Osei.");
+  expect(system).toBe("Use metres.\n\nWhat is remembered about the user:\n- My dentist is Kim Osei.");
   expect(sources).toEqual([fact]);
 
-  const without = expect.not.stringContaining("The user has asked to remember");
+  const without = expect.not.stringMatching(/Use metres|What is remembered/);
   expect(await ask({ saveHistory: false })).toMatchObject({ system: without });
   expect(await ask({ contextEnabled: false })).toMatchObject({ system: without });
   await setPrivacy({ cloudMode: "private" });

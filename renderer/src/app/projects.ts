@@ -20,6 +20,7 @@ export interface ProjectState {
 const INITIAL: ProjectState = { projects: [], source: "cloud", stale: false, loading: true, revision: 0 };
 
 const RETRY_MS = 10_000;
+const FOLLOW_MS = 30_000;
 
 export function useProjects(): { projectState: ProjectState; reloadProjects(): Promise<void> } {
   const [projectState, setProjectState] = useState(INITIAL);
@@ -41,6 +42,12 @@ export function useProjects(): { projectState: ProjectState; reloadProjects(): P
   useEffect(() => {
     window.addEventListener("focus", reloadProjects);
     return () => window.removeEventListener("focus", reloadProjects);
+  }, [reloadProjects]);
+
+  // Another device may switch the project too, and the next question goes by that.
+  useEffect(() => {
+    const timer = window.setInterval(reloadProjects, FOLLOW_MS);
+    return () => window.clearInterval(timer);
   }, [reloadProjects]);
 
   // Without a current list nothing can be changed, and so nothing else would ask again.

@@ -23,6 +23,7 @@ import { createMemorySearch } from "../../services/memories/search.ts";
 import { createMemoryStore } from "../../services/memories/store.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
 import { mergeSaved } from "../../services/mergeSaved.ts";
+import { createPreferences } from "../../services/preferences.ts";
 import { createRetrieval } from "../../services/retrieval.ts";
 
 const scopeIn = (body: { scope_type: string; scope_id: string }) => ({
@@ -36,6 +37,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
   const [restedChats, imports] = [use(createRestedChats), use(createImportReading)];
   const [retiredWordings, retrieval] = [use(createRetiredWordings), use(createRetrieval)];
+  const preferences = use(createPreferences);
   const knowledge = use(createKnowledgeGraph);
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
@@ -43,6 +45,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     "GET /v1/tesk/memory": ({ account, query }) => search.list(account.id, query),
     "GET /v1/tesk/memory/retired": ({ account }) => ({ facts: retiredWordings.list(account.id) }),
     "POST /v1/tesk/memory/recall": async ({ account, body: { question, project_id } }) => ({
+      instructions: preferences.get(account.id).system_prompt?.trim() ?? "",
       memories: await retrieval.retrieveMemories({ accountId: account.id, question, projectId: project_id }),
     }),
     "GET /v1/tesk/memory/:id": ({ account, params }) => ({ memory: memories.get(account.id, params.id) }),

@@ -128,6 +128,16 @@ test("projects that could not be read appear once they can be", async () => {
   expect(screen.getByRole("heading", { name: "Harbour Library" })).toBeTruthy();
 });
 
+test("what another device changes is shown without a look away from the window", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { fake } = await open();
+  const list = await projectsBridge.list();
+  const projects = list.projects.map((one) => ({ ...one, title: "Renamed on the phone" }));
+  fake.answer({ "projects.list": () => ({ ...list, projects }) });
+  await act(() => vi.advanceTimersByTimeAsync(30_000));
+  expect(await screen.findByRole("heading", { name: "Renamed on the phone" })).toBeTruthy();
+});
+
 test("a project that could not be created leaves the form as it was", async () => {
   const { fake, user } = await open();
   const create = sampleAnswers()["projects.create"];
