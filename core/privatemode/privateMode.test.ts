@@ -58,9 +58,11 @@ async function start(options: Partial<PrivateModeOptions> = {}) {
 }
 
 test("a model on this computer answers offline, without a key or a choice, and costs nothing", async () => {
-  vendors.localModels.push({ name: "qwen3:8b" });
-  forgetLocalModels();
   const { provider } = await start({ isOnline: () => false });
+  await expect(provider.dispatch({ question: "How many geese?" })).rejects.toThrow("start Ollama");
+  // It counts from the next question on.
+  vendors.localModels.push({ name: "qwen3:8b" });
+  await provider.dispatch({ question: "How many geese?" });
   expect(await provider.getProviderChoice({})).toMatchObject({
     choice: { vendor: "ollama" },
     model: "qwen3:8b",

@@ -8,7 +8,7 @@ import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
-import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
+import { forgetLocalModels, listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
 import { readErrorReason, withCutNote } from "#node/vendors/stopReasons.ts";
 import { VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
@@ -114,6 +114,12 @@ export function createPrivateModeProvider({
 
   const findLocalModels = () => refreshLocalModels({ origin: localOrigin(), fetch: fetchImpl });
 
+  /** For a question: its user may have started Ollama a moment ago. */
+  async function findLocalModelsNow() {
+    if ((await findLocalModels()).length === 0) forgetLocalModels();
+    return findLocalModels();
+  }
+
   /** Who has chosen nothing yet is offered the models on this computer. */
   const findChoice = (contextId?: string): ProviderChoice | undefined =>
     choices.get(contextId) ?? (listLocalModels().length > 0 ? { vendor: "ollama" } : undefined);
@@ -161,11 +167,15 @@ export function createPrivateModeProvider({
     { contextId, sessionId, messages = [], ...asked }: Omit<Payload<"primaryStage.dispatch">, "turnId">,
     live: LiveAnswer,
   ): Promise<Result<"primaryStage.dispatch">> {
+    if (!findChoice(contextId)) await findLocalModelsNow();
     const choice = findChoice(contextId);
     if (!choice)
-      throw new CodedError("PROVIDER_NOT_CHOSEN", "Choose which vendor answers in this context first.");
+      throw new CodedError(
+        "PROVIDER_NOT_CHOSEN",
+        "No model is connected yet. Add a vendor's key, or start Ollama with a model on this computer and send again.",
+      );
     const isLocal = choice.vendor === "ollama";
-    if (isLocal && (await findLocalModels()).length === 0)
+    if (isLocal && (await findLocalModelsNow()).length === 0)
       throw new CodedError(
         "PROVIDER_UNREACHABLE",
         "Ollama has no model ready on this computer. Start it first.",
