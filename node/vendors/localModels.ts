@@ -13,6 +13,8 @@ export interface LocalModel {
 }
 
 const FRESH_MS = 5_000;
+/** Who has none may be starting one, to ask again at once. */
+const FRESH_WITHOUT_MS = 1_000;
 /** The server answers these at once, also while a model is at work. */
 const PATIENCE_MS = 1_000;
 const MAX_MODELS = 100;
@@ -92,7 +94,8 @@ async function readModels(server: Server): Promise<LocalModel[]> {
 
 /** Empty while no server runs. Never fails. */
 export function refreshLocalModels(server: Server = {}): Promise<readonly LocalModel[]> {
-  if (performance.now() - knownAt < FRESH_MS) return Promise.resolve(known);
+  if (performance.now() - knownAt < (known.length > 0 ? FRESH_MS : FRESH_WITHOUT_MS))
+    return Promise.resolve(known);
   refreshing ??= readModels(server)
     .catch(() => [])
     .then((models) => {

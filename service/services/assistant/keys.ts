@@ -99,6 +99,7 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
 
   return {
     listTeamKeys,
+    offersLocalModels,
     /** Before `resolve`, which counts with the models that are there now. */
     findLocalModels: async () => (offersLocalModels ? refreshLocalModels({ origin }) : []),
     sharedVendors: shared.map(({ vendor }) => vendor),

@@ -13,12 +13,21 @@ import type { BookedCall } from "./ledger.ts";
 
 export const NO_KEY = "byok_key_missing";
 
-export const noKey = (vendorLabel = "a model vendor") =>
+export const noKey = (vendorLabel: string) =>
   refuse(
     402,
     NO_KEY,
     `The service has no key for ${vendorLabel}. Add yours in the settings, under Models and connections. There you can also let it serve routines and other programs while you are away.`,
   );
+
+export const noKeyAtAll = (offersLocalModels: boolean) =>
+  offersLocalModels
+    ? refuse(
+        402,
+        NO_KEY,
+        "Corvane asks a vendor's model with your key. Add one, or start Ollama with a model on the computer that runs Corvane, and send again.",
+      )
+    : noKey("a model vendor");
 
 /** For an account that has no keys of its own, and to which the operator's do not answer yet. */
 export const addressNotConfirmed = () =>

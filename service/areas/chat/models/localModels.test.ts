@@ -32,6 +32,12 @@ test("a user without any key is offered the models on this computer, and asks th
   expect(models[0].latency_ms).toBeNull();
 });
 
+test("who has neither a key nor a local model reads about both", async () => {
+  scene.vendors.localModels.length = 0;
+  const { status, body } = await (await scene.newUser()).ask(NO_KEYS);
+  expect([status, body.message]).toEqual([402, expect.stringMatching(/your key.* start Ollama/)]);
+});
+
 test("beside a vendor's key they answer only when picked, and no vendor ever answers in their place", async () => {
   const user = await scene.newUser();
   const endpoints = keysFor("openai");

@@ -24,6 +24,8 @@ export interface RoutingFacts {
   readonly budgetMode: BudgetState["mode"];
   readonly taskClass: string;
   readonly recommendedMode: RecommendedGraph;
+  /** Whether a model on the service's computer would answer, if there were one. */
+  readonly offersLocalModels: boolean;
 }
 
 const because = (reason: string, candidates: readonly KeyedCandidate[]): RankedCandidate[] =>

@@ -21,7 +21,7 @@ import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys } from "../keys.ts";
 import { isFree, type KeyedCandidate, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
-import { addressNotConfirmed, noKey } from "../refusals.ts";
+import { addressNotConfirmed, noKey, noKeyAtAll } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
 import {
   canReadAll,
@@ -125,12 +125,12 @@ function preferFitting(turn: Turn, ranked: readonly RankedCandidate[], character
   return [seeing, fitting].find(({ length }) => length > 0) ?? ranked;
 }
 
-function explainNoCandidate(turn: Turn, { keys }: RoutingFacts) {
+function explainNoCandidate(turn: Turn, { keys, offersLocalModels }: RoutingFacts) {
   const { mediaFiles = [] } = turn;
   const soleVendor = findSoleVendor(turn);
   if (soleVendor && !keys.some(({ vendor }) => vendor === soleVendor))
     return noKey(`${vendorOf(soleVendor).label}, which your AI mode names`);
-  if (keys.length === 0) return noKey();
+  if (keys.length === 0) return noKeyAtAll(offersLocalModels);
   return mediaFiles.length > 0
     ? refuse(
         400,
@@ -242,6 +242,7 @@ export function createRoute({ use }: ServiceContext) {
       budgetMode: budgets.readState(turn.accountId).mode,
       taskClass: task_class,
       recommendedMode: recommended_graph,
+      offersLocalModels: keys.offersLocalModels,
     };
   }
 
