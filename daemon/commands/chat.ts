@@ -84,7 +84,7 @@ export const chat: CreateCommandGroup = (services) => {
           services.usage.refreshLimits(),
         ]);
         const isAllowed = args.allow_context === true;
-        const isForAccount = args.save_history === true && accountHistory.status().syncEnabled;
+        const isForAccount = args.save_history === true && accountHistory.getsQuestions();
         const remembered =
           isAllowed && isForAccount
             ? await services.accountMemories.recall(prompt, services.projects.active())

@@ -138,6 +138,12 @@ export function createAccountHistory(options: {
       };
     },
 
+    /** Whether the account gets a saved question as it stands, and by itself. */
+    getsQuestions(): boolean {
+      const state = readState();
+      return state !== null && !state.isEndToEnd && !state.isManualOnly && mayShare();
+    },
+
     /** The user has removed one conversation from the history. If it is the account's, it goes there too. */
     removeFromAccount(localId: string): void {
       if (!isAccountCopy(localId)) return;

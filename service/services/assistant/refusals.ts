@@ -13,21 +13,15 @@ import type { BookedCall } from "./ledger.ts";
 
 export const NO_KEY = "byok_key_missing";
 
-export const noKey = (vendorLabel: string) =>
+export const noKey = (vendorLabel = "a model vendor", orElse = "") =>
   refuse(
     402,
     NO_KEY,
-    `The service has no key for ${vendorLabel}. Add yours in the settings, under Models and connections. There you can also let it serve routines and other programs while you are away.`,
+    `The service has no key for ${vendorLabel}. Add yours in the settings, under Models and connections. There you can also let it serve routines and other programs while you are away.${orElse}`,
   );
 
-export const noKeyAtAll = (offersLocalModels: boolean) =>
-  offersLocalModels
-    ? refuse(
-        402,
-        NO_KEY,
-        "Corvane asks a vendor's model with your key. Add one, or start Ollama with a model on the computer that runs Corvane, and send again.",
-      )
-    : noKey("a model vendor");
+export const START_LOCAL_MODEL =
+  " Without a key, start Ollama with a model on the computer that runs Corvane, and try again.";
 
 /** For an account that has no keys of its own, and to which the operator's do not answer yet. */
 export const addressNotConfirmed = () =>

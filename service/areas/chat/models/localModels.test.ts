@@ -35,7 +35,10 @@ test("a user without any key is offered the models on this computer, and asks th
 test("who has neither a key nor a local model reads about both", async () => {
   scene.vendors.localModels.length = 0;
   const { status, body } = await (await scene.newUser()).ask(NO_KEYS);
-  expect([status, body.message]).toEqual([402, expect.stringMatching(/your key.* start Ollama/)]);
+  expect([status, body.message]).toEqual([
+    402,
+    expect.stringMatching(/Add yours in the settings.* start Ollama/),
+  ]);
 });
 
 test("beside a vendor's key they answer only when picked, and no vendor ever answers in their place", async () => {

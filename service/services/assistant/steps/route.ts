@@ -21,7 +21,7 @@ import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys } from "../keys.ts";
 import { isFree, type KeyedCandidate, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
-import { addressNotConfirmed, noKey, noKeyAtAll } from "../refusals.ts";
+import { addressNotConfirmed, noKey, START_LOCAL_MODEL } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
 import {
   canReadAll,
@@ -130,7 +130,7 @@ function explainNoCandidate(turn: Turn, { keys, offersLocalModels }: RoutingFact
   const soleVendor = findSoleVendor(turn);
   if (soleVendor && !keys.some(({ vendor }) => vendor === soleVendor))
     return noKey(`${vendorOf(soleVendor).label}, which your AI mode names`);
-  if (keys.length === 0) return noKeyAtAll(offersLocalModels);
+  if (keys.length === 0) return noKey(undefined, offersLocalModels ? START_LOCAL_MODEL : "");
   return mediaFiles.length > 0
     ? refuse(
         400,
