@@ -1,4 +1,4 @@
-import { fireEvent, render, screen, waitFor, within } from "@testing-library/react";
+import { act, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes, useLocation } from "react-router";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
@@ -6,6 +6,7 @@ import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createNotifications } from "#service/services/notifications/notifications.ts";
 import { press } from "#tests/press.ts";
 import { startTestService, type TestService } from "#tests/testService.tsx";
+import { connectionStore, trustConnection } from "../../lib/api/connection.ts";
 import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { readPromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { UserModeProvider } from "../../lib/preferences/userMode.tsx";
@@ -55,6 +56,15 @@ it.each([
   ["/app/100%", "100%"],
   ["/app/42", ""],
 ])("%s has the title %j", (path, title) => expect(resolvePageTitle(path)).toBe(title));
+
+it("a page that opened without the service shows the account's advanced features once it answers", async () => {
+  await service.account.patch("/v1/prefs", { user_mode: "advanced" });
+  connectionStore.setState({ isLost: true });
+  open("/app/42");
+  await screen.findByRole("button", { name: /^Account menu: .*Simple$/ });
+  act(trustConnection);
+  await screen.findByRole("button", { name: /^Account menu: .*Advanced$/ });
+});
 
 it("an old address leads on without taking the focus; a later page takes it", async () => {
   open("/app/artifacts/?q=report&tab=x");

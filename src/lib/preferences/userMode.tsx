@@ -8,6 +8,7 @@ import { localStore } from "#ui/helpers/storage.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { openChannel } from "../openChannel.ts";
 import { authStore } from "../stores/auth.ts";
+import { useOnlineStatus } from "./useBrowser.ts";
 
 export type UserMode = "simple" | "standard" | "advanced";
 export type Level = "novice" | "intermediate" | "expert";
@@ -99,8 +100,9 @@ export function UserModeProvider({ children }: { children: ReactNode }) {
   }, []);
 
   const userId = authStore((state) => state.user?.id);
+  const isOnline = useOnlineStatus();
   useEffect(() => {
-    if (!userId || hasOwnChoice()) return;
+    if (!userId || !isOnline || hasOwnChoice()) return;
     let isWanted = true;
     call("GET /v1/prefs")
       .then(({ prefs }) => {
@@ -111,7 +113,7 @@ export function UserModeProvider({ children }: { children: ReactNode }) {
     return () => {
       isWanted = false;
     };
-  }, [userId]);
+  }, [userId, isOnline]);
 
   const value = useMemo(
     () =>
