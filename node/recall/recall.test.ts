@@ -59,6 +59,23 @@ test("no unrelated question takes a private fact along, and most related ones fi
   expect(found).toBeGreaterThanOrEqual(61);
 });
 
+test("a question that gets its meaning from the chat, or has another language's words, draws on nothing", async () => {
+  await enter("eve", "biopsy", [
+    "My biopsy results came back: it's a stage 1 melanoma. What now?",
+    "Usually a wider excision, and regular checks.",
+    "How likely is it to come back?",
+    "For stage 1 the outlook is very good. It was explained by the doctor.",
+  ]);
+  for (const question of [
+    "How likely is that?",
+    "What happens next?",
+    "Can you explain?",
+    "Was bedeutet 'per se'?",
+  ])
+    expect([question, await idsFor(question, "eve")]).toEqual([question, []]);
+  expect(await idsFor("What did the biopsy say?", "eve")).toContain("biopsy");
+});
+
 test("a text that shares no word with the question is found by its meaning, and only in the groups that are named", async () => {
   expect(await idsFor("travel document expired")).toEqual(["passport"]);
   expect(await idsFor("travel document expired", "bob")).toEqual([]);
