@@ -18,8 +18,9 @@ export interface RetrievalRequest {
   readonly accountId: string;
   readonly question: string;
   readonly projectId?: string | null | undefined;
-  /** The conversation that is under way; its messages are sent anyway. */
+  /** The conversation that is under way; its messages are sent anyway, but for the first ones of a very long one. */
   readonly conversationId?: string | undefined;
+  readonly messagesLeftOut?: number | undefined;
   readonly strategy?: string | undefined;
   readonly pinnedIds?: readonly string[] | undefined;
   readonly excludedIds?: readonly string[] | undefined;
@@ -140,7 +141,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     breadth: NonNullable<(typeof BREADTHS)[string]>,
   ): Promise<Item[]> {
     const { accountId, question, conversationId = "", projectId = null, excludedIds = [] } = request;
-    const { withMemories = true, withConversations = true } = request;
+    const { withMemories = true, withConversations = true, messagesLeftOut = 0 } = request;
     const pinnedIds = (request.pinnedIds ?? []).slice(0, MAX_PINNED);
     const readable = scopes.listForTurn(accountId, projectId);
     const never = policies.list(accountId).filter(({ policy }) => policy === "never");
@@ -181,7 +182,8 @@ export function createRetrieval({ now, use }: ServiceContext) {
       take(
         await recall.choose({
           ...{ accountId, question, projectId, kinds, ...breadth },
-          except: [conversationId, ...excludedIds, ...chosen.keys()],
+          except: [...(messagesLeftOut > 0 ? [] : [conversationId]), ...excludedIds, ...chosen.keys()],
+          underWay: { id: conversationId, messages: messagesLeftOut },
         }),
       );
     return [...chosen.values()];

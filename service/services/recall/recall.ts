@@ -52,6 +52,8 @@ export interface RecallRequest extends Borders {
   readonly question: string;
   /** The turn's project. Texts of other projects stay out. */
   readonly projectId?: string | null | undefined;
+  /** The conversation under way, where only its first messages are to be searched because the others go along whole. */
+  readonly underWay?: { readonly id: string; readonly messages: number } | undefined;
   /** How many memories there may be, and how many characters of conversations and sources. */
   readonly memories?: number;
   readonly characters?: number;
@@ -108,6 +110,7 @@ export function createRecall({ db, use }: ServiceContext) {
     readable: readonly Scope[],
     kind: RecallKind,
     id: string,
+    underWay?: RecallRequest["underWay"],
   ): StoredText | undefined {
     if (kind === "memory") {
       const [row] = memorySearch.findByIds(readable, [id]);
@@ -127,7 +130,8 @@ export function createRecall({ db, use }: ServiceContext) {
     if ("url" in row) return { ...head, passages: splitPassages([sources.textOf(row) ?? ""]) };
     if (row.encrypted) return undefined;
     const { messages, usedMemoryIds } = readPlainConversation(conversations.blobOf(accountId, row));
-    return { ...head, passages: quotePassages(messages), usedMemoryIds };
+    const searched = id === underWay?.id ? messages.slice(0, underWay.messages) : messages;
+    return { ...head, passages: quotePassages(searched), usedMemoryIds };
   }
 
   /** The named passages alone, without what repeats a fact that no longer holds. */
@@ -154,6 +158,7 @@ export function createRecall({ db, use }: ServiceContext) {
     readable: readonly Scope[],
     passages: readonly Passage[],
     characters: number,
+    underWay?: RecallRequest["underWay"],
   ): Recalled[] {
     const texts = new Map<string, { best: Passage; places: Set<number>; read?: StoredText | undefined }>();
     const found = passages.map((passage) => {
@@ -165,7 +170,7 @@ export function createRecall({ db, use }: ServiceContext) {
     });
     const readOnce = (id: string): readonly string[] => {
       const text = texts.get(id);
-      const stored = text && read(accountId, readable, kindOf(text.best), text.best.id);
+      const stored = text && read(accountId, readable, kindOf(text.best), text.best.id, underWay);
       if (!stored) return [];
       text.read = leaveOutRetired(accountId, readable, stored, text.places);
       return text.read.passages;
@@ -212,7 +217,7 @@ export function createRecall({ db, use }: ServiceContext) {
         if (chosen.length >= most) break;
         chosen.push(...quote(accountId, readable, own, MEMORY_CHARACTERS));
       }
-      return [...chosen, ...quote(accountId, readable, others, characters)];
+      return [...chosen, ...quote(accountId, readable, others, characters, request.underWay)];
     },
 
     async search(request: SearchRequest): Promise<Recalled[]> {

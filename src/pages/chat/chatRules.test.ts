@@ -127,8 +127,14 @@ test("a missing key is a locked vault when the saved keys are locked", () => {
 });
 
 test("who answered in another's place, and why, is said in words", () => {
-  const fallback = { from: "openai", to: "anthropic", reason: "provider_unavailable" };
-  expect(fallbackReason({ fallback })).toBe("OpenAI -> Anthropic (it has problems right now)");
+  const causes = ["provider_unavailable", "provider_broke_off", "provider_empty_response"].map((reason) =>
+    fallbackReason({ fallback: { from: "openai", to: "anthropic", reason } }),
+  );
+  expect(causes).toEqual([
+    "OpenAI -> Anthropic (it has problems right now)",
+    "OpenAI -> Anthropic (it broke off)",
+    "OpenAI -> Anthropic (it gave no answer)",
+  ]);
   expect(cleanFailureText(new TypeError("Failed to fetch"))).toMatch(/^Corvane can't be reached/);
 });
 

@@ -53,6 +53,25 @@ test("what was said in private, or is encrypted end to end, goes along with no l
   expect(sent()).not.toContain("Ermintrude");
 });
 
+test("in a very long conversation, what no longer fits is found again where the question is about it", async () => {
+  const user = await scene.newUser();
+  const messages = Array.from({ length: 40 }, (_, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content: at === 0 ? "The orchard belongs to aunt Rosa." : "Beans and corn need water. ".repeat(200),
+  }));
+  messages.push(
+    { role: "user", content: "Prune the orchard in March." },
+    { role: "assistant", content: "Yes." },
+  );
+  await uploadConversation(user, { id: "long", title: "Garden", record: { messages } });
+  const turn = { session_id: "long", context: messages };
+  await user.ask({ ...turn, prompt: "Who owns the orchard?" });
+  expect(sent()).toContain("aunt Rosa");
+  expect(scene.lastQuestion()?.raw.split("Prune the orchard")).toHaveLength(2);
+  await user.ask({ ...turn, prompt: "What is the capital of Peru?" });
+  expect(sent()).not.toContain("aunt Rosa");
+});
+
 const OLD = "My dentist is Kim Osei.";
 test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: string[]; lacks: string[] }]>([
   [

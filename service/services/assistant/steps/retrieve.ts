@@ -26,6 +26,7 @@ interface Reading {
   readonly countUse: boolean;
   readonly heldBack?: HeldPassage[];
   readonly repeats?: Repeats;
+  readonly messagesLeftOut?: number;
 }
 
 export interface Retrieved extends StepResult {
@@ -190,7 +191,7 @@ export function createRetrieve({ use }: ServiceContext) {
 
   async function findKnowledge(
     turn: Turn,
-    { countUse, heldBack, repeats = createRepeats() }: Reading,
+    { countUse, heldBack, repeats = createRepeats(), messagesLeftOut }: Reading,
   ): Promise<Knowledge> {
     if (!readsMemory(turn)) return findTeamKnowledge(turn);
     const earlierFiles = findEarlierFiles(turn, repeats);
@@ -199,6 +200,7 @@ export function createRetrieve({ use }: ServiceContext) {
       question: turn.prompt,
       projectId: turn.projectId,
       conversationId: turn.conversationId,
+      messagesLeftOut,
       strategy: turn.retrieval?.strategy,
       pinnedIds: turn.retrieval?.pinnedSourceIds,
       excludedIds: turn.retrieval?.excludedSourceIds,
@@ -228,7 +230,11 @@ export function createRetrieve({ use }: ServiceContext) {
         return note ? { ...file, text: screened.screen(note) } : file;
       });
       const heldBack = [...(turn.heldBack ?? [])];
-      const knowledge = await findKnowledge(turn, { countUse: true, heldBack, repeats });
+      const messages = turn.retrieval?.keepsAllMessages
+        ? screened.messages
+        : fitMessages(screened.messages, limitsOf(turn));
+      const messagesLeftOut = screened.messages.length - messages.length;
+      const knowledge = await findKnowledge(turn, { countUse: true, heldBack, repeats, messagesLeftOut });
       const standing = instructions.list(turn);
       const standingText = joinTexts(standing.map(({ text }) => text));
       const furtherText = joinTexts([
@@ -240,9 +246,6 @@ export function createRetrieve({ use }: ServiceContext) {
       const hide = (text: string) => screened.policies.runSearches(() => screened.screen(text));
       const cachedPrefix =
         standingText && screened.policies.cachesInstructions ? await hide(standingText) : undefined;
-      const messages = turn.retrieval?.keepsAllMessages
-        ? screened.messages
-        : fitMessages(screened.messages, limitsOf(turn));
       const sources = knowledge.sources.map(({ id = "", title = "", score = 0, tokens = 0 }) => ({
         id,
         title,

@@ -17,7 +17,7 @@ function MissingMessages({ count }: { count: number }) {
   const { compactDisabled, setCompactDisabled } = useRightRail();
   return (
     <p className="turn__foot">
-      {`The first ${pluralize(count, "message")} of this long conversation did not go along.`}{" "}
+      {`Of the first ${pluralize(count, "message")} of this long conversation, at most the parts that bear on the question went along.`}{" "}
       {!compactDisabled && (
         <LinkButton onClick={() => setCompactDisabled(true)}>Send all from now on</LinkButton>
       )}

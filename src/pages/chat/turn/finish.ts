@@ -31,6 +31,10 @@ const FALLBACK_CAUSES = new Map([
   ["provider_timeout", "it took too long"],
   ["provider_auth", "it refused the key"],
   ["provider_quota", "its balance is used up"],
+  ["provider_refused", "it declined to answer"],
+  ["provider_broke_off", "it broke off"],
+  ["provider_limit_reached", "it reached the length limit"],
+  ["provider_empty_response", "it gave no answer"],
   ["no_vendor_key", "it has no key"],
 ]);
 
