@@ -40,10 +40,10 @@ test("tables keep their alignment, and tasks their state", () => {
 });
 
 test("each block finds its own direction", () => {
-  const blocks = draw("שלום\n\n- [x] مرحبا\n\n- hello\n\n> שלום\n\n```\nשלום\n```");
+  const blocks = draw("שלום\n\n- [x] مرحبا\n\n- hello\n\n> שלום\n\n```\nשלום\n```\n\n|a|שלום|\n|-|-|");
   const directions = (selector: string) =>
     [...blocks.querySelectorAll<HTMLElement>(selector)].map(({ dir }) => dir);
-  expect(directions(":scope > *")).toEqual(["auto", "rtl", "rtl", "ltr"]);
+  expect(directions(":scope > *")).toEqual(["auto", "rtl", "rtl", "ltr", "ltr"]);
   expect(directions("li")).toEqual(["rtl", "ltr"]);
 });
 

@@ -162,9 +162,10 @@ function renderTable({ header, rows }: Tokens.Table, render: Render): ReactNode 
         ),
       ),
     );
+  const words = [header, ...rows].flat().map(({ text }) => text);
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a box that scrolls must be reachable by keyboard
-    <div className="prose__table" tabIndex={0}>
+    <div className="prose__table" tabIndex={0} dir={firstLetterDirection(words.join(" "))}>
       <table>
         <thead>{renderRow("th", header)}</thead>
         <tbody>{rows.map((row, key) => renderRow("td", row, key))}</tbody>
