@@ -1,6 +1,7 @@
 /** Addresses that only lead on to another one. */
 import { useEffect, useState } from "react";
 import { Navigate, useParams } from "react-router";
+import { PageSkeleton } from "../components/PageSkeleton.tsx";
 import { fetchCode } from "../lib/lazyPage.ts";
 import { MEMORY_HOME } from "../lib/navigation/sections.ts";
 import { useSimpleHome } from "../lib/preferences/simpleHome.ts";
@@ -35,5 +36,5 @@ export function WorkHomeRedirect() {
         setTarget(active ? `/app/projects/${encodeURIComponent(active.id)}/work` : "/app/projects");
       });
   }, []);
-  return target ? <Navigate to={target} replace /> : null;
+  return target ? <Navigate to={target} replace /> : <PageSkeleton />;
 }

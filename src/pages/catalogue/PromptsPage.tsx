@@ -49,12 +49,7 @@ export default function PromptsPage() {
       <div className="market-sidebar">
         <FilterGroup legend="Category">
           {categories.error ? (
-            <div className="flow">
-              <AlertLine>Failed to load categories.</AlertLine>
-              <Button small onClick={categories.reload}>
-                Retry
-              </Button>
-            </div>
+            <AlertLine onRetry={categories.reload}>Failed to load categories.</AlertLine>
           ) : (
             [{ slug: "", name: "All" }, ...(categories.data ?? [])].map(({ slug, name }) => (
               <FilterRow

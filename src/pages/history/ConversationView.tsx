@@ -68,7 +68,7 @@ export default function ConversationView() {
       <LinkButton onClick={goBack}>← Back</LinkButton>
       {loading && <Skeleton lines={6} label="Loading..." />}
       {error && !loading && !asksForKey && !earlierSalt && (
-        <AlertLine>
+        <AlertLine onRetry={reload}>
           {problem || isConnectionFailure(error) ? error.message : "Failed to load or decrypt conversation."}
         </AlertLine>
       )}

@@ -76,7 +76,7 @@ export default function Sources() {
               key={what}
               kind={kind}
               role="alert"
-              action={<LinkButton onClick={reload}>Retry</LinkButton>}
+              action={<LinkButton onClick={reload}>Try again</LinkButton>}
             >
               {what}: {error.message || otherwise}
             </Notice>

@@ -52,9 +52,7 @@ function RecordPage({ id }: { id: string }) {
       </nav>
       {error && (
         <div ref={errorPlace}>
-          <AlertLine retryLabel="Retry" onRetry={retry}>
-            {error}
-          </AlertLine>
+          <AlertLine onRetry={retry}>{error}</AlertLine>
         </div>
       )}
       {data && memory && (

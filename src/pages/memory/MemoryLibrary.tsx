@@ -39,15 +39,22 @@ export default function MemoryLibrary() {
       <QuickCapture onCaptured={list.reload} />
       <MemoryFilters filters={filters} onChange={setFilters} onApply={applyNow} />
       {error && (
-        <AlertLine retryLabel="Retry" onRetry={list.error ? list.reload : list.loadMore}>
+        <AlertLine onRetry={list.error ? list.reload : list.loadMore}>
           The memory engine could not load this library. {error}
         </AlertLine>
       )}
       {!list.data && !error && <Skeleton lines={5} label="Loading memories…" />}
       {list.data?.items.length === 0 && !error && (
         <EmptyPanel
-          title="No memory matches these filters"
-          text="Try a broader scope, or add an explicit memory from the Memory Center."
+          {...(filters === IN_FORCE
+            ? {
+                title: "Nothing is remembered yet",
+                text: "Chat, and Corvane remembers useful things. Or write down a first one above.",
+              }
+            : {
+                title: "No memory matches these filters",
+                text: "Try a broader scope, or add a memory above.",
+              })}
         >
           <Link to="/app/memory/settings">Import decisions from a repository</Link>
         </EmptyPanel>

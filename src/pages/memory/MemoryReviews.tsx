@@ -38,11 +38,7 @@ export default function MemoryReviews() {
         Sensitive, ambiguous, and low-confidence candidates wait for your decision.
       </PageIntro>
       {!reviews && !error && <Skeleton label="Loading review candidates…" />}
-      {error && (
-        <AlertLine retryLabel="Retry" onRetry={reload}>
-          {error.message}
-        </AlertLine>
-      )}
+      {error && <AlertLine onRetry={reload}>{error.message}</AlertLine>}
       {reviews?.length === 0 && (
         <EmptyPanel
           icon={Inbox}

@@ -69,11 +69,7 @@ export default function LibraryWorkspace({ onNavigate }: BesideChatInput) {
             {tab === "library" ? library.artifacts.length : library.items.length} shown
           </span>
         )}
-        {error && (
-          <AlertLine retryLabel="Retry" onRetry={() => void library.load()}>
-            {error}
-          </AlertLine>
-        )}
+        {error && <AlertLine onRetry={() => void library.load()}>{error}</AlertLine>}
       </div>
       {tab === "marketplace" ? (
         <Marketplace library={library} />

@@ -119,7 +119,7 @@ test("an empty library, a search without a match and a failure are told apart", 
   render(<LibraryWorkspace onNavigate={() => {}} />);
   await screen.findByText("Your library could not be loaded.");
   fake.answer({ "artifacts.list": () => ({ artifacts: [], total: 0 }) });
-  await user.click(screen.getByRole("button", { name: "Retry" }));
+  await user.click(screen.getByRole("button", { name: "Try again" }));
   await screen.findByText(/^Nothing here yet/);
   if (list) fake.answer({ "artifacts.list": list });
   await user.type(screen.getByLabelText("Search artifacts"), "zebra");

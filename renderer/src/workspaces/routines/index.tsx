@@ -43,11 +43,7 @@ export default function RoutinesWorkspace() {
           onPick={routines.select}
         />
         <div className="browser__page routine-page">
-          {error && (
-            <AlertLine retryLabel="Retry" onRetry={() => void load()}>
-              {error}
-            </AlertLine>
-          )}
+          {error && <AlertLine onRetry={() => void load()}>{error}</AlertLine>}
           {selected ? (
             <RoutineReader routines={routines} routine={selected} />
           ) : (

@@ -139,6 +139,6 @@ test("a list that could not be loaded is not called empty", async () => {
   await screen.findByText("Your routines could not be loaded.");
   expect(screen.queryByText("No routines yet.")).toBeNull();
   routines = () => ({ routines: [] });
-  await user.click(screen.getByRole("button", { name: "Retry" }));
+  await user.click(screen.getByRole("button", { name: "Try again" }));
   await screen.findByText("No routines yet.");
 });
