@@ -86,6 +86,9 @@ const UNWANTED_FEATURES = [
   "OptimizationGuideModelDownloading",
   "OptimizationHints",
   "Translate",
+  // Pages behind the address bar, which no window of the application shows. Each window would load them anew.
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxPopup",
 ];
 
 function environment(folder: string): NodeJS.ProcessEnv {
