@@ -16,15 +16,23 @@ const TYPES: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
-let standIn: Promise<string> | undefined;
-const bundleStandIn = async () => {
-  const entry = join(root, "renderer/dev/install.ts");
-  const { outputFiles } = await build({ entryPoints: [entry], bundle: true, format: "iife", write: false });
+/** One script out of a source file and all that it imports, for a page to run. */
+export async function bundleScript(file: string): Promise<string> {
+  const { outputFiles } = await build({
+    entryPoints: [join(root, file)],
+    bundle: true,
+    format: "iife",
+    write: false,
+    // A script that stands alone has no address of its own. The parts that ask for theirs are not used here.
+    logOverride: { "empty-import-meta": "silent" },
+  });
   return outputFiles[0]?.text ?? "";
-};
+}
+
+let standIn: Promise<string> | undefined;
 
 export async function addStandIn(page: Page): Promise<void> {
-  standIn ??= bundleStandIn();
+  standIn ??= bundleScript("renderer/dev/install.ts");
   await page.addInitScript({ content: await standIn });
 }
 

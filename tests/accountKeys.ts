@@ -10,6 +10,7 @@ async function deriveTestKeys() {
   return {
     /** The content key. */
     encKey,
+    salt,
     /** What registering and signing in send. */
     proof: { authKeyHex, argon2Salt: btoa(String.fromCharCode(...salt)) },
     /** The body that stores the test vendor's key for a vendor. */

@@ -1,6 +1,6 @@
 /** The web chat in Chromium, against the real service and the test vendor. */
 
-import type { BrowserContext, Page } from "@playwright/test";
+import type { APIRequestContext, BrowserContext, Page } from "@playwright/test";
 import { openDatabase } from "#node/database.ts";
 import { signIn } from "../cloudService.ts";
 import { messageBox } from "../locators.ts";
@@ -41,6 +41,13 @@ async function storedMessages(page: Page, id: string): Promise<Record<string, un
 const storedAnswers = async (page: Page, id: string) =>
   (await storedMessages(page, id)).filter(({ role }) => role === "assistant").map(({ content }) => content);
 
+/** At the service alone. A page whose cookies went for a moment would think that it has none, and only ask to try again. */
+async function endSession(context: BrowserContext, request: APIRequestContext): Promise<void> {
+  const cookie = (await context.cookies()).map(({ name, value }) => `${name}=${value}`).join("; ");
+  const reply = await request.post("/api/v1/auth/logout", { headers: { cookie } });
+  expect(reply.ok()).toBe(true);
+}
+
 async function choosePrivacy(page: Page, mode: string): Promise<void> {
   await button(page, /^Privacy mode/).click();
   await page.getByRole("menuitemradio", { name: new RegExp(`^${mode}`) }).click();
@@ -48,7 +55,6 @@ async function choosePrivacy(page: Page, mode: string): Promise<void> {
 
 test.beforeEach(async ({ page, signUp }) => {
   await signUp(page, { vendors: ["openai", "anthropic"] });
-  await page.goto("/app/chat");
 });
 
 test("a conversation outlasts a reload, also in the middle of an answer, and goes on from where it was", async ({
@@ -208,6 +214,7 @@ test("a turn that finishes while history can't be reached is saved when it is ba
 test("after the session has ended, a turn leads to the sign-in page and stores nothing", async ({
   page,
   context,
+  request,
   vendors,
 }) => {
   await ask(page, "First", "One.");
@@ -215,9 +222,7 @@ test("after the session has ended, a turn leads to the sign-in page and stores n
   const uploads: string[] = [];
   page.on("request", (request) => request.url().endsWith("/sync/upload") && uploads.push(request.url()));
   await messageBox(page).fill("Second");
-  const cookies = await context.cookies();
-  await callApi(page, "POST", "/v1/auth/logout");
-  await context.addCookies(cookies);
+  await endSession(context, request);
   // A request of the page's own may find the ended session first.
   await Promise.race([messageBox(page).press("Enter"), page.waitForURL(/\/login/)]);
   await expect(page).toHaveURL(/\/login/);
@@ -227,6 +232,7 @@ test("after the session has ended, a turn leads to the sign-in page and stores n
 test("a turn whose session ends before its upload is saved after the next sign-in, once", async ({
   page,
   context,
+  request,
   vendors,
 }) => {
   await ask(page, "First", "One.");
@@ -236,9 +242,7 @@ test("a turn whose session ends before its upload is saved after the next sign-i
   vendors.answerNext({ text: "Two.", holdUntil: gate.opened });
   await send(page, "Second");
   await expect(thread(page).getByText("Two.")).toBeVisible();
-  const cookies = await context.cookies();
-  await callApi(page, "POST", "/v1/auth/logout");
-  await context.addCookies(cookies);
+  await endSession(context, request);
   gate.open();
   await expect(page).toHaveURL(/\/login/);
 

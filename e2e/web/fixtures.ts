@@ -4,8 +4,12 @@
  */
 import { type BrowserContext, test as base, expect, type Page } from "@playwright/test";
 import { startTestVendors, type TestVendors } from "#node/vendors/testing/testVendors.ts";
-import { testKeys } from "#tests/accountKeys.ts";
-import { type CloudService, invite, refuseAnalytics, signIn, startCloudService } from "../cloudService.ts";
+import { bytesToHex } from "#src/lib/crypto/encoding.ts";
+import { sealVault } from "#src/lib/vault/localVault.ts";
+import { PASSWORD, testKeys } from "#tests/accountKeys.ts";
+import { type CloudService, invite, refuseAnalytics, startCloudService } from "../cloudService.ts";
+import { bundleScript } from "../windowPage.ts";
+import type { SignedIn } from "./signedIn.ts";
 
 export { findBarriers } from "../windowPage.ts";
 export { expect };
@@ -23,10 +27,34 @@ export interface Fixtures {
   serviceEnv: Record<string, string>;
   vendors: TestVendors;
   service: CloudService;
-  /** Makes an account and signs the page in. The first account of a test is the administrator. */
+  /** Makes an account, signs the page in and opens the chat. The first account of a test is the administrator. */
   signUp(page: Page, options?: SignUpOptions): Promise<{ id: string; email: string }>;
   /** A page in another browser, for a second person. */
   openBrowser(): Promise<Page>;
+}
+
+/** The same for all accounts. A browser that signs in derives two keys, and that takes longer than most walks' steps. */
+async function prepareBrowserKeys() {
+  const { encKey, salt } = await testKeys();
+  const vault = await sealVault(PASSWORD, { encKey, salt });
+  return { script: await bundleScript("e2e/web/signedIn.ts"), contentKey: bytesToHex(encKey), vault };
+}
+let browserKeys: ReturnType<typeof prepareBrowserKeys> | undefined;
+
+/** As after a sign-in with the password, without its page. */
+async function placeKeys(page: Page, id: string, email: string): Promise<void> {
+  browserKeys ??= prepareBrowserKeys();
+  const { script, contentKey, vault } = await browserKeys;
+  // The smallest answer of the service: the browser's storage belongs to its address.
+  await page.goto("/api/health");
+  const session = await page.context().newCDPSession(page);
+  const account: SignedIn = { id, email, contentKey, vault };
+  const { exceptionDetails } = await session.send("Runtime.evaluate", {
+    expression: `${script};keepSignedIn(${JSON.stringify(account)})`,
+    awaitPromise: true,
+  });
+  expect(exceptionDetails, "the browser has the account's keys").toBeUndefined();
+  await session.detach();
 }
 
 export const test = base.extend<Fixtures>({
@@ -80,10 +108,9 @@ export const test = base.extend<Fixtures>({
       await invite(page, service.origin, email);
       const { user } = await callApi(page, "POST", "/v1/auth/register", { email, ...proof });
       for (const vendor of vendors) await callApi(page, "POST", `/v1/byok/${vendor}`, vendorKey);
-      // Only the sign-in page puts the content key into the browser.
-      await page.goto("/login");
-      await signIn(page, email);
-      await page.waitForURL("**/app/**");
+      await placeKeys(page, user.id, email);
+      // Most walks go on to another page at once.
+      await page.goto("/app/chat", { waitUntil: "commit" });
       return { id: user.id, email };
     }),
 });

@@ -37,8 +37,9 @@ test("an export is imported twice, doubles nothing, and is found, read and delet
   expect(await findBarriers(page)).toEqual([]);
 
   await press(page, "← Back");
-  const travel = await callApi(page, "GET", "/v1/sync/semantic-search?q=sleeping+on+the+railway");
-  expect(travel.hits[0].title).toBe("Chat 3");
+  // While the index is still reading the import, a search finds only the words themselves.
+  const findByMeaning = () => callApi(page, "GET", "/v1/sync/semantic-search?q=sleeping+on+the+railway");
+  await expect.poll(async () => (await findByMeaning()).hits[0]?.title).toBe("Chat 3");
   await press(page, "Delete Chat 3");
   await press(page, "Confirm");
   await expect(rows).toHaveCount(0);

@@ -39,17 +39,23 @@ interface LocalVaultRecord {
 const deriveVaultKey = async (secret: string, salt: Bytes, usage: "encrypt" | "decrypt") =>
   importAesKey(await argon2id(utf8(secret), salt), usage);
 
-export async function saveLocalVault(secret: string, encKey: Bytes, salt: Bytes): Promise<void> {
+/** The record's text. */
+export async function sealVault(secret: string, { encKey, salt }: VaultContent): Promise<string> {
   const kdfSalt = randomBytes(16);
   const plaintext = JSON.stringify({ encKey: bytesToHex(encKey), salt: toBase64(salt) });
   const { iv, ciphertext } = await seal(await deriveVaultKey(secret, kdfSalt, "encrypt"), utf8(plaintext));
-  const record = {
+  return JSON.stringify({
     v: 2,
     iv: bytesToHex(iv),
     ciphertext: bytesToHex(ciphertext),
     kdfSalt: bytesToHex(kdfSalt),
-  };
-  localStorage.setItem(VAULT_KEY, JSON.stringify(record));
+  });
+}
+
+export const placeVault = (record: string): void => localStorage.setItem(VAULT_KEY, record);
+
+export async function saveLocalVault(secret: string, encKey: Bytes, salt: Bytes): Promise<void> {
+  placeVault(await sealVault(secret, { encKey, salt }));
 }
 
 /** Fails when there is no vault, and as the browser's cryptography does when the secret is wrong. */
