@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { cors } from "hono/cors";
+import { TrieRouter } from "hono/router/trie-router";
 import { type Database, emptyLog } from "#node/database.ts";
 import { CodedError, isDiskFull } from "#node/errors.ts";
 import { createContext, type ServiceOptions } from "./context.ts";
@@ -56,7 +57,8 @@ export function createCloud(options: ServiceOptions) {
   const localPage = isPublicOrigin(config.webOrigin) ? undefined : use(createLocalPage);
   // Every migration has run. Until the log is written back, the files keep the clear text of what one has encrypted.
   emptyLog(context.db);
-  const app = new Hono();
+  // Hono's default first tries a router that cannot tell these paths apart.
+  const app = new Hono({ router: new TrieRouter() });
 
   app.onError((failure, c) => {
     c.header("X-Request-Id", randomUUID());

@@ -1,6 +1,7 @@
 /** Mounts routes: checks `access`, parses query and body, and turns a handler's result into the reply. */
 
 import { type Context, Hono, type MiddlewareHandler } from "hono";
+import { every } from "hono/combine";
 import {
   type Access,
   type Endpoint,
@@ -50,7 +51,9 @@ function listSpellings(routes: readonly Route[]) {
     if (seen.has(shape)) throw new Error(`${method} ${path} is declared twice.`);
     seen.add(shape);
   }
-  return spellings.sort((a, b) => specificityOf(a.path).localeCompare(specificityOf(b.path)));
+  return spellings
+    .map((spelling) => ({ ...spelling, specificity: specificityOf(spelling.path) }))
+    .sort((a, b) => a.specificity.localeCompare(b.specificity));
 }
 
 export function createRouter({ use, config }: ServiceContext, routes: readonly Route[]) {
@@ -126,11 +129,9 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     // Nothing of a stranger's body is read.
     const limit = limitBody(maxBodyBytesOf(route.endpoint));
     const speak = speakDialect(route.endpoint.dialect);
-    const guards = acceptsOtherSites
-      ? ([speak, noStore] as const)
-      : ([speak, noStore, blockOtherSites] as const);
+    const guards = acceptsOtherSites ? [admit, limit] : [blockOtherSites, admit, limit];
     // The web app puts /api in front of every path when it has no other address for the service.
-    app.on(method, [path, `/api${path}`], ...guards, admit, limit, (c) => serve(c, route));
+    app.on(method, [path, `/api${path}`], every(speak, noStore), every(...guards), (c) => serve(c, route));
     endpoints.push({ method, path, access });
   }
   return { app, endpoints };

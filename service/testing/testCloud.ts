@@ -1,7 +1,7 @@
 /** A service with an empty database for tests, and browsers that keep its cookies. */
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -24,12 +24,29 @@ export interface Reply {
   readonly headers: Headers;
 }
 
-export function startTestCloud(options: Partial<ServiceOptions> = {}) {
+/** What a service's first start writes takes longer than most tests, so it is made once and copied. */
+let firstStart: ReadonlyMap<string, Buffer> | undefined;
+
+function makeFirstStart(): ReadonlyMap<string, Buffer> {
+  const { db, folder, close } = startTestCloud({}, new Map());
+  const files = new Map([
+    ["cloud.sqlite", db.serialize()],
+    ["master.key", readFileSync(join(folder, "master.key"))],
+  ]);
+  void close();
+  return files;
+}
+
+export function startTestCloud(options: Partial<ServiceOptions> = {}, files = firstStart) {
+  if (!files) files = firstStart = makeFirstStart();
   const folder = mkdtempSync(join(tmpdir(), "corvane-cloud-"));
+  for (const [name, content] of files) writeFileSync(join(folder, name), content, { mode: 0o600 });
   writeFileSync(join(folder, "index.html"), "<title>The web app</title>");
   writeFileSync(join(folder, "tester-supplement-v1.1.html"), "<p>The agreement</p>");
   const clock = { now: Date.now() };
   const db = openDatabase(folder, "cloud.sqlite");
+  // No test's data must outlast a power failure.
+  db.pragma("synchronous = OFF");
   const cloud = createCloud({
     db,
     webOrigin: WEB,

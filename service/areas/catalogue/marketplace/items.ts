@@ -227,8 +227,14 @@ export function createItems({ db, now, use }: ServiceContext) {
     .prepare<[], string>("SELECT slug FROM market_items WHERE account_id IS NULL")
     .pluck();
   const remove = db.prepare("DELETE FROM market_items WHERE slug = ?");
+  /** Most starts change nothing. Whoever changes what `publish` makes of a listing forgets the stored ones in a step. */
+  function isStored(listing: Listing): boolean {
+    const row = selectBySlug.get(listing.slug);
+    const isFeatured = findBuiltInItem(listing.slug)?.featured === true;
+    return row?.listing === JSON.stringify(listing) && (row.is_featured === 1) === isFeatured;
+  }
   db.transaction(() => {
-    for (const listing of BUILT_IN_LISTINGS) publish(null, listing);
+    for (const listing of BUILT_IN_LISTINGS) if (!isStored(listing)) publish(null, listing);
     const present = new Set(BUILT_IN_LISTINGS.map(({ slug }) => slug));
     for (const slug of selectBuiltIn.all()) if (!present.has(slug)) remove.run(slug);
   })();
