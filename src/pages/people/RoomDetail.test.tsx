@@ -1,4 +1,4 @@
-import { act, screen } from "@testing-library/react";
+import { act, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -45,6 +45,7 @@ test("whoever is removed from a space learns it in the open room", async () => {
   await signInAs(ben);
   renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
   await screen.findByLabelText("Message");
+  await waitFor(() => expect(streams).not.toHaveLength(0));
   await act(async () => streams[0]?.onopen?.(new Event("open")));
 
   members.remove(account.id, team.id, ben.id);
