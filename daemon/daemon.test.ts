@@ -12,6 +12,7 @@ import { createNaturalCommandProvider } from "#core/runtime/models/naturalComman
 import { createSharedCommandsProvider } from "#core/runtime/models/sharedCommands.ts";
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
+import { refuseCommand } from "#node/commands.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
@@ -86,6 +87,12 @@ test("a turn travels to the connected vendor and back, with its price, and lasts
   expect((await turn("And ducks?")).model).toBe("gpt-4o-mini");
   expect(await history.retract({ id: conversations[0]?.id ?? "" })).toEqual({ retracted: true });
   expect((await history.list({})).total).toBe(0);
+});
+
+test("a key behind a locked keyring is not called missing", async () => {
+  await daemon.connect();
+  daemon.secrets.getSecret = () => Promise.reject(refuseCommand("KEYCHAIN_UNAVAILABLE", "It is locked."));
+  await expect(turn("How many geese?")).rejects.toThrow("It is locked.");
 });
 
 test("a turn that is not to be saved leaves no word of it on the disk", async () => {

@@ -154,6 +154,8 @@ export function createAssistant(options: {
     if (allowed.length === 0) {
       const answer = question.mayAskAccount && (await askAccount(question));
       if (answer) return answer;
+      // Who has a key behind a locked keyring is not told to store one.
+      await connections.requireReadable();
       const { mode = "auto" } = question;
       const content = answerWithoutModel({ prompt, mode, context });
       const ran = mode === "auto" ? "single" : mode;

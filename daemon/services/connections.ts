@@ -72,6 +72,11 @@ export function createVendorConnections(options: {
       return [...found.flat(), ...(local.length > 0 ? [{ vendor: "ollama", credential: "" } as const] : [])];
     },
 
+    /** Fails, with the reason, where the credential store does not hand out a key that it holds. */
+    async requireReadable(): Promise<void> {
+      for (const { vendor } of list()) await secrets.getSecret(account(vendor));
+    },
+
     check: (connection: VendorConnection, signal?: AbortSignal) =>
       checkKey(connection, { origins, ...(send && { fetch: send }), ...(signal && { signal }) }),
   };

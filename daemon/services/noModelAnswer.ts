@@ -10,7 +10,7 @@ export function answerWithoutModel(given: { prompt: string; mode: string; contex
   const { prompt, mode, context } = given;
   const shown = context.length > SHOWN_CONTEXT ? `${context.slice(0, SHOWN_CONTEXT)}…` : context;
   return [
-    "No model is connected, so this is not an answer. Store a model vendor's key under Connections in the settings, then ask again.",
+    "No model is connected, so this is not an answer. Store a model vendor's key under Connections in the settings, or start Ollama with a model on this computer, then ask again.",
     `Your question: ${prompt}`,
     `Mode: ${mode}`,
     context === "" ? "Context: none" : `Context (${context.length} characters):\n${shown}`,
