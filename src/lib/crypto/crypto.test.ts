@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, createHash, hkdfSync, pbkdf2Sync } from "node:crypto";
 import { describe, expect, it } from "vitest";
+import { makeKeysReal } from "#tests/keyCost.ts";
 import {
   cryptoModule,
   decrypt,
@@ -20,6 +21,7 @@ const key = Uint8Array.from({ length: 32 }, (_, at) => at * 7);
 
 describe("account keys", () => {
   it("derives what other implementations derive", async () => {
+    makeKeysReal();
     const salt = Uint8Array.from(Buffer.from("sixteen-byte-slt"));
     // printf 'correct horse' | argon2 sixteen-byte-slt -id -t 3 -k 65536 -p 1 -l 32 -r
     const expected = "e0d2f9c3e45b8646d6217a1aa14160bf6cf59ea1c740fd69e39e292aee7b0d94";
