@@ -223,7 +223,7 @@ export default function Marketplace() {
       <ComposePackDialog
         open={dialog === "compose"}
         onClose={() => setDialog(undefined)}
-        onSaved={() => notifyToast("The pack is in your Library, among your saved pieces.", "success")}
+        onSaved={() => notifyToast("The pack is in your Library, among your artifacts.", "success")}
       />
     </div>
   );

@@ -16,7 +16,7 @@ export const LIBRARY_SECTIONS: readonly (Section & { pro?: boolean })[] = [
   },
   {
     id: "saved",
-    label: "Saved pieces",
+    label: "Artifacts",
     Component: lazyPage(() => import("../catalogue/ArtifactEditor.tsx")),
   },
   ...LIBRARY_MEMORY_SECTIONS.map(toSection),
@@ -35,7 +35,7 @@ export default function NewLibrary() {
       <header className="page-head">
         <h1 className="title">Library</h1>
         <p className="lead">
-          Everything you saved to reuse: prompts, step-by-step playbooks, personas, finished pieces, and what
+          Everything you saved to reuse: prompts, step-by-step playbooks, personas, other artifacts, and what
           Corvane remembers.
         </p>
       </header>
