@@ -174,7 +174,8 @@ test("each refusal says what is missing, in order", async () => {
 test("a vendor that is silent, gone, elsewhere or in clear is not waited for, followed or asked", async () => {
   const elsewhere: string[] = [];
   const server = createServer((request, response) => {
-    elsewhere.push(request.url ?? "");
+    // Ollama may be asked for its models at any time.
+    if (request.url !== "/api/tags") elsewhere.push(request.url ?? "");
     if (request.url === "/moved") response.end("{}");
     else if (request.url?.startsWith("/v1/chat")) response.writeHead(307, { location: "/moved" }).end();
   });
