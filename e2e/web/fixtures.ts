@@ -109,8 +109,8 @@ export const test = base.extend<Fixtures>({
       const { user } = await callApi(page, "POST", "/v1/auth/register", { email, ...proof });
       for (const vendor of vendors) await callApi(page, "POST", `/v1/byok/${vendor}`, vendorKey);
       await placeKeys(page, user.id, email);
-      // Most walks go on to another page at once.
-      await page.goto("/app/chat", { waitUntil: "commit" });
+      // A route that is set while Chromium still puts the page in place would miss all its requests.
+      await page.goto("/app/chat", { waitUntil: "domcontentloaded" });
       return { id: user.id, email };
     }),
 });
