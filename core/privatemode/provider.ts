@@ -115,8 +115,8 @@ export function createPrivateModeProvider({
   const findLocalModels = () => refreshLocalModels({ origin: localOrigin(), fetch: fetchImpl });
 
   /** For a question: its user may have started Ollama a moment ago. */
-  async function findLocalModelsNow() {
-    if ((await findLocalModels()).length === 0) forgetLocalModels();
+  function findLocalModelsNow() {
+    if (listLocalModels().length === 0) forgetLocalModels();
     return findLocalModels();
   }
 
