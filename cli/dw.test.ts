@@ -419,6 +419,25 @@ test("the window's own export comes back under its tools, and what was private i
   expect(await recall.choose({ question: "How large is my bank debt?" })).toEqual([]);
 });
 
+test("an older export of a private chat takes away nothing that a newer one brought", async () => {
+  const exported = (...said: string[]) =>
+    file("history.json", [
+      {
+        ...{ id: "private:2", tool: "corvane-desktop", title: "Debt", source: "local" },
+        messages: said.map((content) => ({ role: "user", content })),
+      },
+    ]);
+  expect(await importHistory({ path: exported("My bank debt.", "All paid."), history })).toMatchObject({
+    written: 1,
+  });
+  expect(await importHistory({ path: exported("My bank debt."), history })).toMatchObject({ written: 0 });
+  expect(spoken()).toEqual([["corvane-desktop", "Debt", ["user: My bank debt.", "user: All paid."]]]);
+  expect(history.get("corvane-desktop:2")?.messages.map(({ searchable }) => searchable)).toEqual([
+    false,
+    false,
+  ]);
+});
+
 test("the list goes on page by page under its filters, and counts all that match", () => {
   for (let at = 0; at < 5; at++)
     history.append(

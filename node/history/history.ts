@@ -171,15 +171,17 @@ export function createHistory(db: Database) {
     }
   });
 
+  function indexImported(id: unknown): void {
+    db.prepare(
+      "INSERT INTO message_index (rowid, content) SELECT key, content FROM messages WHERE conversation = ?",
+    ).run(id);
+    db.prepare("UPDATE conversations SET indexed = 1 WHERE id = ?").run(id);
+  }
+
   /** A few at a time: each change of the index costs something of its own. */
   const indexSome = db.transaction((): number => {
     const ids = db.prepare("SELECT id FROM conversations WHERE indexed = 0 LIMIT 25").pluck().all();
-    for (const id of ids) {
-      db.prepare(
-        "INSERT INTO message_index (rowid, content) SELECT key, content FROM messages WHERE conversation = ?",
-      ).run(id);
-      db.prepare("UPDATE conversations SET indexed = 1 WHERE id = ?").run(id);
-    }
+    for (const id of ids) indexImported(id);
     return ids.length;
   });
 
@@ -252,16 +254,19 @@ export function createHistory(db: Database) {
       forgetting.wipe(head.id);
       const fresh = withoutKnown(messages, get(head.id)?.messages ?? []);
       if (fresh.length === 0) return 0;
-      const isIndexed = db
+      const wasIndexed = db
         .prepare(
           `INSERT INTO conversations VALUES (?, ?, ?, ?, ?, ?, 0)
            ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp) RETURNING indexed`,
         )
         .pluck()
         .get(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
-      for (const { role, content, timestamp } of fresh) {
+      // Later the index would take all messages of the conversation.
+      const hidesSome = fresh.some(({ searchable }) => searchable === false);
+      if (!wasIndexed && hidesSome) indexImported(head.id);
+      for (const { role, content, timestamp, searchable = true } of fresh) {
         const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
-        if (isIndexed) index.run(lastInsertRowid, content);
+        if (searchable && (wasIndexed || hidesSome)) index.run(lastInsertRowid, content);
       }
       return fresh.length;
     }) as Store<number>,

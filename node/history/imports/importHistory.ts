@@ -6,7 +6,7 @@ import { type ExportSource, readExport } from "#common/imports/readExport.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { sha256Hex } from "../../sha256Hex.ts";
 import { createYielder } from "../../yielder.ts";
-import type { ConversationHead, ConversationMessage, History } from "../history.ts";
+import type { History } from "../history.ts";
 import { documentsAt } from "./files.ts";
 
 const TITLE_LENGTH = 80;
@@ -34,7 +34,7 @@ export async function importHistory({
 }: {
   path: string;
   vendor?: ExportSource | undefined;
-  history: Pick<History, "get" | "importConversation" | "indexNew" | "replace">;
+  history: Pick<History, "get" | "importConversation" | "indexNew">;
   now?: () => number;
 }): Promise<ImportReport> {
   const secrets = createPseudonyms("secrets");
@@ -43,13 +43,6 @@ export async function importHistory({
   let conversations = 0;
   let written = 0;
   let totalMessages = 0;
-
-  /** `importConversation` makes all messages searchable. */
-  function replace(head: ConversationHead, messages: readonly ConversationMessage[]): number {
-    const known = history.get(head.id)?.messages.length ?? 0;
-    history.replace(head, messages);
-    return Math.max(messages.length - known, 0);
-  }
 
   function take(conversation: ImportedConversation): void {
     const { tool, title, created, updated } = conversation;
@@ -69,16 +62,16 @@ export async function importHistory({
     const isCut =
       title && title.length >= OPENING_LENGTH && conversation.messages[0]?.content.startsWith(title);
     const named = title && !isCut ? secrets.hide(title) : messages[0]?.content.slice(0, TITLE_LENGTH);
-    const head = {
-      id: `${tool}:${identityOf(conversation)}`.slice(0, 256),
-      tool,
-      title: (named || "Untitled conversation").slice(0, 200),
-      timestamp: timeOf(updated) ?? timeOf(created) ?? now(),
-      source: "local",
-    } as const;
-    const added = messages.some(({ searchable }) => searchable === false)
-      ? replace(head, messages)
-      : history.importConversation(head, messages);
+    const added = history.importConversation(
+      {
+        id: `${tool}:${identityOf(conversation)}`.slice(0, 256),
+        tool,
+        title: (named || "Untitled conversation").slice(0, 200),
+        timestamp: timeOf(updated) ?? timeOf(created) ?? now(),
+        source: "local",
+      },
+      messages,
+    );
     if (added === 0) return;
     written++;
     totalMessages += added;
