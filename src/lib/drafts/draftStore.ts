@@ -39,6 +39,7 @@ export const draftStore = createStore<Drafts>(() => ({ accountId: undefined, byN
 export const readDraft = (name: string): unknown => draftStore.getState().byName.get(name)?.value;
 
 const writing = new Map<string, Promise<void>>();
+export const isWritingDrafts = (): boolean => writing.size > 0;
 const askBeforeLeaving = (event: Event) => event.preventDefault();
 const UNKNOWN = Symbol("what the device holds");
 

@@ -7,7 +7,7 @@ import type { AppState, ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/t
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { errorText } from "#ui/index.ts";
-import { keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
+import { isWritingDrafts, keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { notifyToast } from "../../../../lib/toastBus.ts";
 import { useWindowEvent } from "../../../../lib/useWindowEvent.ts";
 import { ActionButton } from "../../parts/ActionButton.tsx";
@@ -81,9 +81,8 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   useEffect(() => save, [save]);
   // A draft is written a moment later: whoever leaves before that is asked, except on a phone.
   useWindowEvent("beforeunload", (event) => {
-    if (saveTimer.current === undefined) return;
-    event.preventDefault();
     save();
+    if (isWritingDrafts()) event.preventDefault();
   });
   useWindowEvent("pagehide", save);
 
