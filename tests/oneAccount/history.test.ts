@@ -398,6 +398,12 @@ test("what the account remembers goes along with a question that the account get
   const without = expect.not.stringMatching(/Use metres|What is remembered/);
   expect(await ask({ saveHistory: false })).toMatchObject({ system: without });
   expect(await ask({ contextEnabled: false })).toMatchObject({ system: without });
+  for (const switchedOff of ["injectContext", "applyMemory"]) {
+    await browser.post("/v1/account/preferences", { prompt_defaults: { [switchedOff]: false } });
+    const withoutMemories = await ask();
+    expect(withoutMemories.system).toContain("Use metres.");
+    expect(withoutMemories.sources).not.toContain(fact);
+  }
   await setPrivacy({ cloudMode: "private" });
   expect(await ask()).toMatchObject({ system: without });
 });

@@ -44,10 +44,16 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   return {
     "GET /v1/tesk/memory": ({ account, query }) => search.list(account.id, query),
     "GET /v1/tesk/memory/retired": ({ account }) => ({ facts: retiredWordings.list(account.id) }),
-    "POST /v1/tesk/memory/recall": async ({ account, body: { question, project_id } }) => ({
-      instructions: preferences.get(account.id).system_prompt?.trim() ?? "",
-      memories: await retrieval.retrieveMemories({ accountId: account.id, question, projectId: project_id }),
-    }),
+    "POST /v1/tesk/memory/recall": async ({ account, body: { question, project_id } }) => {
+      const { system_prompt = "", prompt_defaults = {} } = preferences.get(account.id);
+      const mayRecall = prompt_defaults.injectContext !== false && prompt_defaults.applyMemory !== false;
+      return {
+        instructions: system_prompt.trim(),
+        memories: mayRecall
+          ? await retrieval.retrieveMemories({ accountId: account.id, question, projectId: project_id })
+          : [],
+      };
+    },
     "GET /v1/tesk/memory/:id": ({ account, params }) => ({ memory: memories.get(account.id, params.id) }),
     "GET /v1/tesk/memory/:id/revisions": ({ account, params }) => ({
       revisions: memories.revisionsOf(account.id, params.id),
