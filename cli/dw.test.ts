@@ -397,12 +397,12 @@ test("the window's own export comes back under its tools, and what was private i
   history.append(head, [{ role: "user", content: "Still here" }]);
   const path = file("history.json", [
     ...[...history.everything()].map(({ summary, messages }) => ({ ...summary, messages })),
-    { id: "account:1", tool: "dw-web", title: "Geese", source: "cloud", messages: said("Grey geese fly.") },
     {
-      id: "private:2",
-      tool: "corvane-desktop",
-      title: "Debt",
-      source: "local",
+      ...{ id: "account:1", tool: "dw-web", title: "Geese", source: "cloud", timestamp: 200 },
+      messages: said("Grey geese fly."),
+    },
+    {
+      ...{ id: "private:2", tool: "corvane-desktop", title: "Debt", source: "local", timestamp: 300 },
       messages: said("My bank debt."),
     },
   ]);
