@@ -6,7 +6,7 @@ import { hideSecretsInTitle } from "#common/redaction/titles.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
-import { notFound } from "../../errors.ts";
+import { refuse } from "../../errors.ts";
 import { createLoopTurns } from "../../loopTurns.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
@@ -139,8 +139,11 @@ export function createConversations({ db, now, use }: ServiceContext) {
 
   function get(accountId: string, id: string): ConversationRow {
     const row = one.get(accountId, id);
-    if (!row) throw notFound("That conversation no longer exists.");
-    return row;
+    if (row) return row;
+    // After a restored backup one can be missing that nobody has deleted, and a page that shows it saves it again.
+    throw refuse(404, "not_found", "That conversation no longer exists.", {
+      deleted: changeLog.knows(accountId, id),
+    });
   }
 
   const takeTurn = createLoopTurns();

@@ -419,6 +419,17 @@ describe("sending", () => {
     await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
   });
 
+  test("a conversation that another device has deleted does not come back with the next question", async () => {
+    chat.open();
+    await chat.ask("First [[say: One.]]");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await chat.account.delete(`/v1/threads/${chat.params().get("thread")}`);
+    await chat.ask("Second [[say: Two.]]");
+    expect(contextOfLastTurn()).toEqual([]);
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Second [[say: Two.]]", "Two."]));
+    expect(screen.queryByText("One.")).toBeNull();
+  });
+
   test("a turn that another device saves between this one's reading and its upload is kept", async () => {
     chat.vendors.answerNext("One", "Two");
     chat.open();

@@ -1,7 +1,7 @@
 /** Reads a conversation from history and writes it back, without losing what another tab has added meanwhile. */
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
-import { ApiError, failureStatus, isRetryable } from "../../../lib/api/errors.ts";
+import { ApiError, failureCode, failureStatus, isRetryable } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
 import {
@@ -85,16 +85,35 @@ function commonStart<Message extends Said>(
 }
 
 type StoredMessages = Pick<Awaited<ReturnType<typeof loadConversation>>, "messages"> &
-  Partial<Awaited<ReturnType<typeof loadConversation>>>;
+  Partial<Awaited<ReturnType<typeof loadConversation>>> & { isDeleted?: boolean };
+
+const saysDeleted = (failure: unknown) => failure instanceof ApiError && failure.body.deleted === true;
 
 /** Empty for a conversation that history doesn't have. */
 const loadStored = (conversationId: string): Promise<StoredMessages> =>
   loadConversation(conversationId).catch((failure) =>
-    failureStatus(failure) === 404 ? { messages: [] } : Promise.reject(failure),
+    failureStatus(failure) === 404
+      ? { messages: [], isDeleted: saysDeleted(failure) }
+      : Promise.reject(failure),
   );
 
+/** What was deleted on another device or tab must not come back with the next save. What was said since then stays. */
+function removeDeletedTurns(conversation: Conversation): void {
+  const deleted = new Set(conversation.stored.map(({ id }) => id));
+  conversation.setState(({ messages }) => ({
+    messages: messages.filter(({ id }) => !deleted.has(id)),
+    notice:
+      "This conversation was deleted on another device or in another tab. What you write now begins it anew.",
+  }));
+  conversation.stored = [];
+}
+
 /** An upload replaces the whole conversation, so the turns of other tabs and devices join this one first. */
-function mergeStoredTurns(conversation: Conversation, stored: readonly HistoryMessage[]): void {
+function mergeStoredTurns(conversation: Conversation, { messages: stored, isDeleted }: StoredMessages): void {
+  if (isDeleted) {
+    removeDeletedTurns(conversation);
+    return;
+  }
   // The second is longer after an upload that arrived while its reply did not.
   const [lastSeen, present] = [
     commonStart(conversation.stored, stored),
@@ -113,7 +132,7 @@ function mergeStoredTurns(conversation: Conversation, stored: readonly HistoryMe
 /** Shows what was said in the conversation on another device or tab since this one last read it. */
 export async function followStoredTurns(conversation: Conversation): Promise<void> {
   if (conversation.stored.length === 0) return;
-  mergeStoredTurns(conversation, (await loadStored(conversation.id)).messages);
+  mergeStoredTurns(conversation, await loadStored(conversation.id));
 }
 
 interface Save {
@@ -137,13 +156,13 @@ const uploadMessages = (
     onlyEncrypted: messages.some(({ _privacy }) => _privacy === "private"),
   });
 
-/** Another device saved between this one's reading and its upload. */
+/** Another device saved or deleted it between this one's reading and its upload. */
 const isOvertaken = (failure: unknown) =>
-  failure instanceof ApiError && failure.code === "conversation_changed";
+  failureCode(failure) === "conversation_changed" || saysDeleted(failure);
 
 async function upload({ conversation, projectId }: Save): Promise<void> {
   const stored = conversation.stored.length > 0 ? await loadStored(conversation.id) : undefined;
-  if (stored) mergeStoredTurns(conversation, stored.messages);
+  if (stored) mergeStoredTurns(conversation, stored);
   const messages = finishedTurns(conversation);
   await uploadMessages(conversation.id, messages, projectId, stored);
   conversation.stored = messages;
@@ -198,8 +217,7 @@ async function sendEntry(entry: OutboxEntry): Promise<void> {
   // The same question with another answer is another turn.
   const isOtherAnswer = arrived < messages.length && messages[arrived - 1]?.role === "user";
   const missing = messages.slice(isOtherAnswer ? arrived - 1 : arrived);
-  const isDeleted = from > 0 && stored.length === 0;
-  if (missing.length > 0 && !isDeleted)
+  if (missing.length > 0 && !(copy.isDeleted && from > 0))
     await uploadMessages(entry.conversationId, [...stored, ...missing], projectId, copy);
   await removeFromOutbox(entry.id);
 }
