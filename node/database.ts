@@ -155,6 +155,12 @@ export async function mergeSearchIndex(
   }
 }
 
+/** Databases that have steps which this program does not know. */
+const newer = new WeakSet<Database.Database>();
+
+/** Whether a later version of the program has used the database: this one would misread what that has written. */
+export const isFromNewerVersion = (db: Database.Database): boolean => newer.has(db);
+
 /**
  * Runs the steps of a module that the database lacks, each in a transaction. A committed step never changes: a
  * change of the schema is one more step. A step is SQL, or a function where data must be rewritten.
@@ -179,4 +185,5 @@ export function migrate(
     db.prepare("INSERT OR REPLACE INTO schema_versions VALUES (?, ?)").run(module, version + 1);
   });
   while (readVersion() < steps.length) runNextStep.immediate();
+  if (readVersion() > steps.length) newer.add(db);
 }

@@ -4,19 +4,29 @@ import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { cors } from "hono/cors";
 import { TrieRouter } from "hono/router/trie-router";
+import { MINUTE_MS } from "#common/periods.ts";
 import { type Database, emptyLog } from "#node/database.ts";
 import { CodedError, isDiskFull } from "#node/errors.ts";
 import { createContext, type ServiceOptions } from "./context.ts";
 import { isPublicOrigin } from "./deployment.ts";
 import { describeFailure } from "./dialectErrors.ts";
 import { notFound, Refusal, refuse } from "./errors.ts";
-import { csrfGuard, dialectOf, limitBody, requireOwnHost, securityHeaders } from "./guards.ts";
+import {
+  csrfGuard,
+  dialectOf,
+  guessDialect,
+  limitBody,
+  requireOwnHost,
+  securityHeaders,
+  speakDialect,
+} from "./guards.ts";
 import { createLocalPage } from "./localPage.ts";
 import { createRouter } from "./router.ts";
 import type { CreateRoutes } from "./routes.ts";
-import { describeDamage } from "./serviceData.ts";
+import { describeDamage, refuseNewerData } from "./serviceData.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createFirstAccount } from "./services/auth/firstAccount.ts";
+import { createSignIn } from "./services/auth/signIn.ts";
 import { createSockets } from "./services/sockets.ts";
 import { createWebApp, readContentHosts } from "./webApp.ts";
 
@@ -24,6 +34,12 @@ const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: tr
 
 /** Modules that the daemon shares refuse with a code alone. */
 const STATUS_BY_CODE: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 404 };
+
+const PROGRAM_ADDRESSES =
+  "Programs ask models at /v1/chat/completions, /v1/responses, /v1/messages and /v1beta/models.";
+
+/** The log may lie on the same disk. */
+const TELL_AGAIN_MS = 10 * MINUTE_MS;
 
 const isDamaged = (failure: unknown) =>
   /^SQLITE_(CORRUPT|NOTADB)/.test(String((failure as { code?: unknown }).code));
@@ -53,6 +69,7 @@ export function createCloud(options: ServiceOptions) {
     context,
     Object.values(areas).flatMap((createRoutes) => createRoutes(context)),
   );
+  refuseNewerData(context.db);
   // Its mails open accounts.
   const localPage = isPublicOrigin(config.webOrigin) ? undefined : use(createLocalPage);
   // Every migration has run. Until the log is written back, the files keep the clear text of what one has encrypted.
@@ -60,10 +77,15 @@ export function createCloud(options: ServiceOptions) {
   // Hono's default first tries a router that cannot tell these paths apart.
   const app = new Hono({ router: new TrieRouter() });
 
+  let toldOfFullDisk = 0;
   app.onError((failure, c) => {
     c.header("X-Request-Id", randomUUID());
     const refusal = explainFailure(failure);
     if (isDamaged(failure)) log(describeDamage(context.db.name));
+    if (refusal.status === 507 && Date.now() - toldOfFullDisk >= TELL_AGAIN_MS) {
+      toldOfFullDisk = Date.now();
+      log(`The disk that holds ${context.db.name} is full, so nothing is saved. Make room on it.`);
+    }
     if (refusal.status === 500) log(`${c.req.method} ${c.req.routePath} failed: ${failure.stack}`);
     const dialect = dialectOf(c);
     return c.json(
@@ -101,6 +123,13 @@ export function createCloud(options: ServiceOptions) {
     app.use("/local/*", csrfGuard([]), limitBody(64 * 1_024));
     app.route("/local", localPage.app);
   }
+  // Where programs ask, a bare "not_found" would be all that their packages show.
+  app.all("/v1/*", (c, next) => {
+    if (!use(createSignIn).isProgram(c)) return next();
+    return speakDialect(guessDialect(c))(c, async () => {
+      throw notFound(`${c.req.method} ${c.req.path} is not offered here. ${PROGRAM_ADDRESSES}`);
+    });
+  });
   for (const prefix of ["/api/*", "/v1/*"])
     app.all(prefix, () => {
       throw notFound();

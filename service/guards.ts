@@ -13,6 +13,10 @@ export const speakDialect =
     return next();
   };
 
+/** For the addresses that the packages of several vendors ask. */
+export const guessDialect = (c: Context): WireDialect =>
+  c.req.header("anthropic-version") ? "anthropic" : "openai";
+
 export const dialectOf = (c: Context): WireDialect | undefined => c.get("dialect");
 
 export const requireOwnHost =

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { readDeployment } from "./deployment.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createKeys } from "./services/assistant/keys.ts";
+import { findSettingFaults } from "./settingFaults.ts";
 import { newProof, startTestCloud, type TestCloud } from "./testing/testCloud.ts";
 
 const PUBLIC = "https://corvane.example.org";
@@ -82,6 +83,28 @@ test("only the printed link makes the first account; later ones wait for the ope
   expect(vendorsOf("ben@example.org")).toContain("openai");
 });
 
+test("a setting without its effect is named", () => {
+  const right = {
+    CORVANE_VENDOR_KEY_MISTRAL: "key",
+    CORVANE_VENDOR_URL_OLLAMA: "http://127.0.0.1:11434",
+    CORVANE_GITHUB_CLIENT_ID: "id",
+    CORVANE_GITHUB_CLIENT_SECRET: "secret",
+    CORVANE_ADMINS: "ada@example.org, ben@example.org",
+  };
+  expect(findSettingFaults(right)).toEqual([]);
+  const wrong = {
+    CORVANE_VENDOR_KEY_MISTRL: "key-1",
+    CORVANE_VENDOR_KEY_AZURE: "key-2",
+    CORVANE_VENDOR_URL_OLLAMA: "127.0.0.1:11434",
+    CORVANE_GOOGLE_CLIENT_ID: "id",
+    CORVANE_ADMINS: "ada",
+    CORVANE_NAME_MODEL: "/nowhere",
+  };
+  const faults = findSettingFaults(wrong);
+  expect(faults.map((fault) => fault.split(" ")[0])).toEqual(Object.keys(wrong));
+  expect(faults.join()).not.toMatch(/key-\d/);
+});
+
 const LOCAL = "http://127.0.0.1:4000";
 test.each([
   [{}, { webOrigin: LOCAL, hostname: "127.0.0.1", port: 4000 }],
@@ -94,6 +117,7 @@ test.each([
   [{ CORVANE_PUBLIC_URL: `${PUBLIC}/app` }, /must be an address like/],
   [{ CORVANE_LISTEN: "0.0.0.0:4000" }, /CORVANE_PUBLIC_URL must name/],
   [{ CORVANE_PUBLIC_URL: PUBLIC, CORVANE_LISTEN: "everywhere" }, /CORVANE_LISTEN must be like/],
+  [{ CORVANE_LISTEN: "127.0.0.1:99999" }, /CORVANE_LISTEN must be like/],
 ])("the settings %j name where it answers, or are refused", (env, expected) => {
   const read = () => readDeployment(env, LOCAL);
   if (expected instanceof RegExp) expect(read).toThrow(expected);

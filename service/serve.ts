@@ -8,10 +8,11 @@ import { findDataFolder, findLocalPageFile } from "#node/serviceDataFolder.ts";
 import { settings } from "#node/settings.ts";
 import { originsFromEnvironment } from "#node/vendors/vendors.ts";
 import { type Cloud, createCloud } from "./app.ts";
-import { type Deployment, readDeployment } from "./deployment.ts";
+import { type Deployment, readDeployment, UnusableSetting } from "./deployment.ts";
 import { listen } from "./listen.ts";
 import { explainFileFailure, openServiceDatabase } from "./serviceData.ts";
 import { createOutgoingMail } from "./services/outgoingMail.ts";
+import { findSettingFaults } from "./settingFaults.ts";
 
 /** For whoever starts the service again when it ends: the same start would fail the same way. */
 const NO_USE_TO_RESTART = 78;
@@ -23,7 +24,8 @@ for (const stream of [process.stdout, process.stderr]) stream.on("error", () => 
 const log = (line: string) => console.log(`[corvane-cloud] ${line}`);
 
 function giveUp(failure: unknown): void {
-  const unusable = explainFileFailure(failure, findDataFolder());
+  const unusable =
+    failure instanceof UnusableSetting ? failure : explainFileFailure(failure, findDataFolder());
   const message = `The account service could not start: ${unusable?.message ?? messageOf(failure)}`;
   console.error(message);
   const end = () => process.exit(unusable ? NO_USE_TO_RESTART : 1);
@@ -56,6 +58,7 @@ function run(): void {
   void cloud.request(`${deployment.webOrigin}/api/health`);
   const server = listen(cloud, deployment.port, { hostname: deployment.hostname });
   server.once("listening", () => {
+    for (const fault of findSettingFaults(process.env)) log(fault);
     log(`The web app is at ${deployment.webOrigin}`);
     if (cloud.firstAccountPath)
       log(`Create the first account with this link: ${deployment.webOrigin}${cloud.firstAccountPath}`);
@@ -76,7 +79,8 @@ function run(): void {
     );
   });
   server.on("error", (failure: NodeJS.ErrnoException) => {
-    const reason = failure.code === "EADDRINUSE" ? "another program uses its port" : failure.message;
+    const reason =
+      failure.code === "EADDRINUSE" ? `another program uses port ${deployment.port}` : failure.message;
     console.error(`The account service could not start: ${reason}.`);
     process.exit(1);
   });

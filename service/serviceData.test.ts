@@ -140,6 +140,11 @@ test.each<[string, (folder: string) => void, RegExp]>([
     },
     /^cloud.sqlite-wal is older than cloud.sqlite/,
   ],
+  [
+    "a newer version's database",
+    (at) => changeDatabase(at, "UPDATE schema_versions SET version = version + 1 WHERE module = 'sessions'"),
+    /^cloud.sqlite was used by a newer version of Corvane/,
+  ],
   ["another file", (at) => writeFileSync(join(at, DATABASE), "x".repeat(9_000)), /^cloud.sqlite is damaged/],
   [
     "a file in the folder's place",
@@ -151,6 +156,21 @@ test.each<[string, (folder: string) => void, RegExp]>([
   ],
 ])("the service refuses to start with %s, and names the file", async (_, change, sentence) => {
   expect(await startWith(change)).toMatch(sentence);
+});
+
+test("a full disk stands in the log once, and reading goes on", async () => {
+  const lines: string[] = [];
+  const cloud = startTestCloud({ log: (line) => lines.push(line) });
+  onTestFinished(() => cloud.close());
+  const ada = await register(cloud, "ada@example.org");
+  cloud.db.pragma(`max_page_count = ${cloud.db.pragma("page_count", { simple: true })}`);
+  const save = () => ada.post("/v1/whiteboards", { title: "x".repeat(200) });
+  let reply = await save();
+  while (reply.status === 200) reply = await save();
+  expect(reply.body).toMatchObject({ error: "disk_full" });
+  await save();
+  expect(lines.filter((line) => /cloud\.sqlite is full/.test(line))).toHaveLength(1);
+  expect((await ada.get("/v1/whiteboards")).status).toBe(200);
 });
 
 test("it starts with its own files, and anew once the key is moved away too", async () => {

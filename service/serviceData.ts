@@ -1,7 +1,7 @@
 /** Opens the service's files, or says in a sentence which one keeps it from starting, and what to do. */
 import { existsSync, type Stats, statSync } from "node:fs";
 import { join } from "node:path";
-import { type Database, openDatabase } from "#node/database.ts";
+import { type Database, isFromNewerVersion, openDatabase } from "#node/database.ts";
 import { CodedError, messageOf } from "#node/errors.ts";
 import { isWrittenBack } from "./databaseLog.ts";
 
@@ -83,6 +83,14 @@ function refuseFolder(path: string): void {
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory())
     throw new UnusableFile(
       `${path} is a folder, but must be a file. Move it away, and put the file back from a backup.`,
+    );
+}
+
+/** Once all modules have looked for the steps that they lack. */
+export function refuseNewerData(db: Database): void {
+  if (isFromNewerVersion(db))
+    throw new UnusableFile(
+      `${db.name} was used by a newer version of Corvane, which this one can't read. Start the newer one, or put the file back from a backup that you made before the update.`,
     );
 }
 

@@ -15,6 +15,8 @@ export const gatewayApi = {
   "POST /v1/responses": endpoint("openai"),
   "POST /v1/messages": endpoint("anthropic"),
   "POST /v1/messages/count_tokens": endpoint("anthropic"),
+  /** Some programs look up their model before they ask it. */
+  "GET /v1/models/:name": endpoint("openai"),
   "GET /v1beta/models": endpoint("google"),
   "GET /v1beta/models/:name": endpoint("google"),
   /** A model's name and what it shall do, as in "gemini-3:generateContent". */

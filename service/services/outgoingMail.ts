@@ -4,6 +4,7 @@ import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../context.ts";
+import { UnusableSetting } from "../deployment.ts";
 import { createEncryption } from "./encryption.ts";
 import { createScheduler } from "./scheduler.ts";
 
@@ -27,9 +28,9 @@ export function createOutgoingMail({ db, now, log, use, config: { env }, onClose
   const [encryption, scheduler] = [use(createEncryption), use(createScheduler)];
   const { CORVANE_SMTP_URL: server, CORVANE_MAIL_FROM: from } = env;
   if (server && !/^smtps?:\/\/[^/]/.test(server))
-    throw new Error('CORVANE_SMTP_URL must be like "smtps://user:password@mail.example.org".');
+    throw new UnusableSetting('CORVANE_SMTP_URL must be like "smtps://user:password@mail.example.org".');
   if (server && !from?.includes("@"))
-    throw new Error("CORVANE_SMTP_URL needs CORVANE_MAIL_FROM, the address that mails come from.");
+    throw new UnusableSetting("CORVANE_SMTP_URL needs CORVANE_MAIL_FROM, the address that mails come from.");
   migrate(db, "outgoing-mails", [
     `CREATE TABLE outgoing_mails (
       key INTEGER PRIMARY KEY, recipient TEXT NOT NULL, mail TEXT NOT NULL, tries INTEGER NOT NULL DEFAULT 0,

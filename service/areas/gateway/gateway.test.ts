@@ -315,6 +315,21 @@ const send = (path: string, body?: object | string, headers: Record<string, stri
     ...(body !== undefined && { body: typeof body === "string" ? body : JSON.stringify(body) }),
   });
 
+test("a program finds its model by name, and reads what is wrong with its key or its address", async () => {
+  const openai = new OpenAI({ apiKey, baseURL: `${origin}/v1`, maxRetries: 0 });
+  const anthropic = new Anthropic({ apiKey, baseURL: origin, maxRetries: 0 });
+  expect(await openai.models.retrieve("corvane/auto")).toMatchObject({ id: "corvane/auto", object: "model" });
+  expect(await anthropic.models.retrieve(MODELS.openai)).toMatchObject({ id: MODELS.openai, type: "model" });
+  await expect(openai.models.retrieve("nonsense")).rejects.toThrow(/no model "nonsense"/);
+  await expect(openai.embeddings.create({ model: "any", input: "Hello" })).rejects.toThrow(
+    /POST \/v1\/embeddings is not offered here/,
+  );
+  // Whoever has left the vendor's own key in place must not read a list in another form.
+  const wrong = { apiKey: "sk-of-the-vendor" };
+  await expect(openai.withOptions(wrong).models.list()).rejects.toThrow(/valid API key of Corvane/);
+  await expect(anthropic.withOptions(wrong).models.list()).rejects.toThrow(/valid API key of Corvane/);
+});
+
 test("the shell lines of the page set what the packages read", async () => {
   const line = [...(["anthropic", "gemini", "openai"] as const)].map((program) =>
     writeShellLine(program, origin, apiKey),

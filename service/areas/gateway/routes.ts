@@ -10,13 +10,14 @@ import { modelOf } from "#node/models/askModels.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import { VENDORS } from "#node/vendors/vendors.ts";
 import { notFound, refuse } from "../../errors.ts";
+import { guessDialect } from "../../guards.ts";
 import { readJson } from "../../requests.ts";
 import { defineRoutes } from "../../routes.ts";
 import type { Account } from "../../services/accounts.ts";
 import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
-import { describeForGoogle, writeModelList } from "../../services/assistant/modelLists.ts";
-import { listModelNames, readModelName } from "../../services/assistant/modelNames.ts";
+import { describeModel, writeModelList } from "../../services/assistant/modelLists.ts";
+import { listModelNames, type NamedModel, readModelName } from "../../services/assistant/modelNames.ts";
 import { pinOf } from "../../services/assistant/models.ts";
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
 import { createApiKeys } from "../../services/auth/apiKeys.ts";
@@ -199,6 +200,11 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   }
 
   const listNames = (accountId: string) => listModelNames(keys.resolve({ accountId }));
+  function findModel(accountId: string, name: string): NamedModel {
+    const model = listNames(accountId).find(({ id }) => id === name);
+    if (!model) throw notFound(`The service knows no model "${name}".`);
+    return model;
+  }
 
   const answerByBody = async (...given: Parameters<typeof readQuestion>) =>
     answer(await readQuestion(...given));
@@ -222,10 +228,11 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         ),
       }),
     "GET /v1beta/models": ({ account, c }) => c.json(writeModelList("google", listNames(account.id))),
-    "GET /v1beta/models/:name": ({ account, params, c }) => {
-      const model = listNames(account.id).find(({ id }) => id === params.name);
-      if (!model) throw notFound(`The service knows no model "${params.name}".`);
-      return c.json(describeForGoogle(model));
+    "GET /v1beta/models/:name": ({ account, params, c }) =>
+      c.json(describeModel("google", findModel(account.id, params.name))),
+    "GET /v1/models/:name": async ({ account, params, c }) => {
+      await keys.findLocalModels();
+      return c.json(describeModel(guessDialect(c), findModel(account.id, params.name)));
     },
     "POST /v1beta/models/:call": ({ account, session, params, signal, c }) =>
       answerGoogle(callerOf(account, session), params.call, signal, c),

@@ -8,7 +8,13 @@ import { dialectOf } from "../../guards.ts";
 import { createAccessLog } from "../accessLog.ts";
 import { type Account, userOf } from "../accounts.ts";
 import { nameDevice } from "../deviceName.ts";
-import { APPLICATION_KEY_PREFIX, createSessions, type Grant, type Session } from "./sessions.ts";
+import {
+  APPLICATION_KEY_PREFIX,
+  createSessions,
+  type Grant,
+  isApplicationKey,
+  type Session,
+} from "./sessions.ts";
 import { newToken } from "./tokens.ts";
 import { createVerification } from "./verification.ts";
 
@@ -58,8 +64,13 @@ export function createSignIn({ config, use }: ServiceContext) {
       deleteCookie(c, REFRESH, attributes(c));
     },
 
-    /** Whether the request brings an API key, be it valid or not. */
-    hasApplicationKey: (c: Context): boolean => tokenOf(c)?.startsWith(APPLICATION_KEY_PREFIX) === true,
+    /** Whether a program asks, with an API key that may be valid, revoked or another service's, and no desktop. */
+    isProgram(c: Context): boolean {
+      const keys = [c.req.header("x-api-key"), c.req.header("x-goog-api-key")];
+      const token = tokenOf(c);
+      const session = token && sessions.find(token);
+      return (token !== undefined || keys.some(Boolean)) && (!session || isApplicationKey(session));
+    },
 
     sessionOf(c: Context): Session | undefined {
       const token = tokenOf(c) ?? getCookie(c, SESSION);

@@ -4,6 +4,7 @@ import { type Capability, REASONING_EFFORTS, supports } from "#node/vendors/capa
 import { type CatalogueModel, listModels } from "#node/vendors/catalogue.ts";
 import { describeFailure, NO_APPLICATION_KEY } from "../../../dialectErrors.ts";
 import { refuse } from "../../../errors.ts";
+import { guessDialect } from "../../../guards.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
@@ -72,10 +73,10 @@ export default defineRoutes(modelsApi, ({ log, now, use }) => {
     "GET /v1/models": async ({ account, session, c }) => {
       await findLocalModels();
       // Programs of the model vendors find their own vendor's list.
-      const dialect = c.req.header("anthropic-version") ? "anthropic" : "openai";
+      const dialect = guessDialect(c);
       if (account && session && isApplicationKey(session))
         return c.json(writeModelList(dialect, listModelNames(resolve({ accountId: account.id }))));
-      if (!session && signIn.hasApplicationKey(c))
+      if (!session && signIn.isProgram(c))
         return c.json(describeFailure(dialect, refuse(401, "unauthorized", NO_APPLICATION_KEY)), 401);
       // The chat asks for them when it opens: its first question then finds the account's memory loaded.
       if (account) recall.prepare(account.id).catch((failure) => log(`Recall is not ready: ${failure}`));
