@@ -15,6 +15,7 @@ import { rememberNextPath } from "../../lib/navigation/nextPath.ts";
 import { issueTrayTokens, loadSessionUser } from "./api.ts";
 
 const MISSING = "Missing port or nonce. Open this link from Corvane Desktop.";
+const NOT_WAITING = "Corvane Desktop no longer waits for this sign-in. Choose “Sign in” there again.";
 
 type State =
   | { name: "checking" | "need_login" | "posting" | "done" }
@@ -61,6 +62,8 @@ async function handOver(port: string, nonce: string): Promise<void> {
       nonce,
       deviceName: deviceLabel(),
     }),
+  }).catch((cause) => {
+    throw new Error(NOT_WAITING, { cause });
   });
   if (!response.ok) throw new Error(`Corvane Desktop rejected the callback: ${await response.text()}`);
 }

@@ -162,6 +162,19 @@ describe("signing the desktop in", () => {
     expect(service.bodies.at(-1)).toMatchObject({ accessToken: "token", refreshToken: null, nonce: "n0" });
   });
 
+  it("says where to begin again when the window has given up waiting", async () => {
+    fakeService({
+      "GET /v1/auth/me": { user: { id: "m", email: "m@x" } },
+      "POST /v1/auth/issue-tray-token": { accessToken: "token" },
+      "POST /callback": () => {
+        throw new TypeError("Failed to fetch");
+      },
+    });
+    open("/auth/local?port=7841&nonce=n0");
+    await userEvent.click(await screen.findByText("Authorize", { selector: "button" }));
+    await screen.findByText(/no longer waits for this sign-in/);
+  });
+
   it.each(["7841/local-import?x=", "0", "65536", "78.41", "@evil"])(
     "asks for no token for port %j",
     async (port) => {
