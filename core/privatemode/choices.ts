@@ -43,21 +43,34 @@ export function createChoiceStore({ filePath }: { filePath?: string } = {}): Cho
   };
 }
 
+interface Answering {
+  readonly choices: ChoiceStore;
+  readonly keyring: Pick<ProviderKeyring, "get">;
+  readonly findLocalModels: () => Promise<readonly unknown[]>;
+}
+
 /**
  * While nobody can answer in private mode, the vendor that gets a key does. Without this, a user who has just
- * connected a vendor would still have to find out where to choose it.
+ * connected a vendor would still have to find out where to choose it. Who is answered on this computer stays there:
+ * a private chat must not begin to leave it because of a key.
  */
 export function choosingFirstConnected(
   connections: Provider<"connections">,
-  { choices, keyring }: { choices: ChoiceStore; keyring: Pick<ProviderKeyring, "get"> },
+  { choices, keyring, findLocalModels }: Answering,
 ): Provider<"connections"> {
+  async function chooseAnswering(newVendor: string): Promise<ProviderChoice> {
+    const chosen = choices.get();
+    const isHere = chosen ? chosen.vendor === "ollama" : (await findLocalModels()).length > 0;
+    if (isHere) return chosen ?? { vendor: "ollama" };
+    const hasKey = chosen && (await keyring.get(chosen.vendor).catch(() => null)) !== null;
+    return hasKey ? chosen : { vendor: newVendor };
+  }
   return {
     ...connections,
     async set(input) {
-      const chosen = choices.get();
-      const canAnswer = chosen && (await keyring.get(chosen.vendor).catch(() => null)) !== null;
+      const answering = await chooseAnswering(input.vendor);
       const result = await connections.set(input);
-      if (!canAnswer) choices.set(undefined, { vendor: input.vendor });
+      choices.set(undefined, answering);
       return result;
     },
   };

@@ -97,7 +97,8 @@ test("the first vendor with a key answers in private mode, until it has none", a
     REMOVE_VENDOR_CONNECTION: stopped,
   });
   const choices = createChoiceStore();
-  const { set, remove } = choosingFirstConnected(connections, { choices, keyring });
+  const findLocalModels = async () => [];
+  const { set, remove } = choosingFirstConnected(connections, { choices, keyring, findLocalModels });
   const chosenAfter = async (vendor: "mistral" | "openai" | "xai") => {
     await set({ vendor, credential: "k" });
     return choices.get()?.vendor;
@@ -105,4 +106,18 @@ test("the first vendor with a key answers in private mode, until it has none", a
   expect([await chosenAfter("mistral"), await chosenAfter("openai")]).toEqual(["mistral", "mistral"]);
   await remove({ vendor: "mistral" });
   expect(await chosenAfter("xai")).toBe("xai");
+});
+
+test("a key takes no private chat away from the models on this computer", async () => {
+  const { keyring, connections } = start({ SET_VENDOR_CONNECTION: stopped });
+  const connectWith = async (choices: ReturnType<typeof createChoiceStore>, localModels: string[]) => {
+    const findLocalModels = async () => localModels;
+    const { set } = choosingFirstConnected(connections, { choices, keyring, findLocalModels });
+    await set({ vendor: "mistral", credential: "k" });
+    return choices.get();
+  };
+  expect(await connectWith(createChoiceStore(), ["llama3.2:3b"])).toEqual({ vendor: "ollama" });
+  const choices = createChoiceStore();
+  choices.set(undefined, { vendor: "ollama", model: "qwen3" });
+  expect(await connectWith(choices, [])).toEqual({ vendor: "ollama", model: "qwen3" });
 });

@@ -8,7 +8,7 @@ import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
-import { forgetLocalModels, listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
+import { forgetLocalModels, listLocalModels } from "#node/vendors/localModels.ts";
 import { readErrorReason, withCutNote } from "#node/vendors/stopReasons.ts";
 import { VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
@@ -22,8 +22,8 @@ import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoi
 import type { ProviderKeyring } from "./keyring.ts";
 import {
   buildProviderRequest,
+  findLocalModels,
   finishAnswer,
-  localOrigin,
   PROVIDER_VENDORS,
   type ProviderRequest,
   providerOf,
@@ -112,12 +112,10 @@ export function createPrivateModeProvider({
     }
   }
 
-  const findLocalModels = () => refreshLocalModels({ origin: localOrigin(), fetch: fetchImpl });
-
   /** For a question: its user may have started Ollama a moment ago. */
   function findLocalModelsNow() {
     if (listLocalModels().length === 0) forgetLocalModels();
-    return findLocalModels();
+    return findLocalModels(fetchImpl);
   }
 
   /** Who has chosen nothing yet is offered the models on this computer. */
@@ -140,13 +138,13 @@ export function createPrivateModeProvider({
           ...(unavailableReason && ({ unavailableReason } as const)),
         };
       });
-      const local = (await findLocalModels()).length > 0;
+      const local = (await findLocalModels(fetchImpl)).length > 0;
       const here = { vendor: "ollama", label: vendorLabel("ollama"), connected: true, available: true };
       return { online, providers: [...(local ? [here] : []), ...(await Promise.all(providers))] };
     },
 
     async getProviderChoice({ contextId = DEFAULT_CONTEXT }) {
-      await findLocalModels();
+      await findLocalModels(fetchImpl);
       const choice = findChoice(contextId);
       return { contextId, ...(choice && { choice, model: modelOf(choice) }) };
     },
@@ -155,7 +153,7 @@ export function createPrivateModeProvider({
       if (!providerOf(vendor)) throw unsupportedProvider();
       const choice = { vendor, ...(model && { model }) };
       choices.set(contextId, choice);
-      return findLocalModels().then(() => ({ contextId, choice, model: modelOf(choice) }));
+      return findLocalModels(fetchImpl).then(() => ({ contextId, choice, model: modelOf(choice) }));
     },
 
     listRules: () => ({ rules: [...RULES] }),

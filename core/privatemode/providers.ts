@@ -3,7 +3,7 @@
 import { isKeyVendorId, type KeyVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError } from "#node/errors.ts";
 import { settingsBody } from "#node/vendors/capabilities.ts";
-import { listLocalModels } from "#node/vendors/localModels.ts";
+import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
 import { DIALECTS, type Message, toAlternatingTurns } from "#node/vendors/requestFormats.ts";
 import { formatSourceList, type WebSource } from "#node/vendors/sources.ts";
 import { checkEnding, fitAnswer, withCutNote } from "#node/vendors/stopReasons.ts";
@@ -17,6 +17,7 @@ import {
   type VendorConnection,
   type VendorProtocol,
 } from "#node/vendors/vendors.ts";
+import { currentFetch } from "../shared/currentFetch.ts";
 
 /** In the order in which the user sees them. */
 const DEFAULT_MODELS = {
@@ -64,7 +65,10 @@ export interface ProviderRequest {
 }
 
 /** Another address for the model server on this computer. Private mode asks the vendors at their own alone. */
-export const localOrigin = (): string | undefined => originsFromEnvironment(process.env).ollama;
+const localOrigin = (): string | undefined => originsFromEnvironment(process.env).ollama;
+
+export const findLocalModels = (send: typeof fetch = currentFetch) =>
+  refreshLocalModels({ origin: localOrigin(), fetch: send });
 
 function buildLocalRequest(messages: readonly Message[], modelId: string, stream: boolean): ProviderRequest {
   const model = { vendor: "ollama", modelId } as const;

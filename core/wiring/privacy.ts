@@ -13,6 +13,7 @@ import { createOutgoing } from "../privatemode/outgoing.ts";
 import { createPrivacySettingsStore } from "../privatemode/privacySettings.ts";
 import { readProjectContext, recallAccountChats } from "../privatemode/projectContext.ts";
 import { createPrivateModeProvider } from "../privatemode/provider.ts";
+import { findLocalModels } from "../privatemode/providers.ts";
 import { createTraceLedger } from "../privatemode/traceLedger.ts";
 import { createUsageBook } from "../privatemode/usageBook.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
@@ -82,7 +83,7 @@ export function createPrivacyGroup(
         }),
         vendorConnectionsProvider: choosingFirstConnected(
           withKeyringSync(createVendorConnectionsProvider(), keyring),
-          { choices, keyring },
+          { choices, keyring, findLocalModels },
         ),
         traceLedger: getLedger(),
       };
