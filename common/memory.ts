@@ -144,6 +144,10 @@ export interface VendorMemoryStatus {
   vendors: Record<string, { count: number; last_sync: string | null }>;
 }
 
+/** As a form shows it: a text unchanged, any other value as indented JSON. */
+export const editableText = (value: unknown): string =>
+  typeof value === "string" ? value : (JSON.stringify(value, null, 2) ?? "");
+
 /** A text body unchanged, any other as compact JSON. */
 export function memoryBodyText(body: unknown): string {
   if (body == null) return "";

@@ -143,6 +143,8 @@ export const memoryApi = {
       profile_schema_version: z.int().optional(),
       profile_field: id.optional(),
       sensitivity: z.string().max(32).optional(),
+      /** The `content` that a correction began with, as its form showed it. */
+      base: saveBase,
     }),
     reply: reply<AssertionOutcome>(),
   },

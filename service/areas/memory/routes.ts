@@ -95,6 +95,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         profileField: body.profile_field,
         declaredSensitive: body.sensitivity === "sensitive",
         consent: body.sensitive_consent,
+        base: body.base,
       });
     },
     "POST /v1/capture": ({ account, body: { envelope }, c }) => {

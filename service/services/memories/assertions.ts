@@ -1,8 +1,15 @@
 /** The one way into memory: what the user asserts, captures or shares, and what `learning/` finds in conversations. */
 import type { AssertionOutcome } from "#common/api/memory.ts";
-import { type MemoryEvidence, type MemoryKind, memoryBodyText, type NamedThing } from "#common/memory.ts";
+import {
+  editableText,
+  type MemoryEvidence,
+  type MemoryKind,
+  memoryBodyText,
+  type NamedThing,
+} from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
+import { mergeSaved } from "../mergeSaved.ts";
 import { createMemories } from "./memories.ts";
 import { mayBeOrder } from "./orders.ts";
 import { createMemoryReviews, reword } from "./reviews.ts";
@@ -44,6 +51,8 @@ export interface Assertion {
   readonly scope?: { readonly type: string; readonly id: string };
   /** The memory that this corrects. */
   readonly targetId?: string | undefined;
+  /** What stood there when the user began to write; another correction since then is not written over. */
+  readonly base?: Record<string, unknown> | undefined;
   readonly profileField?: string | undefined;
   readonly declaredSensitive?: boolean;
   readonly consent?: boolean | undefined;
@@ -71,6 +80,11 @@ export function createAssertions({ db, use }: ServiceContext) {
       assertion.targetId ??
       (assertion.profileField && search.findProfileFields(scope).get(assertion.profileField)?.id);
     const target = targetId ? memories.requireChangeable(accountId, targetId) : undefined;
+    if (target && assertion.base)
+      mergeSaved(
+        { content: editableText(store.stateOf(target).body) },
+        { content: editableText(assertion.content), base: assertion.base },
+      );
     const before: MemoryState = target
       ? store.stateOf(target)
       : {

@@ -1,6 +1,6 @@
 /** Named facts about the user, a project or a team, each backed by a memory. */
 import { useState } from "react";
-import type { MemoryScopeType } from "#common/memory.ts";
+import { editableText, type MemoryScopeType } from "#common/memory.ts";
 import { AlertLine, Notice, Select, Skeleton, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";
@@ -9,7 +9,7 @@ import { isMemoryOpen } from "../../lib/memory/gate.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { getProfile } from "./api.ts";
-import { editableText, MemoryTrail, Section } from "./parts.tsx";
+import { MemoryTrail, Section } from "./parts.tsx";
 import { ProfileField } from "./profiles/ProfileField.tsx";
 
 const SCOPES = [

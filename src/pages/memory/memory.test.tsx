@@ -86,6 +86,27 @@ it("a record is corrected, restored and deleted, and is then read-only", async (
   expect(screen.queryByText("Red")).toBeNull();
 });
 
+it.each([
+  ["Keep mine", "Blue"],
+  ["Use the other", "Green"],
+])("of two devices' corrections of one memory the user chooses: %s", async (choice, chosen) => {
+  const id = await remember(service.account, "Red");
+  renderPage(<MemoryDetail />, { at: `/${id}`, path: "/:id" });
+  await press("Correct this memory");
+  fireEvent.change(screen.getByLabelText("Correct memory content"), { target: { value: "Blue" } });
+  await service.account.post("/v1/tesk/memory/assert", {
+    ...{ content: "Green", intent: "correction", target_memory_id: id },
+    ...{ scope_type: "individual", scope_id: service.account.id },
+  });
+  await press("Save correction");
+  await screen.findByText(/This was changed elsewhere/);
+  expect(await stored()).toMatchObject([{ body: "Green" }]);
+  await press(choice);
+  await screen.findByRole("heading", { name: chosen });
+  expect(await stored()).toMatchObject([{ body: chosen }]);
+  await waitFor(() => expect(screen.queryByLabelText("Correct memory content")).toBeNull());
+});
+
 it("an edited candidate is remembered as edited; a failed decision keeps what was typed", async () => {
   await remember(service.account, "I have asthma");
   const [{ id }] = (await read("/v1/tesk/memory/reviews")).reviews;

@@ -33,8 +33,4 @@ export function Section({ title, text, action, children }: SectionProps) {
   );
 }
 
-/** A text unchanged, any other value as indented JSON. */
-export const editableText = (value: unknown): string =>
-  typeof value === "string" ? value : (JSON.stringify(value, null, 2) ?? "");
-
 export const twoDecimals = (value: number | undefined): string => (value ?? 0).toFixed(2);

@@ -2,17 +2,17 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import {
+  editableText,
   type MemoryScope,
-  memoryBodyText,
   type ProfileFieldDefinition,
   type ProfileFieldValue,
   type ProfileSchema,
 } from "#common/memory.ts";
 import { parseJson } from "#common/normalise.ts";
-import { Button, Checkbox, useAction } from "#ui/index.ts";
+import { Button, Checkbox } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
-import { readDraft } from "../../../lib/drafts/draftStore.ts";
-import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { isMemoryOpen } from "../../../lib/memory/gate.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { assertMemory } from "../api.ts";
@@ -34,15 +34,18 @@ function expiryText(field: ProfileFieldValue | undefined): string {
 
 export function ProfileField({ scope, schema, name, definition, field, onSaved }: Props) {
   const { type, label, sensitivity = "private" } = definition;
-  const draftName = `memory-profile:${scope.scope_type}:${scope.scope_id}:${schema.id}:${name}`;
-  const [text, setText] = useDraft<string>(draftName, memoryBodyText(field?.value));
+  const form = useRecordForm(
+    `profile-field:${scope.scope_type}:${scope.scope_id}:${schema.id}:${name}`,
+    { content: field ? editableText(field.value) : "" },
+    save,
+  );
+  const text = form.values.content;
   const [consent, setConsent] = useState(false);
   const [underReview, setUnderReview] = useState(false);
-  const { busy, error, run } = useAction();
   const [locked, sensitive] = [!isMemoryOpen(), sensitivity === "sensitive"];
 
-  async function save() {
-    const content = type === "string" ? text : parseJson(text);
+  async function save({ content: typed = text, base }: { content?: string; base: Record<string, unknown> }) {
+    const content = type === "string" ? typed : parseJson(typed);
     if (content === undefined) throw new Error(`${name} must be valid ${type} JSON.`);
     if (sensitive && !consent) throw new Error(`Confirm sensitive-memory consent before saving ${name}.`);
     const { action } = await assertMemory({
@@ -51,6 +54,7 @@ export function ProfileField({ scope, schema, name, definition, field, onSaved }
         ? { intent: "correction", relation: "refinement", target_memory_id: field.trace.memoryId }
         : { intent: "assertion", relation: "new" }),
       ...scope,
+      base,
       profile_schema_id: schema.id,
       profile_schema_version: schema.version,
       profile_field: name,
@@ -60,12 +64,10 @@ export function ProfileField({ scope, schema, name, definition, field, onSaved }
     setUnderReview(action === "review");
     setConsent(false);
     await onSaved();
-    // What was typed meanwhile stays.
-    if (readDraft(draftName) === text) setText(undefined);
   }
 
   return (
-    <form className="flow memory-panel" onSubmit={onSubmit(() => run(save))}>
+    <form className="flow memory-panel" onSubmit={onSubmit(() => form.submit())}>
       <div className="memory-spread">
         <div>
           <h3 className="heading">{label ?? name.replaceAll("_", " ")}</h3>
@@ -86,14 +88,15 @@ export function ProfileField({ scope, schema, name, definition, field, onSaved }
         placeholder="Unknown — no default is assumed"
         disabled={locked}
         value={text}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => form.change({ content: target.value })}
       />
       {sensitive && (
         <Checkbox disabled={locked} checked={consent} onChange={({ target }) => setConsent(target.checked)}>
           I explicitly consent to storing this sensitive field.
         </Checkbox>
       )}
-      <ActionError text={error} />
+      <ActionError text={form.save.error} />
+      <SaveConflictNotice conflict={form.conflict} />
       <div className="memory-spread">
         <span className="note" role="status">
           {underReview ? <ReviewLink /> : expiryText(field)}
@@ -101,7 +104,7 @@ export function ProfileField({ scope, schema, name, definition, field, onSaved }
         <Button
           type="submit"
           small
-          busy={busy && "Saving…"}
+          busy={form.save.busy && "Saving…"}
           disabled={locked || !text || (sensitive && !consent)}
         >
           {field ? "Save correction" : "Set field"}

@@ -1,13 +1,13 @@
 /** A memory's current words, and the form that corrects them. */
 import { useState } from "react";
-import type { MemoryRecord } from "#common/memory.ts";
-import { Button, Checkbox, useAction } from "#ui/index.ts";
+import { editableText, type MemoryRecord } from "#common/memory.ts";
+import { Button, Checkbox } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
-import { readDraft } from "../../../lib/drafts/draftStore.ts";
-import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { assertMemory } from "../api.ts";
-import { editableText, ReviewLink } from "../parts.tsx";
+import { ReviewLink } from "../parts.tsx";
 
 interface Props {
   memory: MemoryRecord;
@@ -17,37 +17,33 @@ interface Props {
 
 export function ContentEditor({ memory, changeable, onSaved }: Props) {
   const stored = editableText(memory.body);
-  const draftName = `memory-correction:${memory.id}`;
-  const [text, setText] = useDraft<string>(draftName, stored);
-  const [isEditing, setEditing] = useState(text !== stored);
+  const form = useRecordForm(`memory-words:${memory.id}`, { content: stored }, save);
+  const [isOpen, setOpen] = useState(false);
+  // What was typed before a reload, or while a save was under way, stays.
+  const isEditing = isOpen || form.hasChanges;
   const [consent, setConsent] = useState(false);
   const [underReview, setUnderReview] = useState(false);
-  const { busy, error, clearError, run } = useAction();
   const sensitive = memory.sensitivity === "sensitive";
 
-  async function save() {
-    const { action } = await assertMemory({
-      content: text,
-      intent: "correction",
-      relation: "refinement",
-      target_memory_id: memory.id,
-      scope_type: memory.scope_type,
-      scope_id: memory.scope_id,
-      ...(sensitive && { sensitive_consent: true }),
-    });
-    setUnderReview(action === "review");
+  async function save({ content, base }: { content?: string; base: Record<string, unknown> }) {
+    if (content !== undefined && content !== base.content) {
+      const { action } = await assertMemory({
+        ...{ content, base, intent: "correction", relation: "refinement", target_memory_id: memory.id },
+        ...{ scope_type: memory.scope_type, scope_id: memory.scope_id },
+        ...(sensitive && { sensitive_consent: true }),
+      });
+      setUnderReview(action === "review");
+    }
     await onSaved();
-    // What was typed meanwhile stays.
-    if ((readDraft(draftName) ?? stored) === text) stopEditing();
+    close();
   }
-  function stopEditing() {
-    setText(undefined);
+  function close() {
     setConsent(false);
-    setEditing(false);
+    setOpen(false);
   }
-  function startEditing() {
-    clearError();
-    setEditing(true);
+  function cancel() {
+    form.discard();
+    close();
   }
 
   if (!isEditing || !changeable)
@@ -61,19 +57,19 @@ export function ContentEditor({ memory, changeable, onSaved }: Props) {
             <ReviewLink />
           </p>
         )}
-        {changeable && <Button onClick={startEditing}>Correct this memory</Button>}
+        {changeable && <Button onClick={() => setOpen(true)}>Correct this memory</Button>}
       </>
     );
   return (
-    <form className="flow memory-consent" onSubmit={onSubmit(() => run(save))}>
+    <form className="flow memory-consent" onSubmit={onSubmit(() => form.submit())}>
       <textarea
         className="input"
         aria-label="Correct memory content"
         // biome-ignore lint/a11y/noAutofocus: the box takes the place of the button that opened it
         autoFocus
         rows={8}
-        value={text}
-        onChange={({ target }) => setText(target.value)}
+        value={form.values.content}
+        onChange={({ target }) => form.change({ content: target.value })}
       />
       <p className="note">
         Saving creates a user-correction revision; the previous value remains in history.
@@ -83,12 +79,18 @@ export function ContentEditor({ memory, changeable, onSaved }: Props) {
           I explicitly consent to storing this sensitive correction.
         </Checkbox>
       )}
-      <ActionError text={error} />
+      <ActionError text={form.save.error} />
+      <SaveConflictNotice conflict={form.conflict} />
       <div className="row">
-        <Button type="submit" variant="primary" busy={busy && "Saving…"} disabled={sensitive && !consent}>
+        <Button
+          type="submit"
+          variant="primary"
+          busy={form.save.busy && "Saving…"}
+          disabled={sensitive && !consent}
+        >
           Save correction
         </Button>
-        <Button onClick={stopEditing}>Cancel</Button>
+        <Button onClick={cancel}>Cancel</Button>
       </div>
     </form>
   );

@@ -1,9 +1,9 @@
 /** Why a memory is held, where it was used, and the evidence and revisions behind it. */
 import { Link } from "react-router";
-import type { MemoryRecord, MemoryRevision } from "#common/memory.ts";
+import { editableText, type MemoryRecord, type MemoryRevision } from "#common/memory.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, DescriptionList } from "#ui/index.ts";
-import { editableText, Section, twoDecimals } from "../parts.tsx";
+import { Section, twoDecimals } from "../parts.tsx";
 
 const localTime = (time: string) => new Date(time).toLocaleString();
 

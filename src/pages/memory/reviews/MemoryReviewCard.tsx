@@ -1,12 +1,12 @@
 /** One candidate for memory, with its evidence and the five decisions on it. */
-import type { MemoryCitation, MemoryDecision, MemoryReview } from "#common/memory.ts";
+import { editableText, type MemoryCitation, type MemoryDecision, type MemoryReview } from "#common/memory.ts";
 import { asRecord } from "#common/normalise.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, type ButtonVariant, LoadingState, Notice, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { decideReview, getReview } from "../api.ts";
-import { editableText, twoDecimals } from "../parts.tsx";
+import { twoDecimals } from "../parts.tsx";
 import { listDecisions } from "./decisions.ts";
 import { MemoryChoice } from "./MemoryChoice.tsx";
 
