@@ -78,7 +78,7 @@ export function createPersonas({ use }: ServiceContext) {
 
   function get(accountId: string, id: string): Persona {
     const persona = find(accountId, id);
-    if (!persona) throw notFound();
+    if (!persona) throw notFound("That persona no longer exists.");
     return persona;
   }
 

@@ -85,7 +85,7 @@ export function createProjects({ db, now, use }: ServiceContext) {
     /** Checks the right: a stranger gets 404, a member of the project's team without the right 403. */
     admit(accountId: string, projectId: string, right: Right): Project {
       const project = find(accountId, projectId);
-      if (!project) throw notFound();
+      if (!project) throw notFound("That project no longer exists.");
       if (project.team_id) members.admit(accountId, project.team_id, right, "project");
       return project;
     },

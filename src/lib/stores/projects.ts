@@ -72,6 +72,14 @@ async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeP
   return { projects, activeProject: chosen };
 }
 
+/** One that was deleted on another device would fail every question that is asked in it. */
+export async function leaveDeletedProject(): Promise<void> {
+  const { activeProject, load } = projectsStore.getState();
+  if (!activeProject) return;
+  const { projects = [] } = await call("GET /v1/projects");
+  if (!projects.some(({ id }) => id === activeProject.id)) await load();
+}
+
 /** Answers for an account that has signed out meanwhile are dropped. */
 let session = 0;
 

@@ -842,6 +842,19 @@ describe("the advanced composer", () => {
     expect(chat.sent("/v1/primary/prepare")).toHaveLength(1);
   });
 
+  test("a question goes out although its project was deleted on another device", async () => {
+    const { body } = await chat.account.post("/v1/projects", { title: "Farm" });
+    await chat.account.post("/v1/projects", { title: "House" });
+    await projectsStore.getState().load();
+    expect(projectsStore.getState().activeProject?.title).toBe("Farm");
+    chat.open();
+    await chat.ask("First [[say: One.]]");
+    await chat.account.delete(`/v1/projects/${body.project.id}`);
+    await chat.ask("Second [[say: Two.]]");
+    await screen.findByText("Two.");
+    expect(projectsStore.getState().activeProject?.title).toBe("House");
+  });
+
   test("the estimate counts the instructions of the project that is being worked in", async () => {
     await chat.account.post("/v1/projects", {
       title: "Farm",
