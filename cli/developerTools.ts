@@ -153,6 +153,15 @@ export const statusOf = (tool: DeveloperTool, dw: string) => {
   };
 };
 
+/** Whether a hook is this tool's own, from wherever it was started then: two of them would keep each prompt twice. */
+function isCaptureHook(entry: unknown): boolean {
+  const hooks = isRecord(entry) && Array.isArray(entry.hooks) ? entry.hooks : [];
+  return (
+    hooks.length > 0 &&
+    hooks.every((hook) => isRecord(hook) && /[\\/]dw" capture [\w-]+$/.test(String(hook.command)))
+  );
+}
+
 /** Adds what is missing and leaves everything else in the file as it stands, its comments too. */
 export async function configure(tool: DeveloperTool, dw: string): Promise<void> {
   const { text, value, damaged } = read(tool);
@@ -160,9 +169,11 @@ export async function configure(tool: DeveloperTool, dw: string): Promise<void> 
   let edited = text.trim() === "" ? "{}\n" : text;
   for (const entry of tool.entries(dw)) {
     const present = valueAt(value, entry.path);
-    if (isOurs(present, dw)) continue;
+    const others = Array.isArray(present) ? present.filter((hook) => !isCaptureHook(hook)) : [];
     const isList = entry.path[0] === "hooks";
-    const wanted = isList ? [...(Array.isArray(present) ? present : []), entry.value] : entry.value;
+    const hasOneHook = !Array.isArray(present) || present.length === others.length + 1;
+    if (isOurs(present, dw) && hasOneHook) continue;
+    const wanted = isList ? [...others, entry.value] : entry.value;
     const formattingOptions = { insertSpaces: true, tabSize: 2 };
     edited = applyEdits(edited, modify(edited, [...entry.path], wanted, { formattingOptions }));
   }

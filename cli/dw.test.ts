@@ -590,7 +590,15 @@ test("developer tools are set up beside what their settings hold, and use the hi
     vscode: [false, false],
   });
   expect(readFileSync(zed, "utf8")).toMatch(/\/\/ mine[\s\S]*"theme": "One"[\s\S]*"corvane"/);
-  expect(JSON.parse(readFileSync(claude, "utf8")).hooks.Stop).toHaveLength(2);
+  const readHooks = () => JSON.parse(readFileSync(claude, "utf8")).hooks.Stop;
+  expect(readHooks()).toHaveLength(2);
+  // The application has moved since: its old hook would fail, or keep each prompt twice.
+  const [mine, own] = readHooks();
+  const command = '"/opt/earlier/dw" capture claude-code';
+  const moved = [{ hooks: [{ type: "command", command }] }, mine, own];
+  writeFileSync(claude, JSON.stringify({ hooks: { Stop: moved } }));
+  expect(dw(["install-hook", "claude-code"], { home }).status).toBe(0);
+  expect(readHooks()).toEqual([mine, own]);
 
   writeFileSync(zed, "{ broken");
   expect(dw(["mcp", "install", "zed", "--local"], { home })).toMatchObject({
