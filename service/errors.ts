@@ -23,4 +23,7 @@ export const badRequest = (message: string) => refuse(400, "invalid_request", me
 /** Also for what belongs to somebody else: a stranger must not learn that it exists. */
 export const notFound = (message = "Not found.") => refuse(404, "not_found", message);
 
+/** An invitation lets in whom it names, and nobody to whom its mail was passed on. */
+export const sentToOther = () => forbidden("This invite was sent to another email address.");
+
 export const forbidden = (message = "You may not do that.") => refuse(403, "forbidden", message);

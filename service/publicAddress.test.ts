@@ -3,8 +3,9 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { readDeployment } from "./deployment.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createKeys } from "./services/assistant/keys.ts";
+import { createAccountPeople } from "./services/people.ts";
 import { findSettingFaults } from "./settingFaults.ts";
-import { newProof, startTestCloud, type TestCloud } from "./testing/testCloud.ts";
+import { newProof, register, startTestCloud, type TestCloud } from "./testing/testCloud.ts";
 
 const PUBLIC = "https://corvane.example.org";
 /** A proxy that ends TLS passes the host on, and no scheme. */
@@ -81,6 +82,27 @@ test("only the printed link makes the first account; later ones wait for the ope
   expect(vendorsOf("ben@example.org")).toEqual([]);
   accounts.setVerified(accounts.find("ben@example.org")?.id ?? "");
   expect(vendorsOf("ben@example.org")).toContain("openai");
+});
+
+test("a mailed invitation lets in whom it names, whose address is then confirmed", async () => {
+  const cloud = startTestCloud({ webOrigin: PUBLIC });
+  onTestFinished(() => cloud.close());
+  const opened = await cloud.request(BEHIND + cloud.firstAccountPath);
+  const headers = { cookie: cookiesOf(opened), "content-type": "application/json" };
+  const body = JSON.stringify(newcomer("ada@example.org"));
+  await cloud.request(`${BEHIND}/api/v1/auth/register`, { method: "POST", headers, body });
+  const accounts = cloud.use(createAccounts);
+  const idOf = (email: string) => accounts.find(email)?.id ?? "";
+
+  const { spaces, invitations } = cloud.use(createAccountPeople);
+  const { id } = spaces.add(idOf("ada@example.org"), { name: "Farm", type: "team" });
+  invitations.invite(idOf("ada@example.org"), id, "ben@example.org", "member");
+  const accept = `/v1/invites/${cloud.lastLink().split("/").at(-1)}/accept`;
+  const [ben, eve] = [await register(cloud, "ben@example.org"), await register(cloud, "eve@example.org")];
+  expect((await eve.post(accept)).status).toBe(403);
+  expect((await ben.post(accept)).status).toBe(200);
+  expect(accounts.get(eve.id).email_verified_at).toBeNull();
+  expect(accounts.get(ben.id).email_verified_at).not.toBeNull();
 });
 
 test("a setting without its effect is named", () => {

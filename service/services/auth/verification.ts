@@ -1,11 +1,12 @@
 /** Asks the owner of an address to confirm it. */
 import type { ServiceContext } from "../../context.ts";
+import { isPublicOrigin } from "../../deployment.ts";
 import { refuse } from "../../errors.ts";
 import { type Account, createAccounts } from "../accounts.ts";
 import { createMailbox } from "../mailbox.ts";
 import { createOneTimeTokens } from "./tokens.ts";
 
-export function createVerification({ use }: ServiceContext) {
+export function createVerification({ config, use }: ServiceContext) {
   const [accounts, mailbox, tokens] = [use(createAccounts), use(createMailbox), use(createOneTimeTokens)];
 
   function send({ id: accountId, email }: Account): void {
@@ -32,6 +33,13 @@ export function createVerification({ use }: ServiceContext) {
           "Sign in to this account to confirm its address. If you did not create it, choose “Forgot password?” there.",
         );
       accounts.setVerified(accountId);
+    },
+    /**
+     * After the account has followed an invitation to its own address. Where strangers reach the service, that came by
+     * mail, and says as much as the link that asks for it.
+     */
+    confirmByInvitation(accountId: string): void {
+      if (isPublicOrigin(config.webOrigin)) accounts.setVerified(accountId);
     },
     sendIfNoneValid(account: Account): void {
       if (account.email_verified_at === null && !tokens.hasValid("verify-email", account.id)) send(account);

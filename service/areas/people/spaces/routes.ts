@@ -3,15 +3,17 @@
 import { spacesApi } from "#common/api/spaces.ts";
 import { oneOf } from "#common/normalise.ts";
 import { RIGHT_OF_ROLE, ROLES, type Space } from "#node/people/members.ts";
-import { notFound, refuse } from "../../../errors.ts";
+import { notFound, refuse, sentToOther } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createVerification } from "../../../services/auth/verification.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
 export default defineRoutes(spacesApi, ({ use }) => {
   const { members, spaces, rooms, invitations } = use(createAccountPeople);
   const [directory, tokens] = [use(createDirectory), use(createOneTimeTokens)];
+  const verification = use(createVerification);
 
   const summarise = ({ id, name, type, role }: Space) => ({
     id,
@@ -70,7 +72,10 @@ export default defineRoutes(spacesApi, ({ use }) => {
 
     "POST /v1/invites/:token/accept": ({ account, params }) => {
       const invitation = requireInvitation(params.token);
+      const isTheirs = invitation.email === account.email;
+      if (!isTheirs && !members.find(account.id, invitation.spaceId)) throw sentToOther();
       invitations.accept(invitation, account.id);
+      if (isTheirs) verification.confirmByInvitation(account.id);
       return { space_id: invitation.spaceId };
     },
   };

@@ -2,10 +2,11 @@
 import { BOARD_RIGHTS, type Board } from "#node/people/boards.ts";
 import { INVITATION_DAYS } from "#node/people/invitations.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { forbidden, notFound, refuse } from "../../../errors.ts";
+import { notFound, refuse, sentToOther } from "../../../errors.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createVerification } from "../../../services/auth/verification.ts";
 import { createInvitationMail } from "../../../services/invitationMail.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
@@ -25,6 +26,7 @@ export function createBoardInvitations({ use }: ServiceContext) {
     use(createInvitations),
     use(createAccountPeople),
   ];
+  const verification = use(createVerification);
 
   const issue = (invitation: BoardInvitation, hours: number) =>
     tokens.issue("whiteboard-invite", invitation, { minutes: hours * 60, accountId: invitation.inviterId });
@@ -64,14 +66,14 @@ export function createBoardInvitations({ use }: ServiceContext) {
       const role = blockBoards.find(account.id, boardId)?.role;
       // A participant who only follows the link must not use it up. A guest's new invitation renews the cap.
       if (role && !(role === "guest" && guest?.email === account.email)) return boardId;
-      if (guest && guest.email !== account.email)
-        throw forbidden("This invite was sent to another email address.");
+      if (guest && guest.email !== account.email) throw sentToOther();
       boardParticipants.add(
         boardId,
         account.id,
         guest ? { role: "guest", sponsorId: inviterId, spendCapUsd: guest.spendCapUsd } : { role: "editor" },
       );
       tokens.spend(token);
+      if (guest) verification.confirmByInvitation(account.id);
       return boardId;
     },
   };
