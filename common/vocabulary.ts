@@ -18,7 +18,7 @@ export type VerifyLevel = (typeof VERIFY_LEVELS)[number];
 export const REDACTION_MODES = ["strict", "balanced", "off"] as const;
 export type RedactionMode = (typeof REDACTION_MODES)[number];
 
-/** The assistants whose exports can be read. */
+/** What `dw import` and the window take as the name of an export's source. Others are told by their shape alone. */
 export const IMPORT_VENDORS = [
   "chatgpt",
   "claude",

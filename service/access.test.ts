@@ -74,6 +74,9 @@ async function sendAs(account: TestAccount, method: string, path: string, fields
   return text;
 }
 
+/** Nothing is stored under its id, and each account hears its own. */
+const LIVE_TRACE = "/v1/orchestrate/trace/:sessionId";
+
 test("nobody reads, changes or removes what belongs to another account", async () => {
   const owner = await register(cloud, "owner@example.org");
   const other = await register(cloud, "other@example.org");
@@ -86,6 +89,17 @@ test("nobody reads, changes or removes what belongs to another account", async (
     // Each export adds a line of its own.
     access_log: undefined,
   });
+  const untried = cloud.endpoints.filter(
+    ({ path, access }) =>
+      access === "account" &&
+      /\/:(?:id|\w+Id)\b/.test(path) &&
+      path !== LIVE_TRACE &&
+      !fixtures.some(({ paths }) => paths.some((start) => path.startsWith(start))),
+  );
+  expect(
+    untried.map(({ path }) => path),
+    "an area's testing/access.ts makes what these ids name",
+  ).toEqual([]);
   const before = await everything();
   expect(JSON.stringify(before)).toContain(SECRET);
 

@@ -1,4 +1,7 @@
-/** Holds what the papers say about the repository: a newcomer finds each file and each command that they name. */
+/**
+ * Holds what the papers say about the repository: a newcomer finds each file and each command
+ * that they name, and each setting in them.
+ */
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -17,6 +20,10 @@ const FOLDERS = readdirSync(ROOT, { withFileTypes: true })
   .filter((entry) => entry.isDirectory())
   .map(({ name }) => name);
 
+const NO_PROGRAMS = ["build", "dist", "node_modules", "docs", "public", "tests", "e2e", "bench"];
+/** An environment variable where it is read, also as `{ CORVANE_LISTEN: listen } = env`. */
+const SETTING = /(?:\benv\.|[{,] ?)((?:CORVANE|DRIFTWELL|VITE)_[A-Z_]+)\b/g;
+
 test("every file that a paper names is there", () => {
   const named = papers.flatMap(({ file, text }) =>
     Array.from(text.matchAll(/`#?([\w.-]+\/[\w./-]*)`/g), ([, path = ""]) => ({ file, path })),
@@ -28,6 +35,22 @@ test("every file that a paper names is there", () => {
   });
   expect(inRepository.length).toBeGreaterThan(80);
   expect(inRepository.filter(({ path }) => !existsSync(join(ROOT, path)))).toEqual([]);
+});
+
+test("every setting that a program reads is in a paper", () => {
+  const read = FOLDERS.filter((folder) => !NO_PROGRAMS.includes(folder)).flatMap((folder) =>
+    readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
+      .filter((file) => /\.(?:ts|tsx|mjs)$/.test(file) && !/\.test\.|\btesting\//.test(file))
+      .flatMap((file) =>
+        Array.from(
+          readFileSync(join(ROOT, folder, file), "utf8").matchAll(SETTING),
+          ([, name = ""]) => `${name} in ${folder}/${file}`,
+        ),
+      ),
+  );
+  const all = papers.map(({ text }) => text).join();
+  expect(read.length).toBeGreaterThan(40);
+  expect(read.filter((place) => !all.includes(`\`${place.split(" ")[0]}\``))).toEqual([]);
 });
 
 test("every command that a paper names is there", () => {

@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import { describe, expect, it } from "vitest";
 import { getHelpArticle, HELP_ARTICLES } from "./articles.ts";
 import { GLOSSARY_PAGES, renderGlossaryPages } from "./glossaryPages.ts";
@@ -12,6 +13,11 @@ describe("the articles", () => {
     const linked = Array.from(texts.matchAll(/\/app\/help\/([\w-]+)/g), ([, slug = ""]) => slug);
     expect(linked.filter((slug) => !HELP_ARTICLES.has(slug))).toEqual([]);
     expect(renderGlossaryPages([]).size).toBe(Object.keys(GLOSSARY_PAGES).length);
+  });
+
+  it("all stand in the table of contents", () => {
+    const slugs = Object.keys(import.meta.glob("./articles/*.md")).map((file) => basename(file, ".md"));
+    expect(slugs.filter((slug) => !HELP_ARTICLES.has(slug))).toEqual([]);
   });
 
   it.each([

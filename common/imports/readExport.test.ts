@@ -17,176 +17,191 @@ const read = (vendor: ExportVendor, document: unknown) =>
     messages.map(({ role, content }) => `${role}: ${content}`),
   );
 
-describe("exports", () => {
-  it.each<[string, ExportVendor, unknown, string[][]]>([
-    [
-      "an answer timed before its question",
-      "chatgpt",
-      tree({ b: node("assistant", ["Hel", "lo"], 100, "a"), a: node("user", ["Hi"], 100.7) }),
-      [["user: Hi", "assistant: Hello"]],
-    ],
-    [
-      "every branch, without system messages",
-      "chatgpt",
-      tree({
-        s: node("system", ["x"]),
-        a: node("user", ["Q"], 1, "s"),
-        c: node("assistant", ["Two"], 3, "a"),
-        b: node("assistant", ["One"], 2, "a"),
+const EXPORTS: [string, ExportVendor, unknown, string[][]][] = [
+  [
+    "an account's own, without what is encrypted end to end",
+    "corvane",
+    {
+      conversations: [
+        { id: "a", encrypted: false, blob: JSON.stringify({ messages: [{ role: "user", content: "Hi" }] }) },
+        { id: "b", encrypted: true, blob: "…" },
+      ],
+    },
+    [["user: Hi"]],
+  ],
+  [
+    "an answer timed before its question",
+    "chatgpt",
+    tree({ b: node("assistant", ["Hel", "lo"], 100, "a"), a: node("user", ["Hi"], 100.7) }),
+    [["user: Hi", "assistant: Hello"]],
+  ],
+  [
+    "every branch, without system messages",
+    "chatgpt",
+    tree({
+      s: node("system", ["x"]),
+      a: node("user", ["Q"], 1, "s"),
+      c: node("assistant", ["Two"], 3, "a"),
+      b: node("assistant", ["One"], 2, "a"),
+    }),
+    [["user: Q", "assistant: One", "assistant: Two"]],
+  ],
+  ["a loop of parents", "chatgpt", tree({ a: node("user", ["A"], 1, "a") }), [["user: A"]]],
+  [
+    "speech, but no pictures",
+    "chatgpt",
+    tree({
+      a: node("user", [{ content_type: "audio_transcription", text: "Good morning" }], 1),
+      b: node("user", [{ asset_pointer: "x" }], 2),
+    }),
+    [["user: Good morning"]],
+  ],
+  [
+    "no tool calls, but the canvas",
+    "chatgpt",
+    tree({
+      a: node("assistant", ["Likes tea"], 1, undefined, { recipient: "bio" }),
+      h: node("user", ["x"], 1, undefined, { metadata: { is_visually_hidden_from_conversation: true } }),
+      b: node("assistant", ['{"name":"n","content":"Dear Sam"}'], 2, undefined, {
+        recipient: "canmore.create_textdoc",
       }),
-      [["user: Q", "assistant: One", "assistant: Two"]],
-    ],
-    ["a loop of parents", "chatgpt", tree({ a: node("user", ["A"], 1, "a") }), [["user: A"]]],
-    [
-      "speech, but no pictures",
-      "chatgpt",
-      tree({
-        a: node("user", [{ content_type: "audio_transcription", text: "Good morning" }], 1),
-        b: node("user", [{ asset_pointer: "x" }], 2),
-      }),
-      [["user: Good morning"]],
-    ],
-    [
-      "no tool calls, but the canvas",
-      "chatgpt",
-      tree({
-        a: node("assistant", ["Likes tea"], 1, undefined, { recipient: "bio" }),
-        h: node("user", ["x"], 1, undefined, { metadata: { is_visually_hidden_from_conversation: true } }),
-        b: node("assistant", ['{"name":"n","content":"Dear Sam"}'], 2, undefined, {
-          recipient: "canmore.create_textdoc",
-        }),
-      }),
-      [["assistant: Dear Sam"]],
-    ],
-    [
-      "private-use marks",
-      "chatgpt",
-      tree({
-        a: node(
-          "assistant",
-          [marked('Visit ⟦entity¦["city","Oslo"]⟧.⟦cite¦turn0search0⟧ ⟦url¦Map¦https://example.com⟧\uE204')],
-          1,
-        ),
-      }),
-      [["assistant: Visit Oslo. [Map](https://example.com)"]],
-    ],
-    ["a list under data", "chatgpt", { data: tree({ a: node("user", ["A"]) }) }, [["user: A"]]],
-    [
-      "blocks and artifacts",
-      "claude",
-      claude({
-        text: "",
-        content: [
-          { type: "thinking", thinking: "hm" },
-          { type: "text", text: "Yes" },
-          { type: "tool_use", name: "artifacts", input: { content: "Doc" } },
-        ],
-      }),
-      [["assistant: Yes\n\nDoc"]],
-    ],
-    [
-      "pasted text",
-      "claude",
-      claude(
-        { sender: "human", text: "", attachments: [{ extracted_content: "My essay" }] },
-        { sender: "bot", text: " " },
+    }),
+    [["assistant: Dear Sam"]],
+  ],
+  [
+    "private-use marks",
+    "chatgpt",
+    tree({
+      a: node(
+        "assistant",
+        [marked('Visit ⟦entity¦["city","Oslo"]⟧.⟦cite¦turn0search0⟧ ⟦url¦Map¦https://example.com⟧\uE204')],
+        1,
       ),
-      [["user: My essay"]],
-    ],
+    }),
+    [["assistant: Visit Oslo. [Map](https://example.com)"]],
+  ],
+  ["a list under data", "chatgpt", { data: tree({ a: node("user", ["A"]) }) }, [["user: A"]]],
+  [
+    "blocks and artifacts",
+    "claude",
+    claude({
+      text: "",
+      content: [
+        { type: "thinking", thinking: "hm" },
+        { type: "text", text: "Yes" },
+        { type: "tool_use", name: "artifacts", input: { content: "Doc" } },
+      ],
+    }),
+    [["assistant: Yes\n\nDoc"]],
+  ],
+  [
+    "pasted text",
+    "claude",
+    claude(
+      { sender: "human", text: "", attachments: [{ extracted_content: "My essay" }] },
+      { sender: "bot", text: " " },
+    ),
+    [["user: My essay"]],
+  ],
+  [
+    "Takeout",
+    "gemini",
     [
-      "Takeout",
-      "gemini",
-      [
-        { header: "Gemini Apps", title: "Gave feedback", time: TIME },
+      { header: "Gemini Apps", title: "Gave feedback", time: TIME },
+      {
+        header: "Gemini Apps",
+        title: "Prompted Hi",
+        time: TIME,
+        safeHtmlItem: [{ html: "<p>A &amp; B</p>" }],
+      },
+    ],
+    [["user: Hi", "assistant: A & B"]],
+  ],
+  [
+    "turns",
+    "gemini",
+    {
+      conversations: [
+        { turns: [{ role: "user", parts: ["a", 1, "b"] }, { role: "model", content: 7 }, { content: {} }] },
+      ],
+    },
+    [["user: ab", "assistant: 7"]],
+  ],
+  [
+    "its own site",
+    "grok",
+    {
+      conversations: [
         {
-          header: "Gemini Apps",
-          title: "Prompted Hi",
-          time: TIME,
-          safeHtmlItem: [{ html: "<p>A &amp; B</p>" }],
+          conversation: { id: "c", title: "T" },
+          responses: [{ response: { sender: "Human", message: "Hi" } }, { sender: "grok-3", message: "Yo" }],
         },
       ],
-      [["user: Hi", "assistant: A & B"]],
-    ],
+    },
+    [["user: Hi", "assistant: Yo"]],
+  ],
+  [
+    "a plain list",
+    "grok",
+    { conversations: [{ conversation: [{ sender: "human", text: "Hi" }] }] },
+    [["user: Hi"]],
+  ],
+  [
+    "fragments",
+    "deepseek",
     [
-      "turns",
-      "gemini",
       {
-        conversations: [
-          { turns: [{ role: "user", parts: ["a", 1, "b"] }, { role: "model", content: 7 }, { content: {} }] },
-        ],
-      },
-      [["user: ab", "assistant: 7"]],
-    ],
-    [
-      "its own site",
-      "grok",
-      {
-        conversations: [
-          {
-            conversation: { id: "c", title: "T" },
-            responses: [
-              { response: { sender: "Human", message: "Hi" } },
-              { sender: "grok-3", message: "Yo" },
-            ],
-          },
-        ],
-      },
-      [["user: Hi", "assistant: Yo"]],
-    ],
-    [
-      "a plain list",
-      "grok",
-      { conversations: [{ conversation: [{ sender: "human", text: "Hi" }] }] },
-      [["user: Hi"]],
-    ],
-    [
-      "fragments",
-      "deepseek",
-      [
-        {
-          id: "d",
-          mapping: {
-            root: { message: null },
-            1: {
-              parent: "root",
-              message: {
-                fragments: [
-                  { type: "THINK", content: "hm" },
-                  { type: "RESPONSE", content: "Yes" },
-                ],
-              },
+        id: "d",
+        mapping: {
+          root: { message: null },
+          1: {
+            parent: "root",
+            message: {
+              fragments: [
+                { type: "THINK", content: "hm" },
+                { type: "RESPONSE", content: "Yes" },
+              ],
             },
           },
         },
-      ],
-      [["assistant: Yes"]],
-    ],
-    [
-      "plain messages",
-      "deepseek",
-      [{ model: "deepseek-chat", messages: [{ author: "user", content: ["a", "b"] }] }],
-      [["user: ab"]],
-    ],
-    ["turns", "copilot", { conversations: [{ turns: [{ role: "human", message: "Hi" }] }] }, [["user: Hi"]]],
-    [
-      "entries",
-      "perplexity",
-      {
-        conversations: [
-          { context_uuid: "p", context_title: "T", entries: [{ query: "Why?", answer: "Because." }] },
-        ],
       },
-      [["user: Why?", "assistant: Because."]],
     ],
-    [
-      "question and answer",
-      "perplexity",
-      [{ question: "Why?", answer: "So." }],
-      [["user: Why?", "assistant: So."]],
-    ],
-  ])("%s (%s)", (_, vendor, document, expected) => {
+    [["assistant: Yes"]],
+  ],
+  [
+    "plain messages",
+    "deepseek",
+    [{ model: "deepseek-chat", messages: [{ author: "user", content: ["a", "b"] }] }],
+    [["user: ab"]],
+  ],
+  ["turns", "copilot", { conversations: [{ turns: [{ role: "human", message: "Hi" }] }] }, [["user: Hi"]]],
+  [
+    "entries",
+    "perplexity",
+    {
+      conversations: [
+        { context_uuid: "p", context_title: "T", entries: [{ query: "Why?", answer: "Because." }] },
+      ],
+    },
+    [["user: Why?", "assistant: Because."]],
+  ],
+  [
+    "question and answer",
+    "perplexity",
+    [{ question: "Why?", answer: "So." }],
+    [["user: Why?", "assistant: So."]],
+  ],
+];
+
+describe("exports", () => {
+  it.each(EXPORTS)("%s (%s)", (_, vendor, document, expected) => {
     expect(detectExportVendor(document)).toBe(vendor);
     expect(read(vendor, document)).toEqual(expected);
+  });
+
+  it("are tried for every vendor", () => {
+    const tried = new Set<string>(EXPORTS.map(([, vendor]) => vendor));
+    expect(Object.keys(EXPORT_READERS).filter((vendor) => !tried.has(vendor))).toEqual([]);
   });
 
   it.each([[[]], [null], [{ other: 1 }]])("recognises nobody in %j", (document) => {

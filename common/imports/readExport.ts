@@ -1,6 +1,8 @@
 /**
  * The exports of other assistants, for the web import, the window and `dw import`: which assistant made one, and the
- * conversations in it. Each format has a file of its own beside this one.
+ * conversations in it. Each format has a file of its own beside this one. A new vendor compiles without two things: the
+ * shape by which its exports are recognised (below), and the models that answered there, which then read its
+ * conversations for facts (`service/services/memories/learning/importReading.ts`).
  */
 import { asRecord, isRecord } from "../normalise.ts";
 import type { ImportVendor } from "../vocabulary.ts";

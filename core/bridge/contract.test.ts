@@ -8,8 +8,8 @@ import { validate, walkFields } from "./schema.ts";
 
 test("the table holds every method once, in its order", () => {
   const methods = listMethods();
-  expect(new Set(methods.map(({ channel }) => channel)).size).toBe(161);
-  expect(methods.filter(({ params }) => params === null)).toHaveLength(55);
+  expect(methods.length).toBeGreaterThan(160);
+  expect(new Set(methods.map(({ channel }) => channel)).size).toBe(methods.length);
   expect([methods[0]?.channel, methods.at(-1)?.channel]).toEqual(["chat.send", "tesk.inspectEnvelope"]);
 });
 

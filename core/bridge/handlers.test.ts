@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { Channel, Result } from "./contract.ts";
+import { type Channel, listMethods, type Result } from "./contract.ts";
 import { createDispatcher } from "./dispatcher.ts";
 import { createHandlers, notImplemented } from "./handlers.ts";
 import type { BridgeProviders } from "./providers.ts";
@@ -34,7 +34,7 @@ test("without providers, what needs none answers and the rest says that it is mi
   expect(await call("account.signOut")).toBe("NOT_IMPLEMENTED");
   const { methods } = (await call("system.getCapabilities")) as Result<"system.getCapabilities">;
   expect([methods.length, methods[0], methods.at(-1)?.channel]).toEqual([
-    161,
+    listMethods().length,
     { channel: "chat.send", available: false },
     "tesk.inspectEnvelope",
   ]);

@@ -35,7 +35,7 @@ const customTheme = (id: string, bg: string) =>
 it("has colours for every theme", () => {
   const css = ["tokens", "themes"].map((file) => readFileSync(`ui/styles/${file}.css`, "utf8")).join();
   const ids = new Set([...THEMES, ...TOKEN_THEMES].map(({ id }) => id));
-  expect(ids.size).toBe(48);
+  expect(ids.size, "browsers have their ids stored, so none may go").toBeGreaterThan(47);
   expect([...ids].filter((id) => !css.includes(`[data-theme="${id}"]`))).toEqual([]);
 });
 

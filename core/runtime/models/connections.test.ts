@@ -2,11 +2,12 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { createDeveloperIntegrationsProvider } from "../developerIntegrations.ts";
 import { createTestClient } from "../testing/testClient.ts";
 import { createVendorConnectionsProvider } from "./vendorConnections.ts";
 
-test("connections list the fourteen vendors, whatever the daemon lists", async () => {
+test("connections list each vendor that needs a key, whatever the daemon lists", async () => {
   const vendors = [
     null,
     { vendor: "openai", label: "old" },
@@ -15,7 +16,7 @@ test("connections list the fourteen vendors, whatever the daemon lists", async (
   ];
   const { client } = createTestClient({ LIST_VENDOR_CONNECTIONS: { vendors } });
   const { connections } = await createVendorConnectionsProvider(client).list();
-  expect(connections).toHaveLength(14);
+  expect(connections.map(({ vendor }) => vendor).toSorted()).toEqual(KEY_VENDOR_IDS.toSorted());
   expect(connections.filter(({ configured }) => configured)).toEqual([
     { vendor: "openai", configured: true, label: "l".repeat(200) },
   ]);

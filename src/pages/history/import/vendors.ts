@@ -20,16 +20,10 @@ export interface ImportVendor {
 const JSON_OR_ARCHIVES = ".json,.zip,application/json,application/zip";
 export const ANY_EXPORT = `${JSON_OR_ARCHIVES},.csv,.js`;
 
-const cloud = (
-  key: ExportVendor,
-  label: string,
-  accept: string,
-  first: ImportStep,
-  ...others: string[]
-): ImportVendor => ({
-  key,
+type Way = Omit<ImportVendor, "key" | "reader">;
+
+const cloud = (label: string, accept: string, first: ImportStep, ...others: string[]): Way => ({
   label,
-  reader: key,
   accept,
   steps: [first, ...others.map((text) => ({ text }))],
 });
@@ -50,13 +44,17 @@ const editor = (key: string, label: string): ImportVendor => ({
 });
 
 /** It is recognised and not offered: who has its file came from its page. */
-export const OWN_EXPORT = cloud("corvane", "Corvane", JSON_OR_ARCHIVES, {
-  text: "Open Settings → Privacy and data → Your data, and choose “Download my data”",
-});
+export const OWN_EXPORT: ImportVendor = {
+  key: "corvane",
+  reader: "corvane",
+  ...cloud("Corvane", JSON_OR_ARCHIVES, {
+    text: "Open Settings → Privacy and data → Your data, and choose “Download my data”",
+  }),
+};
 
-export const IMPORT_VENDORS: readonly ImportVendor[] = [
-  cloud(
-    "chatgpt",
+/** In the order in which they are offered. */
+const CLOUD_VENDORS: Record<Exclude<ExportVendor, "corvane">, Way> = {
+  chatgpt: cloud(
     "ChatGPT",
     JSON_OR_ARCHIVES,
     open("Open ChatGPT → Settings → Data Controls", "https://chatgpt.com/#settings/DataControls"),
@@ -64,8 +62,7 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
     "Download the ZIP from the email link",
     "Come back here and upload the downloaded file",
   ),
-  cloud(
-    "claude",
+  claude: cloud(
     "Claude",
     JSON_OR_ARCHIVES,
     open("Open Claude → Settings → Data & Privacy", "https://claude.ai/settings/data-privacy-controls"),
@@ -73,8 +70,7 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
     "Check your email for the download link",
     "Upload the file here",
   ),
-  cloud(
-    "gemini",
+  gemini: cloud(
     "Gemini",
     JSON_OR_ARCHIVES,
     open("Open Google Takeout — select Gemini activity", "https://takeout.google.com/"),
@@ -82,16 +78,14 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
     `${TAKEOUT_FORMAT_HINT}. Choose ZIP format, create export, download when ready`,
     "Upload the ZIP here",
   ),
-  cloud(
-    "perplexity",
+  perplexity: cloud(
     "Perplexity",
     JSON_OR_ARCHIVES,
     open("Open Perplexity → Settings → Account", "https://www.perplexity.ai/settings/account"),
     'Find "Export threads" and download threads.json',
     "Upload the file here",
   ),
-  cloud(
-    "copilot",
+  copilot: cloud(
     "Copilot",
     `${JSON_OR_ARCHIVES},.csv`,
     open("Open Microsoft Privacy Dashboard", "https://account.microsoft.com/privacy", "Open dashboard →"),
@@ -99,8 +93,7 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
     "Save the file",
     "Upload it here",
   ),
-  cloud(
-    "deepseek",
+  deepseek: cloud(
     "DeepSeek",
     JSON_OR_ARCHIVES,
     open("Open DeepSeek", "https://chat.deepseek.com/", "Open DeepSeek →"),
@@ -108,8 +101,7 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
     "Download chat_history.json",
     "Upload it here",
   ),
-  cloud(
-    "grok",
+  grok: cloud(
     "Grok",
     `${JSON_OR_ARCHIVES},.js`,
     open("Open X settings", "https://x.com/settings/download_your_data", "Open X settings →"),
@@ -117,6 +109,14 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
     "When ready, download the ZIP file X emails you",
     "Upload the ZIP here — we'll extract the Grok conversations automatically",
   ),
+};
+
+export const IMPORT_VENDORS: readonly ImportVendor[] = [
+  ...(Object.keys(CLOUD_VENDORS) as (keyof typeof CLOUD_VENDORS)[]).map((key) => ({
+    key,
+    reader: key,
+    ...CLOUD_VENDORS[key],
+  })),
   editor("cursor", "Cursor"),
   editor("windsurf", "Windsurf"),
   {

@@ -2,10 +2,9 @@
 import type { CSSProperties } from "react";
 import { Link } from "react-router";
 import type { HistoryListItem } from "#common/api/history.ts";
-import { toolLabel } from "#common/toolNames.ts";
+import { isCapturedTool, isConnectorTool, toolLabel } from "#common/toolNames.ts";
 import { Badge, InlineConfirm } from "#ui/index.ts";
 import { VENDOR_STYLES, type VendorStyle } from "../../../components/VendorBadge.tsx";
-import { isCapturedTool, isConnectorTool } from "../../../lib/history/tools.ts";
 
 const ACCENT = { bg: "var(--ribbon-wash)", border: "var(--ribbon)", text: "var(--ink)", label: "" };
 const TOOL_STYLES = new Map<string, VendorStyle>([

@@ -1,8 +1,9 @@
 /** Where a conversation came from and where it lives, with a notice when only the user's devices can continue it. */
+
 import { Link } from "react-router";
+import { isCapturedTool, isConnectorTool } from "#common/toolNames.ts";
 import { Badge, Notice, StatusDot, useLoad } from "#ui/index.ts";
 import type { ConversationRecord } from "../../../lib/history/record.ts";
-import { isCapturedTool, isConnectorTool } from "../../../lib/history/tools.ts";
 import {
   conversationPlane,
   getDesktopPairingStatus,

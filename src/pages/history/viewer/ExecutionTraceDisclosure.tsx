@@ -4,10 +4,9 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { ConversationTrace } from "#common/api/history.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
-import { toolLabel } from "#common/toolNames.ts";
+import { isCapturedTool, isConnectorTool, toolLabel } from "#common/toolNames.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, LoadingState, useLoad } from "#ui/index.ts";
-import { isCapturedTool, isConnectorTool } from "../../../lib/history/tools.ts";
 import { getTrace } from "../api.ts";
 
 function TraceLines({ trace }: { trace: ConversationTrace }) {
