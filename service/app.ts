@@ -4,7 +4,6 @@ import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { cors } from "hono/cors";
 import { TrieRouter } from "hono/router/trie-router";
-import { MINUTE_MS } from "#common/periods.ts";
 import { type Database, emptyLog } from "#node/database.ts";
 import { CodedError, isDiskFull } from "#node/errors.ts";
 import { createContext, type ServiceOptions } from "./context.ts";
@@ -27,6 +26,7 @@ import { describeDamage, refuseNewerData } from "./serviceData.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createFirstAccount } from "./services/auth/firstAccount.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
+import { createRareLog } from "./services/rareLog.ts";
 import { createSockets } from "./services/sockets.ts";
 import { createWebApp, readContentHosts } from "./webApp.ts";
 
@@ -37,9 +37,6 @@ const STATUS_BY_CODE: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 4
 
 const PROGRAM_ADDRESSES =
   "Programs ask models at /v1/chat/completions, /v1/responses, /v1/messages and /v1beta/models.";
-
-/** The log may lie on the same disk. */
-const TELL_AGAIN_MS = 10 * MINUTE_MS;
 
 const isDamaged = (failure: unknown) =>
   /^SQLITE_(CORRUPT|NOTADB)/.test(String((failure as { code?: unknown }).code));
@@ -77,15 +74,13 @@ export function createCloud(options: ServiceOptions) {
   // Hono's default first tries a router that cannot tell these paths apart.
   const app = new Hono({ router: new TrieRouter() });
 
-  let toldOfFullDisk = 0;
+  const logRarely = use(createRareLog);
   app.onError((failure, c) => {
     c.header("X-Request-Id", randomUUID());
     const refusal = explainFailure(failure);
     if (isDamaged(failure)) log(describeDamage(context.db.name));
-    if (refusal.status === 507 && Date.now() - toldOfFullDisk >= TELL_AGAIN_MS) {
-      toldOfFullDisk = Date.now();
-      log(`The disk that holds ${context.db.name} is full, so nothing is saved. Make room on it.`);
-    }
+    if (refusal.status === 507)
+      logRarely(`The disk that holds ${context.db.name} is full, so nothing is saved. Make room on it.`);
     if (refusal.status === 500) log(`${c.req.method} ${c.req.routePath} failed: ${failure.stack}`);
     const dialect = dialectOf(c);
     return c.json(

@@ -613,6 +613,8 @@ test("what another vendor does not know is dropped, and what would change the an
     max_completion_tokens: 9,
   });
   const schema = { type: "json_schema", json_schema: { name: "x", schema: {} } };
+  const neutral = { model: MODELS.anthropic, messages, logprobs: false, audio: null, n: 1 };
+  expect((await send("/v1/chat/completions", neutral)).status).toBe(200);
   const refused = {
     model: MODELS.google,
     messages: [{ role: "user", content: "Hi" }],
@@ -620,7 +622,7 @@ test("what another vendor does not know is dropped, and what would change the an
   };
   const reply = await send("/v1/chat/completions", refused);
   expect([reply.status, await reply.text()]).toEqual([400, expect.stringContaining("response_format")]);
-  expect(vendors.questions).toHaveLength(1);
+  expect(vendors.questions).toHaveLength(2);
 });
 
 test("a coding tool reads the words by which it shortens its conversation, and how long to wait", async () => {

@@ -30,6 +30,9 @@ export const REMOVED_VENDOR_KEY = "removed-vendor-key";
 /** Most requests bring no keys of their own: they follow a chat turn, or a page that has lent them. */
 const REMEMBERED_MS = 30 * 60_000;
 
+/** The operator's setting. */
+export const nameSharedKey = (vendor: string): string => `CORVANE_VENDOR_KEY_${vendor.toUpperCase()}`;
+
 export function createKeys({ now, config, use, onClose }: ServiceContext) {
   const [accounts, records] = [use(createAccounts), use(createRecords)];
   const [teamSettings, keptKeys] = [use(createTeamSettings), use(createKeptKeys)];
@@ -38,7 +41,7 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
 
   // Azure needs an endpoint and a deployment besides its key.
   const shared = VENDOR_IDS.filter((vendor) => vendor !== "azure").flatMap((vendor): VendorKey[] => {
-    const credential = config.env[`CORVANE_VENDOR_KEY_${vendor.toUpperCase()}`]?.trim();
+    const credential = config.env[nameSharedKey(vendor)]?.trim();
     return credential ? [{ vendor, credential, source: "shared" }] : [];
   });
 

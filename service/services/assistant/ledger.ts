@@ -1,11 +1,13 @@
 /** Books each call of a turn in the ledger and the audit log, failed and stopped ones too: vendors bill them. */
 import type { AnsweredCall } from "#node/vendors/call.ts";
 import { cacheSavingOf, costOf } from "#node/vendors/catalogue.ts";
+import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAudit } from "../audit.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
 import { createCalls } from "../ledger/calls.ts";
-import type { VendorKey } from "./keys.ts";
+import { createRareLog } from "../rareLog.ts";
+import { nameSharedKey, type VendorKey } from "./keys.ts";
 import type { Turn } from "./types.ts";
 
 export interface BookedCall extends AnsweredCall {
@@ -26,7 +28,7 @@ const ROLES = new Map([
 export const roleOf = (label: string): string => ROLES.get(label) ?? label.toLowerCase().replaceAll(" ", "_");
 
 export function createLedger({ use }: ServiceContext) {
-  const [calls, audit] = [use(createCalls), use(createAudit)];
+  const [calls, audit, logRarely] = [use(createCalls), use(createAudit), use(createRareLog)];
 
   return {
     open(
@@ -106,6 +108,10 @@ export function createLedger({ use }: ServiceContext) {
             tokensOut: outputTokens,
           });
           booked.push(call);
+          if (keySource === "shared" && ["PROVIDER_AUTH", "PROVIDER_QUOTA"].includes(call.errorCode ?? ""))
+            logRarely(
+              `${vendorOf(vendor).label} refuses ${nameSharedKey(vendor)}. See whether it is valid and paid.`,
+            );
         },
       };
     },

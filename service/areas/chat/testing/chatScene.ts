@@ -36,6 +36,7 @@ export function setUpChatScene(env: NodeJS.ProcessEnv = {}, answer?: Parameters<
   const scene = {
     vendors: undefined as unknown as TestVendors,
     cloud: undefined as unknown as TestCloud,
+    logged: logged as readonly string[],
     lastQuestion: () => scene.vendors.questions.at(-1) as ReceivedQuestion,
 
     async newUser() {

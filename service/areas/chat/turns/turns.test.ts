@@ -170,6 +170,8 @@ describe("with the operator's shared key", () => {
     expect((await user.ask({ endpoints: {}, prompt: "[[refuse 401]]" })).body.error).toBe(
       "managed_mode_unavailable",
     );
+    await user.ask({ endpoints: {}, prompt: "[[refuse 401]]" });
+    expect(shared.logged.filter((line) => /refuses CORVANE_VENDOR_KEY_MISTRAL/.test(line))).toHaveLength(1);
 
     await user.ask({ endpoints: keysFor("mistral") });
     expect(shared.lastQuestion().key).toBe(TEST_KEY);

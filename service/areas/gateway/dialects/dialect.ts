@@ -123,7 +123,8 @@ export const refuseField = (name: string) =>
 
 /** Refuses the first of the fields that is set. */
 export function refuseFields(body: Json, names: readonly string[]): void {
-  const set = names.find((name) => body[name] !== undefined && body[name] !== null);
+  // Some programs name every field, with what it is without them.
+  const set = names.find((name) => ![undefined, null, false].includes(body[name] as null));
   if (set) throw refuseField(set);
 }
 
