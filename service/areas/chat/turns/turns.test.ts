@@ -175,7 +175,7 @@ describe("with the operator's shared key", () => {
 
     await user.ask({ endpoints: keysFor("mistral") });
     expect(shared.lastQuestion().key).toBe(TEST_KEY);
-    expect(user.listCalls().map((call) => call.key_source)).toEqual(["shared", "shared", "own"]);
+    expect(user.listCalls().map((call) => call.key_source)).toEqual([...Array(3).fill("shared"), "own"]);
   });
 });
 
