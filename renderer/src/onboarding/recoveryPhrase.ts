@@ -11,6 +11,15 @@ export function isCompletePhrase(words: unknown): words is string[] {
   );
 }
 
+/** As the core expects it: what a numbered list, lines, commas or capitals bring along is none of the phrase. */
+export const readTypedPhrase = (typed: string): string =>
+  (
+    typed
+      .normalize("NFKD")
+      .toLowerCase()
+      .match(/\p{L}+/gu) ?? []
+  ).join(" ");
+
 /** Distinct positions in ascending order. */
 export function pickVerifyPositions(count: number, total: number): number[] {
   const most = Math.max(0, Math.trunc(total) || 0);

@@ -2,6 +2,7 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
 import { Button, LinkButton, TextAreaField, useAction } from "#ui/index.ts";
 import { accountBridge, identityBridge } from "../lib/bridge/index.ts";
+import { readTypedPhrase } from "./recoveryPhrase.ts";
 import { watchSignIn } from "./signIn.ts";
 
 const SIGN_IN_POLL_MS = 2000;
@@ -80,7 +81,7 @@ export function RestoreFromPhrase({
   const restore = (event: FormEvent) => {
     event.preventDefault();
     void run(async () => {
-      await identityBridge.restoreFromRecoveryPhrase(phrase.trim());
+      await identityBridge.restoreFromRecoveryPhrase(readTypedPhrase(phrase));
       onRestored();
     });
   };
