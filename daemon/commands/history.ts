@@ -88,6 +88,7 @@ export const history: CreateCommandGroup = ({ history, recall, projects, account
       HISTORY_CHANGES(_, subscriber) {
         const tell = () => subscriber.send({ event: "HISTORY_CHANGED" });
         subscriber.onClose(accountHistory.onChange(tell));
+        subscriber.onClose(history.followOthers(tell));
         tell();
         return undefined;
       },

@@ -111,6 +111,8 @@ const summaryOf = (row: Row): ConversationSummary => ({
 });
 
 const TITLE_MAX = 80;
+/** How often it looks for what other programs have written. */
+const OTHERS_MS = 2_000;
 
 export function titleOf(prompt: string): string {
   const line = prompt.trim().replace(/\s+/g, " ");
@@ -295,6 +297,18 @@ export function createHistory(db: Database) {
         .pluck()
         .get(values);
       return { conversations: rows.map(summaryOf), total: total ?? 0 };
+    },
+
+    /** The command-line tool writes into the same file. Tells of it until the function that it returns is called. */
+    followOthers(onWritten: () => void): () => void {
+      const readVersion = () => db.pragma("data_version", { simple: true });
+      let version = readVersion();
+      const timer = setInterval(() => {
+        const before = version;
+        if (db.open) version = readVersion();
+        if (version !== before) onWritten();
+      }, OTHERS_MS).unref();
+      return () => clearInterval(timer);
     },
 
     listTools: (): string[] =>

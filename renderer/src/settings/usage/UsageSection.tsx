@@ -107,7 +107,9 @@ function Dashboard({
               {vendorSpend.map((row) => (
                 <tr key={row.vendor}>
                   <th scope="row">{vendorLabel(row.vendor)}</th>
-                  <td className="number">{formatCount(row.calls)} calls</td>
+                  <td className="number">
+                    {formatCount(row.calls)} {row.calls === 1 ? "call" : "calls"}
+                  </td>
                   <td className="number cost">{formatMoney(row.estimatedUsd)}</td>
                 </tr>
               ))}

@@ -45,7 +45,10 @@ export function IndexedPaths(input: IndexedPathsInput) {
       </header>
       {entries && entries.length > 0 && (
         <p className="note">
-          {indexStatus ? `${formatCount(indexStatus.chunkCount)} passages ready` : "Status unavailable"} ·{" "}
+          {indexStatus
+            ? `${formatCount(indexStatus.chunkCount)} ${indexStatus.chunkCount === 1 ? "passage" : "passages"} ready`
+            : "Status unavailable"}{" "}
+          ·{" "}
           {indexStatus?.lastIndexedAt
             ? `Updated ${formatDateTime(indexStatus.lastIndexedAt)}`
             : "Restart Corvane if this does not update."}
