@@ -1,9 +1,10 @@
 /**
  * The model vendors: what they are called, and what the user needs to use them. Every list that must hold all of them
- * reads this table or is checked against it, so a forgotten vendor does not compile. Four lists choose among them, and
+ * reads this table or is checked against it, so a forgotten vendor does not compile. Some lists choose among them, and
  * compile without a new one: whose keys the web app takes (`src/pages/vendors/keyVendors.ts`) and teams share
- * (`common/people/teams.ts`), what its models can do besides text (`node/vendors/capabilities.ts`), and who answers in
- * Europe (`common/residency.ts`).
+ * (`common/people/teams.ts`), what its models can do besides text (`node/vendors/capabilities.ts`), who counts tokens
+ * without being asked (`COUNT_UNASKED` in `node/vendors/vendors.ts`), and who answers in Europe (`common/residency.ts`).
+ * Its prices come from a package, which `node/vendors/prices.ts` asks by this id.
  */
 import { capitalize } from "./text.ts";
 

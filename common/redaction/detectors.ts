@@ -1,6 +1,8 @@
 /**
  * What counts as a credential or a personal detail in a text. Every detector's time grows with the length of
- * the text alone, whatever it holds: questions have no upper limit.
+ * the text alone, whatever it holds: questions have no upper limit. A new detector holds wherever a text leaves. Only
+ * what a policy can name is a list of its own (`service/services/assistant/rules/matchers.ts`), and what the help says
+ * (`common/help/articles/what-dw-redacts.md`).
  */
 import { findServiceKeys, isRealKey } from "./keyForms.ts";
 import { findCards, findIbans } from "./numbers.ts";

@@ -3,10 +3,11 @@ import { MemoryRouter, useLocation } from "react-router";
 import { beforeEach, expect, it, vi } from "vitest";
 import { fakeService } from "#tests/fakeService.ts";
 import type { SessionUser } from "../lib/api/types.ts";
+import { routePlan } from "../lib/navigation/routePlan.ts";
 import { authStore } from "../lib/stores/auth.ts";
 import { recallLastUser, rememberLastUser } from "../lib/stores/lastUser.ts";
 import { ThemeProvider } from "../theme/ThemeProvider.tsx";
-import { AppRoutes } from "./AppRoutes.tsx";
+import { ADMIN_PAGES, APP_PAGES, AppRoutes } from "./AppRoutes.tsx";
 
 function Address() {
   const { pathname, search, hash } = useLocation();
@@ -33,6 +34,12 @@ function open(address: string, user: SessionUser | null, answers: object = {}) {
 beforeEach(() => {
   vi.restoreAllMocks();
   authStore.setState({ user: null, isLoggedIn: false, bootChecked: false });
+});
+
+it("has each page in the navigation's table, from which the walk through all pages is made", () => {
+  const planned = new Set(routePlan.map(({ path }) => path));
+  const paths = [...APP_PAGES, ...ADMIN_PAGES].map(([path]) => `/app/${path}`);
+  expect(paths.filter((path) => !planned.has(path))).toEqual([]);
 });
 
 const member = { id: "m", created_at: "2027-01-01T00:00:00Z" };

@@ -39,7 +39,7 @@ const advanced: Guard = (element) => <AdvancedFeatureGate>{element}</AdvancedFea
 const expert: Guard = (element) => <RequireLevel min={"expert" satisfies Level}>{element}</RequireLevel>;
 
 /** Paths under /app with their pages. */
-const APP_PAGES: readonly (readonly [path: string, page: PageName, guard?: Guard])[] = [
+export const APP_PAGES: readonly (readonly [path: string, page: PageName, guard?: Guard])[] = [
   ["chat", "Chat"],
   ["chat/modes", "Modes"],
   ["compare", "Compare"],
@@ -130,7 +130,7 @@ const APP_PAGES: readonly (readonly [path: string, page: PageName, guard?: Guard
   ["help/:slug", "Help"],
 ];
 
-const ADMIN_PAGES: readonly (readonly [path: string, page: PageName])[] = [
+export const ADMIN_PAGES: readonly (readonly [path: string, page: PageName])[] = [
   ["admin/access", "AccessRequests"],
   ["admin/bug-reports", "BugReports"],
   ["admin/moderation", "AdminModeration"],

@@ -104,6 +104,7 @@ export const routePlan: readonly RoutePlanEntry[] = [
     ["/app/whiteboard/:id", "from Whiteboards"],
     ["/app/marketplace/publish-pack", "from the Marketplace"],
     ["/app/marketplace/:kindSlug", "from the Marketplace"],
+    ["/app/dashboard", "from the help"],
     ["/app/sources", "beta, no link"],
     ["/app/contributor", "beta, no link"],
     ["/app/benchmarks", "beta, no link"],
@@ -179,6 +180,8 @@ export const routePlan: readonly RoutePlanEntry[] = [
   ]),
   ...rows("admin", [
     "/app/admin/dashboard",
+    ["/app/admin/access", "from its notices and the audit log"],
+    "/app/admin/bug-reports",
     "/app/admin/moderation",
     "/app/admin/metrics",
     "/app/admin/metrics/alpha-cohort",

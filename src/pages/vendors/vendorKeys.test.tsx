@@ -1,6 +1,7 @@
 import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
+import { getHelpArticle } from "#common/help/articles.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { PASSWORD, testKeys } from "#tests/accountKeys.ts";
@@ -13,8 +14,14 @@ import { type Bytes, toBase64 } from "../../lib/crypto/encoding.ts";
 import { followEncryptionMode, switchEncryptionMode } from "../../lib/vault/encryptionMode.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
+import { KEY_VENDORS } from "./keyVendors.ts";
 import Vendors from "./Vendors.tsx";
 import VendorsBulk from "./VendorsBulk.tsx";
+
+it("the help names every vendor whose key can be added", () => {
+  const help = getHelpArticle("byok-setup")?.body;
+  expect(KEY_VENDORS.filter(({ label }) => !help?.includes(label))).toEqual([]);
+});
 
 async function fill(label: string, text: string) {
   const field = await screen.findByLabelText(label);
