@@ -4,6 +4,7 @@ import { Button, LinkButton, Notice } from "#ui/index.ts";
 import { requestControlFocus } from "../../app/controlFocus.ts";
 import { OpenSettings } from "../../app/openSettings.ts";
 import { type ChatState, isAnonymous } from "./chatState.ts";
+import { isPrivatePlane } from "./preferences.ts";
 import { settingsChangeText } from "./sharedSettings.ts";
 import { exceededLabel } from "./spending/limits.ts";
 import { usdText } from "./spending/texts.ts";
@@ -113,6 +114,7 @@ function PendingChange() {
 function Failure() {
   const error = useChat((state) => state.error);
   const missing = useChat((state) => state.missing);
+  const mayAskAccount = useChat(accountMayAnswer);
   if (!error) return null;
   return (
     <Notice
@@ -122,13 +124,19 @@ function Failure() {
       action={<WayOut missing={missing} />}
     >
       {error}
+      {mayAskAccount && " Or use Smart mode, where your account's service may have a model for you."}
     </Notice>
   );
 }
 
+/** A team's key or the operator's answers for members in Smart mode alone. */
+const accountMayAnswer = (state: ChatState): boolean =>
+  state.missing === "provider" && isPrivatePlane(state.contextPlane) && !isAnonymous(state);
+
 function WayOut({ missing }: { missing: ChatState["missing"] }) {
-  const { store, sendChatTurn, signIn } = useWorkbench();
+  const { store, changeMode, sendChatTurn, signIn } = useWorkbench();
   const openSettings = useContext(OpenSettings);
+  const mayAskAccount = useChat(accountMayAnswer);
   const opening = useChat((state) => state.openingSignIn);
   if (missing === "account")
     return (
@@ -136,17 +144,31 @@ function WayOut({ missing }: { missing: ChatState["missing"] }) {
         Sign in
       </Button>
     );
+  const forget = () => store.setState({ error: "", missing: null });
   if (missing)
     return (
-      <Button
-        small
-        onClick={() => {
-          store.setState({ error: "", missing: null });
-          openSettings(missing === "provider" ? "connections" : "privacy");
-        }}
-      >
-        {missing === "provider" ? "Connect a vendor" : "Open Privacy"}
-      </Button>
+      <>
+        {mayAskAccount && (
+          <Button
+            small
+            onClick={() => {
+              forget();
+              changeMode("smart");
+            }}
+          >
+            Use Smart mode
+          </Button>
+        )}
+        <Button
+          small
+          onClick={() => {
+            forget();
+            openSettings(missing === "provider" ? "connections" : "privacy");
+          }}
+        >
+          {missing === "provider" ? "Connect a vendor" : "Open Privacy"}
+        </Button>
+      </>
     );
   return <LinkButton onClick={() => void sendChatTurn()}>Retry</LinkButton>;
 }
