@@ -3,7 +3,7 @@
  * this device as unsent texts do, encrypted, and go when the session ends.
  */
 import { connectionStore, isOnline } from "../api/connection.ts";
-import { isConnectionFailure } from "../api/errors.ts";
+import { failureStatus, isConnectionFailure } from "../api/errors.ts";
 import {
   isDeviceKeyStoreAvailable,
   listKept,
@@ -42,6 +42,11 @@ export async function recallAnswer<T>(name: string): Promise<T | undefined> {
   return (await openOnDevice(kept).catch(() => undefined)) as T | undefined;
 }
 
+/** What was deleted must not open without a connection either. Never fails. */
+const forgetAnswer = async (name: string): Promise<void> => {
+  if (isDeviceKeyStoreAvailable()) await removeKept(name).catch(() => {});
+};
+
 /** Settles when the connection turns out to be lost, for a request that hangs. */
 function whenLost(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
@@ -65,6 +70,7 @@ export async function loadOrRecall<T>(name: string, load: () => Promise<T>): Pro
   try {
     return await Promise.race([loading, recalling]);
   } catch (failure) {
+    if (failureStatus(failure) === 404) await forgetAnswer(name);
     const kept = isConnectionFailure(failure) ? await recallAnswer<T>(name) : undefined;
     if (kept === undefined) throw failure;
     return kept;
@@ -81,6 +87,9 @@ const VERSIONS = "versions";
 const MOST_CONVERSATIONS = 40;
 
 export const nameOfConversation = (id: string): string => CONVERSATION + id;
+
+export const forgetConversations = (ids: readonly string[]) =>
+  Promise.all(ids.map((id) => forgetAnswer(nameOfConversation(id))));
 
 interface Listed {
   id: string;

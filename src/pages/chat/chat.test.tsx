@@ -420,14 +420,27 @@ describe("sending", () => {
   });
 
   test("a conversation that another device has deleted does not come back with the next question", async () => {
+    chat.vendors.answerNext("One", "Two", "Three");
     chat.open();
-    await chat.ask("First [[say: One.]]");
-    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
-    await chat.account.delete(`/v1/threads/${chat.params().get("thread")}`);
-    await chat.ask("Second [[say: Two.]]");
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["First", "One"]));
+    const path = `/v1/threads/${chat.params().get("thread")}`;
+    await chat.account.delete(path);
+    await chat.ask("Second");
     expect(contextOfLastTurn()).toEqual([]);
-    await waitFor(async () => expect(await chat.stored()).toEqual(["Second [[say: Two.]]", "Two."]));
-    expect(screen.queryByText("One.")).toBeNull();
+    expect(screen.queryByText("One")).toBeNull();
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Second", "Two"]));
+
+    // Deleted after the question has left.
+    let answer = (_: Response) => {};
+    chat.script("/v1/orchestrate", new Promise<Response>((resolve) => (answer = resolve)));
+    await chat.type("Third");
+    await chat.user.keyboard("{Enter}");
+    await waitFor(() => expect(chat.turns()).toHaveLength(3));
+    await chat.account.delete(path);
+    answer(eventStream({ text: "Three" }, { done: true, model: "gpt-4o" }));
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Third", "Three"]));
+    screen.getByText(/^This conversation was deleted/);
   });
 
   test("a turn that another device saves between this one's reading and its upload is kept", async () => {

@@ -7,6 +7,7 @@ import { pluralize } from "#common/text.ts";
 import { AlertLine, Button, Checkbox, errorText, LoadMore, Meter, Skeleton } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
+import { projectsStore } from "../../lib/stores/projects.ts";
 import { DEFAULT_FILTERS, filterLoaded, hasActiveFilter } from "./list/filters.ts";
 import { HistoryFilterBar } from "./list/HistoryFilterBar.tsx";
 import { HistoryRow } from "./list/HistoryRow.tsx";
@@ -31,6 +32,16 @@ const EmptyHistory = () => (
     </Link>
   </EmptyPanel>
 );
+
+function OfOneProject({ id }: { id: string }) {
+  const title = projectsStore(({ projects }) => projects.find((project) => project.id === id)?.title);
+  return (
+    <>
+      Only the conversations of {title ? <strong>{title}</strong> : "one project"}.{" "}
+      <Link to="/app/chats">Show all</Link>
+    </>
+  );
+}
 
 /** Titles were searched, and the words may well stand in a message. */
 const NoHistoryMatches = ({
@@ -108,7 +119,7 @@ export default function ChatListView() {
 
   return (
     <div className="page flow">
-      <PageIntro title="History" />
+      <PageIntro title="History">{projectId && !semantic && <OfOneProject id={projectId} />}</PageIntro>
       <HistoryFilterBar
         filters={filters}
         onChange={changeFilters}

@@ -397,3 +397,19 @@ it("a project's new name that could not be saved stays in its field", async () =
   await userEvent.type(screen.getByDisplayValue("Renamed"), "{Enter}");
   await screen.findAllByText("Renamed", { selector: ".named" });
 });
+
+it("a project's row leads to its conversations alone, and from there to all", async () => {
+  const { id } = (await service.account.post("/v1/projects", { title: "Garden" })).body.project;
+  for (const [title, teskProjectId] of [["Roses", id], ["Taxes"]])
+    await service.account.post("/v1/sync/upload", { tool: "dw-web", title, blob: "{}", teskProjectId });
+  const projects = renderPage(<Projects />);
+  const address = (await screen.findByRole("link", { name: "Chats" })).getAttribute("href") ?? "";
+  projects.unmount();
+
+  renderPage(<ChatListView />, { at: address });
+  await screen.findByText("Roses");
+  expect(screen.queryByText("Taxes")).toBeNull();
+  screen.getByText("Garden", { selector: "strong" });
+  await userEvent.click(screen.getByRole("link", { name: "Show all" }));
+  await screen.findByText("Taxes");
+});

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { errorText, useConfirmDialog } from "#ui/index.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
+import { forgetConversations } from "../../../lib/history/keptAnswers.ts";
 import { countLearnedOfDeleted } from "../../../lib/memory/learned.ts";
 import { deleteConversation, deleteConversations } from "../api.ts";
 import { useSelection } from "../useSelection.ts";
@@ -40,6 +41,7 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
 
   function forget(ids: string[]): void {
     onDeleted(new Set(ids));
+    void forgetConversations(ids);
     announceConversationsChanged();
     if (ids.length > 0) void offerToForget(ids);
   }

@@ -91,6 +91,12 @@ export function ProjectRow({
         )}
         <Link
           className="button button--quiet button--s"
+          to={`/app/chats?tesk_project_id=${encodeURIComponent(project.id)}`}
+        >
+          Chats
+        </Link>
+        <Link
+          className="button button--quiet button--s"
           to={`/app/projects/${encodeURIComponent(project.id)}/work`}
         >
           Tasks

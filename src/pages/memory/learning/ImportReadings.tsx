@@ -105,10 +105,11 @@ export function ImportReadings({ onLearned }: { onLearned?: () => void }) {
 
   const isOpen = reading?.state === "running" || reading?.state === "paused";
   if (!isOpen && imports.length === 0 && reading?.state !== "done") return null;
+  const isToBeRead = !isOpen && imports.length > 0;
   return (
     <Section
       title="Facts in your imported conversations"
-      text="They were not read for memory yet. Reading them takes the newest first, and what is known already is not stored twice."
+      text={`${isToBeRead ? "They were not read for memory yet. " : ""}Reading them takes the newest first, and what is known already is not stored twice.`}
     >
       {isOpen && reading && <RunningReading reading={reading} busy={busy} run={run} />}
       {reading?.state === "done" && (
@@ -117,7 +118,7 @@ export function ImportReadings({ onLearned }: { onLearned?: () => void }) {
           {reading.waiting > 0 && <Link to="/app/memory/reviews">Open the reviews</Link>}
         </p>
       )}
-      {!isOpen && imports.length > 0 && (
+      {isToBeRead && (
         <ul className="ruled-list" aria-label="Imported conversations">
           {imports.map((offer) => (
             <Offer key={offer.tool} offer={offer} busy={busy} run={run} />
