@@ -247,8 +247,7 @@ test("a turn whose session ends before its upload is saved after the next sign-i
   await expect(page).toHaveURL(/\/login/);
 
   await signIn(page, "ada@example.org");
-  await page.waitForURL("**/app/**");
-  await page.goto(`/app/chat?thread=${id}`);
+  await expect(page).toHaveURL(`/app/chat?thread=${id}`);
   await expect(thread(page).getByText("Two.")).toBeVisible();
   expect(await storedAnswers(page, id)).toEqual(["One.", "Two."]);
 });

@@ -29,6 +29,8 @@ export function RecentConversations({ onNavigate }: { onNavigate(): void }) {
   useWindowEvent(CONVERSATIONS_CHANGED, reload);
   useWindowEvent(ENCRYPTION_KEY_CHANGED, reload);
   useWindowEvent("online", reload);
+  // Something may have been said or deleted on another device, or in another tab.
+  useWindowEvent("focus", reload);
   if (conversations.length === 0) return null;
   return (
     <div className="sidebar__recent">

@@ -41,6 +41,8 @@ export interface TurnPlan extends PlannedPrefs {
   /** Exactly as typed. */
   prompt: string;
   attachments: Attachment[];
+  /** Files of a question that is asked again whose content went with the page that first sent it. */
+  lostFiles?: readonly SentFile[];
   classified: { task_class: string; complexity: string };
   mode: ChatMode;
   /** What "auto" will become, for the estimates. */

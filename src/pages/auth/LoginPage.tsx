@@ -112,6 +112,11 @@ export function LoginPage() {
           Your account was deleted.
         </Notice>
       )}
+      {query.has("ended") && (
+        <Notice role="status" className="entry__done">
+          Your session has ended. Sign in to go on where you were.
+        </Notice>
+      )}
       {query.has("reset") && (
         <Notice role="status" className="entry__done">
           Your new password is set.

@@ -373,6 +373,11 @@ describe("sending", () => {
     await chat.ask("When is it?");
     expect(chat.vendors.questions[2]?.system).toContain("The fair is on 14 June");
     screen.getByText(/^Answered without pond\.png from earlier in this conversation/);
+
+    await chat.user.click(screen.getAllByText("try another model")[0] as Element);
+    await chat.user.click(await screen.findByText("Auto (Corvane picks)"));
+    await waitFor(() => expect(screen.getAllByText(/^Answered without pond\.png from/)).toHaveLength(2));
+    expect(chat.turns().at(-1)?.prompt).toBe("What is this?");
   });
 
   test("incognito turns stay out of history, also after a change to smart", async () => {

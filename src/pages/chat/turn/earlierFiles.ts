@@ -46,9 +46,8 @@ export function listMissingFiles(
     ...[...turn.plan.attachments, ...listFilesToResend(turn)].map(({ name }) => name),
     ...(context_meta?.sources ?? []).flatMap(({ source, title }) => (source === "attachment" ? title : [])),
   ];
-  const names = questionsWithFiles(turn).flatMap(({ attachments = [] }) =>
-    attachments.map(({ name }) => name),
-  );
+  const earlier = questionsWithFiles(turn).flatMap(({ attachments = [] }) => attachments);
+  const names = [...(turn.plan.lostFiles ?? []), ...earlier].map(({ name }) => name);
   const missing = names.filter((name) => !sent.includes(name) && !excluded.includes(`file:${name}`));
   return [...new Set([...missing, ...unread_files])];
 }

@@ -74,11 +74,15 @@ export function planTurn(state: PageState, prompt = state.input): TurnPlan {
 }
 
 /** A turn for a question that was asked before, with those of its files that are still at hand. */
-const planForQuestion = (state: PageState, question: ChatMessage): TurnPlan => ({
-  ...planTurn(state, question.content),
-  ...(question._privacy && { privacyMode: question._privacy }),
-  attachments: (question.attachments ?? []).filter((file): file is Attachment => file.dataUrl !== undefined),
-});
+function planForQuestion(state: PageState, question: ChatMessage): TurnPlan {
+  const files = question.attachments ?? [];
+  return {
+    ...planTurn(state, question.content),
+    ...(question._privacy && { privacyMode: question._privacy }),
+    attachments: files.filter((file): file is Attachment => file.dataUrl !== undefined),
+    lostFiles: files.filter(({ dataUrl }) => dataUrl === undefined),
+  };
+}
 
 /** Its answer stands under the same question. */
 export const planAgain = (state: PageState, question: ChatMessage): TurnPlan => ({

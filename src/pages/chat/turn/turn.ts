@@ -51,7 +51,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
 
     /** Shows the question, once, as not yet sent. A retry takes the place of the earlier answer. */
     showPrompt(): void {
-      const { prompt, classified, attachments } = plan;
+      const { prompt, classified, attachments, lostFiles = [] } = plan;
       removeMessage(conversation, answerId);
       putMessage(conversation, {
         id: plan.id,
@@ -59,7 +59,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
         content: prompt,
         task_class: classified.task_class,
         complexity: classified.complexity,
-        attachments,
+        attachments: [...attachments, ...lostFiles],
         _sentAt: new Date().toISOString(),
         _unsent: true,
         _repeats: plan.repeats,
