@@ -147,20 +147,12 @@ export async function whileLeaving<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** The next sign-in goes on here, unless the user has signed out by hand: then the next person must not learn where. */
-function signInPath(): string {
-  if (signedOutHere()) return "/login";
-  const { pathname, search, hash } = window.location;
-  return `/login?ended=1&next=${encodeURIComponent(pathname + search + hash)}`;
-}
-
 /** Ends the session in this tab and leads to the sign-in page, once this browser has let go of the content key. */
 export function hardLogout(): void {
   if (isLeaving) return;
-  const path = signInPath();
-  void authStore.getState().logout();
+  void authStore.getState().logout({ hasEnded: true });
   const late = new Promise((resolve) => setTimeout(resolve, LONGEST_CLEANING_MS));
   void Promise.race([clearEncryptionKey(), late]).then(() => {
-    if (!window.location.pathname.startsWith("/login")) window.location.assign(path);
+    if (!window.location.pathname.startsWith("/login")) window.location.assign("/login");
   });
 }

@@ -19,7 +19,8 @@ export interface AuthState {
   bootChecked: boolean;
   /** Tokens that a reply carries are not kept: the session lives in cookies. */
   login(user: SessionUser | null, tokens?: unknown): void;
-  logout(): Promise<void>;
+  /** `hasEnded` when nobody asked for it: then the next sign-in goes on at the same page. */
+  logout(how?: { hasEnded: boolean }): Promise<void>;
   /** The session has ended by itself. What the same account's next sign-in needs stays in this browser. */
   lapse(): void;
   setUser(user: SessionUser): void;
@@ -27,9 +28,13 @@ export interface AuthState {
 }
 
 let signedOut = false;
+let hasEndedHere = false;
 
 /** True between a sign-out, in this tab or by hand in another one, and the next sign-in. */
 export const signedOutHere = (): boolean => signedOut;
+
+/** True when that was not the user's wish, but the service's refusal. */
+export const sessionEndedHere = (): boolean => hasEndedHere;
 
 const signIns = openChannel("corvane:signed-in");
 const signOuts = openChannel("corvane:signed-out");
@@ -56,6 +61,7 @@ export const authStore = create<AuthState>()((set, get) => {
   signOuts?.addEventListener("message", ({ data }) => {
     if (isAnother(data)) return;
     signedOut = true;
+    hasEndedHere = false;
     setEncryptionKey(null);
     clearVendorKeys();
     clearTabTraces();
@@ -69,6 +75,7 @@ export const authStore = create<AuthState>()((set, get) => {
     bootChecked: false,
     login(user) {
       signedOut = false;
+      hasEndedHere = false;
       forgetSignOut();
       const account = accountOf(user);
       if (isAnother(account)) forget();
@@ -76,8 +83,10 @@ export const authStore = create<AuthState>()((set, get) => {
       if (user) rememberLastUser(user);
       signIns?.postMessage(account);
     },
-    async logout() {
+    async logout({ hasEnded } = { hasEnded: false }) {
       signedOut = true;
+      // Several requests may be refused at once, also those that a sign-out by hand has overtaken.
+      if (get().isLoggedIn || !hasEnded) hasEndedHere = hasEnded;
       forgetLastUser();
       void clearDeviceSecrets();
       void clearKeptOnDevice();

@@ -375,7 +375,7 @@ describe("sending", () => {
     screen.getByText(/^Answered without pond\.png from earlier in this conversation/);
 
     await chat.user.click(screen.getAllByText("try another model")[0] as Element);
-    await chat.user.click(await screen.findByText("Auto (Corvane picks)"));
+    await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
     await waitFor(() => expect(screen.getAllByText(/^Answered without pond\.png from/)).toHaveLength(2));
     expect(chat.turns().at(-1)?.prompt).toBe("What is this?");
   });
