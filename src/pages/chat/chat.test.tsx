@@ -189,10 +189,13 @@ describe("sending", () => {
     chat.open();
     await chat.ask("Write a poem [[say: Long.]]");
     await chat.ask("Make it shorter [[say: Short.]]");
-    for (const turns of [3, 4]) {
+    for (const [turns, choice] of [
+      [3, /Your key/],
+      [4, "Auto (Corvane picks)"],
+    ] as const) {
       await waitFor(() => expect(screen.getAllByText("try another model")).toHaveLength(turns - 1));
       await chat.user.click(screen.getAllByText("try another model").at(-1) as Element);
-      await chat.user.click((await screen.findAllByText(/Your key/))[0] as Element);
+      await chat.user.click((await screen.findAllByText(choice))[0] as Element);
       await waitFor(() => expect(chat.turns()).toHaveLength(turns));
       await waitFor(() => expect(screen.queryByLabelText("Stop generating")).toBeNull());
       expect(contextOfLastTurn()).toEqual(["Write a poem [[say: Long.]]", "Long."]);

@@ -70,7 +70,8 @@ function TryAnotherModel({
   onPick,
 }: {
   excludeVendor: string | null | undefined;
-  onPick(pin: string): void;
+  /** Without a pin Corvane picks, as for the first answer. */
+  onPick(pin: string | null): void;
 }) {
   const [picker, setPicker] = useState<"never opened" | "open" | "closed">("never opened");
   if (picker !== "open") {
@@ -95,7 +96,7 @@ function TryAnotherModel({
       onClose={() => setPicker("closed")}
       onChange={(pin) => {
         setPicker("closed");
-        if (pin) onPick(pin);
+        onPick(pin);
       }}
     />
   );

@@ -1,7 +1,7 @@
 /** Reads a conversation from history and writes it back, without losing what another tab has added meanwhile. */
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
-import { ApiError, failureStatus, isRetryable } from "../../../lib/api/errors.ts";
+import { ApiError, failureCode, failureStatus, isRetryable } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
 import {
