@@ -29,7 +29,8 @@ export function CaptureControl({ status, sources, disabled, onMode }: CaptureCon
       <h3 className="heading">{HEADINGS[mode] ?? "Capture paused"}</h3>
       <p className="lead">
         Local service: {daemonState} · {healthySourceCount} of {sourceCount} sources healthy. Developer tools
-        add to your memory only while capture is active; the chat has its own modes.
+        add to your memory only while capture is active; the chat has its own modes. Each start of Corvane or
+        of its local service begins with capture paused.
       </p>
       <div className="row">
         {MODES.map(([target, text]) => (
