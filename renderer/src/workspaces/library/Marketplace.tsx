@@ -75,7 +75,7 @@ function MarketplaceCard({
       <footer>
         <span className="note">
           <SvgIcon of={Star} small /> {rating === 0 ? "New" : rating.toFixed(1)} · {formatCount(installs)}{" "}
-          installs
+          {installs === 1 ? "install" : "installs"}
         </span>
         <Button
           small

@@ -18,7 +18,7 @@ const TABS = [
 ] as const;
 
 export default function LibraryWorkspace({ onNavigate }: BesideChatInput) {
-  const library = useLibrary();
+  const library = useLibrary({ showRoutines: () => onNavigate("routines") });
   const { tab, error, detail } = library;
   const [form, setForm] = useState<Pick<ArtifactDialogInput, "initial" | "mode" | "revision"> | null>(null);
 

@@ -96,6 +96,21 @@ test("reviewed work is installed from the marketplace", async () => {
   expect(screen.getByRole("button", { name: /^Site diary/ })).toBeTruthy();
 });
 
+test("a routine that is installed shows where routines are", async () => {
+  const item = {
+    ...{ slug: "digest", name: "Digest", description: "", version: "1.0.0" },
+    kind: "routine",
+  } as const;
+  const rest = { tags: [], rating: 0, installs: 1, verified: true, installable: true, source: "corvane" };
+  fake.answer({ "artifacts.browseMarketplace": () => ({ items: [{ ...item, ...rest }], page: 1 }) });
+  const user = userEvent.setup();
+  const onNavigate = vi.fn();
+  render(<LibraryWorkspace onNavigate={onNavigate} />);
+  await user.click(screen.getByRole("tab", { name: "Marketplace" }));
+  await user.click(await screen.findByRole("button", { name: "Install" }));
+  await waitFor(() => expect(onNavigate).toHaveBeenCalledWith("routines"));
+});
+
 test("Escape asks before it drops what was typed", async () => {
   const user = userEvent.setup();
   render(<LibraryWorkspace onNavigate={() => {}} />);

@@ -17,7 +17,7 @@ const isSame = (a: Identity | null | undefined, b: Identity) =>
 
 export type Library = ReturnType<typeof useLibrary>;
 
-export function useLibrary() {
+export function useLibrary({ showRoutines }: { showRoutines(): void }) {
   const [tab, setTab] = useState<LibraryTab>("library");
   const [kind, setKind] = useState<KindFilter>("all");
   const [query, setQuery] = useState("");
@@ -124,6 +124,8 @@ export function useLibrary() {
       run(artifactKey(item), async () => {
         setError("");
         await artifactsBridge.install(item);
+        // The library does not list it.
+        if (item.kind === "routine") return showRoutines();
         await loadAndSelect(item);
         setTab("library");
       }),
