@@ -1,8 +1,7 @@
 /** What the web app and the service exchange in one AI turn. Field names are those on the wire. */
+import type { ChatMode } from "../vocabulary.ts";
 
-/** `drift` and `ensemble` are two names of the draft, critique and refine mode. */
-export type ChatMode =
-  "auto" | "single" | "council" | "drift" | "ensemble" | "compare" | "debate" | "pipeline";
+export type { ChatMode };
 
 /** "auto", or "<vendor>:<model id>". */
 export type ModelPin = string;

@@ -24,6 +24,9 @@ export const modelRef = { vendor: name, model_id: name };
 
 export const timeZone = z.string().max(100).refine(isTimeZone, "That is not a valid IANA timezone.");
 
+/** What is missing below would be dropped without a word. The fallback chain is saved with the models. */
+type SavedHere = Exclude<keyof AccountPreferences, "fallback_models">;
+
 export const preferenceChange = z
   .object({
     profile_timezone: timeZone,
@@ -46,7 +49,7 @@ export const preferenceChange = z
     system_prompt: z.string().max(20_000, "Custom instructions can have at most 20,000 characters."),
     appearance: jsonObject,
     mode_config: z.record(name, z.object({ count: z.int().optional(), vendors: z.array(name).optional() })),
-  })
+  } satisfies Record<SavedHere, z.ZodType>)
   .partial();
 
 /** How the app itself behaves. Other pages keep fields of their own in the same record. */
