@@ -1,4 +1,5 @@
 /** The words that the bridge, the daemon and the account service must agree on. */
+
 /** `drift` and `ensemble` are two names of the draft, critique and refine mode. */
 export const CHAT_MODES = [
   "auto",

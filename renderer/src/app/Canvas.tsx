@@ -2,9 +2,9 @@
 import type { ReactNode } from "react";
 import type { SettingsSection } from "../settings/sections.ts";
 import type { AnswerTrace } from "../trace/answerTrace.ts";
-import { MemoryWorkspaceShell } from "./MemoryWorkspaceShell.tsx";
+import { MemoryWorkspaceShell, type WorkspaceTab } from "./MemoryWorkspaceShell.tsx";
 import type { ProjectState } from "./projects.ts";
-import { type HashRoute, isSettingsRoute } from "./routes.ts";
+import { type HashRoute, isSettingsRoute, type SettingsRoute } from "./routes.ts";
 import { WorkPane } from "./WorkPane.tsx";
 import { FilesWorkspace, PeopleWorkspace, ProjectsWorkspace } from "./workspaces.ts";
 
@@ -35,8 +35,10 @@ interface PaneInput {
   onTrace(trace: AnswerTrace | null): void;
 }
 
-/** The routes whose screen is one of its own. All others are tabs of the workspace shell. */
-const PANES_BY_ROUTE: { [R in HashRoute]?: (input: PaneInput) => ReactNode } = {
+/** All other routes are tabs of the workspace shell, with the history in the memory's, or lead into the settings. */
+type PaneRoute = Exclude<HashRoute, WorkspaceTab | "history" | SettingsRoute>;
+
+const PANES_BY_ROUTE: Readonly<Record<PaneRoute, (input: PaneInput) => ReactNode>> = {
   files: ({ onTrace }) => <FilesWorkspace onTrace={onTrace} />,
   people: () => <PeopleWorkspace />,
   projects: ({ projectState, onProjectsChanged }) => (
@@ -45,9 +47,10 @@ const PANES_BY_ROUTE: { [R in HashRoute]?: (input: PaneInput) => ReactNode } = {
   work: ({ projectState }) => <WorkPane projects={projectState.projects} />,
 };
 
+const hasPane = (route: HashRoute): route is PaneRoute => Object.hasOwn(PANES_BY_ROUTE, route);
+
 export function PaneForRoute(input: PaneInput) {
-  const own = PANES_BY_ROUTE[input.route];
-  if (own) return own(input);
+  if (hasPane(input.route)) return PANES_BY_ROUTE[input.route](input);
   return (
     <MemoryWorkspaceShell
       route={isSettingsRoute(input.route) ? "memory" : input.route}

@@ -6,7 +6,7 @@ import type { ProjectState } from "./projects.ts";
 import type { HashRoute } from "./routes.ts";
 import { ChatWorkbench, LibraryWorkspace, MemoryWorkspace, RoutinesWorkspace } from "./workspaces.ts";
 
-type Tab = "memory" | "chat" | "library" | "routines";
+export type WorkspaceTab = "memory" | "chat" | "library" | "routines";
 
 interface ShellInput {
   route: HashRoute;
@@ -16,9 +16,9 @@ interface ShellInput {
 }
 
 interface WorkspaceMode {
-  value: Tab;
+  value: WorkspaceTab;
   label: string;
-  draw(input: ShellInput, choose: (tab: Tab) => void): ReactNode;
+  draw(input: ShellInput, choose: (tab: WorkspaceTab) => void): ReactNode;
 }
 
 const WORKSPACE_MODES: readonly WorkspaceMode[] = [
@@ -33,14 +33,14 @@ const WORKSPACE_MODES: readonly WorkspaceMode[] = [
 ];
 
 /** The history stands in the memory tab. */
-const tabOf = (route: HashRoute): Tab =>
+const tabOf = (route: HashRoute): WorkspaceTab =>
   WORKSPACE_MODES.find(({ value }) => value === route)?.value ?? "memory";
 
 export function MemoryWorkspaceShell(input: ShellInput) {
   const [shown, setShown] = useState({ route: input.route, tab: tabOf(input.route) });
   if (shown.route !== input.route) setShown({ route: input.route, tab: tabOf(input.route) });
 
-  const choose = (tab: Tab) => {
+  const choose = (tab: WorkspaceTab) => {
     setShown({ route: input.route, tab });
     input.onNavigateHash(tab);
   };

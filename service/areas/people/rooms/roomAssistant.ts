@@ -1,5 +1,6 @@
 /** What a model is asked about a room. It gets the room's entries and its team's memory, and nothing personal. */
 
+import type { RoomMode } from "#common/api/people/rooms.ts";
 import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
 import type { Note, RoomRow } from "#node/people/rooms.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -19,12 +20,14 @@ const EXCERPT_LENGTH = 120;
 /** The kinds that people wrote, as against those that a model made of them. */
 const isWrittenNote = ({ kind }: Note) => !["synthesis", "summary", "aside", "memory"].includes(kind);
 
-const MODE_INSTRUCTIONS = new Map([
-  ["brainstorm", "The room is brainstorming: offer ideas, and build on those that stand there."],
-  ["research", "The room is researching: be exact, and say what is uncertain."],
-  ["planning", "The room is planning: think in goals, tasks and next steps."],
-  ["reflection", "The room is looking back: review and summarise."],
-]);
+const MODE_INSTRUCTIONS = new Map(
+  Object.entries({
+    brainstorm: "The room is brainstorming: offer ideas, and build on those that stand there.",
+    research: "The room is researching: be exact, and say what is uncertain.",
+    planning: "The room is planning: think in goals, tasks and next steps.",
+    reflection: "The room is looking back: review and summarise.",
+  } satisfies Record<Exclude<RoomMode, "chat">, string>),
+);
 const SUMMARISE =
   "Summarise this room in a few sentences: what it is about, what is settled and what is open.";
 
