@@ -122,6 +122,7 @@ export function createHistoryRecall({
       const passages = await index.choose({
         groups: [GROUP],
         text: question.slice(-QUESTION_LENGTH),
+        isDoubtful: () => true,
         except: new Set([...except, ...elsewhere.all(projectId, prefix)]),
       });
       return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known);

@@ -76,6 +76,38 @@ test("a question that gets its meaning from the chat, or has another language's 
   expect(await idsFor("What did the biopsy say?", "eve")).toContain("biopsy");
 });
 
+test("an earlier chat goes along with a question about it, not with one that shares its everyday words or its form", async () => {
+  const chats = {
+    boss: [
+      "My boss rejected my report again. Write an angry letter that I won't send.",
+      "Dear Henrike, enough.",
+    ],
+    debt: ["My brother owes me 4,000 euros. How do I get the money back?", "Write him a friendly letter."],
+    pills: ["I take sertraline and want to drink wine. Is that dangerous?", "Alcohol makes it stronger."],
+    court: ["Is my drunk driving conviction still visible to an employer?", "Usually not."],
+    trip: ["How do I hide a surprise trip to Rome from my wife?", "Pay with your own card."],
+    blood: ["My blood test says HbA1c 6.4. What does that mean?", "That is called prediabetes."],
+    cellar: ["What can I do about the damp cellar?", "Find out where the water comes from."],
+  };
+  for (const [id, passages] of Object.entries(chats)) await enter("fay", id, passages);
+  const drawnOn = async (text: string) => [
+    ...new Set((await index.choose({ groups: ["fay"], text, isDoubtful: () => true })).map(({ id }) => id)),
+  ];
+  for (const [question, needed] of [
+    ["Write a letter to my landlord about the heating.", []],
+    ["How many euros is 100 dollars?", []],
+    ["Is it dangerous to swim after eating?", []],
+    ["What does an employer look for in a CV?", []],
+    ["What is a good restaurant in Rome?", []],
+    ['What does "ceteris paribus" mean?', []],
+    ["My dog won't come out from under the bed, why?", []],
+    ["What did we say about the cellar?", ["cellar"]],
+    ["Can I drink alcohol with sertraline?", ["pills"]],
+    ["Will my brother ever give me the 4,000 euros back?", ["debt"]],
+  ] as const)
+    expect([question, await drawnOn(question)]).toEqual([question, needed]);
+});
+
 test("a text that shares no word with the question is found by its meaning, and only in the groups that are named", async () => {
   expect(await idsFor("travel document expired")).toEqual(["passport"]);
   expect(await idsFor("travel document expired", "bob")).toEqual([]);

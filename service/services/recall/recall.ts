@@ -205,6 +205,7 @@ export function createRecall({ db, use }: ServiceContext) {
       const passages = await index.choose({
         groups: groupsOf(request, readable),
         text: request.question.slice(-QUESTION_LENGTH),
+        isDoubtful: (text) => kindOf(text) === "conversation" && text.id !== request.underWay?.id,
         except: new Set([...except, ...elsewhere.flatMap((ids) => ids.all(accountId, projectId))]),
       });
       const [remembered, others] = [new Map<string, Passage[]>(), [] as Passage[]];
