@@ -495,6 +495,7 @@ test("the tool imports Claude Code's sessions by that name, and says what to do 
     line("user", "Why?"),
     line("user", [{ type: "tool_result", content: "A file" }]),
     line("assistant", [{ type: "text", text: "Because." }]),
+    line("assistant", "Half a li").slice(0, -9),
   ];
   writeFileSync(join(project, "s.jsonl"), lines.join("\n"));
   writeFileSync(join(project, "notes.md"), "No session");
@@ -502,6 +503,7 @@ test("the tool imports Claude Code's sessions by that name, and says what to do 
   expect(dw(["import", "claude-code"], { home }).stdout).toContain(
     "1 of 1 claude-code conversations with 2 messages",
   );
+  expect(dw(["import", "claude-code"], { home }).stdout).toContain("Nothing is new");
   expect(dw(["import", "cursor"], { home }).stderr).toContain("Save its chats as Markdown");
 });
 

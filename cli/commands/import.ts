@@ -50,10 +50,12 @@ export const importCommand: Command = {
     if (backup.length > 0) return print(await importBackup(path, backup, options));
     const source = { vendor, ...findSource(path) };
     const report = await withHistory((history) => importHistory({ ...source, history }));
-    print(
-      options.json
-        ? JSON.stringify(report)
-        : `Imported ${report.written} of ${report.stats.conversations} ${report.vendor} conversations with ${report.stats.totalMessages} messages.`,
-    );
+    const { written, vendor: tool, stats } = report;
+    if (options.json) print(JSON.stringify(report));
+    else if (written === 0) print(`Nothing is new: the history has these ${tool} conversations already.`);
+    else
+      print(
+        `Imported ${written} of ${stats.conversations} ${tool} conversations with ${stats.totalMessages} messages.`,
+      );
   },
 };

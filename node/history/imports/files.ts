@@ -22,12 +22,14 @@ const FILE_CAP = 512 * 1024 * 1024;
  * JSON, or one JSON text on each line: then either many conversations or the messages of one. Undefined for a
  * damaged file, which must not keep the others in its folder from being read.
  */
-function parse(source: string): unknown {
+function parse(source: string, skipsDamagedLines = false): unknown {
   const whole = parseJson(source);
   if (whole !== undefined) return whole;
   const lines = source.split("\n").filter((line) => line.trim() !== "");
-  const items = lines.map(parseJson);
-  if (items.includes(undefined)) return undefined;
+  const parsed = lines.map(parseJson);
+  // A tool that was stopped while it wrote leaves half a line, which must not cost the conversation around it.
+  const items = skipsDamagedLines ? parsed.filter((item) => item !== undefined) : parsed;
+  if (items.length === 0 || items.includes(undefined)) return undefined;
   return "role" in asRecord(items[0]) ? { messages: items } : items;
 }
 
@@ -40,8 +42,8 @@ function parseRows(source: string): unknown {
 }
 
 const PARSERS: Record<string, ((source: string) => unknown) | undefined> = {
-  ".json": parse,
-  ".jsonl": parse,
+  ".json": (source) => parse(source),
+  ".jsonl": (source) => parse(source, true),
   ".csv": parseRows,
   ".js": parseAssignedJson,
 };
@@ -111,7 +113,10 @@ async function* fromArchive(path: string, size: number): AsyncGenerator<ImportDo
   const file = await open(path);
   const archive = new ZipReader(new FileReader(file, size));
   try {
-    for (const entry of await archive.getEntries()) {
+    const entries = await archive.getEntries().catch(() => {
+      throw new Error(`${basename(path)} is damaged, or no archive. Download it again.`);
+    });
+    for (const entry of entries) {
       if (entry.directory || entry.uncompressedSize > FILE_CAP) continue;
       // As in a folder. An archive made on a Mac has a hidden binary twin of every file.
       if (basename(entry.filename).startsWith(".")) continue;
