@@ -58,7 +58,8 @@ async function start(options: Partial<PrivateModeOptions> = {}) {
 }
 
 test("a model on this computer answers offline, without a key or a choice, and costs nothing", async () => {
-  const { provider } = await start({ isOnline: () => false });
+  // It may first have to be loaded, for longer than a vendor is waited for.
+  const { provider } = await start({ isOnline: () => false, timeoutMs: 1 });
   await expect(provider.dispatch({ question: "How many geese?" })).rejects.toThrow("start Ollama");
   // It counts from the next question on.
   vendors.localModels.push({ name: "qwen3:8b" });

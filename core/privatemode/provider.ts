@@ -10,7 +10,7 @@ import { allowUnlockQuestion } from "#node/keystore.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { forgetLocalModels, listLocalModels } from "#node/vendors/localModels.ts";
 import { readErrorReason, withCutNote } from "#node/vendors/stopReasons.ts";
-import { VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
+import { STREAM_TIMEOUT_MS, VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
@@ -71,7 +71,9 @@ export function createPrivateModeProvider({
     // It brings large tables, and the window's start is not to wait for them.
     const reading = import("#node/vendors/replies.ts");
     const timeout = new AbortController();
-    const timer = setTimeout(() => timeout.abort(), timeoutMs);
+    // A model on this computer may have to be loaded first, and reads a long question slowly.
+    const patience = connection.vendor === "ollama" ? STREAM_TIMEOUT_MS : timeoutMs;
+    const timer = setTimeout(() => timeout.abort(), patience);
     try {
       let response: Response;
       try {

@@ -17,7 +17,7 @@ import { isLoopbackHost } from "#node/privateAddress.ts";
 import { findModel, type ModelRef } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/requestFormats.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
-import { VENDORS } from "#node/vendors/vendors.ts";
+import { STREAM_TIMEOUT_MS, VENDORS } from "#node/vendors/vendors.ts";
 import type { AccountModels } from "./accountModels.ts";
 import type { Choices } from "./choices.ts";
 import type { VendorConnections } from "./connections.ts";
@@ -64,7 +64,7 @@ export interface Answer extends Omit<TurnAnswer, "contributions"> {
 
 export type Assistant = ReturnType<typeof createAssistant>;
 
-/** The chat's client waits two minutes. */
+/** Without a stream the chat's client waits two minutes. A stream may be silent for as long. */
 const TURN_TIMEOUT_MS = 110_000;
 
 /** The price tables give 0 for a model that they do not know, too. */
@@ -209,7 +209,8 @@ export function createAssistant(options: {
       fallbacks,
       verifyLevel,
       origins,
-      timeoutMs: TURN_TIMEOUT_MS,
+      timeoutMs: onText ? STREAM_TIMEOUT_MS : TURN_TIMEOUT_MS,
+      idleTimeoutMs: TURN_TIMEOUT_MS,
       onCall: book,
       onStage({ status, vendor, modelId }) {
         if (status === "running") unfinished.writer = { vendor, modelId };

@@ -82,6 +82,9 @@ export const VENDORS = {
   ollama: { protocol: "ollama", origin: "http://127.0.0.1:11434", path: "/api/chat" },
 } as const satisfies Record<VendorId, Vendor>;
 
+/** A streamed answer shows that it is alive, and a slow model on this computer writes for minutes. */
+export const STREAM_TIMEOUT_MS = 10 * 60_000;
+
 /** How a question to the vendor is written, which can depend on whether it may search the web. */
 export const protocolOf = (vendor: VendorId, searchesWeb = false): VendorProtocol =>
   searchesWeb && (vendor === "openai" || vendor === "xai") ? "responses" : VENDORS[vendor].protocol;

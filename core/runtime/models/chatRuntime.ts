@@ -7,6 +7,7 @@ import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { CodedError } from "#node/errors.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { fitAnswer } from "#node/vendors/stopReasons.ts";
+import { STREAM_TIMEOUT_MS } from "#node/vendors/vendors.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { FileContext } from "../../files/fileRecall.ts";
@@ -18,6 +19,8 @@ import { readReply } from "../readReply.ts";
 import { createLiveAnswers, type LiveAnswer } from "./liveAnswers.ts";
 
 const CHAT_TIMEOUT_MS = 120_000;
+/** The daemon ends a stream itself, before this. */
+const FOLLOWED_TIMEOUT_MS = STREAM_TIMEOUT_MS + 10_000;
 const CHAT_REPLY_CAP = 8 * 1024 * 1024;
 const TEXT_MAX = 100_000;
 
@@ -179,19 +182,23 @@ export function createChatRuntimeProvider(
     const followed = params.turnId ? await follow(params.turnId, live) : undefined;
     live.signal?.throwIfAborted();
     const reply = await client
-      .request("ORCHESTRATE_CHAT", {
-        turn_id: followed && params.turnId,
-        prompt: request.prompt,
-        messages: request.messages,
-        mode: request.mode,
-        allow_context: request.contextEnabled,
-        save_history: request.saveHistory,
-        session_id: request.sessionId,
-        verify_level: request.verifyLevel,
-        confirm_over_limit: request.confirmOverLimit || undefined,
-        context_text: files?.text || undefined,
-        model: request.model,
-      })
+      .request(
+        "ORCHESTRATE_CHAT",
+        {
+          turn_id: followed && params.turnId,
+          prompt: request.prompt,
+          messages: request.messages,
+          mode: request.mode,
+          allow_context: request.contextEnabled,
+          save_history: request.saveHistory,
+          session_id: request.sessionId,
+          verify_level: request.verifyLevel,
+          confirm_over_limit: request.confirmOverLimit || undefined,
+          context_text: files?.text || undefined,
+          model: request.model,
+        },
+        followed && FOLLOWED_TIMEOUT_MS,
+      )
       .catch(rethrowWithCode)
       .finally(() => followed?.close());
     // What was written of a stopped answer comes back too, and goes into the history like any other.

@@ -9,6 +9,7 @@ import {
 } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
+import { STREAM_TIMEOUT_MS } from "#node/vendors/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { roleOf, type TurnLedger } from "../ledger.ts";
@@ -36,8 +37,6 @@ export interface Generated extends StepResult {
   readonly answer: TurnAnswer;
 }
 
-/** A streamed turn shows that it is alive, so it may take long. Any other must end before its client gives up. */
-const STREAMED_TIMEOUT_MS = 10 * 60_000;
 const IDLE_TIMEOUT_MS = 80_000;
 const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed" } as const;
 
@@ -164,7 +163,7 @@ export function createGenerate({ config, onClose }: ServiceContext) {
             written += piece;
             stream.push(piece);
           },
-          timeoutMs: STREAMED_TIMEOUT_MS,
+          timeoutMs: STREAM_TIMEOUT_MS,
           idleTimeoutMs: IDLE_TIMEOUT_MS,
         }),
         ...options,
