@@ -560,6 +560,22 @@ describe("the review of personal data", () => {
 });
 
 describe("when a turn does not go well", () => {
+  test("who leaves before a slow page has sent the question finds it in the box, and it is asked once", async () => {
+    const goOn = chat.hold("GET /v1/models");
+    const page = chat.open();
+    await chat.type("Slow question");
+    await chat.user.keyboard("{Enter}");
+    await screen.findByLabelText("Stop generating");
+    page.unmount();
+    chat.open();
+    expect(chat.box().value).toBe("Slow question");
+    goOn();
+    await chat.user.click(chat.box());
+    await chat.user.keyboard("{Enter}");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    expect(chat.turns()).toHaveLength(1);
+  });
+
   test("a question that got no answer is not asked along with the next one, also after a reload", async () => {
     chat.open();
     await chat.ask("First");

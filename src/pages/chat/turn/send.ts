@@ -99,6 +99,8 @@ export async function submit(page: ChatPage): Promise<void> {
   if (!page.getState().input.trim() || !isOnline()) return;
   await occupy(page, async (conversation, signal) => {
     if (page.loading !== null) await untilAborted(page.loading, signal);
+    // Who has left the page meanwhile finds the text in the message box, and would ask a second time.
+    if (!page.host) return;
     const state = page.getState();
     if (state.conversation !== conversation || !state.input.trim()) return;
     const command = parseAiCommand(state.input);
