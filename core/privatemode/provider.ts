@@ -178,7 +178,7 @@ export function createPrivateModeProvider({
     if (isLocal && (await findLocalModelsNow()).length === 0)
       throw new CodedError(
         "PROVIDER_UNREACHABLE",
-        "Ollama has no model ready on this computer. Start it first.",
+        "Ollama has no model ready on this computer. Start it, or pick another model.",
       );
     if (!isLocal && !isOnline())
       throw new CodedError(

@@ -62,6 +62,8 @@ export function Portability({
           ? `${pluralize(redactions, "sensitive value")} redacted.`
           : "No keys or passwords detected.";
       onImported();
+      if (imported === 0)
+        return onNotice("Nothing new: your history has this export's conversations already.");
       const conversations = pluralize(imported, `${vendor ? toolLabel(vendor) : "AI"} conversation`);
       onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}`);
     });

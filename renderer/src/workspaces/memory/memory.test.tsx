@@ -113,6 +113,17 @@ test("removes only after a yes, and says what was imported and removed", async (
       "Imported 1 ChatGPT conversation with 5 messages. No keys or passwords detected.",
     ),
   ).toBeTruthy();
+  const nothing = {
+    canceled: false,
+    vendor: "chatgpt",
+    imported: 0,
+    messageCount: 0,
+    redactions: 0,
+    indexed: 0,
+  };
+  fake.answer({ "history.importHistory": () => nothing });
+  await user.click(screen.getByRole("button", { name: "Import file" }));
+  expect(await screen.findByText(/^Nothing new: /)).toBeTruthy();
   await user.click(screen.getByRole("button", { name: "cli" }));
   await user.click(await screen.findByRole("button", { name: "Remove cli" }));
   expect(await screen.findByText("Removed 1 conversation from local history and context.")).toBeTruthy();
