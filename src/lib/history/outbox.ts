@@ -50,4 +50,10 @@ export async function listOutbox(): Promise<OutboxEntry[]> {
   return entries.filter(({ accountId }) => accountId === own);
 }
 
+/** The user deletes the conversations here, with what this device has of them alone. Never fails. */
+export async function removeUnsavedTurns(conversationIds: ReadonlySet<string>): Promise<void> {
+  for (const { id, conversationId } of await listOutbox().catch(() => []))
+    if (conversationIds.has(conversationId)) await removeFromOutbox(id);
+}
+
 export const openOutboxEntry = (entry: OutboxEntry) => openOnDevice(entry) as Promise<UnsavedTurns>;

@@ -594,6 +594,21 @@ describe("when a turn does not go well", () => {
     expect(turns()).toEqual(["First", expect.any(String), "Second", expect.any(String), "Third"]);
   });
 
+  test("a question without an answer outlasts that another device deletes its conversation", async () => {
+    chat.open();
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    chat.vendors.answerNext({ status: 500 });
+    await chat.ask("Fails");
+    const id = chat.params().get("thread");
+    cleanup();
+    await chat.account.delete(`/v1/threads/${id}`);
+    chat.open(`?thread=${id}`);
+    await screen.findByText("Fails");
+    expect(screen.queryByText("First")).toBeNull();
+    expect(await chat.stored()).toEqual(["Fails"]);
+  });
+
   test("Retry runs the same turn in the error's place, and the error is no part of the conversation", async () => {
     chat.script(ORCHESTRATE, refusal(502, { message: 'The vendor failed {"trace": [1]} just now.' }));
     chat.vendors.answerNext("Now it works");

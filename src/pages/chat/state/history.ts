@@ -217,7 +217,8 @@ async function sendEntry(entry: OutboxEntry): Promise<void> {
   // The same question with another answer is another turn.
   const isOtherAnswer = arrived < messages.length && messages[arrived - 1]?.role === "user";
   const missing = messages.slice(isOtherAnswer ? arrived - 1 : arrived);
-  if (missing.length > 0 && !(copy.isDeleted && from > 0))
+  // Also where another device has deleted the conversation meanwhile: it had not seen these turns.
+  if (missing.length > 0)
     await uploadMessages(entry.conversationId, [...stored, ...missing], projectId, copy);
   await removeFromOutbox(entry.id);
 }

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { errorText, useConfirmDialog } from "#ui/index.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { forgetConversations } from "../../../lib/history/keptAnswers.ts";
+import { removeUnsavedTurns } from "../../../lib/history/outbox.ts";
 import { countLearnedOfDeleted } from "../../../lib/memory/learned.ts";
 import { deleteConversation, deleteConversations } from "../api.ts";
 import { useSelection } from "../useSelection.ts";
@@ -40,7 +41,9 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
   }
 
   function forget(ids: string[]): void {
-    onDeleted(new Set(ids));
+    const deleted = new Set(ids);
+    onDeleted(deleted);
+    void removeUnsavedTurns(deleted);
     void forgetConversations(ids);
     announceConversationsChanged();
     if (ids.length > 0) void offerToForget(ids);
