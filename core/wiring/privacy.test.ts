@@ -10,7 +10,7 @@ import { createMemoryGroup } from "./memory.ts";
 import { createPrivacyGroup } from "./privacy.ts";
 import { createStores } from "./stores.ts";
 
-test("what the window asks of the web stands in the list of what left this computer", async () => {
+function start() {
   const userData = mkdtempSync(join(tmpdir(), "privacy-"));
   onTestFinished(() => rmSync(userData, { recursive: true, force: true }));
   const shell = createFakeShell({ userData });
@@ -22,11 +22,24 @@ test("what the window asks of the web stands in the list of what left this compu
   const group = createPrivacyGroup(core, createMemoryGroup(core));
   group.beforeWindow?.();
   onTestFinished(() => group.stop?.());
+  return { shell, group, heard };
+}
 
+test("what the window asks of the web stands in the list of what left this computer", async () => {
+  const { shell, group, heard } = start();
   await shell.session().request({ url: "https://a.test/x" });
   const { traceLedger } = group.providers();
   expect(traceLedger?.list({ limit: 1 })).toMatchObject([
     { destination: "a.test", plane: "cloud", summary: "GET /x" },
   ]);
   expect(heard).toContain("system.traceEntryAdded");
+});
+
+test("an answer ends with the page that would have shown it", async () => {
+  const { shell, group } = start();
+  const window = shell.openWindow();
+  group.attachWindow?.(window);
+  const answer = group.liveAnswers.run("t", () => new Promise(() => {}));
+  window.fireWindow("page-gone");
+  await expect(answer).rejects.toMatchObject({ code: "ANSWER_STOPPED" });
 });

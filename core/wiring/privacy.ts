@@ -59,6 +59,7 @@ export function createPrivacyGroup(
       );
       getOutgoing().guardWindow(shell.session());
     },
+    attachWindow: (window) => void window.onWindow("page-gone", liveAnswers.stopAll),
     providers() {
       const keyring = createProviderKeyring({ keystore: stores.getProductionKeystore() });
       const choices = getChoices();

@@ -64,5 +64,10 @@ export function createLiveAnswers(emit: EmitEvent = () => {}) {
       turn?.abort();
       return turn !== undefined;
     },
+
+    /** For a window that has lost its page, and with it whoever could read or stop them. */
+    stopAll(): void {
+      for (const turn of running.values()) turn.abort();
+    },
   };
 }
