@@ -22,11 +22,16 @@ export function createInvitations({ db, now, use }: ServiceContext) {
   const isInvited = (email: string) =>
     invited.get(email) !== undefined || people.invitations.isPendingFor(email);
 
+  /** For somebody who gets another mail that leads here. */
+  const letRegister = (email: string) =>
+    void db.prepare("INSERT OR IGNORE INTO invitations VALUES (?, ?)").run(email, now());
+
   return {
     areNeeded: () => !accounts.isEmpty(),
 
+    letRegister,
     invite(email: string): void {
-      db.prepare("INSERT OR IGNORE INTO invitations VALUES (?, ?)").run(email, now());
+      letRegister(email);
       mailbox.send({
         to: email,
         subject: "Your invitation to Corvane",

@@ -129,6 +129,7 @@ export function LoginPage() {
           providers={site.providers}
           notice={notice}
           lastEmail={email}
+          next={next}
           onSecondStep={setSecondStep}
           onSignedIn={onSignedIn}
         />

@@ -24,12 +24,15 @@ export function SignInForm({
   providers,
   notice,
   lastEmail,
+  next,
   onSecondStep,
   onSignedIn,
 }: {
   providers: readonly SignInProvider[] | undefined;
   notice: string;
   lastEmail: string;
+  /** The page that the sign-in leads back to. */
+  next: string;
   onSecondStep(attempt: SignInAttempt): void;
   onSignedIn(user: SessionUser): Promise<void>;
 }) {
@@ -101,6 +104,11 @@ export function SignInForm({
         </Button>
       </p>
       <EntryError>{finding.error}</EntryError>
+      {next.startsWith("/join/") && (
+        <p className="entry__after note">
+          Invited by mail? <Link to={`/register?next=${encodeURIComponent(next)}`}>Create your account</Link>
+        </p>
+      )}
       <p className="entry__after note">
         No account? <Link to="/request-access">Request alpha access</Link>
       </p>

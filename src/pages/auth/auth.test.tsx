@@ -55,6 +55,13 @@ it("offers the providers that the service has a client for, and no others", asyn
   ]);
 });
 
+it("leads a guest who was invited by mail to an account, and from there back", async () => {
+  fakeService({ "GET /v1/corvane/site-config": { invite_only: true, providers: [] } });
+  open("/login?next=/join/token");
+  const link = await screen.findByRole("link", { name: "Create your account" });
+  expect(link.getAttribute("href")).toBe("/register?next=%2Fjoin%2Ftoken");
+});
+
 describe("the vault of an earlier sign-in", () => {
   const argon2Salt = toBase64(new Uint8Array(16).fill(3));
   const leaveVault = async () => {

@@ -57,7 +57,7 @@ export function createBoardInvitations({ use }: ServiceContext) {
         },
         { kind: "whiteboard", id: board.id },
       );
-      if (!accounts.find(guest.email)) registration.invite(guest.email);
+      if (!accounts.find(guest.email)) registration.letRegister(guest.email);
     },
 
     /** Returns the board's id. */

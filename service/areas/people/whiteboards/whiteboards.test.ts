@@ -2,7 +2,8 @@ import { on, once } from "node:events";
 import { expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { MAX_BLOCK_LENGTH } from "#common/people/whiteboards.ts";
-import { WEB } from "../../../testing/testCloud.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
+import { newProof, WEB } from "../../../testing/testCloud.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { remember } from "../../memory/testing/memories.ts";
 
@@ -119,4 +120,16 @@ test("an AI block is redacted and reads no memory, and a guest spends the invite
   expect([ada.listCalls().length, ben.listCalls().length]).toEqual([2, 0]);
   expect((await ben.post("/v1/orchestrate", question)).body.error).toBe("guest_cap_reached");
   expect((await ben.get(path)).body.pause_ai).toBe(true);
+});
+
+test("a stranger who is invited as a guest gets one mail, and may register", async () => {
+  const { ada, path } = await shareBoard();
+  const email = "kim@example.org";
+  await ada.post(`${path}/invite`, { email, spend_cap_usd: 1 });
+  const mails = scene.cloud.use(createMailbox).list();
+  expect(mails.filter(({ to }) => to === email).map((mail) => mail.path)).toEqual([
+    expect.stringMatching(/^\/join\//),
+  ]);
+  const registered = await scene.cloud.browser().post("/v1/auth/register", { email, ...newProof() });
+  expect(registered.status).toBe(200);
 });
