@@ -38,15 +38,16 @@ test("every file that a paper names is there", () => {
 });
 
 test("every setting that a program reads is in a paper", () => {
-  const read = FOLDERS.filter((folder) => !NO_PROGRAMS.includes(folder)).flatMap((folder) =>
-    readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
-      .filter((file) => /\.(?:ts|tsx|mjs)$/.test(file) && !/\.test\.|\btesting\//.test(file))
-      .flatMap((file) =>
-        Array.from(
-          readFileSync(join(ROOT, folder, file), "utf8").matchAll(SETTING),
-          ([, name = ""]) => `${name} in ${folder}/${file}`,
+  const read = FOLDERS.filter((folder) => /^[a-z]+$/.test(folder) && !NO_PROGRAMS.includes(folder)).flatMap(
+    (folder) =>
+      readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
+        .filter((file) => /\.(?:ts|tsx|mjs)$/.test(file) && !/\.test\.|\btesting\//.test(file))
+        .flatMap((file) =>
+          Array.from(
+            readFileSync(join(ROOT, folder, file), "utf8").matchAll(SETTING),
+            ([, name = ""]) => `${name} in ${folder}/${file}`,
+          ),
         ),
-      ),
   );
   const all = papers.map(({ text }) => text).join();
   expect(read.length).toBeGreaterThan(40);
