@@ -12,6 +12,8 @@ import { renderPage, startTestService, type TestService } from "#tests/testServi
 import { apiClient } from "../../lib/api/client.ts";
 import { encryptBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { nameOfConversation, recallAnswer } from "../../lib/history/keptAnswers.ts";
+import { fetchOrRecallConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation, uploadConversation as uploadEncrypted } from "../../lib/history/upload.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { subscribeToasts } from "../../lib/toastBus.ts";
@@ -412,4 +414,14 @@ it("a project's row leads to its conversations alone, and from there to all", as
   screen.getByText("Garden", { selector: "strong" });
   await userEvent.click(screen.getByRole("link", { name: "Show all" }));
   await screen.findByText("Taxes");
+});
+
+it("a deleted conversation leaves this browser too, and nothing opens it without a connection", async () => {
+  await uploadConversation(service.account, { id: "a", title: "Floor", answer: "The joists hold." });
+  await fetchOrRecallConversation("a");
+  await vi.waitFor(async () => expect(await recallAnswer(nameOfConversation("a"))).toBeDefined());
+  renderPage(<ChatListView />);
+  await press(/^Delete/);
+  await press("Confirm");
+  await vi.waitFor(async () => expect(await recallAnswer(nameOfConversation("a"))).toBeUndefined());
 });
