@@ -6,6 +6,7 @@ import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
 import { clearEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { listOutbox, openOutboxEntry } from "../../lib/history/outbox.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs, writePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
@@ -600,7 +601,12 @@ describe("when a turn does not go well", () => {
     await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
     chat.vendors.answerNext({ status: 500 });
     await chat.ask("Fails");
-    const id = chat.params().get("thread");
+    const id = chat.params().get("thread") ?? "";
+    await waitFor(async () => {
+      const kept = await Promise.all((await listOutbox()).map(openOutboxEntry));
+      expect(kept).toMatchObject([{ messages: [{ content: "Fails" }] }]);
+      expect(findHeldConversation(id)).toBeUndefined();
+    });
     cleanup();
     await chat.account.delete(`/v1/threads/${id}`);
     chat.open(`?thread=${id}`);

@@ -164,7 +164,7 @@ async function upload({ conversation, projectId }: Save): Promise<void> {
   const stored = conversation.stored.length > 0 ? await loadStored(conversation.id) : undefined;
   if (stored) mergeStoredTurns(conversation, stored);
   const messages = finishedTurns(conversation);
-  await uploadMessages(conversation.id, messages, projectId, stored);
+  if (messages.length > 0) await uploadMessages(conversation.id, messages, projectId, stored);
   conversation.stored = messages;
 }
 
@@ -209,9 +209,11 @@ async function sendEntry(entry: OutboxEntry): Promise<void> {
   const { from, messages, projectId } = await openOutboxEntry(entry);
   const copy = await loadStored(entry.conversationId);
   const { messages: stored } = copy;
+  // It is shorter when it was deleted meanwhile, and these turns have begun it anew.
+  const start = stored.length < from ? 0 : from;
   // An upload may have arrived while its reply did not, also behind the turns of another device.
   const arrived = stored.reduce(
-    (most, _, at) => (at < from ? most : Math.max(most, commonStart(messages, stored.slice(at)).length)),
+    (most, _, at) => (at < start ? most : Math.max(most, commonStart(messages, stored.slice(at)).length)),
     0,
   );
   // The same question with another answer is another turn.
@@ -228,7 +230,10 @@ export async function sendOutbox(onlyId?: string): Promise<void> {
   for (const entry of await listOutbox().catch(() => [])) {
     const id = entry.conversationId;
     if ((onlyId ?? id) === id && !findHeldConversation(id))
-      await withLock(id, () => sendEntry(entry)).catch(() => {});
+      await withLock(id, async () => {
+        // The page's other reading of the outbox may have sent it while this one waited.
+        if ((await listOutbox()).some((waiting) => waiting.id === entry.id)) await sendEntry(entry);
+      }).catch(() => {});
   }
 }
 
