@@ -1,7 +1,14 @@
 /** A sheet that hangs from the control that opened it. Its user says what closes it. */
 
 import { Popover as Base } from "@base-ui/react/popover";
-import type { ReactElement, ReactNode, RefObject } from "react";
+import {
+  cloneElement,
+  type ReactElement,
+  type ReactNode,
+  type RefObject,
+  useDeferredValue,
+  useEffect,
+} from "react";
 import { portalRoot } from "./Dialog.tsx";
 import { cx } from "./helpers/cx.ts";
 
@@ -10,7 +17,7 @@ export interface PopoverProps {
   /** `pressed` says that it was the trigger, and not what closes the sheet. */
   onOpenChange(open: boolean, pressed: boolean): void;
   /** The button that opens and closes it. */
-  trigger: ReactElement;
+  trigger: ReactElement<{ onClick?(): void }>;
   /** The sheet's accessible name. */
   label: string;
   /** Where the focus goes when it opens: by default to the first control inside, with false it stays. */
@@ -23,6 +30,13 @@ export interface PopoverProps {
   side?: "bottom" | "top";
   align?: "start" | "center" | "end";
   className?: string;
+}
+
+let isDrawingFirstScreen = false;
+
+/** Drawing a popover's button is quick, setting the popover up is not: a first screen with many is there sooner so. */
+export function setFirstPopoversUpLater(): void {
+  isDrawingFirstScreen = true;
 }
 
 export function Popover({
@@ -39,6 +53,11 @@ export function Popover({
   align = "start",
   className,
 }: PopoverProps) {
+  const isSetUp = useDeferredValue(true, !isDrawingFirstScreen);
+  useEffect(() => {
+    isDrawingFirstScreen = false;
+  }, []);
+  if (!isSetUp && !open) return cloneElement(trigger, { onClick: () => onOpenChange(true, true) });
   return (
     <Base.Root
       open={open}

@@ -347,7 +347,7 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     expect(lastQuestion()?.model).toBe("gpt-5.4-mini");
     await expect(page.getByRole("log")).toContainText(/1,100 tokens\$0\.00(?!00)\d\d/);
     await openSettings("Usage");
-    await expect(page.getByRole("row", { name: /^OpenAI 1 calls <\$0\.01/ })).toBeVisible();
+    await expect(page.getByRole("row", { name: /^OpenAI 1 call <\$0\.01/ })).toBeVisible();
     await expect(page.getByRole("region", { name: "This month" })).toContainText("<$0.01");
     await button(page, "Back").click();
   });

@@ -2,6 +2,7 @@
 import "#ui/styles.css";
 import "./styles/index.css";
 import { createRoot } from "react-dom/client";
+import { setFirstPopoversUpLater } from "#ui/index.ts";
 import { App } from "./app/App.tsx";
 import { RendererErrorBoundary } from "./app/BootScreens.tsx";
 import { restCaretWhenIdle } from "./app/restingCaret.ts";
@@ -15,6 +16,7 @@ applyAppearance(readStoredAppearance());
 restCaretWhenIdle();
 const firstScreen = fetchFirstScreen(readRoute(window.location.hash));
 
+setFirstPopoversUpLater();
 const root = document.getElementById("root");
 if (root)
   createRoot(root).render(
