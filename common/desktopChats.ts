@@ -7,3 +7,6 @@ export const RECORDING_TOOL = "corvane-desktop";
 export const ACCOUNT_COPY_PREFIX = "account:";
 
 export const isAccountCopy = (id: string): boolean => id.startsWith(ACCOUNT_COPY_PREFIX);
+
+/** The code with which the history refuses a conversation of the account that the user has deleted, here or elsewhere. */
+export const CONVERSATION_DELETED = "CONVERSATION_DELETED";

@@ -72,6 +72,15 @@ export class DaemonCommandError extends CodedError {
   }
 }
 
+/** For a call whose screen can do something about these refusals: it hears them by the daemon's own code. */
+export const keepCode =
+  (codes: readonly string[]) =>
+  (failure: unknown): never => {
+    if (failure instanceof DaemonCommandError && failure.daemonCode && codes.includes(failure.daemonCode))
+      throw new CodedError(failure.daemonCode, failure.message, { details: failure.daemonDetails });
+    throw failure;
+  };
+
 /** With a full disk it cannot start, and only the user can help. */
 const notRunning = () =>
   new CodedError(

@@ -1,5 +1,5 @@
 /** The local history of conversations. */
-import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
+import { ACCOUNT_COPY_PREFIX, CONVERSATION_DELETED } from "#common/desktopChats.ts";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
 import type { HistoryFilter } from "#node/history/history.ts";
@@ -36,9 +36,13 @@ export const history: CreateCommandGroup = ({ history, recall, projects, account
         return { conversations, stats: { total } };
       },
       GET_CONVERSATION(args) {
-        const found = history.get(requiredText(args, "id", 256));
+        const id = requiredText(args, "id", 256);
+        const found = history.get(id);
         if (!found)
-          throw refuseCommand("CONVERSATION_UNKNOWN", "That conversation is no longer in the history.");
+          throw refuseCommand(
+            accountHistory.isDeleted(id) ? CONVERSATION_DELETED : "CONVERSATION_UNKNOWN",
+            "That conversation is no longer in the history.",
+          );
         const whole = found.messages.slice(0, MAX_MESSAGES);
         const messages = takeWithinBytes(
           whole.map(({ searchable, ...message }) => ({

@@ -312,12 +312,15 @@ test("a history of several pages arrives whole, with its removals, and leaves wi
   expect(await history.list({})).toMatchObject({ total: 250 });
   for (let at = 0; at < 120; at++) conversations.remove(browser.id, `c${at}`);
   await sync();
+  const read = async (id: string) => history.get({ id: `account:${id}` });
+  await expect(read("c0")).rejects.toMatchObject({ code: "CONVERSATION_DELETED" });
   expect(await daemon.client.request("GET_PRIVACY_STATE")).toMatchObject({ counts: { smart: 130 } });
   expect(await daemon.client.request("DELETE_ACCOUNT", { confirm: "DELETE" })).toMatchObject({
     conversationsDeleted: 130,
     localConversationsRetracted: 130,
   });
   expect(await history.list({})).toMatchObject({ total: 0 });
+  await expect(read("c200")).rejects.not.toMatchObject({ code: "CONVERSATION_DELETED" });
 });
 
 test("Private memory chosen on the web a moment ago holds for the next turn, also once it is left again", async () => {

@@ -1,11 +1,12 @@
 /** The daemon's local history of conversations, in bounded summaries or one bounded conversation. */
 
+import { CONVERSATION_DELETED } from "#common/desktopChats.ts";
 import { asRecord } from "#common/normalise.ts";
 import { historyDetail, historySummary } from "../../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { ReplyOf, Unread } from "../daemonCommands.ts";
-import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+import { createDriftwellIpcClient, type IpcClient, keepCode } from "../driftwellIpcClient.ts";
 import { readReply, readShape } from "../readReply.ts";
 import { matches, type PrivateConversation } from "./privateConversations.ts";
 import type { SharedHistory } from "./sharedHistory.ts";
@@ -78,7 +79,8 @@ export function createConversationHistoryProvider(
       ),
     async get(payload) {
       const own = (await readPrivate())?.find(({ id }) => id === payload.id);
-      const conversation = own ?? (await client.request("GET_CONVERSATION", payload)).conversation;
+      const read = () => client.request("GET_CONVERSATION", payload).catch(keepCode([CONVERSATION_DELETED]));
+      const conversation = own ?? (await read()).conversation;
       return {
         conversation: readShape(historyDetail, conversation, {
           ...SUMMARY,

@@ -4,7 +4,6 @@ import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
 import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
-import { CodedError } from "#node/errors.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import { STREAM_TIMEOUT_MS } from "#node/vendors/vendors.ts";
@@ -12,7 +11,7 @@ import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { FileContext } from "../../files/fileRecall.ts";
 import type { ReplyOf, Unread } from "../daemonCommands.ts";
-import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "../driftwellIpcClient.ts";
+import { createDriftwellIpcClient, type IpcClient, keepCode } from "../driftwellIpcClient.ts";
 import type { SharedHistory } from "../history/sharedHistory.ts";
 import { createTurnRecord, explainUnsaved } from "../history/turnRecord.ts";
 import { readReply } from "../readReply.ts";
@@ -131,16 +130,6 @@ function resultOf(
 /** For these refusals the window offers a way out, so their codes reach it. */
 const WITH_A_WAY_OUT = ["PROVIDER_NOT_CONNECTED", "PROVIDER_AUTH", "SPEND_LIMIT_EXCEEDED", LOCAL_ONLY];
 
-function rethrowWithCode(failure: unknown): never {
-  if (
-    failure instanceof DaemonCommandError &&
-    failure.daemonCode &&
-    WITH_A_WAY_OUT.includes(failure.daemonCode)
-  )
-    throw new CodedError(failure.daemonCode, failure.message, { details: failure.daemonDetails });
-  throw failure;
-}
-
 export function createChatRuntimeProvider(
   client: IpcClient = createDriftwellIpcClient({
     timeoutMs: CHAT_TIMEOUT_MS,
@@ -199,7 +188,7 @@ export function createChatRuntimeProvider(
         },
         followed && FOLLOWED_TIMEOUT_MS,
       )
-      .catch(rethrowWithCode)
+      .catch(keepCode(WITH_A_WAY_OUT))
       .finally(() => followed?.close());
     // What was written of a stopped answer comes back too, and goes into the history like any other.
     const turn = resultOf(reply.result ?? {}, request, files?.paths ?? []);

@@ -48,6 +48,8 @@ export function createAccountHistory(options: {
   const copies = createCopies(history, outbox);
   const upload = createUpload(outbox, copies);
   const { add: onChange, notify: announce } = createListeners();
+  /** Of the account that is signed in, since the daemon's start. */
+  const deleted = new Set<string>();
   let accountsLeft = 0;
   let requestsByHand = 0;
 
@@ -66,7 +68,9 @@ export function createAccountHistory(options: {
 
   function takeDelta(delta: HistoryDelta, state: PullState): void {
     const removedHere = new Set<unknown>(outbox.listRemoved());
-    copies.remove(textList(delta.removed, PAGE, 256));
+    const removed = textList(delta.removed, PAGE, 256);
+    copies.remove(removed);
+    for (const id of removed) deleted.add(id);
     for (const changed of Array.isArray(delta.conversations) ? delta.conversations : [])
       if (!removedHere.has(changed.id)) copies.put(changed);
     documents.set(STATE, state);
@@ -110,6 +114,7 @@ export function createAccountHistory(options: {
 
   function forget(): void {
     accountsLeft++;
+    deleted.clear();
     if (!readState() && countPending() === 0) return;
     change(() => {
       outbox.listContinued().forEach(copies.keepUnsentLocally);
@@ -144,10 +149,15 @@ export function createAccountHistory(options: {
       return state !== null && !state.isEndToEnd && !state.isManualOnly && mayShare();
     },
 
+    /** Whether the user has deleted the conversation, here or elsewhere. After a sign-out its copy is only gone. */
+    isDeleted: (localId: string): boolean =>
+      isAccountCopy(localId) && deleted.has(localId.slice(ACCOUNT_COPY_PREFIX.length)),
+
     /** The user has removed one conversation from the history. If it is the account's, it goes there too. */
     removeFromAccount(localId: string): void {
       if (!isAccountCopy(localId)) return;
       const id = localId.slice(ACCOUNT_COPY_PREFIX.length);
+      deleted.add(id);
       change(() => {
         outbox.dropTurns(outbox.listTurns(id));
         outbox.addRemoval(id);

@@ -130,6 +130,7 @@ export const collaborationBridge = {
 const history = bridgeClient({
   missing: "Conversation history is unavailable in this build.",
   failure: "Conversation history request failed.",
+  keeps: ["code"],
 });
 export type HistoryQuery = Payload<"history.list"> & { query?: string };
 export const historyBridge = {

@@ -441,6 +441,20 @@ test("what the web app adds to the open conversation stands in it, once and in o
   }
 });
 
+test("an open conversation leaves the chat when it was deleted, and not when its copy is only gone", async () => {
+  const { sendChatTurn, state } = await open();
+  await sendChatTurn("What do I owe?");
+  for (const [code, shown] of [
+    ["CONVERSATION_UNKNOWN", ["user", "assistant"]],
+    ["CONVERSATION_DELETED", ["divider"]],
+  ] as const) {
+    fake.answer({ "history.get": failing("It is no longer there.", { code }) });
+    fake.emit("history.changed", {});
+    await settled();
+    expect(state().thread.map(({ role }) => role)).toEqual(shown);
+  }
+});
+
 const limits: SpendLimits = {
   ...{ per_message_usd: 0.5, per_day_usd: null, per_month_usd: null },
   on_limit: "ask",

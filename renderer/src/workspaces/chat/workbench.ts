@@ -3,12 +3,13 @@
  * while it is open.
  */
 import { createStore } from "zustand/vanilla";
-import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
+import { ACCOUNT_COPY_PREFIX, CONVERSATION_DELETED } from "#common/desktopChats.ts";
 import { answersHere } from "#common/residency.ts";
 import { pluralize } from "#common/text.ts";
 import { errorText } from "#ui/index.ts";
 import {
   accountBridge,
+  type ClientError,
   chatBridge,
   commandsBridge,
   historyBridge,
@@ -222,14 +223,27 @@ export function createWorkbench({
     else if (!truncated) set({ thread: addMissingTurns(thread, messages, contextPlane) });
   }
 
-  /** The account's open conversation may go on in the web app or on another device. */
+  /** What was deleted must go along with no further question. An answer that stands here alone stays for the user. */
+  function leaveDeleted(): void {
+    if (countUnsaved(get()) > 0) return;
+    clearConversation();
+    append("divider", "This conversation was deleted");
+  }
+
+  /** The account's open conversation may go on, or end, in the web app or on another device. */
   async function followConversation(): Promise<void> {
     const isOpen = () => !get().busy && get().contextPlane === "cloud" && get().thread.length > 0;
     if (!isOpen() || isAnonymous(get())) return;
     const { sessionId } = get();
-    const { messages, truncated } = await historyBridge.get(`${ACCOUNT_COPY_PREFIX}${sessionId}`);
-    if (isOpen() && get().sessionId === sessionId && !truncated)
-      set(({ thread }) => ({ thread: addMissingTurns(thread, messages, "cloud") }));
+    const stored = await historyBridge
+      .get(`${ACCOUNT_COPY_PREFIX}${sessionId}`)
+      .catch((failure: ClientError) => {
+        if (failure.code !== CONVERSATION_DELETED) throw failure;
+      });
+    if (!isOpen() || get().sessionId !== sessionId) return;
+    if (!stored) leaveDeleted();
+    else if (!stored.truncated)
+      set(({ thread }) => ({ thread: addMissingTurns(thread, stored.messages, "cloud") }));
   }
 
   async function askSharedSettings(): Promise<void> {
