@@ -22,6 +22,8 @@ const originalFetch = globalThis.fetch;
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 
 beforeAll(async () => {
+  // Other tests that ran in this process may have found some.
+  forgetLocalModels();
   vendors = await startTestVendors(({ turns }) => {
     const asked = turns[0]?.content ?? "";
     return asked.includes("status 503") ? { status: 503 } : asked.includes("be silent") ? "  " : "Twelve.";
