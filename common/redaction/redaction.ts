@@ -38,9 +38,9 @@ export function detect(text: string, groups: readonly (readonly Detector[])[] = 
   for (const [group, reading] of groups.flatMap((group) =>
     readings.map((reading) => [group, reading] as const),
   )) {
-    const found = group
-      .flatMap((rule) => [...rule.find(reading)].map(([start, end]) => ({ rule, start, end })))
-      .sort((a, b) => a.start - b.start);
+    const found: Detection[] = [];
+    for (const rule of group) for (const [start, end] of rule.find(reading)) found.push({ rule, start, end });
+    found.sort((a, b) => a.start - b.start);
     const added: Detection[] = [];
     let next = 0;
     for (const detection of found) {
@@ -48,7 +48,7 @@ export function detect(text: string, groups: readonly (readonly Detector[])[] = 
       const isFree = detection.end <= (kept[next]?.start ?? Number.POSITIVE_INFINITY);
       if (isFree && detection.start >= (added.at(-1)?.end ?? 0)) added.push(detection);
     }
-    kept = [...kept, ...added].sort((a, b) => a.start - b.start);
+    if (added.length > 0) kept = [...kept, ...added].sort((a, b) => a.start - b.start);
   }
   return kept;
 }
