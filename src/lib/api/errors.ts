@@ -61,6 +61,10 @@ export function failureText(error: unknown, otherwise: string): string {
 export const failureStatus = (error: unknown): number | undefined =>
   isObject(error) && typeof error.status === "number" ? error.status : undefined;
 
+/** Whether the user has deleted what was asked for. After a restored backup the service can also just lack it. */
+export const saysDeleted = (error: unknown): boolean =>
+  error instanceof ApiError && error.body.deleted === true;
+
 /** Whether the same request could succeed later: all but the service's plain refusals could. */
 export function isRetryable(error: unknown): boolean {
   const status = failureStatus(error) ?? 0;

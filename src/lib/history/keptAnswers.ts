@@ -3,7 +3,7 @@
  * this device as unsent texts do, encrypted, and go when the session ends.
  */
 import { connectionStore, isOnline } from "../api/connection.ts";
-import { failureStatus, isConnectionFailure } from "../api/errors.ts";
+import { isConnectionFailure, saysDeleted } from "../api/errors.ts";
 import {
   isDeviceKeyStoreAvailable,
   listKept,
@@ -70,7 +70,7 @@ export async function loadOrRecall<T>(name: string, load: () => Promise<T>): Pro
   try {
     return await Promise.race([loading, recalling]);
   } catch (failure) {
-    if (failureStatus(failure) === 404) await forgetAnswer(name);
+    if (saysDeleted(failure)) await forgetAnswer(name);
     const kept = isConnectionFailure(failure) ? await recallAnswer<T>(name) : undefined;
     if (kept === undefined) throw failure;
     return kept;

@@ -10,9 +10,10 @@ import { createLearnedFacts } from "#service/services/memories/learning/learnedF
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { apiClient } from "../../lib/api/client.ts";
+import { ApiError } from "../../lib/api/errors.ts";
 import { encryptBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
-import { nameOfConversation, recallAnswer } from "../../lib/history/keptAnswers.ts";
+import { loadOrRecall, nameOfConversation, recallAnswer } from "../../lib/history/keptAnswers.ts";
 import { fetchOrRecallConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation, uploadConversation as uploadEncrypted } from "../../lib/history/upload.ts";
 import { authStore } from "../../lib/stores/auth.ts";
@@ -424,4 +425,16 @@ it("a deleted conversation leaves this browser too, and nothing opens it without
   await press(/^Delete/);
   await press("Confirm");
   await vi.waitFor(async () => expect(await recallAnswer(nameOfConversation("a"))).toBeUndefined());
+});
+
+it("a service that lacks a conversation takes this browser's copy only when it was deleted", async () => {
+  await uploadConversation(service.account, { id: "b", title: "Floor", answer: "The joists hold." });
+  const name = nameOfConversation("b");
+  await fetchOrRecallConversation("b");
+  await vi.waitFor(async () => expect(await recallAnswer(name)).toBeDefined());
+  for (const deleted of [false, true]) {
+    const failure = new ApiError({ message: "Not there.", status: 404, body: { deleted } });
+    await expect(loadOrRecall(name, () => Promise.reject(failure))).rejects.toBe(failure);
+    expect((await recallAnswer(name)) === undefined).toBe(deleted);
+  }
 });

@@ -1,7 +1,7 @@
 /** Reads a conversation from history and writes it back, without losing what another tab has added meanwhile. */
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
-import { ApiError, failureCode, failureStatus, isRetryable } from "../../../lib/api/errors.ts";
+import { failureCode, failureStatus, isRetryable, saysDeleted } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
 import {
@@ -86,8 +86,6 @@ function commonStart<Message extends Said>(
 
 type StoredMessages = Pick<Awaited<ReturnType<typeof loadConversation>>, "messages"> &
   Partial<Awaited<ReturnType<typeof loadConversation>>> & { isDeleted?: boolean };
-
-const saysDeleted = (failure: unknown) => failure instanceof ApiError && failure.body.deleted === true;
 
 /** Empty for a conversation that history doesn't have. */
 const loadStored = (conversationId: string): Promise<StoredMessages> =>
