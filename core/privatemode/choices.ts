@@ -58,8 +58,10 @@ export function choosingFirstConnected(
   connections: Provider<"connections">,
   { choices, keyring, findLocalModels }: Answering,
 ): Provider<"connections"> {
-  async function chooseAnswering(newVendor: string): Promise<ProviderChoice> {
-    const chosen = choices.get();
+  async function chooseAnswering(
+    chosen: ProviderChoice | undefined,
+    newVendor: string,
+  ): Promise<ProviderChoice> {
     const isHere = chosen ? chosen.vendor === "ollama" : (await findLocalModels()).length > 0;
     if (isHere) return chosen ?? { vendor: "ollama" };
     const hasKey = chosen && (await keyring.get(chosen.vendor).catch(() => null)) !== null;
@@ -68,9 +70,11 @@ export function choosingFirstConnected(
   return {
     ...connections,
     async set(input) {
-      const answering = await chooseAnswering(input.vendor);
+      const chosen = choices.get();
+      const answering = await chooseAnswering(chosen, input.vendor);
       const result = await connections.set(input);
-      choices.set(undefined, answering);
+      // A choice that stays is not written again: the user may have made another while the key was tried.
+      if (answering !== chosen) choices.set(undefined, answering);
       return result;
     },
   };

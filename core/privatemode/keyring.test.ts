@@ -121,3 +121,22 @@ test("a key takes no private chat away from the models on this computer", async 
   choices.set(undefined, { vendor: "ollama", model: "qwen3" });
   expect(await connectWith(choices, [])).toEqual({ vendor: "ollama", model: "qwen3" });
 });
+
+test("a model that is chosen while a key is tried stays chosen", async () => {
+  const { keyring, connections } = start({ SET_VENDOR_CONNECTION: stopped });
+  const choices = createChoiceStore();
+  choices.set(undefined, { vendor: "ollama" });
+  const slow: typeof connections = {
+    ...connections,
+    set(input) {
+      choices.set(undefined, { vendor: "ollama", model: "qwen3" });
+      return connections.set(input);
+    },
+  };
+  const findLocalModels = async () => ["qwen3"];
+  await choosingFirstConnected(slow, { choices, keyring, findLocalModels }).set({
+    vendor: "mistral",
+    credential: "k",
+  });
+  expect(choices.get()).toEqual({ vendor: "ollama", model: "qwen3" });
+});
