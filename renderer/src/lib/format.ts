@@ -2,6 +2,10 @@
 
 export const formatCount = (value: number | undefined): string => (value ?? 0).toLocaleString();
 
+/** With the noun that fits. */
+export const formatCounted = (value: number, one: string): string =>
+  `${formatCount(value)} ${value === 1 ? one : `${one}s`}`;
+
 export const formatMoney = (dollars = 0): string =>
   dollars > 0 && dollars < 0.005 ? "<$0.01" : `$${dollars.toFixed(2)}`;
 

@@ -5,7 +5,7 @@ import { pluralize } from "#common/text.ts";
 import { Badge, Button, SvgIcon } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import type { Result } from "../../lib/bridge/index.ts";
-import { formatCount, formatDateTime } from "../../lib/format.ts";
+import { formatCounted, formatDateTime } from "../../lib/format.ts";
 import { AskAboutPath } from "./AskAboutPath.tsx";
 import { shortenPath } from "./path.ts";
 
@@ -45,10 +45,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
       </header>
       {entries && entries.length > 0 && (
         <p className="note">
-          {indexStatus
-            ? `${formatCount(indexStatus.chunkCount)} ${indexStatus.chunkCount === 1 ? "passage" : "passages"} ready`
-            : "Status unavailable"}{" "}
-          ·{" "}
+          {indexStatus ? `${formatCounted(indexStatus.chunkCount, "passage")} ready` : "Status unavailable"} ·{" "}
           {indexStatus?.lastIndexedAt
             ? `Updated ${formatDateTime(indexStatus.lastIndexedAt)}`
             : "Restart Corvane if this does not update."}

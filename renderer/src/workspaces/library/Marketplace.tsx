@@ -1,7 +1,7 @@
 /** What others have published: reviewed work can be taken into one's own library. */
 import { Check, Star } from "lucide-react";
 import { Badge, Button, Mark, PaneEmptyState, SvgIcon } from "#ui/index.ts";
-import { formatCount } from "../../lib/format.ts";
+import { formatCounted } from "../../lib/format.ts";
 import { ARTIFACT_KIND_MARKS, type MarketplaceItem } from "./artifacts.ts";
 import { artifactKey, type Library } from "./useLibrary.ts";
 
@@ -74,8 +74,8 @@ function MarketplaceCard({
       )}
       <footer>
         <span className="note">
-          <SvgIcon of={Star} small /> {rating === 0 ? "New" : rating.toFixed(1)} · {formatCount(installs)}{" "}
-          {installs === 1 ? "install" : "installs"}
+          <SvgIcon of={Star} small /> {rating === 0 ? "New" : rating.toFixed(1)} ·{" "}
+          {formatCounted(installs, "install")}
         </span>
         <Button
           small
