@@ -85,8 +85,8 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
 test("a folder gives its source code and notes, and tells how many files it has left out", async () => {
   const { provider, project, write, add, indexed, store } = start();
   write({
-    "Barn.MD": "The geese sleep in the barn.",
-    "fields/corn.txt": "Corn needs rain.",
+    "Barn.MD": "The geese sleep in the barn. Geese sleep: geese, sleep.",
+    "fields/corn.txt": "Corn needs rain. Corn, rain: corn, rain.",
     "count.py": "n = 1",
     "pictures/barn.jpg": "\0",
   });
