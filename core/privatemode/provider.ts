@@ -9,6 +9,7 @@ import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { forgetLocalModels, listLocalModels } from "#node/vendors/localModels.ts";
+import { readRefusalCode } from "#node/vendors/refusals.ts";
 import { readErrorReason, withCutNote } from "#node/vendors/stopReasons.ts";
 import { STREAM_TIMEOUT_MS, VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
@@ -91,8 +92,9 @@ export function createPrivateModeProvider({
         const reply: unknown = await response.json().catch(() => undefined);
         // With a wrong key, vendors quote a part of it.
         const reason = response.status === 401 ? undefined : readErrorReason(reply, connection.credential);
+        const isModelGone = readRefusalCode(response.status, reply) === "PROVIDER_MODEL_GONE";
         throw new CodedError(
-          "PROVIDER_REJECTED",
+          isModelGone ? "PROVIDER_MODEL_GONE" : "PROVIDER_REJECTED",
           `The vendor rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
         );
       }

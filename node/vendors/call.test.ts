@@ -121,6 +121,23 @@ test("a key is tried out", async () => {
   expect(await checkKey(connectionTo("google"), { origins: nowhere })).toBe("unchecked");
 });
 
+test.each<[VendorId, number, object]>([
+  ["openai", 404, { error: { message: "The model `x` does not exist", code: "model_not_found" } }],
+  ["anthropic", 404, { type: "error", error: { type: "not_found_error", message: "model: x" } }],
+  ["google", 404, { error: { code: 404, message: "models/x is not found", status: "NOT_FOUND" } }],
+  ["groq", 400, { error: { message: "`x` has been decommissioned", code: "model_decommissioned" } }],
+  ["together", 400, { error: { message: "Unable to access x", code: "model_not_available" } }],
+  ["deepseek", 400, { error: { message: "Model Not Exist", type: "invalid_request_error" } }],
+  ["cohere", 404, { message: "model 'x' was removed on September 15, 2025" }],
+])(
+  "%s, status %i: a model that is gone is told apart, and says nothing against the key",
+  async (vendor, status, body) => {
+    vendors.answerNext({ status, body }, { status, body });
+    await expect(ask(vendor, "How many?")).rejects.toMatchObject({ code: "PROVIDER_MODEL_GONE" });
+    expect(await checkKey(connectionTo(vendor), { origins: vendors.origins })).toBe("accepted");
+  },
+);
+
 const PROTOCOLS = ["openai", "anthropic", "google", "cohere"] as const;
 const STREAMED = { onText: () => {} };
 
@@ -171,6 +188,13 @@ test.each<[VendorId, number, object, string, string]>([
     "Check your plan.",
   ],
   ["openai", 403, { error: { message: "No access to this model." } }, "REFUSED", "No access to this model."],
+  [
+    "azure",
+    404,
+    { error: { code: "DeploymentNotFound", message: "The API deployment does not exist." } },
+    "REFUSED",
+    "deployment",
+  ],
   ["openai", 200, choice({ content: null, refusal: "I can't help." }), "REFUSED", "I can't help."],
   ["google", 200, { promptFeedback: { blockReason: "PROHIBITED_CONTENT" } }, "REFUSED", "PROHIBITED_CONTENT"],
   [

@@ -96,8 +96,8 @@ function withoutRefusedSettings(call: VendorCall, failure: unknown): VendorCall 
 
 /**
  * Fails with a coded error whose text is for the user: PROVIDER_AUTH, PROVIDER_QUOTA, PROVIDER_RATE_LIMITED,
- * PROVIDER_UNAVAILABLE, PROVIDER_TIMEOUT, PROVIDER_REFUSED, PROVIDER_BROKE_OFF, PROVIDER_LIMIT_REACHED,
- * PROVIDER_EMPTY_RESPONSE, PROVIDER_NOT_CONNECTED, PROVIDER_INSECURE_URL.
+ * PROVIDER_UNAVAILABLE, PROVIDER_TIMEOUT, PROVIDER_MODEL_GONE, PROVIDER_REFUSED, PROVIDER_BROKE_OFF,
+ * PROVIDER_LIMIT_REACHED, PROVIDER_EMPTY_RESPONSE, PROVIDER_NOT_CONNECTED, PROVIDER_INSECURE_URL.
  */
 export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
   const deadline = performance.now() + (call.timeoutMs ?? CALL_TIMEOUT_MS);
@@ -202,6 +202,14 @@ export type KeyCheck = "accepted" | "refused" | "unchecked";
 const NAMES_THE_KEY =
   /api[ _-]?key[^.]*(?:not valid|invalid|incorrect)|(?:invalid|incorrect)[^.]*api[ _-]?key/i;
 
+/** Vendors look at the key before anything else that they refuse so. */
+const KEY_WAS_TAKEN = [
+  "PROVIDER_EMPTY_RESPONSE",
+  "PROVIDER_RATE_LIMITED",
+  "PROVIDER_QUOTA",
+  "PROVIDER_MODEL_GONE",
+];
+
 /** Whether the vendor takes the key, found out with the shortest question there is. */
 export async function checkKey(
   connection: VendorConnection,
@@ -217,8 +225,7 @@ export async function checkKey(
     return "accepted";
   } catch (failure) {
     const { code, message } = isCodedError(failure) ? failure : { code: "", message: "" };
-    if (["PROVIDER_EMPTY_RESPONSE", "PROVIDER_RATE_LIMITED", "PROVIDER_QUOTA"].includes(code))
-      return "accepted";
+    if (KEY_WAS_TAKEN.includes(code)) return "accepted";
     const isRefused =
       code === "PROVIDER_AUTH" || (code === "PROVIDER_REFUSED" && NAMES_THE_KEY.test(message));
     return isRefused ? "refused" : "unchecked";

@@ -4,6 +4,7 @@ import { asRecord, parseJson } from "#common/normalise.ts";
 import { CodedError } from "../errors.ts";
 import { createLineReader } from "../jsonLines.ts";
 import { vendorOf } from "./chatModels.ts";
+import { readRefusalCode } from "./refusals.ts";
 import { DIALECTS } from "./requestFormats.ts";
 import { dedupeSources, readSources, type WebSource } from "./sources.ts";
 import { mergeCounts, readResponseCounts } from "./spent.ts";
@@ -11,7 +12,6 @@ import { brokeOffError, readErrorReason } from "./stopReasons.ts";
 import type { VendorConnection, VendorProtocol } from "./vendors.ts";
 
 const REPLY_CAP = 16 * 1024 * 1024;
-const OUT_OF_CREDIT = /insufficient[_ ](?:quota|credit|balance)|credit balance is too low/i;
 
 export type ReplyReader = ReturnType<typeof createReplyReader>;
 
@@ -99,21 +99,19 @@ export function createReplyReader({ vendor, credential }: VendorConnection, prot
       const { status } = response;
       const reply = await readJson(response);
       const reason = reasonIn(reply);
-      if (status === 402 || OUT_OF_CREDIT.test(JSON.stringify(reply) ?? ""))
-        return new CodedError("PROVIDER_QUOTA", `The quota at ${label} is used up. ${reason ?? ""}`.trim());
-      if (status === 401 || (status === 403 && !reason))
+      const code = readRefusalCode(status, reply);
+      if (code === "PROVIDER_QUOTA")
+        return new CodedError(code, `The quota at ${label} is used up. ${reason ?? ""}`.trim());
+      if (code === "PROVIDER_AUTH" || (status === 403 && !reason))
         return new CodedError(
           "PROVIDER_AUTH",
           `${label} does not accept the stored key. Replace it in Connections.`,
         );
-      if (status === 429)
-        return new CodedError("PROVIDER_RATE_LIMITED", `${label} asks to wait before the next question.`);
-      if (status >= 500)
-        return new CodedError("PROVIDER_UNAVAILABLE", `${label} cannot answer at the moment.`);
-      return new CodedError(
-        "PROVIDER_REFUSED",
-        `${label} refused the question: ${reason ?? `status ${status}`}`,
-      );
+      if (code === "PROVIDER_RATE_LIMITED")
+        return new CodedError(code, `${label} asks to wait before the next question.`);
+      if (code === "PROVIDER_UNAVAILABLE")
+        return new CodedError(code, `${label} cannot answer at the moment.`);
+      return new CodedError(code, `${label} refused the question: ${reason ?? `status ${status}`}`);
     },
   };
 }

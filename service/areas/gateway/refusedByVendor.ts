@@ -52,6 +52,7 @@ export async function explainRefusal(relay: Relay, form: Form, response: Respons
   const reason = readErrorReason(parseJson(text), credential) ?? "";
   if (IS_TOO_LONG.test(reason))
     refusal = refuse(400, "context_length_exceeded", `${TOO_LONG_WORDS}: ${reason}`);
+  else if (failure.code === "PROVIDER_MODEL_GONE") refusal = refuse(404, refusal.code, refusal.message);
   else if (failure.code === "PROVIDER_REFUSED") refusal = refuse(400, refusal.code, refusal.message);
   const retryAfter = headers["retry-after"];
   return Response.json(describeFailure(FORMS[form].name, refusal), {

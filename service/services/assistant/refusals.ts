@@ -74,6 +74,7 @@ const STATUSES = new Map<string, ContentfulStatusCode>([
   ["PROVIDER_RATE_LIMITED", 429],
   ["PROVIDER_TIMEOUT", 504],
   ["PROVIDER_REFUSED", 422],
+  ["PROVIDER_MODEL_GONE", 422],
 ]);
 
 /** A vendor's failure as a refusal with the code "provider_…". Any other failure stays as it is. */

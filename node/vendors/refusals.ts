@@ -1,0 +1,30 @@
+/** What a vendor's refusal is about, read from its status and its body: each vendor has its own words for it. */
+
+export type RefusalCode =
+  | "PROVIDER_AUTH"
+  | "PROVIDER_QUOTA"
+  | "PROVIDER_RATE_LIMITED"
+  | "PROVIDER_UNAVAILABLE"
+  | "PROVIDER_MODEL_GONE"
+  | "PROVIDER_REFUSED";
+
+const OUT_OF_CREDIT = /insufficient[_ ](?:quota|credit|balance)|credit balance is too low/i;
+
+/** Not only with 404: a model that is retired or not open to this account is a plain wrong request to some. */
+const MODEL_IS_GONE =
+  /"(?:model_not_found|model_decommissioned|model_not_available|invalid_model)"|model not (?:exist|found)|not a valid model/i;
+/** Another thing that is missing, such as a deployment at Azure, is its user's to mend. */
+const NAMES_A_MODEL = /\bmodels?\b|"(?:not_found_error|NOT_FOUND)"/i;
+
+const isModelGone = (status: number, text: string): boolean =>
+  MODEL_IS_GONE.test(text) || (status === 404 && NAMES_A_MODEL.test(text));
+
+/** `reply` is the refusal's parsed body; undefined where it has none. */
+export function readRefusalCode(status: number, reply: unknown): RefusalCode {
+  const text = JSON.stringify(reply) ?? "";
+  if (status === 402 || OUT_OF_CREDIT.test(text)) return "PROVIDER_QUOTA";
+  if (status === 401) return "PROVIDER_AUTH";
+  if (status === 429) return "PROVIDER_RATE_LIMITED";
+  if (status >= 500) return "PROVIDER_UNAVAILABLE";
+  return isModelGone(status, text) ? "PROVIDER_MODEL_GONE" : "PROVIDER_REFUSED";
+}
