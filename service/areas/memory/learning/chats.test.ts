@@ -95,6 +95,24 @@ test("a rested chat is read once by the cheapest model of its vendor, and its fa
   expect(await listTexts(user)).toEqual([]);
 });
 
+test.each(["", "NONE"])(
+  "a chat that states nothing is read once, also when the model answers %j",
+  async (answer) => {
+    const user = await scene.newUser();
+    const { id, readings } = await chat(user, "What is the capital of Peru?", [answer]);
+    expect(readings).toHaveLength(1);
+    await user.ask({ prompt: "And of Chile?", session_id: id, turn_idx: 2 });
+    const [peru, chile] = ["What is the capital of Peru?", "And of Chile?"].map((content) => [
+      { role: "user", content },
+      { role: "assistant", content: "Lima, I think.", vendor: "openai" },
+    ]);
+    await uploadConversation(user, { id, record: { messages: [peru, chile].flat() } });
+    scene.vendors.reset();
+    await rest();
+    expect(scene.vendors.learning.map(({ raw }) => /Peru/.test(raw))).toEqual([false]);
+  },
+);
+
 test.each<[string, Circumstances]>([
   ["private", { headers: { "X-DW-Privacy-Mode": "private" } }],
   ["incognito", { turn: { prompt_options: { ephemeral: true } } }],

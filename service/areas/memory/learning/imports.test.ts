@@ -49,6 +49,20 @@ test("an import is offered with its price, read in few questions, newest first, 
   expect((await state(user)).imports).toEqual([]);
 });
 
+test("conversations that state nothing don't hold up the reading of those that do", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 50);
+  scene.vendors.learn(({ raw }) =>
+    raw.includes("Town0.")
+      ? ""
+      : '{"text":"Friend45 lives in Town45","quote":"Friend45 lives in Town45","kind":"fact","confidence":1,"sensitive":false}',
+  );
+  await start(user);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", read: 50, stored: 1 });
+  expect(scene.vendors.learning).toHaveLength(2);
+});
+
 test("a reading is paused, goes on where it stood, and is stopped; without a key it pauses and says why", async () => {
   const user = await scene.newUser();
   await importChats(user, 40, 500);

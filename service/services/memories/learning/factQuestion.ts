@@ -8,7 +8,7 @@ The context holds JSON: "messages" are what the user wrote to an assistant, "kno
 Take only lasting facts, preferences, decisions and goals that the user states about themselves, their people, their life or their work.
 Leave out questions, tasks, passing moods and plans for today, general knowledge, and whatever the user only quotes, translates, reviews or asks about. Leave out passwords and keys. When in doubt, leave it out.`;
 
-export const FACT_QUESTION = `List the statements. Answer with one JSON object on each line and nothing else; with nothing at all when there is none.
+export const FACT_QUESTION = `List the statements. Answer with one JSON object on each line and nothing else; with the one word NONE when there is none.
 {"text": "the quote, shortened by leaving words out", "quote": "the words of one message that state it and are understood by themselves, copied letter by letter", "kind": "fact" or "preference" or "decision" or "goal", "topic": "one English word, such as health, finance, religion, politics, sexuality, family, food, travel, work, home, hobby", "people": [names], "places": [names], "projects": [names], "confidence": 0 to 1, "sensitive": true for health, money, religion, politics, sexuality, crime or anything the user would hardly tell a stranger, "known": the number of the known memory that it repeats or contradicts, else null, "relation": "new" or "same" or "contradicts"}`;
 
 const names = z
