@@ -20,7 +20,7 @@ import { promisify } from "node:util";
 import { type Browser, chromium, expect, type Page } from "@playwright/test";
 import { startDisplay } from "#desktop/shell/testing/testShell.ts";
 import { createTestCertificate } from "#node/vendors/testing/testCertificate.ts";
-import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
 
 const application = join(import.meta.dirname, "..");
 
@@ -153,12 +153,13 @@ export async function refuseDialogUntil<T>(title: string, call: Promise<T>): Pro
   return call;
 }
 
-/** For a computer whose vendors are all played by one local server, under their own addresses. */
-export function vendorsAt(origin: string): NodeJS.ProcessEnv {
+/** For a computer whose vendors are played by the test's, under their own addresses. */
+export function vendorsAt({ hosts }: Pick<TestVendors, "hosts">): NodeJS.ProcessEnv {
   const script = `const own = globalThis.fetch;
+    const hosts = ${JSON.stringify(hosts)};
     globalThis.fetch = (input, init) => {
-      const { hostname, pathname, search } = new URL(input.url ?? input);
-      return own(hostname.startsWith("api.") ? "${origin}" + pathname + search : input, init);
+      const { host, pathname, search } = new URL(input.url ?? input);
+      return own(hosts[host] ? hosts[host] + pathname + search : input, init);
     };`;
   return { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(script)}` };
 }

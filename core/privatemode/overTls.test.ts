@@ -22,7 +22,7 @@ test("every vendor protocol answers over an encrypted connection, and only to wh
   const ask = (env: NodeJS.ProcessEnv) =>
     promisify(execFile)(
       process.execPath,
-      [program, JSON.stringify({ origin: vendors.origins.openai, credential: TEST_KEY })],
+      [program, JSON.stringify({ hosts: vendors.hosts, azure: vendors.origins.azure, credential: TEST_KEY })],
       { env: { ...process.env, ...env } },
     );
   const { stdout } = await ask({ NODE_EXTRA_CA_CERTS: certificate.certFile });

@@ -28,10 +28,10 @@ beforeAll(async () => {
     const asked = turns[0]?.content ?? "";
     return asked.includes("status 503") ? { status: 503 } : asked.includes("be silent") ? "  " : "Twelve.";
   });
-  // Every vendor's host is played by the one local server.
+  // Every vendor's host is played by a local server, Azure's under any name.
   globalThis.fetch = (input, init) => {
-    const { pathname, search } = new URL(String(input));
-    return originalFetch(`${vendors.origins.openai}${pathname}${search}`, init);
+    const { host, pathname, search } = new URL(String(input));
+    return originalFetch(`${vendors.hosts[host] ?? vendors.origins.azure}${pathname}${search}`, init);
   };
 });
 afterAll(async () => {

@@ -36,7 +36,7 @@ async function refuseUntilAlert(page: Page, text: string): Promise<void> {
   const alert = page.getByRole("alert").filter({ hasText: text });
   await refuseDialogUntil(UNLOCK_DIALOG, alert.waitFor());
 }
-const vendorsAround = () => vendorsAt(vendors.origins.mistral);
+const vendorsAround = () => vendorsAt(vendors);
 
 async function ask(page: Page, question: string) {
   const answers = page.getByRole("log").getByText("To the marshes.");

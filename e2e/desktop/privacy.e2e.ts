@@ -39,7 +39,7 @@ test.beforeEach(async ({ page: web, context }) => {
   await refuseAnalytics(context);
   await joinUp(web, cloud.origin);
   const dialogs = room.programInstead("zenity", `cat '${join(room.folder, "dialog-answer")}'`);
-  const env = { ...vendorsAt(vendors.origins.mistral), ...dialogs };
+  const env = { ...vendorsAt(vendors), ...dialogs };
   const computer = await room.startSignIn({ name: "mara", env }, port);
   ({ page, home } = computer);
   await button(page, "Continue without signing in").click();

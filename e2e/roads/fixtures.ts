@@ -30,7 +30,7 @@ export const test = base.extend<Fixtures>({
 
   signInWindow: ({ service, vendors, room }, use) =>
     use(async (browser, name = "ada") => {
-      const computer = await room.startSignIn({ name, env: vendorsAt(vendors.origins.openai) }, service.port);
+      const computer = await room.startSignIn({ name, env: vendorsAt(vendors) }, service.port);
       await browser.goto(computer.address);
       await browser.getByRole("button", { name: "Authorize" }).click();
       await expect(computer.page.getByRole("button", { name: "Chat", exact: true }).first()).toBeVisible();

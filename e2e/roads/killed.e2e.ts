@@ -33,7 +33,7 @@ test("everything is killed and started again, and nothing is lost", async ({
     name: "ada",
     withService: true,
     env: {
-      ...vendorsAt(vendors.origins.openai),
+      ...vendorsAt(vendors),
       CORVANE_CLOUD_PORT: String(port),
       CORVANE_VENDOR_URL_OPENAI: vendors.origins.openai,
     },

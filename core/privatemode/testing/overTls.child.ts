@@ -4,19 +4,19 @@ import { createVectorStore } from "../../retrieval/vectorStore.ts";
 import { createProviderKeyring } from "../keyring.ts";
 import { createPrivateModeProvider } from "../provider.ts";
 
-const { origin, credential } = JSON.parse(process.argv[2] ?? "{}");
+const { hosts, azure, credential } = JSON.parse(process.argv[2] ?? "{}");
 const keyring = createProviderKeyring({ keystore: createInMemoryKeystore() });
 const provider = createPrivateModeProvider({
   store: createVectorStore(),
   keyring,
-  // Azure's address is the user's own; the other vendors' hosts are played by the same server.
+  // Azure's address is the user's own; the other vendors' hosts are played by servers on this computer.
   fetchImpl: (input, init) => {
-    const { pathname, search } = new URL(String(input));
-    return fetch(`${origin}${pathname}${search}`, init);
+    const { host, pathname, search } = new URL(String(input));
+    return fetch(`${hosts[host] ?? azure}${pathname}${search}`, init);
   },
 });
 for (const vendor of ["openai", "anthropic", "google", "cohere", "azure"]) {
-  await keyring.set(vendor, { credential, endpoint: origin, deployment: "gpt", apiVersion: "1" });
+  await keyring.set(vendor, { credential, endpoint: azure, deployment: "gpt", apiVersion: "1" });
   await provider.setProviderChoice({ vendor });
   console.log((await provider.dispatch({ question: "How many geese?" })).content);
 }

@@ -7,10 +7,12 @@
  *   [[length]]          stops at the length limit  [[filtered]] is stopped by the vendor's filter
  *   [[refuse]]          status 400; [[refuse 429]] another status
  */
+import type { VendorId } from "#common/vendors.ts";
 import type { VendorProtocol } from "../vendors.ts";
 import type { CalledTool, ReadRequest, StopReason } from "./protocols.ts";
 
 export interface ReceivedQuestion extends ReadRequest {
+  readonly vendor: VendorId;
   readonly protocol: VendorProtocol;
   readonly key: string;
   readonly stream: boolean;

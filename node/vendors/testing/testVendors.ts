@@ -1,11 +1,13 @@
-/** For tests and sample data: one local server that answers, refuses and streams in each vendor protocol. */
+/** For tests and sample data: a local server for each vendor, which answers, refuses and streams in its protocol. */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { asRecord } from "#common/normalise.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
+import { VENDORS } from "../vendors.ts";
 import { type Answer, answerByPrompt, type ReceivedQuestion, type ScriptedAnswer } from "./answerByPrompt.ts";
+import { createLiveModels, findListing, isListPublic, listModels } from "./modelLists.ts";
 import { PROTOCOLS, protocolOf, type Reply, TEST_KEY } from "./protocols.ts";
 
 export { type Answer, type ReceivedQuestion, TEST_KEY };
@@ -103,9 +105,11 @@ export async function startTestVendors(
   let answerLearning: (question: ReceivedQuestion) => string = () => "";
   const scripted: Answer[] = [];
   const localModels: SampleLocalModel[] = [];
+  const liveModels = createLiveModels();
+  const listings: VendorId[] = [];
   const waiting: ((question: ReceivedQuestion) => void)[] = [];
 
-  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async function serve(vendor: VendorId, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = new URL(request.url ?? "", "http://localhost");
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);
@@ -119,10 +123,17 @@ export async function startTestVendors(
         ? sendJson(response, 200, describeSample(found))
         : sendJson(response, 404, { error: `model '${model}' not found` });
     }
-    const protocol = protocolOf(url);
+    const listed = findListing(vendor, request.method, url);
+    const protocol = listed ? VENDORS[vendor].protocol : protocolOf(url);
     if (!protocol) return sendJson(response, 404, { error: { message: "no such address" } });
     const key = String(PROTOCOLS[protocol].readKey(request.headers));
-    if (!key.startsWith(TEST_KEY)) return sendJson(response, 401, { error: { message: "bad key" } });
+    const needsKey = !(listed && isListPublic(listed));
+    if (needsKey && !key.startsWith(TEST_KEY))
+      return sendJson(response, 401, { error: { message: "bad key" } });
+    if (listed) {
+      listings.push(listed);
+      return sendJson(response, 200, listModels(listed, liveModels, url));
+    }
     const raw = Buffer.concat(chunks).toString();
     const body = asRecord(JSON.parse(raw));
     const read = PROTOCOLS[protocol].read(body, url);
@@ -134,7 +145,7 @@ export async function startTestVendors(
     // Ollama streams unless it is told not to.
     const stream =
       body.stream === true || (protocol === "ollama" && body.stream !== false) || url.searchParams.has("alt");
-    const question = { protocol, ...read, key, stream, raw, body, outcome };
+    const question = { vendor, protocol, ...read, key, stream, raw, body, outcome };
     // It comes a minute after a chat, in the midst of whatever a test does then.
     if (raw.includes(LEARNING)) {
       learning.push(question);
@@ -153,14 +164,22 @@ export async function startTestVendors(
     return sendAnswer(response, question, given);
   }
 
-  const listener = (request: IncomingMessage, response: ServerResponse) => {
-    serve(request, response).catch(() => response.destroy());
-  };
-  const server = certificate ? createTlsServer(certificate, listener) : createServer(listener);
-  // Idle connections are the client's to close. In a busy process this side would close one that was just taken again.
-  server.keepAliveTimeout = 0;
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const origin = `${certificate ? "https" : "http"}://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  async function listen(vendor: VendorId) {
+    const listener = (request: IncomingMessage, response: ServerResponse) => {
+      serve(vendor, request, response).catch(() => response.destroy());
+    };
+    const server = certificate ? createTlsServer(certificate, listener) : createServer(listener);
+    // Idle connections are the client's to close. In a busy process this side would close one that was just taken again.
+    server.keepAliveTimeout = 0;
+    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+    const { port } = server.address() as AddressInfo;
+    return { vendor, server, origin: `${certificate ? "https" : "http"}://127.0.0.1:${port}` };
+  }
+  const servers = await Promise.all(VENDOR_IDS.map(listen));
+  const origins = Object.fromEntries(servers.map(({ vendor, origin }) => [vendor, origin])) as Record<
+    VendorId,
+    string
+  >;
   return {
     questions,
     /** The questions by which memory learns from chats stand apart, and find nothing unless `learn` says what. */
@@ -170,7 +189,15 @@ export async function startTestVendors(
     },
     /** What the stand-in for Ollama has installed. */
     localModels,
-    origins: Object.fromEntries(VENDOR_IDS.map((id) => [id, origin])) as Record<VendorId, string>,
+    /** What each vendor's list names and its chat answers. A test can retire a model here, and add one. */
+    liveModels,
+    /** Whose lists were asked for. */
+    listings,
+    origins,
+    /** Who stands in for which of the vendors' own hosts. */
+    hosts: Object.fromEntries(
+      VENDOR_IDS.flatMap((id) => (id === "azure" ? [] : [[new URL(VENDORS[id].origin).host, origins[id]]])),
+    ) as Record<string, string>,
     /** The next questions get these answers, one each; after them `answer` decides again. */
     answerNext: (...answers: Answer[]) => void scripted.push(...answers),
     /** Resolves when the next question has arrived. Call it before the request that causes it. */
@@ -180,12 +207,14 @@ export async function startTestVendors(
       questions.length = 0;
       learning.length = 0;
       localModels.length = 0;
+      listings.length = 0;
+      Object.assign(liveModels, createLiveModels());
       scripted.length = 0;
     },
-    stop: () =>
-      new Promise<void>((resolve) => {
-        server.close(() => resolve());
-        server.closeAllConnections();
-      }),
+    async stop(): Promise<void> {
+      const closings = servers.map(({ server }) => new Promise((resolve) => server.close(resolve)));
+      for (const { server } of servers) server.closeAllConnections();
+      await Promise.all(closings);
+    },
   };
 }
