@@ -9,9 +9,13 @@ import { at } from "./requestFormats.ts";
  */
 export type CutReason = "length" | "filtered" | "stopped" | "broken";
 
+/** "calls": the model waits for what a tool answers. */
+export type StopReason = "complete" | "calls" | "length" | "filtered";
+
 /** The stop reasons of all protocols, in lower case. Any other one is an error. */
-const STOP_REASONS = new Map<string, CutReason | "complete">([
+const STOP_REASONS = new Map<string, StopReason>([
   ...["stop", "end_turn", "stop_sequence", "complete", "eos"].map((name) => [name, "complete"] as const),
+  ...["tool_calls", "tool_use", "tool_call", "function_call"].map((name) => [name, "calls"] as const),
   ...[
     "length",
     "max_tokens",
@@ -31,6 +35,9 @@ const STOP_REASONS = new Map<string, CutReason | "complete">([
     "error_toxic",
   ].map((name) => [name, "filtered"] as const),
 ]);
+
+/** Undefined for a reason that is an error, or that nobody knows. */
+export const readStopReason = (name: string): StopReason | undefined => STOP_REASONS.get(name.toLowerCase());
 
 export const CUT_NOTES: Record<CutReason, string> = {
   length: "It reached the length limit.",
@@ -54,10 +61,11 @@ export function checkEnding(
   vendorLabel: string,
   { text, stopReason, refusal }: ReceivedAnswer,
 ): { text: string; cut?: CutReason } {
-  const ending = stopReason === "" ? "complete" : STOP_REASONS.get(stopReason.toLowerCase());
+  const ending = stopReason === "" ? "complete" : readStopReason(stopReason);
   if (refusal !== "")
     throw new CodedError("PROVIDER_REFUSED", `${vendorLabel} declined to answer: ${refusal.slice(0, 300)}`);
-  if (!ending) throw brokeOffError(vendorLabel, stopReason.slice(0, 60));
+  // No tool was offered.
+  if (!ending || ending === "calls") throw brokeOffError(vendorLabel, stopReason.slice(0, 60));
   if (text.trim() === "") {
     if (ending === "filtered")
       throw new CodedError("PROVIDER_REFUSED", `${vendorLabel} declined to answer: ${stopReason}`);

@@ -218,14 +218,16 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
 export async function translateAnswer(exchange: Exchange, client: ClientSide): Promise<Response> {
   const { relay, form, body, isStream, sentLength, response, record, stop } = exchange;
   const { screen, candidate } = relay;
-  const side = VENDOR_SIDES[VENDORS[candidate.connection.vendor].protocol];
-  const meter = createMeter(modelOf(candidate), side, { sentLength, hasNewerCounts: false });
+  const { protocol } = VENDORS[candidate.connection.vendor];
+  const options = { sentLength, hasNewerCounts: protocol === "responses" };
+  const meter = createMeter(modelOf(candidate), VENDOR_SIDES[protocol], options);
 
   async function* readPieces(parts: AsyncIterable<string> | Iterable<string>): AsyncGenerator<Piece> {
     for await (const part of parts) {
       const event = asRecord(parseJson(part));
-      if (event.error) throw brokeOff();
-      yield* meter.take(event);
+      const pieces = meter.take(event);
+      if (event.error || meter.hasFailed()) throw brokeOff();
+      yield* pieces;
     }
     if (!meter.hasEnded()) throw brokeOff();
   }

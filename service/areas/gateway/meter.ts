@@ -13,18 +13,22 @@ export function createMeter(
   let counts: Json = {};
   let receivedLength = 0;
   let isWhole = false;
+  let hasFailed = false;
   return {
     /** Takes a whole reply or one event, and answers what it adds. */
     take(part: Json): Piece[] {
       counts = mergeCounts(counts, hasNewerCounts ? readResponseCounts(part) : part);
-      const pieces = readPieces(part);
-      for (const piece of pieces) {
+      const pieces: Piece[] = [];
+      for (const piece of readPieces(part)) {
         if (piece.kind === "text" || piece.kind === "input") receivedLength += piece.text.length;
         if (piece.kind === "stop") isWhole = true;
+        if (piece.kind === "failure") hasFailed = true;
+        else pieces.push(piece);
       }
       return pieces;
     },
     hasEnded: () => isWhole,
+    hasFailed: () => hasFailed,
     spent: (): TokenUsage => spentOn(model, { counts, sentLength, receivedLength, isWhole }),
   };
 }

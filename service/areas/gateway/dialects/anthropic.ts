@@ -15,6 +15,7 @@ import {
   type Piece,
   parseInput,
   type Question,
+  readStop,
   readText,
   records,
   refuseField,
@@ -31,10 +32,6 @@ const STOPS: Record<StopReason, string> = {
   calls: "tool_use",
   length: "max_tokens",
   filtered: "refusal",
-};
-const readStop = (reason: unknown): Piece[] => {
-  const found = Object.entries(STOPS).find(([, name]) => name === reason)?.[0] ?? "complete";
-  return reason ? [{ kind: "stop", reason: found as StopReason }] : [];
 };
 
 function readPicture({ source }: Json): Picture {

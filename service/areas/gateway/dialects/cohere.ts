@@ -1,6 +1,6 @@
 /** Cohere's chat: OpenAI's form on the way out, one of its own on the way in. No program asks in it. */
 import { asRecord, asText } from "#common/normalise.ts";
-import { type Piece, readText, records, type VendorSide } from "./dialect.ts";
+import { type Piece, readStop, readText, records, type VendorSide } from "./dialect.ts";
 import { openai } from "./openai.ts";
 
 export const cohere: VendorSide = {
@@ -14,7 +14,6 @@ export const cohere: VendorSide = {
     const { content, tool_calls } = asRecord(part.message ?? delta.message);
     const text = readText(content) || asText(asRecord(content).text);
     const calls = Array.isArray(tool_calls) ? records(tool_calls) : tool_calls ? [asRecord(tool_calls)] : [];
-    const reason = part.finish_reason ?? delta.finish_reason;
     return [
       ...(text ? [{ kind: "text", text } as const] : []),
       ...calls.flatMap((call, at): Piece[] => {
@@ -25,7 +24,7 @@ export const cohere: VendorSide = {
           ...(input ? [{ kind: "input", index, text: asText(input) } as const] : []),
         ];
       }),
-      ...(reason ? [{ kind: "stop", reason: reason === "MAX_TOKENS" ? "length" : "complete" } as const] : []),
+      ...readStop(part.finish_reason ?? delta.finish_reason),
     ];
   },
 };

@@ -2,6 +2,7 @@
 import { asRecord, asText, isRecord } from "#common/normalise.ts";
 import type { AnswerSettings } from "#node/vendors/capabilities.ts";
 import type { ModelRef, TokenUsage } from "#node/vendors/catalogue.ts";
+import { readStopReason, type StopReason } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
 import type { JsonPath } from "../jsonText.ts";
 
@@ -52,7 +53,7 @@ export interface Question extends Pick<AnswerSettings, "temperature" | "topP" | 
   readonly stop: readonly string[];
 }
 
-export type StopReason = "complete" | "calls" | "length" | "filtered";
+export type { StopReason };
 
 /** One step of an answer. A whole reply is read as a list of them too. */
 export type Piece =
@@ -60,6 +61,18 @@ export type Piece =
   | { readonly kind: "call"; readonly index: number; readonly id: string; readonly name: string }
   | { readonly kind: "input"; readonly index: number; readonly text: string }
   | { readonly kind: "stop"; readonly reason: StopReason };
+
+/** An answer that ended in an error. Its beginning must not pass for a whole one. */
+export interface Failure {
+  readonly kind: "failure";
+}
+
+/** `name` is what the vendor calls the reason; empty or missing while it writes on. */
+export function readStop(name: unknown): (Piece | Failure)[] {
+  if (!name) return [];
+  const reason = readStopReason(asText(name));
+  return [reason ? { kind: "stop", reason } : { kind: "failure" }];
+}
 
 /** An event of a stream with its name, where the dialect gives it one. */
 export interface WrittenEvent {
@@ -79,7 +92,7 @@ export interface PassedDialect {
   /** The field that holds the conversation, and the role of its answers. */
   readonly conversation: { readonly field: string; readonly answerRole: string };
   /** From a whole reply or one event of a stream. */
-  readPieces(replyOrEvent: Json): Piece[];
+  readPieces(replyOrEvent: Json): (Piece | Failure)[];
   /** Whether a text of this event goes on in the next one: plain, or as a part of JSON. */
   continues(event: Json, path: JsonPath): "text" | "json" | undefined;
   /** Whether texts that have begun end with this event. */

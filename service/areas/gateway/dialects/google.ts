@@ -14,6 +14,7 @@ import {
   type Piece,
   parseInput,
   type Question,
+  readStop,
   readText,
   records,
   refuseField,
@@ -27,11 +28,6 @@ const STOPS: Record<StopReason, string> = {
   calls: "STOP",
   length: "MAX_TOKENS",
   filtered: "SAFETY",
-};
-const readStop = (reason: unknown): Piece[] => {
-  if (!reason) return [];
-  const known = { STOP: "complete", MAX_TOKENS: "length" } as Record<string, StopReason>;
-  return [{ kind: "stop", reason: known[asText(reason)] ?? "filtered" }];
 };
 
 /** Newer models want the signature of each call back. These are the words for a call that another model has made. */

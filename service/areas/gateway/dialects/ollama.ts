@@ -2,7 +2,15 @@
 import { randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
 import { settingsBody } from "#node/vendors/capabilities.ts";
-import { type GatewayTurn, type Part, type Piece, parseInput, records, type VendorSide } from "./dialect.ts";
+import {
+  type GatewayTurn,
+  type Part,
+  type Piece,
+  parseInput,
+  readStop,
+  records,
+  type VendorSide,
+} from "./dialect.ts";
 
 const ofKind = <Kind extends Part["kind"]>(parts: readonly Part[], kind: Kind) =>
   parts.filter((part): part is Extract<Part, { kind: Kind }> => part.kind === kind);
@@ -72,7 +80,7 @@ export const ollama: VendorSide = {
           { kind: "input", index: place, text: JSON.stringify(input ?? {}) },
         ];
       }),
-      ...(done ? [{ kind: "stop", reason: done_reason === "length" ? "length" : "complete" } as const] : []),
+      ...readStop(done && (done_reason || "stop")),
     ];
   },
 };

@@ -15,6 +15,7 @@ import {
   type Piece,
   type Question,
   readDataUrl,
+  readStop,
   readText,
   records,
   refuseField,
@@ -27,10 +28,6 @@ const STOPS: Record<StopReason, string> = {
   calls: "tool_calls",
   length: "length",
   filtered: "content_filter",
-};
-const readStop = (reason: unknown): Piece[] => {
-  const found = Object.entries(STOPS).find(([, name]) => name === reason)?.[0] ?? "complete";
-  return reason ? [{ kind: "stop", reason: found as StopReason }] : [];
 };
 
 function readContent(content: unknown): Part[] {
@@ -189,7 +186,8 @@ export const openai: Dialect = {
           ...(input ? [{ kind: "input", index, text: asText(input) } as const] : []),
         ];
       }),
-      ...readStop(choice.finish_reason),
+      // A router puts the failure of the vendor behind it into the choice.
+      ...(choice.error ? [{ kind: "failure" } as const] : readStop(choice.finish_reason)),
     ];
   },
 

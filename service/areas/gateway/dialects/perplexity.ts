@@ -3,7 +3,7 @@ import { asText } from "#common/normalise.ts";
 import { searchesWeb, settingsBody } from "#node/vendors/capabilities.ts";
 import { DIALECTS } from "#node/vendors/requestFormats.ts";
 import { nameInRequest } from "#node/vendors/vendors.ts";
-import { type Part, refuseField, type VendorSide } from "./dialect.ts";
+import { type Part, readStop, refuseField, type VendorSide } from "./dialect.ts";
 
 const textsOf = (parts: readonly Part[]) =>
   parts.flatMap((part) => (part.kind === "text" ? part.text : [])).join("\n\n");
@@ -28,10 +28,6 @@ export const perplexity: VendorSide = {
 
   readPieces(part) {
     const written = asText(part.type) ? piece(part) : text(part);
-    const reason = stopReason(part);
-    return [
-      ...(written ? [{ kind: "text", text: written } as const] : []),
-      ...(reason ? [{ kind: "stop", reason: reason === "complete" ? "complete" : "length" } as const] : []),
-    ];
+    return [...(written ? [{ kind: "text", text: written } as const] : []), ...readStop(stopReason(part))];
   },
 };
