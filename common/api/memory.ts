@@ -91,7 +91,7 @@ export const memoryApi = {
     access: "account",
     reply: reply<{ facts: { wording: string; present: string }[] }>(),
   },
-  /** For the window's chat: the user's instructions for every chat, and the memories that its question needs. */
+  /** For the window's chat: what is set for every answer, and the memories that its question needs. */
   "POST /v1/tesk/memory/recall": {
     access: "account",
     body: z.object({ question: z.string().max(100_000), project_id: id.nullable() }),

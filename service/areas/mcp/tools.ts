@@ -10,9 +10,10 @@ import { createAccounts } from "../../services/accounts.ts";
 import { createTurnResolver } from "../../services/assistant/resolveTurn.ts";
 import { classify } from "../../services/assistant/steps/classify.ts";
 import { createPolicyPre } from "../../services/assistant/steps/policyPre.ts";
+import { createStandingInstructions } from "../../services/assistant/steps/standingInstructions.ts";
+import { ASKED_ELSEWHERE } from "../../services/assistant/types.ts";
 import { createAudit } from "../../services/audit.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
-import { createGuidelines } from "../../services/guidelines.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
@@ -56,13 +57,10 @@ export function createMemoryTools({ now, use }: ServiceContext) {
     use(createConversations),
   ];
   const [scopes, search, store] = [use(createMemoryScopes), use(createMemorySearch), use(createMemoryStore)];
-  const [preferences, guidelines, projects] = [
-    use(createPreferences),
-    use(createGuidelines),
-    use(createProjects),
-  ];
+  const [preferences, projects] = [use(createPreferences), use(createProjects)];
   const [accounts, audit] = [use(createAccounts), use(createAudit)];
   const [resolveTurn, policyPre] = [use(createTurnResolver), use(createPolicyPre)];
+  const writeStandingInstructions = use(createStandingInstructions);
 
   /** The program hands what it gets to a vendor, so the account's rules and redaction hold as for a chat turn. */
   async function openScreen(
@@ -70,7 +68,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
     prompt: string,
   ): Promise<(text: string) => Promise<string>> {
     const { default_privacy_mode: privacyMode } = preferences.get(accountId);
-    const turn = resolveTurn({ accountId, purpose: "program", prompt, privacyMode });
+    const turn = resolveTurn({ accountId, purpose: ASKED_ELSEWHERE, prompt, privacyMode });
     const { learnNames, screen } = await policyPre.run(turn, classify(turn).classification);
     return async (text) => {
       await learnNames(() => [text]);
@@ -124,8 +122,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
           .findStanding(readable, STANDING_MEMORIES)
           .map((row) => textOfMemory(store.stateOf(row)));
         const parts = [
-          preferences.get(accountId).system_prompt?.trim(),
-          guidelines.findInstruction(accountId),
+          writeStandingInstructions(accountId),
           list("What always holds for the user", standing),
           list(
             "The user's projects",

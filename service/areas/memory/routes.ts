@@ -6,6 +6,8 @@ import { DAY_MS, startOfMonth } from "#common/periods.ts";
 import { badRequest } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { readPrivacyMode } from "../../services/assistant/callers.ts";
+import { chooseLayers, withPromptDefaults } from "../../services/assistant/contextLayers.ts";
+import { createStandingInstructions } from "../../services/assistant/steps/standingInstructions.ts";
 import { createCallReports } from "../../services/ledger/callReports.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createKnowledgeGraph } from "../../services/memories/knowledgeGraph.ts";
@@ -37,7 +39,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
   const [restedChats, imports] = [use(createRestedChats), use(createImportReading)];
   const [retiredWordings, retrieval] = [use(createRetiredWordings), use(createRetrieval)];
-  const preferences = use(createPreferences);
+  const [preferences, writeStandingInstructions] = [use(createPreferences), use(createStandingInstructions)];
   const knowledge = use(createKnowledgeGraph);
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
@@ -45,11 +47,10 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
     "GET /v1/tesk/memory": ({ account, query }) => search.list(account.id, query),
     "GET /v1/tesk/memory/retired": ({ account }) => ({ facts: retiredWordings.list(account.id) }),
     "POST /v1/tesk/memory/recall": async ({ account, body: { question, project_id } }) => {
-      const { system_prompt = "", prompt_defaults = {} } = preferences.get(account.id);
-      const mayRecall = prompt_defaults.injectContext !== false && prompt_defaults.applyMemory !== false;
+      const options = withPromptDefaults({}, preferences.get(account.id).prompt_defaults);
       return {
-        instructions: system_prompt.trim(),
-        memories: mayRecall
+        instructions: writeStandingInstructions(account.id, question),
+        memories: chooseLayers(options).includes("memory")
           ? await retrieval.retrieveMemories({ accountId: account.id, question, projectId: project_id })
           : [],
       };

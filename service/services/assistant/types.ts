@@ -37,6 +37,9 @@ export const CONTEXT_LAYERS = [
 ] as const;
 export type ContextLayer = (typeof CONTEXT_LAYERS)[number];
 
+/** The purpose of a turn that this service only prepares: another program hands it to a model. */
+export const ASKED_ELSEWHERE = "program";
+
 export interface TextFile {
   readonly name: string;
   readonly text: string;

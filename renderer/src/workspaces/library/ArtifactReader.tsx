@@ -17,18 +17,21 @@ interface ArtifactReaderInput {
 const ONLY_IN_CHAT = "It acts on no chat by itself.";
 const HERE = "In this window it acts only through Use in Chat.";
 const ACCOUNT_NOTES: Record<NonNullable<ArtifactDetail["webUse"]>, string> = {
-  applied: `In your account, and switched on for your chats in the web app. ${HERE}`,
+  applied: "In your account, and switched on for your chats in the web app and your Smart questions here.",
   "switched-off": `In your account, and switched off in the web app while it is a draft. ${HERE}`,
-  "on-request": `In your account. The web app uses it when you start or choose it there. ${HERE}`,
+  "on-request":
+    "In your account. Your chats in the web app and your Smart questions here use it when you start or choose it.",
   stored: `In your account, and in the web app too. ${ONLY_IN_CHAT}`,
 };
+const POLICY_NOTE = `In your account, and switched on for your chats in the web app. ${HERE}`;
 
-export function ArtifactReader({
-  detail: { artifact, content, instructions, webUse },
-  library,
-  onUse,
-  onEdit,
-}: ArtifactReaderInput) {
+function describeUse({ artifact: { kind }, webUse }: ArtifactDetail): string {
+  if (!webUse) return `On this computer only. ${ONLY_IN_CHAT}`;
+  return kind === "policy" && webUse === "applied" ? POLICY_NOTE : ACCOUNT_NOTES[webUse];
+}
+
+export function ArtifactReader({ detail, library, onUse, onEdit }: ArtifactReaderInput) {
+  const { artifact, content, instructions } = detail;
   const { kind, source, name, slug, version, status, owned, description, tags } = artifact;
   const { running, remove, revoke } = library;
   const takeAway = (verb: string, loss: string, work: () => Promise<void>) => async () => {
@@ -49,7 +52,7 @@ export function ArtifactReader({
       </header>
       {description && <p className="lead">{description}</p>}
       {tags.length > 0 && <p className="row note">{tags.map((tag) => `#${tag}`).join("  ")}</p>}
-      <p className="note">{webUse ? ACCOUNT_NOTES[webUse] : `On this computer only. ${ONLY_IN_CHAT}`}</p>
+      <p className="note">{describeUse(detail)}</p>
       {instructions && (
         <section>
           <h3 className="heading">What Use in Chat writes</h3>

@@ -7,6 +7,7 @@ import { Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readPrivacyMode, readProgramMode } from "../../../services/assistant/callers.ts";
+import { withPromptDefaults } from "../../../services/assistant/contextLayers.ts";
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
@@ -28,7 +29,6 @@ import {
   readContextOptions,
   readTurnRequest,
   withoutAdvancedParameters,
-  withPromptDefaults,
 } from "./turnRequest.ts";
 
 const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${sessionId}`;
@@ -69,7 +69,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
 
   async function answerTurn(sent: TurnBody, caller: Caller, c: Context) {
     const { accountId } = caller;
-    const body = withPromptDefaults(sent, preferences.get(accountId).prompt_defaults);
+    const { prompt_defaults } = preferences.get(accountId);
+    const body = { ...sent, prompt_options: withPromptDefaults(sent.prompt_options, prompt_defaults) };
     const topic = traceTopic(accountId, body.session_id);
     const closeTrace = () => events.publish(topic, {}, "close");
     const stop = new AbortController();

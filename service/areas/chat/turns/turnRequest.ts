@@ -2,16 +2,11 @@
 
 import { type TurnBody, turnBody } from "#common/api/chat.ts";
 import { oneOf } from "#common/normalise.ts";
-import type { PromptDefaults } from "#common/preferences.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { REASONING_EFFORTS } from "#node/vendors/capabilities.ts";
 import { readKeys } from "../../../services/assistant/callers.ts";
-import {
-  CONTEXT_LAYERS,
-  type ContextLayer,
-  type PrivacyMode,
-  type TurnRequest,
-} from "../../../services/assistant/types.ts";
+import { chooseLayers } from "../../../services/assistant/contextLayers.ts";
+import type { ContextLayer, PrivacyMode, TurnRequest } from "../../../services/assistant/types.ts";
 import { readAttachments } from "./attachments.ts";
 
 export type Caller = Pick<TurnRequest, "accountId" | "signal" | "program"> & {
@@ -19,26 +14,6 @@ export type Caller = Pick<TurnRequest, "accountId" | "signal" | "program"> & {
 };
 
 type ContextFields = Pick<TurnBody, "session_id" | "prompt_options" | "quick_toggles" | "behavior_id">;
-
-/** The account's "Default behavior for every prompt" fills in what the request leaves open. */
-export function withPromptDefaults(body: TurnBody, defaults: Partial<PromptDefaults> = {}): TurnBody {
-  const prompt_options = {
-    inject_context: defaults.injectContext,
-    apply_policy: defaults.applyPolicy,
-    apply_memory: defaults.applyMemory,
-    show_preview: defaults.showPreview,
-    ...body.prompt_options,
-  };
-  return { ...body, prompt_options };
-}
-
-function chooseLayers({ context_strategy, inject_context, apply_memory }: TurnBody["prompt_options"]) {
-  // Raw mode adds no saved context at all.
-  if (context_strategy === "off") return [];
-  const leftOut: ContextLayer[] =
-    inject_context === false ? ["memory", "history", "team"] : apply_memory === false ? ["memory"] : [];
-  return CONTEXT_LAYERS.filter((layer) => !leftOut.includes(layer));
-}
 
 /** The part of a request that decides which instructions and memories the model gets. */
 export function readContextOptions(body: ContextFields & { compact?: boolean | undefined }) {

@@ -10,7 +10,7 @@ import { BUILT_IN_ARTIFACTS } from "../../artifacts/builtIn.ts";
 import { readGuideline } from "../../artifacts/guideline.ts";
 import { readPlaybook } from "../../artifacts/playbook.ts";
 import { createReport } from "../../artifacts/report.ts";
-import type { Instruction, Turn } from "../types.ts";
+import { ASKED_ELSEWHERE, type Instruction, type Turn } from "../types.ts";
 import { findNamed, listCommanded, readFirstCommand, SEARCHED_LENGTH } from "./capabilityCommand.ts";
 import { createMatchingLimit, findWords } from "./matchers.ts";
 
@@ -84,6 +84,8 @@ export function createRuleInstructions({ use }: ServiceContext) {
   ];
 
   function requireKnown({ accountId, layers, purpose, prompt }: Turn): void {
+    // Nobody would see the refusal, and all other instructions would be missing.
+    if (purpose === ASKED_ELSEWHERE) return;
     const asked =
       layers.includes("guidelines") || purpose === "chat" ? readFirstCommand(prompt)?.asked : undefined;
     if (asked === undefined) return;
