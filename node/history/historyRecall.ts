@@ -4,7 +4,13 @@
  */
 import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.ts";
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
-import { createPassageIndex, EMPTY_PASSAGES, type Passage, passageTables } from "../recall/passageIndex.ts";
+import {
+  createPassageIndex,
+  EMPTY_PASSAGES,
+  type Passage,
+  passageTables,
+  RENEW_VECTORS,
+} from "../recall/passageIndex.ts";
 import { joinPassages, quotePassages, splitPassages, withTitle } from "../recall/passages.ts";
 import type { SentenceModel } from "../recall/sentenceModel.ts";
 import { createYielder } from "../yielder.ts";
@@ -68,6 +74,7 @@ export function createHistoryRecall({
     `${passageTables()}; ${TRIGGERS}`,
     ANNOUNCE,
     `${EMPTY_PASSAGES}; ${ANNOUNCE}`,
+    RENEW_VECTORS,
   ]);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;
@@ -122,7 +129,7 @@ export function createHistoryRecall({
       const passages = await index.choose({
         groups: [GROUP],
         text: question.slice(-QUESTION_LENGTH),
-        isDoubtful: () => true,
+        originOf: () => "said",
         except: new Set([...except, ...elsewhere.all(projectId, prefix)]),
       });
       return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known);

@@ -113,7 +113,7 @@ test.each<[string, (id: string) => Promise<unknown>]>([
 ])("a fact that was %s does not come back through conversations that repeat it", async (_, retire) => {
   const id = await remember(ada, "Kim, the vet from Elm Street, keeps my geese.");
   const messages = [
-    { role: "user", content: "Who keeps them?" },
+    { role: "user", content: "Who gives them their winter feed?" },
     { role: "assistant", content: "Kim.", context_meta: { sources: [{ canonical_memory_id: id }] } },
     { role: "user", content: "What do they eat in winter?" },
     { role: "assistant", content: "Winter feed is grain." },

@@ -130,6 +130,7 @@ const SECRETS_AND_BOOKKEEPING = [
   "readable_turns",
   "recovery_codes",
   "second_factors",
+  "sensitive_conversations",
 ];
 
 test("every table that refers to accounts has its section in the export", async () => {

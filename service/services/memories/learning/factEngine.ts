@@ -12,6 +12,7 @@ import { createAssistant } from "../../assistant/assistant.ts";
 import type { TurnRequest } from "../../assistant/types.ts";
 import { createNotifications } from "../../notifications/notifications.ts";
 import { createProjects } from "../../projects.ts";
+import { createSensitiveChats } from "../../recall/sensitiveChats.ts";
 import { createAssertions } from "../assertions.ts";
 import { createMemoryReviews } from "../reviews.ts";
 import { createMemoryScopes, type Scope } from "../scopes.ts";
@@ -67,6 +68,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     use(createKnownMemories),
   ];
   const [store, scopes, projects] = [use(createMemoryStore), use(createMemoryScopes), use(createProjects)];
+  const sensitiveChats = use(createSensitiveChats);
   const [reviews, learned, notifications] = [
     use(createMemoryReviews),
     use(createLearnedFacts),
@@ -127,6 +129,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const source = findSource(heard, fact.quote);
     if (!source) return undefined;
     const { message, certainty } = source;
+    if (fact.sensitive) sensitiveChats.mark(accountId, message.conversationId);
     // Whatever the model has made of it, only words of the user are remembered.
     const text = saysNoMore(fact.text, fact.quote) ? fact.text : fact.quote;
 

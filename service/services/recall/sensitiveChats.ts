@@ -1,0 +1,34 @@
+/**
+ * Which conversations speak of health, money and the like: they go along only with a question that is clearly about them.
+ * On disk there are keyed hashes of their ids, so that nobody reads there whose chats are delicate, nor which.
+ */
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createConversations } from "../conversations/conversations.ts";
+import { createBlindIndex } from "../search/blindIndex.ts";
+
+export function createSensitiveChats({ db, use }: ServiceContext) {
+  const [conversations, index] = [use(createConversations), use(createBlindIndex)];
+  migrate(db, "sensitive-chats", [
+    `CREATE TABLE sensitive_conversations (
+      account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, digest TEXT NOT NULL,
+      PRIMARY KEY (account_id, digest)
+    ) STRICT, WITHOUT ROWID`,
+  ]);
+  const insert = db.prepare("INSERT OR IGNORE INTO sensitive_conversations VALUES (?, ?)");
+  const remove = db.prepare("DELETE FROM sensitive_conversations WHERE account_id = ? AND digest = ?");
+  const select = db
+    .prepare<[string], string>("SELECT digest FROM sensitive_conversations WHERE account_id = ?")
+    .pluck();
+  const digestOf = (accountId: string, id: string) => index.entry(accountId, [`sensitive ${id}`]);
+  conversations.onRemoved((accountId, id) => void remove.run(accountId, digestOf(accountId, id)));
+
+  return {
+    mark: (accountId: string, id: string): void => void insert.run(accountId, digestOf(accountId, id)),
+    /** A test for the account's conversations. */
+    createTest(accountId: string): (id: string) => boolean {
+      const digests = new Set(select.all(accountId));
+      return (id) => digests.size > 0 && digests.has(digestOf(accountId, id));
+    },
+  };
+}
