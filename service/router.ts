@@ -4,7 +4,7 @@ import { type Context, Hono, type MiddlewareHandler } from "hono";
 import { every } from "hono/combine";
 import {
   type Access,
-  type Endpoint,
+  admitsApiKeys,
   maxBodyBytesOf,
   type RouteKey,
   splitRouteKey,
@@ -65,13 +65,14 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
 
-  function requireAccess(c: Context, { access, sessionOnly, dialect }: Endpoint) {
+  function requireAccess(c: Context, { key, endpoint }: Route) {
+    const { access, dialect } = endpoint;
     const session = access === "program" ? programs.requireSession(c) : signIn.sessionOf(c);
     if (!session) {
       if (access === "public") return {};
       throw refuse(401, "unauthorized", dialect ? NO_APPLICATION_KEY : "Sign in first.");
     }
-    if (sessionOnly && isApplicationKey(session))
+    if (isApplicationKey(session) && !admitsApiKeys(key, endpoint))
       throw forbidden("An API key may not do that. Sign in instead.");
     const account = accounts.get(session.account_id);
     if (access === "admin" && !accounts.isAdmin(account)) throw forbidden("Only administrators may do that.");
@@ -123,7 +124,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   for (const { method, path, route } of listSpellings(routes)) {
     const { access, acceptsOtherSites } = route.endpoint;
     const admit: MiddlewareHandler = (c, next) => {
-      c.set("caller", requireAccess(c, route.endpoint));
+      c.set("caller", requireAccess(c, route));
       return next();
     };
     // Nothing of a stranger's body is read.

@@ -91,7 +91,6 @@ export const signInApi = {
   },
   "POST /v1/auth/logout": {
     access: "public",
-    sessionOnly: true,
     alias: ["POST /auth/logout"],
     reply: emptyReply,
   },
@@ -147,18 +146,15 @@ export const secondFactorApi = {
   "GET /v1/auth/corvane-2fa/status": { access: "account", reply: reply<{ enabled: boolean }>() },
   "POST /v1/auth/corvane-2fa/setup": {
     access: "account",
-    sessionOnly: true,
     reply: reply<{ secret: string; qr_url: string }>(),
   },
   "POST /v1/auth/corvane-2fa/enable": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ code: requiredText(8) }),
     reply: reply<{ backup_codes: string[] }>(),
   },
   "POST /v1/auth/corvane-2fa/disable": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ code: requiredText(64) }),
     reply: emptyReply,
   },
@@ -181,7 +177,6 @@ export const accountApi = {
   "GET /v1/auth/me": { access: "account", reply: reply<{ user: User }>() },
   "DELETE /v1/auth/me": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ confirm: z.string().optional() }),
     reply: reply<{
       deleted: true;
@@ -193,11 +188,10 @@ export const accountApi = {
   /** One JSON document, written as it is read. */
   "GET /v1/auth/export": { access: "account", reply: rawReply },
   "GET /v1/auth/devices": { access: "account", reply: reply<{ devices: Device[] }>() },
-  "DELETE /v1/auth/devices/:id": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/auth/devices/:id": { access: "account", reply: emptyReply },
   /** The desktop's sign-in page hands these to the runtime on the same computer. */
   "POST /v1/auth/issue-tray-token": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ nonce: requiredText(256) }),
     reply: reply<Tokens>(),
   },

@@ -118,12 +118,11 @@ export const artifactsApi = {
   "POST /v1/artifacts/texts": { ...oneArtifact, isHeavy: true, body: newText, maxBodyBytes },
   "PATCH /v1/artifacts/:id": {
     ...oneArtifact,
-    sessionOnly: true,
     isHeavy: true,
     body: artifactChange,
     maxBodyBytes,
   },
-  "DELETE /v1/artifacts/:id": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/artifacts/:id": { access: "account", reply: emptyReply },
   "POST /v1/artifacts/:id/revoke": { access: "account", reply: emptyReply },
   "POST /v1/artifacts": {
     access: "account",
@@ -156,7 +155,6 @@ export const artifactsApi = {
   /** Without `enable`, a replaced artifact keeps its switch. */
   "POST /v1/dwp/import": {
     access: "account",
-    sessionOnly: true,
     isHeavy: true,
     body: documentBody.extend({ enable: z.boolean().optional(), base: editBase.optional(), replaces }),
     reply: reply<Artifact>(),
@@ -164,7 +162,6 @@ export const artifactsApi = {
   },
   "POST /v1/dwp/save-batch": {
     access: "account",
-    sessionOnly: true,
     body: z.object({
       artifacts: z
         .array(z.object({ kind: z.string(), content_yaml: z.string(), suggested_name: z.string() }))
@@ -195,7 +192,6 @@ export const artifactsApi = {
   },
   "PATCH /v1/dwp/order/:kind/:id": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ direction: z.enum(["up", "down"]) }),
     reply: reply<{ moved: boolean }>(),
   },

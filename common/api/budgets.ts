@@ -31,7 +31,6 @@ export const spendLimitsApi = {
   "GET /v1/account/spend-limits": { access: "account", reply: limitsAndSpending },
   "PUT /v1/account/spend-limits": {
     access: "account",
-    sessionOnly: true,
     body: spendLimits.extend({ base: saveBase }),
     reply: limitsAndSpending,
   },
@@ -99,17 +98,15 @@ export const budgetRulesApi = {
   },
   "POST /v1/finops/budgets": {
     access: "account",
-    sessionOnly: true,
     body: ruleFields,
     reply: reply<{ rule: BudgetRule }>(),
   },
   "PUT /v1/finops/budgets/:id": {
     access: "account",
-    sessionOnly: true,
     body: ruleFields.safeExtend({ base: saveBase }),
     reply: emptyReply,
   },
-  "DELETE /v1/finops/budgets/:id": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/finops/budgets/:id": { access: "account", reply: emptyReply },
 } satisfies Contract;
 
 const envelopeFields = z.object({

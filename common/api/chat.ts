@@ -148,6 +148,7 @@ export const chatApi = {
   /** With `stream` the answer is a stream of events, unless it needs a confirmation or has been given one. */
   "POST /v1/orchestrate": {
     access: "account",
+    admitsKeys: true,
     body: turnBody,
     maxBodyBytes: 40_000_000,
     reply: reply<OrchestrateResult | ConfirmationRequired>(),

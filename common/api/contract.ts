@@ -24,10 +24,10 @@ export interface ReplyType<T> {
 export interface Endpoint {
   readonly access: Access;
   /**
-   * Refuses API keys: for what makes keys, changes the sign-in or ends the account, and for what bounds the programs
-   * themselves, such as budgets, rules, redaction and the user's decisions about what they have proposed.
+   * Whether a program may call it with an API key. Left out, it may if the endpoint only reads, or stands in for a model
+   * vendor: a key changes nothing, least of all what bounds it, such as budgets, rules and redaction.
    */
-  readonly sessionOnly?: boolean;
+  readonly admitsKeys?: boolean;
   /** Values arrive as texts: use `z.coerce` for numbers. */
   readonly query?: z.ZodType;
   /** A request without a body counts as `{}`. */
@@ -57,6 +57,9 @@ export type Contract = Readonly<Record<RouteKey, Endpoint>>;
 /** A stranger's request may cost the service next to nothing. */
 export const maxBodyBytesOf = ({ access, maxBodyBytes }: Pick<Endpoint, "access" | "maxBodyBytes">): number =>
   maxBodyBytes ?? (access === "public" ? 64 * 1_024 : 1_024 * 1_024);
+
+export const admitsApiKeys = (key: string, { access, admitsKeys, dialect }: Endpoint): boolean =>
+  admitsKeys ?? (access === "program" || dialect !== undefined || key.startsWith("GET "));
 
 export const reply = <T>(): ReplyType<T> => ({});
 /** For an endpoint that answers `{}`. */

@@ -320,9 +320,9 @@ export const marketplaceApi = {
   "POST /v1/templates/:id/submit": { access: "account", reply: emptyReply },
   "GET /v1/templates/submissions": { access: "account", reply: reply<{ submissions: SavedSubmission[] }>() },
   /** Deletes a draft, or takes a submission back from the review. One that came from the form is a draft again. */
-  "DELETE /v1/templates/:id": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/templates/:id": { access: "account", reply: emptyReply },
   /** For its author and administrators. Copies that others have installed stay with them. */
-  "DELETE /v1/marketplace/items/:slug": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/marketplace/items/:slug": { access: "account", reply: emptyReply },
   "POST /v1/marketplace/publish": {
     access: "account",
     isHeavy: true,

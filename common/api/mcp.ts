@@ -58,13 +58,12 @@ export const mcpApi = {
   "POST /oauth/token": { access: "public", maxBodyBytes: json, reply: rawReply },
   "GET /v1/program-access": {
     access: "account",
-    sessionOnly: true,
+    admitsKeys: false,
     query: accessRequest,
     reply: reply<AccessQuestion>(),
   },
   "POST /v1/program-access": {
     access: "account",
-    sessionOnly: true,
     body: accessRequest.extend({ allow: z.boolean() }),
     reply: reply<{ redirect_to: string }>(),
   },

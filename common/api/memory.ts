@@ -101,7 +101,6 @@ export const memoryApi = {
   "GET /v1/tesk/memory/:id/revisions": { access: "account", reply: reply<{ revisions: MemoryRevision[] }>() },
   "PATCH /v1/tesk/memory/:id": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ action: z.enum(["expire", "pin", "unpin"]), rationale }),
     reply: emptyReply,
   },
@@ -118,13 +117,11 @@ export const memoryApi = {
   },
   "POST /v1/tesk/memory/:id/promote": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ ...scope, rationale }),
     reply: reply<{ memory_id: string }>(),
   },
   "POST /v1/tesk/memory/:id/rollback": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ target_revision: z.int().min(1), rationale }),
     reply: emptyReply,
   },
@@ -207,7 +204,6 @@ export const memoryApi = {
   "GET /v1/tesk/memory/reviews/:id": { access: "account", reply: reply<{ review: MemoryReview }>() },
   "POST /v1/tesk/memory/reviews/:id/decision": {
     access: "account",
-    sessionOnly: true,
     body: z.object({
       decision: z.enum(MEMORY_DECISIONS),
       rationale,
@@ -224,7 +220,6 @@ export const memoryApi = {
   },
   "PUT /v1/tesk/memory/preferences/:topic": {
     access: "account",
-    sessionOnly: true,
     body: z.object({
       policy: z.enum(TOPIC_POLICIES),
       sensitive_consent: z.boolean().default(false),

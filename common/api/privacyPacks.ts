@@ -22,7 +22,7 @@ export const privacyPacksApi = {
     body: z.object({ version: z.string().default("latest") }),
     reply: reply<{ message: string }>(),
   },
-  "DELETE /v1/pseudonymize/packs/:slug": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/pseudonymize/packs/:slug": { access: "account", reply: emptyReply },
   "POST /v1/pseudonymize/packs/:slug/test": {
     access: "account",
     isHeavy: true,
@@ -39,13 +39,11 @@ export const privacyPacksApi = {
   /** The service keeps the public half of a key, never the private one. */
   "POST /v1/pseudonymize/keys/generate": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ confirmed: z.literal(true) }),
     reply: reply<{ private_key_base64: string; public_key_base64: string }>(),
   },
   "POST /v1/pseudonymize/packs/sign-manifest": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ manifest: jsonObject, private_key_base64: z.string().max(1_000) }),
     reply: reply<{ signature: string } | { error: string }>(),
     maxBodyBytes,

@@ -66,7 +66,7 @@ export interface Pack {
 /** Each list stands twice: under its own name and as `items`. */
 const listOf = <Name extends string, Row = Artifact>(...alias: `GET /${string}`[]) =>
   ({ access: "account", reply: reply<Record<Name | "items", Row[]>>(), alias }) as const;
-const change = { access: "account", sessionOnly: true, reply: emptyReply } as const;
+const change = { access: "account", reply: emptyReply } as const;
 
 export const rulesApi = {
   "GET /policies": listOf<"policies">("GET /v1/policies"),
@@ -115,7 +115,6 @@ export const rulesApi = {
   /** Null removes it. Refused when it is no longer the one that the change was made to. */
   "PUT /v1/profile": {
     access: "account",
-    sessionOnly: true,
     body: z.object({
       profile_blob: profileBlob.nullable(),
       base: profileBlob.nullable(),

@@ -49,7 +49,6 @@ export const vendorKeysApi = {
   /** Holds the caller's keys in memory for a while, for the requests that follow and bring none themselves. */
   "POST /v1/byok/lend": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ endpoints: vendorKeys }),
     reply: emptyReply,
   },
@@ -57,18 +56,16 @@ export const vendorKeysApi = {
   /** The service keeps this key, sealed, so that it serves while no browser is open. */
   "PUT /v1/byok/:vendor/kept": {
     access: "account",
-    sessionOnly: true,
     body: vendorKeys.valueType.required({ api_key: true }),
     erases: true,
     reply: emptyReply,
   },
-  "DELETE /v1/byok/:vendor/kept": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/byok/:vendor/kept": { access: "account", reply: emptyReply },
 
   "GET /v1/byok": { access: "account", reply: reply<{ vendors: StoredVendorKey[] }>() },
   "GET /v1/byok/:vendor": { access: "account", reply: reply<Partial<StoredVendorKey>>() },
   "POST /v1/byok/:vendor": {
     access: "account",
-    sessionOnly: true,
     body: z.object({
       key_blob: encryptedKeyBlob,
       encryption_salt: knownEncryptionSalt,
@@ -77,5 +74,5 @@ export const vendorKeysApi = {
     }),
     reply: emptyReply,
   },
-  "DELETE /v1/byok/:vendor": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/byok/:vendor": { access: "account", reply: emptyReply },
 } satisfies Contract;

@@ -36,7 +36,6 @@ export const ssoApi = {
   "POST /sso/orgs/:org/sso-config": {
     access: "admin",
     audit: "single_sign_on.save",
-    sessionOnly: true,
     body: ssoConfig.extend({ saml_idp_cert: requiredText(20_000).optional(), base: saveBase }),
     reply: emptyReply,
   },

@@ -116,14 +116,13 @@ export const teamsApi = {
   "GET /v1/teams/:id/keys": { access: "account", reply: reply<{ keys: TeamVendorKey[] }>() },
   "POST /v1/teams/:id/keys/:vendor": {
     access: "account",
-    sessionOnly: true,
     body: z.object({
       key: requiredText(4_096).regex(/^[!-~]*$/, "An API key has no spaces or special characters."),
       label: z.string().trim().max(200).optional(),
     }),
     reply: emptyReply,
   },
-  "DELETE /v1/teams/:id/keys/:vendor": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/teams/:id/keys/:vendor": { access: "account", reply: emptyReply },
 
   "GET /v1/teams/:id/locked-fields": {
     access: "account",
@@ -131,7 +130,6 @@ export const teamsApi = {
   },
   "PUT /v1/teams/:id/locked-fields": {
     access: "account",
-    sessionOnly: true,
     body: lockedFields,
     reply: emptyReply,
   },

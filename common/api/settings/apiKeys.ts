@@ -11,7 +11,7 @@ export interface ApplicationApiKey {
   created_at: string;
   expires_at: string | null;
   mode_scope: ModeScope;
-  /** ["api"] for a key, which does whatever its account can; the rights of a program that was let in by its sign-in. */
+  /** ["api"] for a key, which reads whatever its account can and asks models; the rights of a program that was let in by its sign-in. */
   scopes: string[];
   last_used_at: string | null;
 }
@@ -20,7 +20,6 @@ export const apiKeysApi = {
   "GET /v1/api-keys": { access: "account", reply: reply<{ keys: ApplicationApiKey[] }>() },
   "POST /v1/api-keys": {
     access: "account",
-    sessionOnly: true,
     body: z.object({
       label: z.string().trim().max(200).optional(),
       mode_scope: modeScope.default("inherit"),
@@ -29,5 +28,5 @@ export const apiKeysApi = {
     /** The only time that the key itself is seen. */
     reply: reply<ApplicationApiKey & { key: string }>(),
   },
-  "DELETE /v1/api-keys/:id": { access: "account", sessionOnly: true, reply: emptyReply },
+  "DELETE /v1/api-keys/:id": { access: "account", reply: emptyReply },
 } satisfies Contract;

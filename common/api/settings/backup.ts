@@ -16,8 +16,8 @@ export const backupApi = {
   /** The key that reads the folder, and how it went on each signed-in computer. */
   "GET /v1/sync/backup": {
     access: "account",
-    sessionOnly: true,
+    admitsKeys: false,
     reply: reply<{ key: string; reports: BackupReport[] }>(),
   },
-  "POST /v1/sync/backup": { access: "account", sessionOnly: true, body: report, reply: emptyReply },
+  "POST /v1/sync/backup": { access: "account", body: report, reply: emptyReply },
 } satisfies Contract;

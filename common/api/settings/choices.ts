@@ -24,7 +24,6 @@ export const choicesApi = {
   "GET /v1/account/choices": { access: "account", reply: reply<AccountChoices>() },
   "PATCH /v1/account/choices": {
     access: "account",
-    sessionOnly: true,
     body: choicesChange,
     reply: reply<AccountChoices>(),
   },

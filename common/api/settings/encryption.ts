@@ -18,7 +18,6 @@ export const encryptionApi = {
   "POST /v1/user/encryption/enable": {
     access: "account",
     erases: true,
-    sessionOnly: true,
     body: z.object({
       encryption_salt: encryptionSalt,
       /** Of the proofs that a browser makes from the recovery codes. */
@@ -33,7 +32,6 @@ export const encryptionApi = {
   },
   "POST /v1/user/encryption/disable": {
     access: "account",
-    sessionOnly: true,
     body: z.object({
       /** Refuses while an encrypted conversation remains. Who has lost the passphrase leaves it out. */
       require_all_decrypted: z.boolean().optional(),
@@ -44,14 +42,12 @@ export const encryptionApi = {
   /** Answers the account's check value. An account in Private mode that has none yet takes the offered one. */
   "POST /v1/user/encryption/key-check": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ offer: keyCheck }),
     reply: reply<{ key_check: string }>(),
   },
   /** Answers the content key under a recovery code, which is spent with it. */
   "POST /v1/user/encryption/recover": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ encryption_salt: encryptionSalt, proof: digest }),
     reply: reply<{ recovery_key: string }>(),
   },
@@ -61,7 +57,6 @@ export const encryptionApi = {
   },
   "POST /v1/user/encryption/verify-password": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ authKeyHex: digest }),
     reply: reply<{ valid: boolean }>(),
   },

@@ -64,7 +64,6 @@ export const notificationSettingsApi = {
   },
   "POST /v1/account/notification-channels/telegram/link": {
     access: "account",
-    sessionOnly: true,
     body: z.object({
       scopes: z.array(z.enum(TELEGRAM_SCOPES)),
       consent_version: z.string().max(100),

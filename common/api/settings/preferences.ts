@@ -95,7 +95,6 @@ export const preferencesApi = {
   "GET /v1/account/preferences": { access: "account", reply: reply<AccountPreferences>() },
   "POST /v1/account/preferences": {
     access: "account",
-    sessionOnly: true,
     body: preferenceChange.extend({ base: saveBase }),
     maxBodyBytes,
     reply: emptyReply,
@@ -105,7 +104,6 @@ export const preferencesApi = {
   "GET /v1/prefs": { access: "account", reply: reply<{ prefs: AppPrefs }>() },
   "PATCH /v1/prefs": {
     access: "account",
-    sessionOnly: true,
     body: appPrefs.extend({ base: saveBase }),
     maxBodyBytes,
     reply: reply<{ prefs: AppPrefs }>(),
@@ -124,7 +122,6 @@ export const preferencesApi = {
   },
   "POST /v1/rooms/users/me/guidelines": {
     access: "account",
-    sessionOnly: true,
     body: z.object({ body: guidelines.extend({ base: saveBase }) }),
     reply: emptyReply,
   },

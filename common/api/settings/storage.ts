@@ -92,7 +92,6 @@ export const storageApi = {
   /** Tries the bucket before it is stored. Without a body it removes the bucket. */
   "PUT /v1/auth/storage-config": {
     access: "account",
-    sessionOnly: true,
     body: orNothing(ownBucket),
     reply: emptyReply,
   },

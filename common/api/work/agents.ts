@@ -123,7 +123,6 @@ export const agentsApi = {
   },
   "POST /v1/agents/approvals/:runId": {
     access,
-    sessionOnly: true,
     // Without `approvalId`, a decision holds for a run's first action only.
     body: z.object({ decision: z.enum(["approve", "deny"]), approvalId: z.string().max(64).optional() }),
     reply: reply<ApprovalDecisionResult>(),

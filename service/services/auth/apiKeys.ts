@@ -38,7 +38,7 @@ interface NewKey {
   readonly expires_in_days?: number | undefined;
 }
 
-/** Stands for everything that an account can do, but for what only its own sign-in may. */
+/** Stands for every endpoint that admits API keys. */
 const FULL_SCOPE = "api";
 
 export interface ProgramGrant {

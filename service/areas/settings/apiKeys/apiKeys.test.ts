@@ -1,7 +1,13 @@
 /** What a program with an API key can do as its account. */
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
-import { register, startTestCloud, type TestAccount, type TestCloud } from "../../../testing/testCloud.ts";
+import {
+  register,
+  startTestCloud,
+  type TestAccount,
+  type TestCloud,
+  WEB,
+} from "../../../testing/testCloud.ts";
 
 let cloud: TestCloud;
 let ada: TestAccount;
@@ -31,35 +37,35 @@ test("an API key acts as its account until it expires or is revoked, and is no d
   expect(await statusWith(lasting)).toBe(401);
 });
 
-test.each([
-  "POST /v1/api-keys",
-  "POST /v1/auth/issue-tray-token",
-  "POST /v1/auth/corvane-2fa/setup",
-  "POST /v1/auth/corvane-2fa/disable",
-  "POST /v1/user/encryption/enable",
-  "POST /sso/orgs/x/sso-config",
-  "DELETE /v1/auth/devices/x",
-  "DELETE /v1/auth/me",
-  // What bounds the programs themselves.
-  "PUT /v1/account/spend-limits",
-  "DELETE /v1/finops/budgets/x",
-  "POST /v1/account/preferences",
-  "PATCH /v1/account/choices",
-  "PATCH /v1/prefs",
-  "DELETE /policies/x",
-  "PATCH /v1/policies/x/toggle",
-  "POST /v1/dwp/import",
-  "PATCH /v1/artifacts/x",
-  "DELETE /v1/pseudonymize/packs/x",
-  "PUT /v1/teams/x/locked-fields",
-  "POST /v1/byok/lend",
-  "DELETE /v1/byok/openai",
-  "POST /v1/tesk/memory/reviews/x/decision",
-  "POST /v1/agents/approvals/x",
-  "PATCH /v1/tesk/memory/x",
-  "POST /v1/rooms/users/me/guidelines",
-])("an API key may not %s", async (call) => {
+/** What a program does with a key, beyond reading. Whoever adds a line lets every leaked key do it too. */
+const OPEN_TO_KEYS = [
+  "POST /v1/orchestrate",
+  "POST /v1/chat/completions",
+  "POST /v1/responses",
+  "POST /v1/messages",
+  "POST /v1/messages/count_tokens",
+  "POST /v1beta/models/:call",
+  "POST /v1beta/models/:maker/:call",
+  "POST /mcp",
+  "POST /mcp/actions/:tool",
+];
+/** Only a signed-in user reads them. */
+const CLOSED_TO_KEYS = ["GET /v1/sync/backup", "GET /v1/program-access"];
+
+test("an API key asks models, uses the memory's tools and reads; nothing else, though its account is the operator", async () => {
   const { key } = (await ada.post("/v1/api-keys")).body;
-  const [method = "", path = ""] = call.split(" ");
-  expect((await cloud.browser({ authorization: `Bearer ${key}` }).send(method, path, {})).status).toBe(403);
+  const headers = { authorization: `Bearer ${key}` };
+  const changes: string[] = [];
+  const unread: string[] = [];
+  for (const { method, path } of cloud.endpoints) {
+    const isRead = method === "GET";
+    const url = WEB + path.replace(/:\w+/g, "x");
+    const sent = await cloud.request(url, { method, headers, ...(!isRead && { body: "{}" }) });
+    const isRefused = sent.status === 403 && (await sent.text()).includes("An API key may not do that");
+    // Some are streams without an end.
+    if (!isRefused) await sent.body?.cancel().catch(() => {});
+    if (isRead === isRefused) (isRead ? unread : changes).push(`${method} ${path}`);
+  }
+  expect(changes.sort()).toEqual(OPEN_TO_KEYS.sort());
+  expect(unread.sort()).toEqual(CLOSED_TO_KEYS.sort());
 });
