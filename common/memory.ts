@@ -36,6 +36,27 @@ export interface MemoryEvidence {
   evidence_json?: unknown;
 }
 
+/** The words by which a statement is known again. Of a deleted one, their keyed hashes. */
+export interface FactTrace {
+  terms: string[];
+  /** The names and rare words among them: each alone gives the fact away to whoever knows what was asked. */
+  names: string[];
+}
+
+/** A fact that its user has corrected, withdrawn or deleted, or that has expired. */
+export interface RetiredFact {
+  /** Empty where the user has deleted it. */
+  wording: string;
+  /** What holds now; empty when nothing took its place. */
+  present: string;
+  /** The conversations that it was learned from. */
+  said_in: string[];
+  /** Since when it no longer holds, in milliseconds since 1970; null where that was never said. */
+  until: number | null;
+  /** Stands in for the wording of a deleted fact. */
+  erased?: FactTrace & { key: string };
+}
+
 export interface MemoryRecord extends MemoryScope {
   id: string;
   summary: string;
@@ -56,6 +77,8 @@ export interface MemoryRecord extends MemoryScope {
   last_used_at: string | null;
   created_at: string;
   updated_at: string;
+  /** When the user said what it says now; of an imported chat, that is long before it was recorded. */
+  said_at?: string;
   can_mutate?: boolean;
   kind?: MemoryKind;
   /** Its words are gone; number, action, time and reason of its revisions are left. */
@@ -90,6 +113,7 @@ export interface MemoryReview {
   sourceAvailable?: boolean;
   candidate?: {
     content: unknown;
+    saidAt?: string;
     targetMemoryId?: string | null;
     relation?: string;
     confidence?: number;

@@ -115,7 +115,7 @@ export function createServices(options: ServiceOptions): Services {
     history,
     model,
     log,
-    isRetired: (text) => retiredFacts.isRepeatedIn(text),
+    isRetired: (turn) => retiredFacts.isStatedIn(turn),
   });
   const session = createSession({
     secrets,

@@ -9,6 +9,7 @@ import {
   type MemoryRecord,
   type MemoryReview,
   type MemoryRevision,
+  type RetiredFact,
   TOPIC_POLICIES,
   type TopicPreference,
   type VendorMemoryEntry,
@@ -86,10 +87,10 @@ export const memoryApi = {
     }),
     reply: reply<{ memories: MemoryRecord[]; next_cursor: string | null }>(),
   },
-  /** What was corrected, withdrawn or has expired, for the account's computers. `present` is empty where nothing holds now. */
+  /** What no longer holds, for the account's computers, which quote its conversations too. */
   "GET /v1/tesk/memory/retired": {
     access: "account",
-    reply: reply<{ facts: { wording: string; present: string }[] }>(),
+    reply: reply<{ facts: RetiredFact[] }>(),
   },
   /** For the window's chat: what is set for every answer, and the memories that its question needs. */
   "POST /v1/tesk/memory/recall": {

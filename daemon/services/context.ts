@@ -58,7 +58,7 @@ export async function contextFor(
     except: pinned.map(({ id }) => id),
   });
   const text = [
-    ...[retiredFacts.noteFor(turn.messages.map(({ content }) => content))].filter(Boolean),
+    ...[retiredFacts.noteFor(turn.messages)].filter(Boolean),
     ...(turn.given ? [turn.given] : []),
     ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
     ...recalled.map(({ title, passage }) => `From the earlier conversation “${title}”:\n${passage}`),

@@ -2,8 +2,11 @@
  * The facts that the user has corrected or withdrawn in the account. This computer's history may repeat them, and so may
  * the open chat.
  */
-import { asRecord, capList, cutText } from "#common/normalise.ts";
-import { detectRepetition, type RetiredFact, wordsIn } from "#node/recall/retiredFacts.ts";
+import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
+import type { RetiredFact } from "#common/memory.ts";
+import { asRecord, capList, cutText, textList } from "#common/normalise.ts";
+import { detectStatement, listTurns, readTurn, type SaidTurn } from "#node/recall/retiredFacts.ts";
+import type { Message } from "#node/vendors/requestFormats.ts";
 import type { Ask } from "./accountApi.ts";
 import type { AccountService } from "./accountService.ts";
 import type { AccountSync } from "./accountSync.ts";
@@ -12,6 +15,7 @@ import { waitAtMost } from "./waitAtMost.ts";
 
 const NAME = "retired-facts";
 const MAX_FACTS = 500;
+const MAX_TERMS = 32;
 const MAX_LENGTH = 50_000;
 /** After this long a turn goes by the list of the last sync. */
 const PATIENCE_MS = 500;
@@ -31,7 +35,7 @@ export function createRetiredFacts({
   isFollowed: () => Promise<boolean>;
 }) {
   const prepare = (facts: readonly RetiredFact[]) =>
-    facts.map((fact) => ({ ...fact, isRepeatedIn: detectRepetition(fact) }));
+    facts.map((fact) => ({ ...fact, isStatedIn: detectStatement(fact) }));
   let stored = documents.get<RetiredFact[]>(NAME, []);
   let facts = prepare(stored);
 
@@ -41,34 +45,44 @@ export function createRetiredFacts({
     facts = prepare(next);
     documents.set(NAME, next);
   }
+  const readFact = (entry: unknown): RetiredFact => {
+    const { wording, present, said_in, until, erased } = asRecord(entry);
+    const { key, terms, names } = asRecord(erased);
+    return {
+      wording: cutText(wording, MAX_LENGTH),
+      present: cutText(present, MAX_LENGTH),
+      said_in: textList(said_in, MAX_FACTS, 256),
+      until: typeof until === "number" ? until : null,
+      ...(typeof key === "string" && {
+        erased: { key, terms: textList(terms, MAX_TERMS, 64), names: textList(names, MAX_TERMS, 64) },
+      }),
+    };
+  };
   async function pull(ask: Ask): Promise<void> {
     const reply = await ask("GET /v1/tesk/memory/retired");
-    write(
-      capList(reply.facts, MAX_FACTS, (entry) => {
-        const { wording, present } = asRecord(entry);
-        return { wording: cutText(wording, MAX_LENGTH), present: cutText(present, MAX_LENGTH) };
-      }),
-    );
+    write(capList(reply.facts, MAX_FACTS, readFact));
   }
   accountSync.addStep({ name: "corrections", run: ({ ask }) => pull(ask), forget: () => write([]) });
 
-  const listRepeatedIn = (text: string) => {
-    const words = wordsIn(text);
-    return facts.filter(({ isRepeatedIn }) => isRepeatedIn(words));
-  };
+  function listStatedIn(turn: SaidTurn) {
+    const read = readTurn(turn);
+    return facts.filter(({ isStatedIn }) => isStatedIn(read));
+  }
 
   return {
     /** So that a correction holds from the very next answer on. Never fails. */
     refresh: async (): Promise<void> => {
       if (await isFollowed()) await waitAtMost(PATIENCE_MS, pull(accountService.ask));
     },
-    isRepeatedIn: (text: string): boolean => listRepeatedIn(text).length > 0,
+    isStatedIn: ({ conversationId = "", ...turn }: SaidTurn): boolean =>
+      listStatedIn({ ...turn, conversationId: conversationId.replace(ACCOUNT_COPY_PREFIX, "") }).length > 0,
     /** For a model that sees these earlier messages; empty when they hold. */
-    noteFor(messages: readonly string[]): string {
-      const repeated = new Set(messages.flatMap(listRepeatedIn));
-      const lines = [...repeated].map(({ wording, present }) =>
-        present ? `- ${present} (It was: ${wording})` : `- No longer: ${wording}`,
-      );
+    noteFor(messages: readonly Message[]): string {
+      const stated = new Set(listTurns(messages).flatMap(listStatedIn));
+      const lines = [...stated].flatMap(({ wording, present }) => {
+        if (!wording) return [];
+        return present ? `- ${present} (It was: ${wording})` : `- No longer: ${wording}`;
+      });
       return lines.length > 0
         ? ["The user has corrected what follows. It holds over what earlier messages say:", ...lines].join(
             "\n",

@@ -11,10 +11,11 @@ import {
   passageTables,
   RENEW_VECTORS,
 } from "../recall/passageIndex.ts";
-import { joinPassages, quotePassages, splitPassages, withTitle } from "../recall/passages.ts";
+import { joinPassages, splitPassages, withTitle } from "../recall/passages.ts";
+import { listTurns, quoteInForce, type SaidTurn } from "../recall/retiredFacts.ts";
 import type { SentenceModel } from "../recall/sentenceModel.ts";
 import { createYielder } from "../yielder.ts";
-import type { ConversationSummary, Finding, History } from "./history.ts";
+import type { Conversation, ConversationSummary, Finding, History } from "./history.ts";
 
 export interface HistoryQuestion {
   readonly question: string;
@@ -67,8 +68,8 @@ export function createHistoryRecall({
   log: (line: string) => void;
   /** True beside a daemon, which gives the texts their vectors. */
   leavesIndexing?: boolean;
-  /** Whether a text repeats what the user has withdrawn or corrected. */
-  isRetired?: (text: string) => boolean;
+  /** Whether a turn states what the user has withdrawn, corrected or deleted. */
+  isRetired?: (turn: SaidTurn) => boolean;
 }) {
   migrate(db, "history-recall", [
     `${passageTables()}; ${TRIGGERS}`,
@@ -103,21 +104,28 @@ export function createHistoryRecall({
     )
     .pluck();
 
+  const originOf = (found: Conversation | undefined) => ({
+    conversationId: found?.summary.id ?? "",
+    begunAt: Date.parse(found?.messages[0]?.timestamp ?? "") || null,
+  });
+
   function quote(passages: readonly Passage[], characters: number, known: readonly string[] = []): Finding[] {
     const summaries = new Map<string, ConversationSummary>();
     const read = (id: string) => {
       const found = history.getRecallable(id);
       if (found) summaries.set(id, found.summary);
-      return quotePassages(found?.messages ?? []).map((passage) =>
-        known.some((text) => text.includes(passage.replace(/^[QA]: /, ""))) || isRetired(passage)
-          ? ""
-          : passage,
+      return quoteInForce(listTurns(found?.messages ?? []), ({ question, answer }) =>
+        isRetired({ question, answer, ...originOf(found) }),
+      ).map((passage) =>
+        known.some((text) => text.includes(passage.replace(/^[QA]: /, ""))) ? "" : passage,
       );
     };
     return joinPassages(passages, read, characters).flatMap(({ id, text }) => {
       const summary = summaries.get(id);
       if (!summary) return [];
-      return { ...summary, title: isRetired(summary.title) ? UNTITLED : summary.title, passage: text };
+      const { title } = summary;
+      const isHidden = isRetired({ question: title, answer: "", conversationId: id });
+      return { ...summary, title: isHidden ? UNTITLED : title, passage: text };
     });
   }
 

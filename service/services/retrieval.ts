@@ -124,7 +124,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
       stale: now() - row.updated_at > STALE_AFTER_MS,
       canonical_memory_id: row.id,
       canonical_revision: row.revision,
-      canonical_source_id: state.sources.at(-1)?.source_id,
+      canonical_source_id: state.words.sources.at(-1)?.source_id,
       can_mutate: readable.some(({ id, writable }) => id === row.scope_id && writable),
     };
   }

@@ -111,7 +111,7 @@ test.each<[string, (id: string) => Promise<unknown>]>([
       ada.post(`${MEMORY}/${id}/reparent`, { scope_type: "project", scope_id: (await newProject()).id }),
   ],
 ])("a fact that was %s does not come back through conversations that repeat it", async (_, retire) => {
-  const id = await remember(ada, "Kim, the vet from Elm Street, keeps my geese.");
+  const id = await remember(ada, "Kim the vet keeps my geese.");
   const messages = [
     { role: "user", content: "Who gives them their winter feed?" },
     { role: "assistant", content: "Kim.", context_meta: { sources: [{ canonical_memory_id: id }] } },
@@ -131,6 +131,27 @@ test.each<[string, (id: string) => Promise<unknown>]>([
   expect(await ask()).toContain("Winter feed is grain.");
   await ada.post(`${MEMORY}/${id}/rollback`, { target_revision: 1 });
   expect(await ask()).toContain("A: Kim.");
+});
+
+test("an outdated fact hides only what states it: neither the subject, nor a chat that began later", async () => {
+  const chat = (id: string, question: string, answer = "Noted.") =>
+    uploadConversation(ada, { id, question, answer });
+  const quoted = async (question: string) => (await retrieve(question, { withMemories: false })).text;
+  await chat("lead", "I lead the Falcon project, how do I begin?", "Begin the Falcon project with a list.");
+  await chat("decided", "What did we decide for the Falcon project?", "Falcon is written in Rust.");
+  await chat("tea", "I prefer green tea in the morning.");
+  const facts = ["I lead the Falcon project", "I prefer green tea in the morning"];
+  for (const id of await Promise.all(facts.map((fact) => remember(ada, fact))))
+    await ada.patch(`${MEMORY}/${id}`, { action: "expire" });
+  cloud.clock.now += 1_000;
+  await chat("coffee", "In the morning I now prefer coffee to green tea.");
+
+  const falcon = await quoted("What did we decide for the Falcon project?");
+  expect(falcon).toContain("written in Rust");
+  expect(falcon).not.toContain("list");
+  const drinks = await quoted("Which tea do I prefer in the morning?");
+  expect(drinks).toContain("coffee");
+  expect(drinks).not.toContain("I prefer green tea");
 });
 
 test("pinned memories and wishes about answers fit every question; the strategy and the chat's own picks hold", async () => {

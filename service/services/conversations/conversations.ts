@@ -42,6 +42,7 @@ export interface ConversationRow {
   readonly vendor: string | null;
   readonly model: string | null;
   readonly updated_at: number;
+  readonly begun_at: number | null;
   readonly sealed_head: string | null;
   /** Set while it is under an earlier passphrase than the account's present one. */
   readonly earlier_salt: string | null;
@@ -62,8 +63,8 @@ export function createConversations({ db, now, use }: ServiceContext) {
 
   const upsert = db
     .prepare<[object], number>(
-      `INSERT INTO conversations (account_id, id, tool, title, search_text, encrypted, privacy, project_id, vendor, model, updated_at, sealed_head)
-       VALUES ($accountId, $id, $tool, $title, $searchText, $encrypted, $privacy, $projectId, $vendor, $model, $updatedAt, $sealedHead)
+      `INSERT INTO conversations (account_id, id, tool, title, search_text, encrypted, privacy, project_id, vendor, model, updated_at, begun_at, sealed_head)
+       VALUES ($accountId, $id, $tool, $title, $searchText, $encrypted, $privacy, $projectId, $vendor, $model, $updatedAt, $begunAt, $sealedHead)
        ON CONFLICT (account_id, id) DO UPDATE SET tool = $tool, title = $title, search_text = $searchText,
          encrypted = $encrypted, privacy = $privacy, project_id = $projectId, vendor = $vendor, model = $model,
          updated_at = $updatedAt, sealed_head = $sealedHead, earlier_salt = NULL
@@ -116,6 +117,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
         vendor: plain?.vendor ?? null,
         model: plain?.model ?? null,
         updatedAt: updatedAt ?? Math.min(plain?.updatedAt ?? now(), now()),
+        begunAt: Math.min(plain?.begunAt ?? plain?.updatedAt ?? now(), now()),
         sealedHead: (given.encrypted && given.sealedHead) || null,
       }) as number;
       changeLog.record(accountId, id);

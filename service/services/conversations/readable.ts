@@ -4,6 +4,8 @@ import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 export interface PlainMessage {
   readonly role: "user" | "assistant";
   readonly content: string;
+  /** The memories that an answer was given. */
+  readonly memoryIds?: readonly string[];
 }
 
 /** The memories that an answer lists under it. */
@@ -20,16 +22,23 @@ export function readPlainConversation(blob: string) {
   const lastAnswer = messages.findLast(({ role }) => role === "assistant");
   return {
     /** Without what was said in private, which an end-to-end encrypted conversation holds when its owner decrypts it. */
-    messages: messages.flatMap(({ role, content, _privacy }): PlainMessage[] =>
-      typeof content === "string" && _privacy !== "private"
-        ? [{ role: role === "user" ? "user" : "assistant", content }]
-        : [],
-    ),
-    usedMemoryIds: [...new Set(messages.flatMap(listMemoryIds))],
+    messages: messages.flatMap((message): PlainMessage[] => {
+      const { role, content, _privacy } = message;
+      if (typeof content !== "string" || _privacy === "private") return [];
+      const memoryIds = listMemoryIds(message);
+      return [
+        { role: role === "user" ? "user" : "assistant", content, ...(memoryIds.length > 0 && { memoryIds }) },
+      ];
+    }),
     title: cutText(record.title, 500) || null,
     vendor: cutText(lastAnswer?.vendor, 64) || null,
     model: cutText(lastAnswer?.model, 200) || null,
     /** An imported conversation says when it was last changed; the chat's says nothing. */
     updatedAt: Date.parse(cutText(record.updated_at, 64)) || undefined,
+    /** Of a chat that was only now begun, the moment of its first save. */
+    begunAt:
+      Date.parse(cutText(messages[0]?.timestamp, 64)) ||
+      Date.parse(cutText(record.created_at, 64)) ||
+      undefined,
   };
 }

@@ -53,4 +53,6 @@ export const CONVERSATION_MIGRATIONS = [
   "ALTER TABLE conversations ADD COLUMN sealed_head TEXT",
   // Of a conversation that stayed encrypted when its owner gave the passphrase up: the salt of that passphrase.
   "ALTER TABLE conversations ADD COLUMN earlier_salt TEXT",
+  // Unknown for those that were saved before.
+  "ALTER TABLE conversations ADD COLUMN begun_at INTEGER",
 ];

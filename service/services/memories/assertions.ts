@@ -11,11 +11,12 @@ import type { ServiceContext } from "../../context.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
 import { mergeSaved } from "../mergeSaved.ts";
 import { createMemories } from "./memories.ts";
+import { type MemoryState, NO_WORDS } from "./memoryState.ts";
 import { mayBeOrder } from "./orders.ts";
 import { createMemoryReviews, reword } from "./reviews.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
-import { createMemoryStore, type MemoryState } from "./store.ts";
+import { createMemoryStore } from "./store.ts";
 import { ANSWER_STYLE } from "./topics.ts";
 import { createWording } from "./wording.ts";
 
@@ -56,12 +57,14 @@ export interface Assertion {
   readonly profileField?: string | undefined;
   readonly declaredSensitive?: boolean;
   readonly consent?: boolean | undefined;
+  /** Now, unless it was said earlier, as in an imported chat. */
+  readonly saidAt?: number | undefined;
   readonly finding?: Finding;
 }
 
 const QUOTE_LENGTH = 500;
 
-export function createAssertions({ db, use }: ServiceContext) {
+export function createAssertions({ db, now, use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
   const [memories, reviews, prepareWording] = [
     use(createMemories),
@@ -70,7 +73,7 @@ export function createAssertions({ db, use }: ServiceContext) {
   ];
 
   function remember(accountId: string, assertion: Assertion): AssertionOutcome {
-    const { scope: named = { type: "individual", id: accountId }, finding } = assertion;
+    const { scope: named = { type: "individual", id: accountId }, saidAt = now(), finding } = assertion;
     const caller = callingProgram();
     // What an API key sends was not typed by the user, whichever endpoint takes it.
     const origin = caller !== undefined && !finding ? "program" : (assertion.origin ?? "assertion");
@@ -82,7 +85,7 @@ export function createAssertions({ db, use }: ServiceContext) {
     const target = targetId ? memories.requireChangeable(accountId, targetId) : undefined;
     if (target && assertion.base)
       mergeSaved(
-        { content: editableText(store.stateOf(target).body) },
+        { content: editableText(store.stateOf(target).words.body) },
         { content: editableText(assertion.content), base: assertion.base },
       );
     const before: MemoryState = target
@@ -90,13 +93,10 @@ export function createAssertions({ db, use }: ServiceContext) {
       : {
           ...ORIGINS[origin],
           scope,
-          summary: "",
-          body: "",
-          topics: [],
+          words: { ...NO_WORDS, profileField: assertion.profileField ?? null },
+          saidAt,
           sensitive: false,
-          sources: [],
           sourceTool: assertion.tool ?? caller ?? "web",
-          profileField: assertion.profileField ?? null,
           status: "active",
           pinned: false,
           deleted: false,
@@ -107,7 +107,7 @@ export function createAssertions({ db, use }: ServiceContext) {
       ...assertion,
       topics: finding?.topics,
       scopeType: before.scope.type,
-      profileField: before.profileField,
+      profileField: before.words.profileField,
     });
     // A wish about answers steers every one of them. What led to it may have been a page or a file: a program reads them,
     // and an order in a chat can be pasted.
@@ -124,15 +124,16 @@ export function createAssertions({ db, use }: ServiceContext) {
       relation: target ? "refinement" : "new",
       evidence_json: (finding?.quote ?? memoryBodyText(wording.body)).slice(0, QUOTE_LENGTH).toWellFormed(),
     };
+    const reworded = reword(before, wording, evidence, saidAt);
     const proposed = {
-      ...reword(before, wording, evidence),
+      ...reworded,
       ...(finding && {
+        words: { ...reworded.words, names: finding.names },
         authority: ORIGINS[origin].authority,
         trust: ORIGINS[origin].trust,
         sourceTool: assertion.tool ?? before.sourceTool,
         confidence: finding.confidence,
         kind: finding.kind,
-        names: finding.names,
       }),
     };
     const change = { accountId, action: target ? "correction" : origin, rationale: "" };

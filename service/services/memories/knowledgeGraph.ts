@@ -2,9 +2,10 @@
 import type { KnowledgeNode } from "#common/api/memory.ts";
 import { memoryBodyText } from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
+import type { MemoryState } from "./memoryState.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
-import { createMemoryStore, type MemoryRow, type MemoryState } from "./store.ts";
+import { createMemoryStore, type MemoryRow } from "./store.ts";
 
 interface Wanted {
   readonly q: string;
@@ -22,7 +23,7 @@ export function createKnowledgeGraph({ use }: ServiceContext) {
 
   function nodeOf(
     { id }: MemoryRow,
-    { body, summary, kind, profileField, sources }: MemoryState,
+    { kind, words: { body, summary, profileField, sources } }: MemoryState,
   ): KnowledgeNode {
     const text = memoryBodyText(body);
     const label = profileField ? `${summary}: ${text}` : text;
@@ -49,8 +50,8 @@ export function createKnowledgeGraph({ use }: ServiceContext) {
         const state = store.stateOf(row);
         const node = nodeOf(row, state);
         nodes.set(node.id, node);
-        for (const topic of state.topics) count("topic", topic);
-        for (const { name, type } of state.names ?? []) count(type === "place" ? "place" : "entity", name);
+        for (const topic of state.words.topics) count("topic", topic);
+        for (const { name, type } of state.words.names) count(type === "place" ? "place" : "entity", name);
       }
       const isWanted = ({ nodeType, label }: KnowledgeNode) =>
         (types.length === 0 ||

@@ -3,9 +3,10 @@ import { memoryBodyText } from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
+import type { MemoryState } from "./memoryState.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
-import { createMemoryStore, type MemoryRow, type MemoryState } from "./store.ts";
+import { createMemoryStore, type MemoryRow } from "./store.ts";
 import { createTopicPolicies } from "./topicPolicies.ts";
 
 export function createMemories({ db, now, use }: ServiceContext) {
@@ -37,15 +38,19 @@ export function createMemories({ db, now, use }: ServiceContext) {
    */
   function placeIn(accountId: string, state: MemoryState, type: string, id: string) {
     const scope = scopes.admit(accountId, type, id, "write");
-    const sources = state.sources.map(({ evidence_json: _, ...evidence }) => evidence);
-    return { scope, sources, profileField: scope.type === state.scope.type ? state.profileField : null };
+    const sources = state.words.sources.map(({ evidence_json: _, ...evidence }) => evidence);
+    const profileField = scope.type === state.scope.type ? state.words.profileField : null;
+    return { scope, words: { ...state.words, sources, profileField } };
   }
 
   /** Without the wordings that a memory had in a scope which the account may not read. */
   function listRevisions(row: MemoryRow, readable: readonly Scope[]) {
     return store.revisionsOf(row).map((entry) => {
       const state = store.stateAt(row, entry.revision_number);
-      return { ...entry, body: readable.some(({ id }) => id === state?.scope.id) ? state?.body : undefined };
+      return {
+        ...entry,
+        body: readable.some(({ id }) => id === state?.scope.id) ? state?.words.body : undefined,
+      };
     });
   }
 
@@ -109,11 +114,11 @@ export function createMemories({ db, now, use }: ServiceContext) {
       const state = store.stateOf(requireChangeable(accountId, id));
       const place = placeIn(accountId, state, to.type, to.id);
       if (place.scope.id === state.scope.id) throw badRequest("The memory is in that scope already.");
-      policies.assess(accountId, memoryBodyText(state.body));
+      policies.assess(accountId, memoryBodyText(state.words.body));
       const sources = [
         { source_type: "memory", source_id: id, authority: state.authority, relation: "copy" },
       ];
-      const copy = { ...state, ...place, sources, pinned: false };
+      const copy = { ...state, scope: place.scope, words: { ...place.words, sources }, pinned: false };
       return store.insert(copy, { accountId, action: "promote", rationale }).id;
     },
 
@@ -123,7 +128,7 @@ export function createMemories({ db, now, use }: ServiceContext) {
       const earlier = store.stateAt(row, revision);
       if (!earlier) throw notFound("That revision does not exist.");
       scopes.admit(accountId, earlier.scope.type, earlier.scope.id, "write");
-      policies.assess(accountId, memoryBodyText(earlier.body));
+      policies.assess(accountId, memoryBodyText(earlier.words.body));
       const status = earlier.status === "pending_review" ? "active" : earlier.status;
       store.revise(row, { ...earlier, status }, { accountId, action: "rollback", rationale });
     },

@@ -1,68 +1,147 @@
-/** Keeps a withdrawn, expired, corrected or moved fact from coming back through an earlier conversation that repeats it. */
-import { detectRepetition, type RetiredFact, wordsIn } from "#node/recall/retiredFacts.ts";
+/** Keeps a corrected, withdrawn, expired, moved or deleted fact from coming back through an earlier conversation that states it. */
+import type { RetiredFact } from "#common/memory.ts";
+import {
+  detectStatement,
+  listTurns,
+  type QuotedTurn,
+  quoteInForce,
+  readTurn,
+  type SaidTurn,
+} from "#node/recall/retiredFacts.ts";
 import { indexTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
+import type { PlainMessage } from "../conversations/readable.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
-import { createMemoryStore, type MemoryRow, revisedTerm, textOfMemory } from "./store.ts";
+import {
+  createMemoryStore,
+  type DatedState,
+  listConversations,
+  type MemoryRow,
+  revisedTerm,
+  textOfMemory,
+} from "./store.ts";
 
-interface Quotation {
-  readonly accountId: string;
-  /** The scopes that the turn may draw on. */
-  readonly readable: readonly Scope[];
-  readonly text: string;
-  /** The memories that the quoted conversation's answers were given. */
-  readonly usedMemoryIds: readonly string[];
+export interface QuotedConversation {
+  readonly id: string;
+  readonly title: string;
+  readonly begunAt: number | null;
+  readonly messages: readonly PlainMessage[];
 }
 
 const MAX_CANDIDATES = 50;
 const LISTED = 500;
+/** Of a question, where its candidates are looked for. */
+const QUESTION_LENGTH = 2_000;
+const UNTITLED = "Untitled";
 
 export function createRetiredWordings({ use }: ServiceContext) {
   const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
 
+  /** When the wording no longer stood there, or its memory no longer held. */
+  function endOf(wording: string, states: readonly DatedState[]): number | null {
+    const last = states.findLastIndex(
+      (state) => state.status === "active" && textOfMemory(state) === wording,
+    );
+    return states[last + 1]?.since ?? states[last]?.expiresAt ?? states[0]?.saidAt ?? null;
+  }
+
   function listRetired(row: MemoryRow, isInForce: boolean): RetiredFact[] {
-    const present = isInForce ? textOfMemory(store.stateOf(row)) : "";
-    const wordings = new Set(store.listStates(row).map(textOfMemory));
-    return [...wordings].filter((wording) => wording !== present).map((wording) => ({ wording, present }));
+    const state = store.stateOf(row);
+    if (state.remains) {
+      const { traces, saidIn } = state.remains;
+      const fact = { wording: "", present: "", said_in: [...saidIn], until: row.updated_at };
+      return traces.map((trace) => ({ ...fact, erased: { ...trace, key: store.traceKeyOf(row.scope_id) } }));
+    }
+    const states = store.listStates(row);
+    const present = isInForce ? textOfMemory(state) : "";
+    // What holds in another scope may be as true as ever, but is not for this one.
+    const isElsewhere = !isInForce && row.status === "active" && state.expiresAt === null;
+    return [...new Set(states.map(textOfMemory))]
+      .filter((wording) => wording !== present)
+      .map((wording) => ({
+        wording,
+        present,
+        said_in: listConversations(states.filter((one) => textOfMemory(one) === wording)),
+        until: isElsewhere ? null : endOf(wording, states),
+      }));
+  }
+
+  /** A test for turns, for the memories that the text's words or the ids lead to. */
+  function createDetector(
+    accountId: string,
+    readable: readonly Scope[],
+    text: string,
+    usedMemoryIds: readonly string[] = [],
+  ): (turn: SaidTurn & { readonly memoryIds?: readonly string[] }) => boolean {
+    const all = scopes.listReadable(accountId);
+    const found = [
+      ...search.findAnyByTerms(all, indexTermsOf(text).map(revisedTerm), MAX_CANDIDATES),
+      ...search.findAnyByIds(all, usedMemoryIds),
+    ];
+    const rows = new Map(found.map((row) => [row.id, row]));
+    const inForce = new Set(search.findByIds(readable, [...rows.keys()]).map(({ id }) => id));
+    const tests = [...rows.values()]
+      .filter(({ status }) => status !== "pending_review")
+      .flatMap((row) =>
+        listRetired(row, inForce.has(row.id)).map((fact) => ({
+          id: row.id,
+          isStatedIn: detectStatement(fact),
+        })),
+      );
+    return ({ memoryIds = [], ...turn }) => {
+      if (tests.length === 0) return false;
+      const read = readTurn(turn);
+      return tests.some(({ id, isStatedIn }) => isStatedIn(read, memoryIds.includes(id)));
+    };
   }
 
   return {
-    /** A test for the pieces of the quotation's text: true for one that repeats a wording no longer in force. */
-    createDetector({ accountId, readable, text, usedMemoryIds }: Quotation): (piece: string) => boolean {
-      const all = scopes.listReadable(accountId);
-      const rows = [
-        ...search.findAnyByTerms(all, indexTermsOf(text).map(revisedTerm), MAX_CANDIDATES),
-        ...search.findAnyByIds(all, usedMemoryIds),
-      ];
-      const ids = rows.map(({ id }) => id);
-      const inForce = new Set(search.findByIds(readable, ids).map(({ id }) => id));
-      const retired = rows.flatMap((row) => {
-        const isKnownUse = usedMemoryIds.includes(row.id);
-        return listRetired(row, inForce.has(row.id)).map((fact) => ({
-          isRepeatedIn: detectRepetition(fact),
-          isKnownUse,
-        }));
-      });
-
-      return (piece) => {
-        const words = wordsIn(piece);
-        return retired.some(({ isRepeatedIn, isKnownUse }) => isRepeatedIn(words, isKnownUse));
-      };
+    /** The passages of a conversation that are to be quoted, and its title, without the turns that state such a fact. */
+    leaveOut(
+      accountId: string,
+      readable: readonly Scope[],
+      { id, title, begunAt, messages }: QuotedConversation,
+      places: ReadonlySet<number>,
+    ): { title: string; passages: string[] } {
+      const turns = listTurns(messages);
+      const quoted = new Set<QuotedTurn>();
+      const texts = [title];
+      let at = 0;
+      for (const turn of turns)
+        for (const passage of turn.passages)
+          if (places.has(at++)) {
+            if (!quoted.has(turn)) texts.push(turn.question.slice(0, QUESTION_LENGTH));
+            quoted.add(turn);
+            texts.push(passage);
+          }
+      const usedIds = messages.flatMap(({ memoryIds = [] }) => memoryIds);
+      const isRetired = createDetector(accountId, readable, texts.join("\n"), [...new Set(usedIds)]);
+      const states = ({ question, answer, memoryIds = [] }: QuotedTurn) =>
+        isRetired({ question, answer, memoryIds, conversationId: id, begunAt });
+      const passages = quoteInForce(turns, (turn) => quoted.has(turn) && states(turn));
+      const isTitleRetired = isRetired({ question: title, answer: "", conversationId: id, begunAt });
+      return { title: isTitleRetired ? UNTITLED : title, passages };
     },
+
+    /** Whether the statement was withdrawn, corrected or deleted after it had been made. */
+    isRetired: (accountId: string, statement: string, saidAt: number): boolean =>
+      createDetector(
+        accountId,
+        scopes.listReadable(accountId),
+        statement,
+      )({
+        question: statement,
+        answer: "",
+        begunAt: saidAt,
+      }),
 
     /** For the account's computers, which quote its conversations too. The latest changes come first. */
     list(accountId: string): RetiredFact[] {
       const readable = scopes.listForTurn(accountId, null);
       const rows = search.findRevised(readable, LISTED);
-      const inForce = new Set(
-        search
-          .findByIds(
-            readable,
-            rows.map(({ id }) => id),
-          )
-          .map(({ id }) => id),
-      );
+      const ids = rows.map(({ id }) => id);
+      const inForce = new Set(search.findByIds(readable, ids).map(({ id }) => id));
       return rows.flatMap((row) => listRetired(row, inForce.has(row.id))).slice(0, LISTED);
     },
   };

@@ -14,8 +14,10 @@ import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createMemories } from "./memories.ts";
+import type { MemoryState } from "./memoryState.ts";
 import { createMemoryScopes } from "./scopes.ts";
-import { type Change, createMemoryStore, type MemoryRow, type MemoryState, WORD_FOR_WORD } from "./store.ts";
+import { nestState } from "./stateSteps.ts";
+import { type Change, createMemoryStore, type MemoryRow, WORD_FOR_WORD } from "./store.ts";
 import { createWording, type Wording } from "./wording.ts";
 
 interface Candidate {
@@ -47,10 +49,15 @@ const LISTED = 200;
 const KEPT_EVIDENCE = 50;
 
 /** New words for a memory put it back in force, also after it had expired or was withdrawn. */
-export const reword = (state: MemoryState, wording: Wording, evidence: MemoryEvidence): MemoryState => ({
+export const reword = (
+  state: MemoryState,
+  { sensitive, ...wording }: Wording,
+  evidence: MemoryEvidence,
+  saidAt: number,
+): MemoryState => ({
   ...state,
-  ...wording,
-  sources: [...state.sources, evidence].slice(-KEPT_EVIDENCE),
+  words: { ...state.words, ...wording, sources: [...state.words.sources, evidence].slice(-KEPT_EVIDENCE) },
+  ...{ sensitive, saidAt },
   status: "active",
   expiresAt: null,
 });
@@ -73,6 +80,14 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       const name = db.prepare("UPDATE memory_reviews SET memory_id = ? WHERE id = ?");
       for (const row of db.prepare<[], ReviewRow>("SELECT * FROM memory_reviews").all())
         name.run(candidateOf(row).memoryId, row.id);
+    },
+    () => {
+      const put = db.prepare("UPDATE memory_reviews SET candidate = ? WHERE id = ?");
+      for (const row of db.prepare<[], ReviewRow>("SELECT * FROM memory_reviews").all()) {
+        const candidate = candidateOf(row);
+        const proposed = nestState(candidate.proposed as never, row.updated_at);
+        put.run(encryption.encryptJson(row.account_id, { ...candidate, proposed }), row.id);
+      }
     },
   ]);
   const insert = db.prepare(
@@ -110,7 +125,8 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       updatedAt: isoDate(row.updated_at),
       resolutionAction: row.decision,
       candidate: {
-        content: proposed.body,
+        content: proposed.words.body,
+        saidAt: isoDate(proposed.saidAt),
         targetMemoryId: isCorrection ? memoryId : null,
         relation: evidence.relation,
         confidence: proposed.confidence ?? WORD_FOR_WORD,
@@ -123,8 +139,11 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
 
   /** The decision is the consent that was missing; a topic set to "never" meanwhile still refuses. */
   function wordFor(row: MemoryRow, content: unknown, accountId: string, title?: string): Wording {
-    const { profileField, sensitive } = store.stateOf(row);
-    const draft = { content, title, scopeType: row.scope_type, profileField, declaredSensitive: sensitive };
+    const { words, sensitive } = store.stateOf(row);
+    const draft = {
+      ...{ content, title, scopeType: row.scope_type },
+      ...{ profileField: words.profileField, declaredSensitive: sensitive },
+    };
     return prepareWording(accountId, draft).wording;
   }
 
@@ -136,20 +155,20 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     const row = isCorrection ? memories.requireChangeable(change.accountId, memoryId) : store.find(memoryId);
     if (!row) throw notFound("The project or team of this candidate no longer exists.");
     scopes.admit(change.accountId, row.scope_type, row.scope_id, "write");
-    const title = edited === undefined ? proposed.summary : undefined;
-    const wording = wordFor(row, edited ?? proposed.body, change.accountId, title);
+    const title = edited === undefined ? proposed.words.summary : undefined;
+    const wording = wordFor(row, edited ?? proposed.words.body, change.accountId, title);
     const state = store.stateOf(row);
     // What the user has edited out must not live on as the evidence's quote.
     const quoted = edited === undefined ? evidence : { ...evidence, evidence_json: undefined };
     const text = memoryBodyText(wording.body);
-    const next = {
-      ...reword(isCorrection ? state : { ...state, sources: [] }, wording, quoted),
-      // The user has vouched for it.
-      confidence: WORD_FOR_WORD,
-      kind: proposed.kind,
-      names: proposed.names?.filter(({ name }) => text.includes(name)),
+    const before = {
+      ...state.words,
+      names: proposed.words.names.filter(({ name }) => text.includes(name)),
+      ...(!isCorrection && { sources: [] }),
     };
-    store.revise(row, next, change);
+    const next = reword({ ...state, words: before }, wording, quoted, proposed.saidAt);
+    // The user has vouched for it.
+    store.revise(row, { ...next, confidence: WORD_FOR_WORD, kind: proposed.kind }, change);
   }
 
   function applyDecision(
@@ -163,13 +182,16 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       if (!target_memory_id) throw badRequest("Choose the existing memory first.");
       const target = memories.requireChangeable(change.accountId, target_memory_id);
       const state = store.stateOf(target);
-      const merged = [state.body, candidate.proposed.body].map(memoryBodyText).join("\n");
+      const { words, saidAt } = candidate.proposed;
+      const merged = [state.words.body, words.body].map(memoryBodyText).join("\n");
       const next =
         decision === "merge"
-          ? reword(state, wordFor(target, merged, change.accountId), {
-              ...candidate.evidence,
-              relation: "merge",
-            })
+          ? reword(
+              state,
+              wordFor(target, merged, change.accountId),
+              { ...candidate.evidence, relation: "merge" },
+              Math.max(state.saidAt, saidAt),
+            )
           : ({ status: "active", expiresAt: null } as const);
       store.revise(target, next, change);
     }

@@ -1,23 +1,24 @@
 /** The tables of memory. Contents are encrypted; every write is a revision with a copy of the state that it made. */
 import { randomUUID } from "node:crypto";
 import {
-  type MemoryEvidence,
-  type MemoryKind,
   type MemoryRecord,
   type MemoryRevision,
   type MemoryScopeType,
   type MemoryStatus,
   memoryBodyText,
-  type NamedThing,
 } from "#common/memory.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { traceFact } from "#node/recall/retiredFacts.ts";
 import { tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
 import { splitWords } from "../search/words.ts";
-import { createMemoryScopes, type Scope } from "./scopes.ts";
+import { eraseWords, type MemoryState } from "./memoryState.ts";
+import { createMemoryScopes } from "./scopes.ts";
+import { nestWords } from "./stateSteps.ts";
 import { ANSWER_STYLE } from "./topics.ts";
 
 const STEPS = [
@@ -47,27 +48,8 @@ const STEPS = [
   END`,
 ];
 
-/** Everything about a memory that a revision can change. */
-export interface MemoryState {
-  readonly scope: Pick<Scope, "type" | "id" | "projectId">;
-  readonly summary: string;
-  readonly body: unknown;
-  readonly topics: readonly string[];
-  readonly sensitive: boolean;
-  readonly sources: readonly MemoryEvidence[];
-  readonly sourceTool: string;
-  readonly authority: string;
-  readonly trust: number;
-  readonly profileField: string | null;
-  readonly status: MemoryStatus;
-  readonly pinned: boolean;
-  readonly deleted: boolean;
-  readonly expiresAt: number | null;
-  /** Of what was drawn from a conversation. What the user typed as a memory is certain, and of no known kind. */
-  readonly confidence?: number;
-  readonly kind?: MemoryKind;
-  readonly names?: readonly NamedThing[];
-}
+/** A state and when it began. */
+export type DatedState = MemoryState & { readonly since: number };
 
 export interface MemoryRow {
   readonly key: number;
@@ -97,17 +79,6 @@ export interface Change {
 /** The confidence of what the user typed as a memory. */
 export const WORD_FOR_WORD = 1;
 
-/** What is left of a memory's content when its words are erased. */
-const ERASED = {
-  summary: "",
-  body: "",
-  topics: [],
-  sources: [],
-  profileField: null,
-  pinned: false,
-  names: [],
-};
-
 const LONGEST_PREFIX = 10;
 
 /** The library is searched while one types, so the index holds the beginnings of words too. */
@@ -116,10 +87,21 @@ export const prefixTerm = (word: string): string => `^${word.slice(0, LONGEST_PR
 export const revisedTerm = (term: string): string => `~${term}`;
 
 /** A memory's words, with the name of its profile field or the title that it was shared under. */
-export function textOfMemory({ summary, body }: Pick<MemoryState, "summary" | "body">): string {
+export function textOfMemory({ words: { summary, body } }: Pick<MemoryState, "words">): string {
   const text = memoryBodyText(body);
   return text.startsWith(summary.replace(/…$/, "")) ? text : `${summary}: ${text}`;
 }
+
+/** The conversations that a memory was learned from. */
+export const listConversations = (states: readonly MemoryState[]): string[] => [
+  ...new Set(
+    states.flatMap(({ words: { sources } }) =>
+      sources.flatMap(({ source_type, source_id }) =>
+        source_type === "conversation" && source_id ? source_id : [],
+      ),
+    ),
+  ),
+];
 
 function prefixesOf(state: MemoryState): string[] {
   const prefixes = [...new Set(splitWords(textOfMemory(state)))].flatMap((word) =>
@@ -133,6 +115,7 @@ function prefixesOf(state: MemoryState): string[] {
 export function createMemoryStore({ db, now, use }: ServiceContext) {
   const [encryption, index] = [use(createEncryption), use(createBlindIndex)];
   use(createMemoryScopes);
+  use(createConversations);
   migrate(db, "memories", STEPS);
   const listeners: Listener[] = [];
 
@@ -159,14 +142,13 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     "SELECT account_id, state FROM memory_revisions WHERE memory_key = ? AND number = ?",
   );
 
-  const states = db.prepare<[number], Pick<MemoryRow, "account_id" | "state">>(
-    "SELECT account_id, state FROM memory_revisions WHERE memory_key = ?",
+  const states = db.prepare<[number], Pick<MemoryRow, "account_id" | "state" | "created_at">>(
+    "SELECT account_id, state, created_at FROM memory_revisions WHERE memory_key = ? ORDER BY number",
   );
 
   const overwriteRevision = db.prepare(
     "UPDATE memory_revisions SET account_id = ?, state = ? WHERE memory_key = ? AND number = ?",
   );
-  const dropWords = db.prepare("DELETE FROM memory_words WHERE rowid = ?");
   const numbers = db
     .prepare<[number], number>("SELECT number FROM memory_revisions WHERE memory_key = ?")
     .pluck();
@@ -174,10 +156,14 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
   const stateOf = ({ account_id, state }: Pick<MemoryRow, "account_id" | "state">): MemoryState =>
     encryption.decryptJson(account_id, state);
 
-  const listStates = (row: MemoryRow): MemoryState[] => states.all(row.key).map(stateOf);
+  const listStates = (row: MemoryRow): DatedState[] =>
+    states.all(row.key).map(({ created_at, ...sealed }) => ({ ...stateOf(sealed), since: created_at }));
+
+  migrate(db, "memory-state", [() => nestWords(db, { read: stateOf, write: encryption.encryptJson })]);
 
   function indexWords(row: MemoryRow, state: MemoryState, earlier: readonly MemoryState[]): void {
-    const revised = new Set(earlier.flatMap((one) => [...tellingTermsOf(textOfMemory(one)).keys()]));
+    const retired = state.status === "active" ? earlier : [...earlier, state];
+    const revised = new Set(retired.flatMap((one) => [...tellingTermsOf(textOfMemory(one)).keys()]));
     putWords.run(
       row.key,
       index.entry(row.scope_id, [...prefixesOf(state), ...[...revised].map(revisedTerm)]),
@@ -205,12 +191,12 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
       projectId,
       teamId: type === "team" ? id : null,
       status: state.status,
-      standing: state.pinned ? 2 : Number(state.topics.includes(ANSWER_STYLE)),
+      standing: state.pinned ? 2 : Number(state.words.topics.includes(ANSWER_STYLE)),
       deleted: Number(state.deleted),
-      topics: JSON.stringify(state.topics),
+      topics: JSON.stringify(state.words.topics),
       sourceTool: state.sourceTool,
       trust: state.trust,
-      profileField: state.profileField,
+      profileField: state.words.profileField,
       expiresAt: state.expiresAt,
       now: now(),
       state: sealed,
@@ -221,13 +207,24 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     return row;
   });
 
+  /** The key under which the words of a scope's deleted memories are hashed. Its readers' computers get it too. */
+  const traceKeyOf = (scopeId: string) => encryption.deriveSecret(`deleted memories ${scopeId}`);
+
   /** The last revision. Of the earlier ones only number, action, time and reason stay. */
   const erase = db.transaction((row: MemoryRow, change: Change): void => {
-    const state: MemoryState = { ...stateOf(row), ...ERASED, status: "tombstoned", deleted: true };
-    const erased = write(row, state, change);
+    const earlier = listStates(row);
+    const erased = write(
+      row,
+      eraseWords(stateOf(row), {
+        traces: [...new Set(earlier.map(textOfMemory))].map((wording) =>
+          traceFact(wording, "", traceKeyOf(row.scope_id)),
+        ),
+        saidIn: listConversations(earlier),
+      }),
+      change,
+    );
     for (const number of numbers.all(row.key))
       overwriteRevision.run(erased.account_id, erased.state, row.key, number);
-    dropWords.run(row.key);
   });
 
   // Earlier versions kept the words of a deleted memory.
@@ -258,8 +255,9 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     revisionsOf: (row: MemoryRow): MemoryRevision[] =>
       revisions.all(row.key).map((entry) => ({ ...entry, created_at: isoDate(entry.created_at) })),
 
-    /** The state after each revision. */
+    /** The state after each revision, the first one first. */
     listStates,
+    traceKeyOf,
 
     stateAt(row: MemoryRow, number: number): MemoryState | undefined {
       const found = revision.get(row.key, number);
@@ -270,16 +268,16 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
       const state = stateOf(row);
       return {
         id: row.id,
-        summary: state.summary,
-        body: state.body,
+        summary: state.words.summary,
+        body: state.words.body,
         scope_type: row.scope_type,
         scope_id: row.scope_id,
         status: row.status,
         pinned: state.pinned,
         current_revision: row.revision,
-        topics_json: [...state.topics],
+        topics_json: [...state.words.topics],
         source_tool: state.sourceTool,
-        sources: [...state.sources],
+        sources: [...state.words.sources],
         trust: state.trust,
         confidence: state.confidence ?? WORD_FOR_WORD,
         ...(state.kind && { kind: state.kind }),
@@ -291,6 +289,7 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
         last_used_at: row.last_used_at === null ? null : isoDate(row.last_used_at),
         created_at: isoDate(row.created_at),
         updated_at: isoDate(row.updated_at),
+        said_at: isoDate(state.saidAt),
         can_mutate: scopeIsWritable && !state.deleted && row.status !== "pending_review",
       };
     },

@@ -2,11 +2,11 @@
 import { type MemoryScopeType, memoryBodyText } from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest } from "../../errors.ts";
+import type { MemoryState, MemoryWords } from "./memoryState.ts";
 import { parseProfileValue, requireProfileField } from "./profileSchemas.ts";
-import type { MemoryState } from "./store.ts";
 import { createTopicPolicies } from "./topicPolicies.ts";
 
-export type Wording = Pick<MemoryState, "summary" | "body" | "topics" | "sensitive">;
+export type Wording = Pick<MemoryWords, "summary" | "body" | "topics"> & Pick<MemoryState, "sensitive">;
 
 interface Draft {
   readonly content: unknown;

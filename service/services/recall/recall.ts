@@ -14,7 +14,7 @@ import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { readPlainConversation } from "../conversations/readable.ts";
-import { createRetiredWordings } from "../memories/retiredWordings.ts";
+import { createRetiredWordings, type QuotedConversation } from "../memories/retiredWordings.ts";
 import { createMemoryScopes, type Scope } from "../memories/scopes.ts";
 import { createMemorySearch } from "../memories/search.ts";
 import { createMemoryStore, textOfMemory } from "../memories/store.ts";
@@ -37,8 +37,7 @@ interface StoredText {
   readonly title: string;
   readonly projectId: string | null;
   readonly passages: readonly string[];
-  /** The memories that a conversation's answers were given. */
-  readonly usedMemoryIds?: readonly string[];
+  readonly conversation?: QuotedConversation;
 }
 
 interface Borders {
@@ -124,7 +123,7 @@ export function createRecall({ db, use }: ServiceContext) {
       const state = row && memories.stateOf(row);
       return (
         state && {
-          title: state.summary,
+          title: state.words.summary,
           projectId: state.scope.projectId,
           passages: splitPassages([textOfMemory(state)]),
         }
@@ -136,28 +135,25 @@ export function createRecall({ db, use }: ServiceContext) {
     const head = { title: title ?? UNTITLED, projectId };
     if ("url" in row) return { ...head, passages: splitPassages([sources.textOf(row) ?? ""]) };
     if (row.encrypted) return undefined;
-    const { messages, usedMemoryIds } = readPlainConversation(conversations.blobOf(accountId, row));
-    const searched = id === underWay?.id ? messages.slice(0, underWay.messages) : messages;
-    return { ...head, passages: quotePassages(searched), usedMemoryIds };
-  }
-
-  /** The named passages alone, without what repeats a fact that no longer holds. */
-  function leaveOutRetired(
-    accountId: string,
-    readable: readonly Scope[],
-    { usedMemoryIds, ...text }: StoredText,
-    places: ReadonlySet<number>,
-  ): StoredText {
-    if (!usedMemoryIds) return text;
-    const passages = text.passages.map((passage, at) => (places.has(at) ? passage : ""));
-    const quoted = [text.title, ...passages.filter(Boolean)].join("\n");
-    const isRetired = retiredWordings.createDetector({ accountId, readable, text: quoted, usedMemoryIds });
+    const { messages: all } = readPlainConversation(conversations.blobOf(accountId, row));
+    const messages = id === underWay?.id ? all.slice(0, underWay.messages) : all;
     return {
-      ...text,
-      title: isRetired(text.title) ? UNTITLED : text.title,
-      passages: passages.map((passage) => (passage !== "" && isRetired(passage) ? "" : passage)),
+      ...head,
+      passages: quotePassages(messages),
+      conversation: { id, title: head.title, begunAt: row.begun_at, messages },
     };
   }
+
+  /** Without the turns around the named passages that state a fact which no longer holds. */
+  const leaveOutRetired = (
+    accountId: string,
+    readable: readonly Scope[],
+    { conversation, ...text }: StoredText,
+    places: ReadonlySet<number>,
+  ): StoredText => ({
+    ...text,
+    ...(conversation && retiredWordings.leaveOut(accountId, readable, conversation, places)),
+  });
 
   /** Fills the room with the best passages. */
   function quote(

@@ -14,8 +14,8 @@ export function createMemoryHome({ use }: ServiceContext): ItemHome {
   function read(accountId: string, id: string): string | undefined {
     const row = store.find(id);
     if (row?.account_id !== accountId) return undefined;
-    const { deleted, body } = store.stateOf(row);
-    return deleted ? undefined : memoryBodyText(body);
+    const { deleted, words } = store.stateOf(row);
+    return deleted ? undefined : memoryBodyText(words.body);
   }
 
   return {

@@ -99,10 +99,11 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   function addEvidence(
     accountId: string,
     { row }: KnownMemory,
-    { conversationId }: Heard,
+    { conversationId, at }: Heard,
     quote: string,
   ): void {
-    const { sources, authority } = store.stateOf(row);
+    const { words, authority, saidAt } = store.stateOf(row);
+    const { sources } = words;
     const isKnown = sources.some(
       ({ source_id, evidence_json }) => source_id === conversationId && evidence_json === quote,
     );
@@ -112,7 +113,8 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       ...{ authority, relation: "repetition", evidence_json: quote },
     };
     const change = { accountId, action: "evidence", rationale: "The user said it again" };
-    store.revise(row, { sources: [...sources, evidence] }, change);
+    const next = { words: { ...words, sources: [...sources, evidence] }, saidAt: Math.max(saidAt, at) };
+    store.revise(row, next, change);
   }
 
   const wasProposed = (accountId: string, text: string) =>

@@ -47,7 +47,7 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
       const deleted = new Set(conversationIds);
       return selectOfDeleted.all({ accountId, ids: JSON.stringify(conversationIds) }).filter((id) => {
         const row = store.find(id);
-        return row && store.stateOf(row).sources.every(({ source_id = "" }) => deleted.has(source_id));
+        return row && store.stateOf(row).words.sources.every(({ source_id = "" }) => deleted.has(source_id));
       });
     },
 
@@ -65,7 +65,7 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
         .flatMap(({ memory_id, conversation_id, at }) => {
           const row = store.find(memory_id);
           if (!row) return [];
-          const { summary, body, sources } = store.stateOf(row);
+          const { summary, body, sources } = store.stateOf(row).words;
           const quote = sources.find(({ source_id }) => source_id === conversation_id)?.evidence_json;
           return {
             ...{

@@ -1,0 +1,62 @@
+/** What is stored of a memory with each revision, and what a deletion leaves of it. */
+import type { FactTrace, MemoryEvidence, MemoryKind, MemoryStatus, NamedThing } from "#common/memory.ts";
+import type { Scope } from "./scopes.ts";
+
+/** All that a memory says, and all that tells of it. A field that can hold a word of the user belongs here. */
+export interface MemoryWords {
+  readonly summary: string;
+  readonly body: unknown;
+  readonly topics: readonly string[];
+  readonly names: readonly NamedThing[];
+  readonly sources: readonly MemoryEvidence[];
+  readonly profileField: string | null;
+}
+
+/** Everything about a memory that a revision can change. */
+export interface MemoryState {
+  readonly scope: Pick<Scope, "type" | "id" | "projectId">;
+  readonly words: MemoryWords;
+  /** When the user said what it says now; of an imported chat, that is long before it was learned. */
+  readonly saidAt: number;
+  readonly sensitive: boolean;
+  readonly sourceTool: string;
+  readonly authority: string;
+  readonly trust: number;
+  readonly status: MemoryStatus;
+  readonly pinned: boolean;
+  readonly deleted: boolean;
+  readonly expiresAt: number | null;
+  /** Of what was drawn from a conversation. What the user typed as a memory is certain, and of no known kind. */
+  readonly confidence?: number;
+  readonly kind?: MemoryKind;
+  /** Of a deleted memory: by this, no earlier conversation brings it back. */
+  readonly remains?: Remains;
+}
+
+export interface Remains {
+  /** Keyed hashes of each wording that it had. */
+  readonly traces: readonly FactTrace[];
+  /** The conversations that it was learned from. */
+  readonly saidIn: readonly string[];
+}
+
+export const NO_WORDS: MemoryWords = {
+  summary: "",
+  body: "",
+  topics: [],
+  names: [],
+  sources: [],
+  profileField: null,
+};
+
+/** Names every field that outlasts a deletion; a new one is lost with it until it is named here. */
+export const eraseWords = (
+  { scope, saidAt, sensitive, sourceTool, authority, trust, expiresAt }: MemoryState,
+  remains: Remains,
+): MemoryState => ({
+  ...{ scope, saidAt, sensitive, sourceTool, authority, trust, expiresAt, remains },
+  words: NO_WORDS,
+  status: "tombstoned",
+  pinned: false,
+  deleted: true,
+});
