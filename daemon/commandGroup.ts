@@ -82,3 +82,19 @@ export const defineCommands = <const Commands extends NonNullable<CommandGroup["
 ): Commands => commands;
 
 export type CreateCommandGroup = (services: Services) => CommandGroup;
+
+type Groups = Readonly<Record<string, CreateCommandGroup>>;
+type Answered<All extends Groups, Part extends keyof CommandGroup> = {
+  [G in keyof All]: ReturnType<All[G]> extends { readonly [P in Part]: infer Handlers }
+    ? keyof Handlers
+    : never;
+}[keyof All];
+type Unanswered<All extends Groups> =
+  | Exclude<DaemonCommand, Answered<All, "commands">>
+  | Exclude<DaemonSubscriptionName, Answered<All, "subscriptions">>;
+
+/** Refuses to compile while no group answers something that the application can ask. */
+export const createEveryGroup = <All extends Groups>(
+  groups: All & Readonly<Record<Unanswered<All>, "answered by a group">>,
+  services: Services,
+): CommandGroup[] => Object.values<CreateCommandGroup>(groups).map((create) => create(services));

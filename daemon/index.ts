@@ -7,7 +7,7 @@
  *
  * To add a group of commands, write `commands/<group>.ts` and add its line to `commands/index.ts`:
  *
- *     export const notes: CreateCommandGroup = ({ db, now }) => {
+ *     export const notes = (({ db, now }) => {
  *       db.exec("CREATE TABLE IF NOT EXISTS notes (id TEXT PRIMARY KEY, text TEXT NOT NULL) STRICT");
  *       return {
  *         commands: {
@@ -20,7 +20,7 @@
  *           },
  *         },
  *       };
- *     };
+ *     }) satisfies CreateCommandGroup;
  *
  * - A group makes its own tables and keeps what must last there; `Services` holds what groups share.
  * - To refuse a command, `throw refuseCommand("CODE", "Text for the user.")`. Any other failure is logged and answered
@@ -35,6 +35,7 @@ import { rm } from "node:fs/promises";
 import { createConnection } from "node:net";
 import { dataFolderOf, lockFolder, openOrReplaceDatabase } from "#node/database.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
+import { createEveryGroup } from "./commandGroup.ts";
 import * as groups from "./commands/index.ts";
 import { createIpcServer } from "./ipcServer.ts";
 import { createLocalHttp } from "./localHttp.ts";
@@ -73,7 +74,7 @@ export async function startDaemon(daemon: DaemonOptions) {
     const db = openOrReplaceDatabase(folder, log);
     const services = createServices({ db, folder, log, ...options });
     const token = randomBytes(32).toString("hex");
-    const served = Object.values(groups).map((create) => create(services));
+    const served = createEveryGroup(groups, services);
     const ipc = createIpcServer({
       groups: served,
       token,

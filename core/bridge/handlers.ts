@@ -47,11 +47,21 @@ const isFallback = (operation: unknown) =>
 
 type Operations = { readonly [method: string]: BridgeHandler | undefined };
 
-/** Each method goes to the first provider that offers it, as an operation of that provider. */
-function forward<N extends Namespace>(namespace: N, ...providers: (object | undefined)[]): Provider<N> {
+type KeysOf<T> = T extends object ? keyof T : never;
+/** The methods of a namespace that at least one of the providers has. */
+type OfferedBy<P extends readonly unknown[], N extends Namespace> = KeysOf<P[number]> & Method<N>;
+
+/**
+ * Each method goes to the first provider that offers it, as an operation of that provider. What none of them offers is
+ * missing in the result's type, so that the table of handlers does not compile without it.
+ */
+function forward<N extends Namespace, const P extends readonly (object | undefined)[]>(
+  namespace: N,
+  ...providers: P
+): Provider<N, OfferedBy<P, N>> {
   const bind = (method: string): BridgeHandler => {
     const channel = `${namespace}.${method}`;
-    const provider = (providers as (Operations | undefined)[]).find(
+    const provider = (providers as readonly (Operations | undefined)[]).find(
       (each) => typeof each?.[method] === "function",
     );
     if (!provider || isFallback(provider[method])) return notImplemented(channel);
@@ -60,7 +70,10 @@ function forward<N extends Namespace>(namespace: N, ...providers: (object | unde
       : () => provider[method]?.();
   };
   const methods = Object.keys(NAMESPACES[namespace].methods) as Method<N>[];
-  return Object.fromEntries(methods.map((method) => [method, bind(method)])) as unknown as Provider<N>;
+  return Object.fromEntries(methods.map((method) => [method, bind(method)])) as unknown as Provider<
+    N,
+    OfferedBy<P, N>
+  >;
 }
 
 /** What follows a step that has succeeded can't make it fail. */

@@ -10,7 +10,7 @@ const limitsIn = ({ perMessage, perDay, perMonth, onLimit }: Args) => ({
   on_limit: onLimit === "block" ? ("block" as const) : ("ask" as const),
 });
 
-export const account: CreateCommandGroup = ({ session, accountHistory, accountService, usage }) => ({
+export const account = (({ session, accountHistory, accountService, usage }) => ({
   commands: defineCommands({
     AUTH_STATUS: () => session.status(),
     ACCOUNT_ACCESS: async () => ({ accessToken: await session.access() }),
@@ -42,4 +42,4 @@ export const account: CreateCommandGroup = ({ session, accountHistory, accountSe
       return { signedOut: true };
     },
   }),
-});
+})) satisfies CreateCommandGroup;

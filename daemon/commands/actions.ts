@@ -4,7 +4,7 @@ import { refuseCommand, requiredText } from "#node/commands.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { needsConfirmation } from "../services/actions.ts";
 
-export const actions: CreateCommandGroup = ({ actions }) => ({
+export const actions = (({ actions }) => ({
   commands: defineCommands({
     LIST_BREL_ACTIONS: ({ vendor }) => ({
       actions: actions.all
@@ -26,4 +26,4 @@ export const actions: CreateCommandGroup = ({ actions }) => ({
       return { vendor: action.vendor, status: "completed", output };
     },
   }),
-});
+})) satisfies CreateCommandGroup;

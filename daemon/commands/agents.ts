@@ -3,7 +3,7 @@ import { clampNumber, oneOf } from "#common/normalise.ts";
 import { requiredText, takeWithinBytes } from "#node/commands.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
-export const agents: CreateCommandGroup = ({ agents, assistant, toolHost }) => ({
+export const agents = (({ agents, assistant, toolHost }) => ({
   close: agents.close,
   commands: defineCommands({
     async AGENT_DEVICE_STATUS() {
@@ -67,4 +67,4 @@ export const agents: CreateCommandGroup = ({ agents, assistant, toolHost }) => (
       return undefined;
     },
   },
-});
+})) satisfies CreateCommandGroup;

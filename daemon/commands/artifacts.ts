@@ -60,7 +60,7 @@ function withUniqueKeys(entries: readonly Entry[]): Entry[] {
   });
 }
 
-export const artifacts: CreateCommandGroup = (services) => {
+export const artifacts = ((services) => {
   const { session, privacy } = services;
   const [own, account] = [createOwnArtifacts(services), createAccountArtifacts(services)];
   const [ownMarketplace, accountMarketplace] = [
@@ -159,4 +159,4 @@ export const artifacts: CreateCommandGroup = (services) => {
       },
     }),
   };
-};
+}) satisfies CreateCommandGroup;

@@ -38,7 +38,7 @@ function unlessDiskIsFull<Result>(write: () => Result): Result | undefined {
   }
 }
 
-export const chat: CreateCommandGroup = (services) => {
+export const chat = ((services) => {
   const { accountHistory, assistant, choices, choicesSync, history, privacy, session, now } = services;
   /** Who reads along while an answer is written. Leaving stops the answer, so that nobody pays for the rest. */
   const readers = new Map<string, { onText(text: string): void; signal: AbortSignal }>();
@@ -203,4 +203,4 @@ export const chat: CreateCommandGroup = (services) => {
       },
     }),
   };
-};
+}) satisfies CreateCommandGroup;

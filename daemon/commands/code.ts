@@ -6,7 +6,7 @@ import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 const DEFINITION =
   /^[ \t]*(?:(?:export|default|public|private|protected|internal|static|final|abstract|async|pub(?:\([a-z]+\))?|declare)[ \t]+)*(?:function\*?|class|interface|enum|type|struct|trait|impl|fn|def|func|module|namespace|record|const|let|var)[ \t]+[A-Za-z_$][\w$]*/gm;
 
-export const code: CreateCommandGroup = ({ db, now }) => {
+export const code = (({ db, now }) => {
   db.exec(
     "CREATE TABLE IF NOT EXISTS code_files (path TEXT PRIMARY KEY, symbols INTEGER NOT NULL, indexed_at INTEGER NOT NULL) STRICT",
   );
@@ -37,4 +37,4 @@ export const code: CreateCommandGroup = ({ db, now }) => {
       },
     }),
   };
-};
+}) satisfies CreateCommandGroup;

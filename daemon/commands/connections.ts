@@ -11,7 +11,7 @@ function vendorIn(value: unknown) {
   return value;
 }
 
-export const connections: CreateCommandGroup = ({ connections, history, now }) => ({
+export const connections = (({ connections, history, now }) => ({
   commands: defineCommands({
     LIST_VENDOR_CONNECTIONS: () => ({
       vendors: connections.list().map(({ vendor, label, updatedAt }) => ({ vendor, label, updatedAt })),
@@ -53,4 +53,4 @@ export const connections: CreateCommandGroup = ({ connections, history, now }) =
       })),
     }),
   }),
-});
+})) satisfies CreateCommandGroup;

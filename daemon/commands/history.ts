@@ -22,7 +22,7 @@ function filterOf(args: Args): HistoryFilter {
   };
 }
 
-export const history: CreateCommandGroup = ({ history, recall, projects, accountHistory }) => {
+export const history = (({ history, recall, projects, accountHistory }) => {
   history.wipeRemoved();
   return {
     commands: defineCommands({
@@ -98,4 +98,4 @@ export const history: CreateCommandGroup = ({ history, recall, projects, account
       },
     },
   };
-};
+}) satisfies CreateCommandGroup;

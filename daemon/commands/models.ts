@@ -8,15 +8,7 @@ import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 const toAccountModel = ({ vendor, modelId }: ModelRef) => ({ vendor, model_id: modelId });
 
-export const models: CreateCommandGroup = ({
-  choices,
-  choicesSync,
-  connections,
-  sharedSettings,
-  privacy,
-  recall,
-  log,
-}) => ({
+export const models = (({ choices, choicesSync, connections, sharedSettings, privacy, recall, log }) => ({
   commands: defineCommands({
     async LIST_MODELS() {
       // The chat asks for them when it opens: its first question then finds the history's index loaded.
@@ -71,4 +63,4 @@ export const models: CreateCommandGroup = ({
       return { fallbacks: choices.fallbacks().map(choices.labelled), synced };
     },
   }),
-});
+})) satisfies CreateCommandGroup;

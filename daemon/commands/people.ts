@@ -4,9 +4,9 @@ import { type Args, type Listener, refuseCommand, requiredText } from "#node/com
 import { createRoomSynthesis } from "#node/people/roomSynthesis.ts";
 import { LISTED } from "#node/people/types.ts";
 import type { Call, CommandGroup, CreateCommandGroup } from "../commandGroup.ts";
-import { createPeopleRouter } from "../services/people.ts";
+import { createPeopleRouter, type RoutedCommands, type RoutedSubscriptions } from "../services/people.ts";
 
-export const people: CreateCommandGroup = (services) => {
+export const people = ((services) => {
   const router = createPeopleRouter(services);
   const synthesis = createRoomSynthesis(
     async (prompt, signal) => (await services.assistant.askModel({ prompt, mode: "single", signal })).content,
@@ -38,18 +38,14 @@ export const people: CreateCommandGroup = (services) => {
     return { operation, ...(await router.ask("GROUP_ROOM_ENTRIES", { roomId, groups }, signal)) };
   };
 
-  const passOn = (name: (typeof router.commands)[number]) => (args: Args, call: Call) =>
-    router.ask(name, args, call.signal);
-  return {
-    commands: {
-      ...Object.fromEntries(router.commands.map((name) => [name, passOn(name)])),
-      SYNTHESIZE_ROOM: synthesise,
-    },
-    subscriptions: Object.fromEntries(
-      router.subscriptions.map((name) => [
-        name,
-        (args: Args, peer: Listener) => router.follow(name, args, peer),
-      ]),
-    ),
-  };
-};
+  const commands = Object.fromEntries(
+    router.commands.map((name) => [name, (args: Args, call: Call) => router.ask(name, args, call.signal)]),
+  ) as RoutedCommands;
+  const subscriptions = Object.fromEntries(
+    router.subscriptions.map((name) => [
+      name,
+      (args: Args, peer: Listener) => router.follow(name, args, peer),
+    ]),
+  ) as RoutedSubscriptions;
+  return { commands: { ...commands, SYNTHESIZE_ROOM: synthesise }, subscriptions };
+}) satisfies CreateCommandGroup;

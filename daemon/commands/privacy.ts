@@ -12,14 +12,7 @@ type Modes = { [Mode in "cloudMode" | "redactionMode"]: PrivacySettings[Mode] | 
 
 const WHOLE_ACCOUNT_TIMEOUT_MS = 110_000;
 
-export const privacy: CreateCommandGroup = ({
-  privacy,
-  lostData,
-  choicesSync,
-  history,
-  session,
-  accountService,
-}) => {
+export const privacy = (({ privacy, lostData, choicesSync, history, session, accountService }) => {
   const inForce = () => ({ ...privacy.settings(), ...lostData.unconfirmed() });
 
   async function cloudState(): Promise<"ready" | "signed-out" | "unavailable"> {
@@ -140,4 +133,4 @@ export const privacy: CreateCommandGroup = ({
       },
     }),
   };
-};
+}) satisfies CreateCommandGroup;

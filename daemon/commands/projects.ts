@@ -31,7 +31,7 @@ const itemOf = ({ id, title, tool, timestamp, text }: Memory, included: boolean)
   tokenEstimate: estimateTokens(text.length),
 });
 
-export const projects: CreateCommandGroup = ({ projects, history, recall }) => ({
+export const projects = (({ projects, history, recall }) => ({
   commands: defineCommands({
     LIST_PROJECTS: async () => ({
       projects: takeWithinBytes((await projects.list()).slice(0, 100).map(shown)),
@@ -94,4 +94,4 @@ export const projects: CreateCommandGroup = ({ projects, history, recall }) => (
       };
     },
   }),
-});
+})) satisfies CreateCommandGroup;

@@ -28,7 +28,7 @@ function shown(routine: Routine) {
 const shownRun = ({ output, ...run }: RoutineRun) => ({ ...run, outputPreview: fitAnswer(output, 4_000) });
 const idIn = (args: Args) => requiredText(args, "id", 160);
 
-export const routines: CreateCommandGroup = (services) => {
+export const routines = ((services) => {
   const { db, assistant, actions, outgoing, session, privacy, now, log } = services;
   const createHost = (instructions = ""): RoutineHost<Answer> => ({
     askModel: (question) => assistant.askModel({ ...question, instructions, mode: "single" }),
@@ -97,4 +97,4 @@ export const routines: CreateCommandGroup = (services) => {
       },
     }),
   };
-};
+}) satisfies CreateCommandGroup;

@@ -6,7 +6,7 @@ import { refuseCommand, requiredText } from "#node/commands.ts";
 import { parseSettingsRequest, type SettingsChange } from "#node/models/sharedSettings.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
-export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, choices, assistant }) => {
+export const sharedSettings = (({ sharedSettings: settings, choices, assistant }) => {
   function changeIn(value: unknown): SettingsChange {
     const { vendor, model, strategy } = asRecord(value);
     if (vendor !== undefined && !isVendorId(vendor))
@@ -84,4 +84,4 @@ export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, c
       },
     }),
   };
-};
+}) satisfies CreateCommandGroup;

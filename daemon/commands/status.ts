@@ -1,7 +1,7 @@
 /** Whether the daemon is there and how it is. */
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
-export const status: CreateCommandGroup = ({ accountHistory, accountSync, session, sharedSettings }) => ({
+export const status = (({ accountHistory, accountSync, session, sharedSettings }) => ({
   commands: defineCommands({
     GET_DAEMON_STATUS: accountHistory.status,
     CHECK_FOR_UPDATE: () => ({ state: "unavailable", platform: process.platform, reason: "not-configured" }),
@@ -18,4 +18,4 @@ export const status: CreateCommandGroup = ({ accountHistory, accountSync, sessio
       return undefined;
     },
   },
-});
+})) satisfies CreateCommandGroup;

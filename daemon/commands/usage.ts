@@ -6,7 +6,7 @@ import { refuseCommand, requiredText } from "#node/commands.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { isBlocked } from "../services/spendingLimits.ts";
 
-export const usage: CreateCommandGroup = ({ usage, now }) => ({
+export const usage = (({ usage, now }) => ({
   commands: defineCommands({
     /** A call that private mode made itself. */
     BOOK_MODEL_CALL(args) {
@@ -55,4 +55,4 @@ export const usage: CreateCommandGroup = ({ usage, now }) => ({
       };
     },
   }),
-});
+})) satisfies CreateCommandGroup;

@@ -10,7 +10,7 @@ function workEventOf({ name, run }: RunEvent): string | undefined {
   return run.status === "completed" ? "output.ready" : run.status === "failed" ? "run.failed" : "run.stopped";
 }
 
-export const work: CreateCommandGroup = ({ repositories, agents }) => {
+export const work = (({ repositories, agents }) => {
   const followers = new Set<Subscriber>();
   const sequences = new Map<string, number>();
 
@@ -54,4 +54,4 @@ export const work: CreateCommandGroup = ({ repositories, agents }) => {
       },
     },
   };
-};
+}) satisfies CreateCommandGroup;

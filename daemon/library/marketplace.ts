@@ -10,7 +10,7 @@ import type { Services } from "../services.ts";
 import { type Description, type Filter, type Identity, keyOf, matcherOf } from "./entries.ts";
 import type { OwnArtifacts } from "./ownArtifacts.ts";
 
-interface Offer extends Description {
+export interface Offer extends Description {
   readonly source: string;
   readonly verified: boolean;
   readonly installable: boolean;

@@ -24,6 +24,15 @@ const LISTS: Record<string, [field: string, max: number]> = {
 
 type Served = ReturnType<typeof createPeople>["commands"];
 type Command = keyof Served;
+type Subscription = keyof ReturnType<typeof createPeople>["subscriptions"];
+
+/** Every command and subscription, as a function of its own. */
+export type RoutedCommands = {
+  readonly [C in Command]: (args: Args, call: { signal: AbortSignal }) => Promise<ReturnType<Served[C]>>;
+};
+export type RoutedSubscriptions = {
+  readonly [S in Subscription]: (args: Args, listener: Listener) => Promise<undefined>;
+};
 
 /** The commands that the window sends, with the application's own arguments and replies. Others pass between daemon and service. */
 type FromWindow = {
@@ -86,7 +95,7 @@ export function createPeopleRouter(options: {
 
   return {
     commands: Object.keys(commands) as Command[],
-    subscriptions: Object.keys(here.subscriptions),
+    subscriptions: Object.keys(here.subscriptions) as Subscription[],
 
     /** The service answers with the same functions as this computer. */
     async ask<C extends Command>(
@@ -97,8 +106,8 @@ export function createPeopleRouter(options: {
       return (await askAnywhere(command, args, signal)) as ReturnType<Served[C]>;
     },
 
-    async follow(subscription: string, args: Args, listener: Listener): Promise<undefined> {
-      if (await liesHere(args)) here.subscriptions[subscription]?.(args, caller, listener);
+    async follow(subscription: Subscription, args: Args, listener: Listener): Promise<undefined> {
+      if (await liesHere(args)) here.subscriptions[subscription](args, caller, listener);
       else await accountService.follow(`/v1/people/${subscription}`, args, listener);
     },
   };

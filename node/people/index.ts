@@ -13,7 +13,6 @@ import { createMembers } from "./members.ts";
 import { createRooms } from "./rooms.ts";
 import { createSpaces } from "./spaces.ts";
 import { createTeams } from "./teams.ts";
-import type { Subscriptions } from "./types.ts";
 import { createWhiteboards } from "./whiteboards.ts";
 
 export function createPeople(options: { db: Database; now: () => number; sendInvitation: SendInvitation }) {
@@ -36,7 +35,7 @@ export function createPeople(options: { db: Database; now: () => number; sendInv
     ...rooms.commands,
     ...whiteboards.commands,
   };
-  const subscriptions: Subscriptions = { ...rooms.subscriptions, ...whiteboards.subscriptions };
+  const subscriptions = { ...rooms.subscriptions, ...whiteboards.subscriptions };
   return {
     commands,
     subscriptions,

@@ -181,13 +181,13 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
     }),
   } satisfies Commands;
 
-  const subscriptions: Subscriptions = {
+  const subscriptions = {
     SUBSCRIBE_ROOM_ENTRIES(args, caller, listener) {
       const roomId = roomIn(args, caller, "read");
       followers.follow(roomId, caller, listener);
       listener.send(stateOf(roomId));
     },
-  };
+  } satisfies Subscriptions;
 
   return {
     commands,

@@ -127,7 +127,7 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
     },
   } satisfies Commands;
 
-  const subscriptions: Subscriptions = {
+  const subscriptions = {
     SUBSCRIBE_WHITEBOARD(args, caller, listener) {
       const { id: boardId } = requireBoard(args, "boardId", caller, "read");
       const content = compactAndLoad(boardId);
@@ -143,7 +143,7 @@ export function createWhiteboards(options: { db: Database; members: Members; boa
       for (const piece of content)
         listener.send({ event: "WHITEBOARD_UPDATE", boardId, updateBase64: inBase64(piece) });
     },
-  };
+  } satisfies Subscriptions;
 
   return {
     commands,

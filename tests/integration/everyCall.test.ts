@@ -23,24 +23,17 @@ import { buildPrograms } from "#daemon/testing/testPrograms.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { desktopTokens, register, startTestCloud, type TestCloud } from "#service/testing/testCloud.ts";
 
-/** What the window asks and the daemon or its tool answers. */
-const SERVED: readonly Namespace[] = [
-  "account",
-  "agents",
-  "artifacts",
-  "chat",
-  "collaboration",
-  "commands",
-  "connections",
-  "history",
-  "integrations",
-  "models",
-  "privacy",
-  "projects",
-  "routines",
-  "teams",
-  "tesk",
-  "work",
+/** What the core answers by itself, as its own tests ask. All else is answered by the daemon or its tool. */
+const BY_THE_CORE: readonly Namespace[] = [
+  "browser",
+  "capture",
+  "files",
+  "identity",
+  "primaryStage",
+  "retrieval",
+  "sync",
+  "system",
+  "vault",
 ];
 
 let daemon: TestDaemon;
@@ -280,8 +273,13 @@ test("privacy, and the end of the account", async () => {
   await ask("account.signOut");
 });
 
+test("the application serves every method of the contract", async () => {
+  const { methods } = await ask("system.getCapabilities");
+  expect(methods.filter(({ available }) => !available)).toEqual([]);
+});
+
 test("nothing was left out, and events came in their shape", () => {
-  const served = listMethods().filter(({ namespace }) => SERVED.includes(namespace as Namespace));
+  const served = listMethods().filter(({ namespace }) => !BY_THE_CORE.includes(namespace));
   expect(served.map(({ channel }) => channel).filter((channel) => !asked.has(channel))).toEqual([]);
   expect([...heard].filter((channel) => !Object.hasOwn(EVENTS, channel))).toEqual([]);
   expect(heard).toContain("collaboration.roomEntriesUpdated");
