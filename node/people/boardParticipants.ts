@@ -38,6 +38,14 @@ export function createBoardParticipants(db: Database, now: () => number) {
   const touch = db.prepare(`UPDATE whiteboard_participants SET last_active_at = $at WHERE ${ONE}`);
   const spend = db.prepare(`UPDATE whiteboard_participants SET spent_usd = spent_usd + $usd WHERE ${ONE}`);
   const remove = db.prepare(`DELETE FROM whiteboard_participants WHERE ${ONE}`);
+  const OF_OWNER = "board_id IN (SELECT id FROM whiteboards WHERE account_id = ?)";
+  const selectGuests = db.prepare<[string, string], { accountId: string; title: string }>(
+    `SELECT p.account_id AS accountId, title FROM whiteboard_participants p JOIN whiteboards ON id = board_id
+     WHERE ${OF_OWNER} AND p.account_id != ? AND status = 'active' ORDER BY title`,
+  );
+  const removeFromOwner = db.prepare(
+    `DELETE FROM whiteboard_participants WHERE ${OF_OWNER} AND account_id = ?`,
+  );
 
   return {
     /** The one of longest standing first. */
@@ -55,6 +63,10 @@ export function createBoardParticipants(db: Database, now: () => number) {
     },
     save: (participant: Participant): void => void update.run(participant),
     remove: (participant: Participant): void => void remove.run(participant),
+    /** Who takes part in the boards of one person, with a board's title each. */
+    listGuestsOf: (ownerId: string) => selectGuests.all(ownerId, ownerId),
+    removeFromBoardsOf: (ownerId: string, accountId: string): void =>
+      void removeFromOwner.run(ownerId, accountId),
     markActive: (boardId: string, accountId: string): void =>
       void touch.run({ boardId, accountId, at: isoDate(now()) }),
     addSpending: (participant: Participant, usd: number): void => void spend.run({ ...participant, usd }),

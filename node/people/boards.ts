@@ -65,6 +65,19 @@ const STEPS = [
     UPDATE whiteboards SET account_id = coalesce((SELECT account_id FROM whiteboard_participants
       WHERE board_id = whiteboards.id AND role = 'owner' AND account_id != old.id), old.id) WHERE account_id = old.id;
   END`,
+  // An editor comes before a guest, and a guest before a viewer.
+  `DROP TRIGGER whiteboards_keep_an_owner;
+  CREATE TRIGGER whiteboards_keep_an_owner BEFORE DELETE ON accounts BEGIN
+    UPDATE whiteboard_participants SET role = 'owner' WHERE key IN (
+      SELECT key FROM (
+        SELECT key, row_number() OVER (PARTITION BY board_id
+          ORDER BY CASE role WHEN 'editor' THEN 1 WHEN 'guest' THEN 2 ELSE 3 END, key) AS place
+        FROM whiteboard_participants WHERE account_id != old.id
+          AND board_id IN (SELECT id FROM whiteboards WHERE account_id = old.id)
+      ) WHERE place = 1);
+    UPDATE whiteboards SET account_id = coalesce((SELECT account_id FROM whiteboard_participants
+      WHERE board_id = whiteboards.id AND role = 'owner' AND account_id != old.id), old.id) WHERE account_id = old.id;
+  END`,
 ];
 
 export type Boards = ReturnType<typeof createBoards>;

@@ -13,6 +13,7 @@ import { createMembers } from "./members.ts";
 import { createRooms } from "./rooms.ts";
 import { createSpaces } from "./spaces.ts";
 import { createTeams } from "./teams.ts";
+import type { RemoveMember } from "./types.ts";
 import { createWhiteboards } from "./whiteboards.ts";
 
 export function createPeople(options: { db: Database; now: () => number; sendInvitation: SendInvitation }) {
@@ -23,7 +24,17 @@ export function createPeople(options: { db: Database; now: () => number; sendInv
   const boards = createBoards({ db, now, members });
   const whiteboards = createWhiteboards({ db, members, boards });
   const spaces = createSpaces({ db, now, members, addRoom: rooms.add });
-  const teams = createTeams({ members, spaces, invitations });
+  const boardParticipants = createBoardParticipants(db, now);
+  /** Whoever removes a member no longer wants them on their own whiteboards either, unless they say so. */
+  const removeMember: RemoveMember = db.transaction(
+    (actorId, spaceId, accountId, { mayRemoveOwner = false, keepsBoards = false } = {}) => {
+      const isRemoved = members.remove(actorId, spaceId, accountId, mayRemoveOwner);
+      if (isRemoved && actorId !== accountId && !keepsBoards)
+        boardParticipants.removeFromBoardsOf(actorId, accountId);
+      return isRemoved;
+    },
+  );
+  const teams = createTeams({ members, spaces, invitations, removeMember });
   const anyWithId = db.prepare(
     `SELECT 1 FROM spaces WHERE id = $id UNION ALL SELECT 1 FROM rooms WHERE id = $id
      UNION ALL SELECT 1 FROM whiteboards WHERE id = $id`,
@@ -45,7 +56,8 @@ export function createPeople(options: { db: Database; now: () => number; sendInv
     teams,
     rooms,
     blockBoards: boards.ofFormat("blocks"),
-    boardParticipants: createBoardParticipants(db, now),
+    boardParticipants,
+    removeMember,
     /** Whether a team, space, room or whiteboard of this id is kept here. */
     holds: (id: string): boolean => anyWithId.get({ id }) !== undefined,
     exportOf: (accountId: string) => ({

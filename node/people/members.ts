@@ -52,14 +52,23 @@ export interface Member {
 
 export const personOf = ({ joinedAt: _, ...person }: Member) => person;
 
-/** When a space loses its last manager or its owner, the member of longest standing takes over. */
-const SUCCESSION = `
+/** When a space loses its last manager or its owner, a member takes over. */
+const writeSuccession = (next: string) => `
   UPDATE space_members SET role = 'admin'
-  WHERE key = (SELECT min(key) FROM space_members WHERE space_id = old.space_id) AND NOT EXISTS (
+  WHERE key = (SELECT ${next}) AND NOT EXISTS (
     SELECT 1 FROM space_members WHERE space_id = old.space_id AND role IN ('admin', 'parent', 'lead'));
   UPDATE spaces SET owner_id = coalesce((SELECT account_id FROM space_members
     WHERE space_id = old.space_id AND role IN ('admin', 'parent', 'lead') ORDER BY key LIMIT 1), owner_id)
   WHERE id = old.space_id AND owner_id = old.account_id;`;
+const OLDEST_MEMBER = "min(key) FROM space_members WHERE space_id = old.space_id";
+/** The one with the most rights, and among equals the one of longest standing. */
+const HIGHEST_MEMBER = `key FROM space_members WHERE space_id = old.space_id
+  ORDER BY CASE role WHEN 'project_admin' THEN 1 WHEN 'member' THEN 2 ELSE 3 END, key LIMIT 1`;
+
+const writeSuccessionTriggers = (next: string) => `
+  CREATE TRIGGER spaces_succession_on_leave AFTER DELETE ON space_members BEGIN ${writeSuccession(next)} END;
+  CREATE TRIGGER spaces_succession_on_demotion AFTER UPDATE OF role ON space_members
+  WHEN new.role NOT IN ('admin', 'parent', 'lead') BEGIN ${writeSuccession(next)} END`;
 
 export type Members = ReturnType<typeof createMembers>;
 
@@ -79,9 +88,9 @@ export function createMembers(db: Database, now: () => number) {
   WHEN NOT EXISTS (SELECT 1 FROM space_members WHERE space_id = old.space_id) BEGIN
     DELETE FROM spaces WHERE id = old.space_id;
   END`,
-    `CREATE TRIGGER spaces_succession_on_leave AFTER DELETE ON space_members BEGIN ${SUCCESSION} END;
-    CREATE TRIGGER spaces_succession_on_demotion AFTER UPDATE OF role ON space_members
-    WHEN new.role NOT IN ('admin', 'parent', 'lead') BEGIN ${SUCCESSION} END`,
+    writeSuccessionTriggers(OLDEST_MEMBER),
+    `DROP TRIGGER spaces_succession_on_leave; DROP TRIGGER spaces_succession_on_demotion;
+    ${writeSuccessionTriggers(HIGHEST_MEMBER)}`,
   ]);
   const SPACES = `SELECT id, name, type, description, visibility, team_type AS teamType, owner_id AS ownerId,
     created_at AS createdAt, role FROM spaces JOIN space_members ON space_id = id WHERE account_id = ?`;
@@ -98,6 +107,7 @@ export function createMembers(db: Database, now: () => number) {
 
   const updateRole = db.prepare("UPDATE space_members SET role = ? WHERE space_id = ? AND account_id = ?");
   const listeners: ((spaceId: string, change: string) => void)[] = [];
+  const farewells: ((spaceId: string, accountId: string) => unknown)[] = [];
 
   const find = (accountId: string, spaceId: string) => one.get(accountId, spaceId);
 
@@ -112,6 +122,9 @@ export function createMembers(db: Database, now: () => number) {
     if (right !== "read" && !may(space.role, right)) throw refuseCommand("FORBIDDEN", NOT_ALLOWED[right]);
     return space;
   }
+
+  const sayFarewell = (spaceId: string, accountId: string) =>
+    Promise.all(farewells.map((listener) => listener(spaceId, accountId)));
 
   function isLastManager(spaceId: string, accountId: string): boolean {
     const [only, another] = ofSpace.all(spaceId).filter(({ role }) => may(role, "manage"));
@@ -130,6 +143,8 @@ export function createMembers(db: Database, now: () => number) {
     spacesOf: (accountId: string): Space[] => ofAccount.all(accountId),
     of: (spaceId: string): Member[] => ofSpace.all(spaceId),
     onChange: (listener: (typeof listeners)[number]): void => void listeners.push(listener),
+    /** For what a member has under way in a space, which ends when they leave it. */
+    onLeave: (listener: (typeof farewells)[number]): void => void farewells.push(listener),
 
     add(spaceId: string, accountId: string, role: Role): void {
       if (ofSpace.all(spaceId).length >= MAX_MEMBERS)
@@ -151,20 +166,28 @@ export function createMembers(db: Database, now: () => number) {
       return isChanged;
     },
 
-    /** Checks the actor's right; everybody may leave. With its last member a space goes, and everything in it. */
-    remove(actorId: string, spaceId: string, accountId: string): boolean {
-      protectTeamOwner(
-        admit(actorId, spaceId, actorId === accountId ? "read" : "manage"),
-        actorId,
-        accountId,
-      );
+    /** Ends what somebody whose account is being deleted has under way in their spaces. */
+    async endAllOf(accountId: string): Promise<void> {
+      for (const { id } of ofAccount.all(accountId)) await sayFarewell(id, accountId);
+    },
+
+    /**
+     * Checks the actor's right; everybody may leave. Only whoever runs the service can remove a team's owner. With its
+     * last member a space goes, and everything in it.
+     */
+    remove(actorId: string, spaceId: string, accountId: string, mayRemoveOwner = false): boolean {
+      const space = admit(actorId, spaceId, actorId === accountId ? "read" : "manage");
+      if (!mayRemoveOwner) protectTeamOwner(space, actorId, accountId);
       if (isLastManager(spaceId, accountId) && ofSpace.all(spaceId).length > 1)
         throw refuseCommand(
           "LAST_ADMINISTRATOR",
           "The last administrator can only leave after everybody else.",
         );
       const isRemoved = drop.run(spaceId, accountId).changes > 0;
-      if (isRemoved) announce(spaceId, "member left");
+      if (isRemoved) {
+        void sayFarewell(spaceId, accountId);
+        announce(spaceId, "member left");
+      }
       return isRemoved;
     },
   };

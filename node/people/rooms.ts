@@ -1,6 +1,7 @@
 /** The rooms of a space and their notes. Who follows a room gets its whole list after each change. */
 import { randomUUID } from "node:crypto";
 import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "#common/normalise.ts";
+import { AUTHOR_WHO_LEFT } from "#common/people/authors.ts";
 import { ROOM_ENTRY_KINDS } from "#common/vocabulary.ts";
 import { type Args, isoDate, refuseCommand, requiredText, takeWithinBytes } from "../commands.ts";
 import { type Database, migrate } from "../database.ts";
@@ -11,6 +12,7 @@ import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.
 
 interface EntryRow extends Place {
   readonly id: string;
+  /** Empty once the author's account was deleted. */
   readonly authorId: string;
   readonly authorName: string;
   readonly kind: string;
@@ -52,6 +54,18 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
   ) STRICT;
   CREATE INDEX IF NOT EXISTS room_entries_by_room ON room_entries (room_id, key)`,
     "ALTER TABLE rooms ADD COLUMN summary TEXT; ALTER TABLE rooms ADD COLUMN summarised_at TEXT",
+    // What somebody has written outlasts their account, since others work with it.
+    `CREATE TABLE earlier_entries AS SELECT * FROM room_entries;
+    DROP TABLE room_entries;
+    CREATE TABLE room_entries (
+      key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, room_id TEXT NOT NULL REFERENCES rooms ON DELETE CASCADE,
+      account_id TEXT REFERENCES accounts ON DELETE SET NULL, kind TEXT NOT NULL, content TEXT NOT NULL,
+      created_at TEXT NOT NULL, x REAL NOT NULL, y REAL NOT NULL
+    ) STRICT;
+    INSERT INTO room_entries SELECT * FROM earlier_entries;
+    DROP TABLE earlier_entries;
+    CREATE INDEX room_entries_by_room ON room_entries (room_id, key);
+    CREATE INDEX room_entries_by_account ON room_entries (account_id)`,
   ]);
   const insertRoom = db.prepare(
     "INSERT INTO rooms (id, space_id, name, mode, state, created_at) VALUES (?, ?, ?, ?, 'active', ?)",
@@ -69,8 +83,9 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
     "SELECT id, name, mode, state, created_at AS createdAt FROM rooms WHERE space_id = ? ORDER BY rowid LIMIT ?",
   );
   const spaceOf = db.prepare<[string], string>("SELECT space_id FROM rooms WHERE id = ?").pluck();
-  const ENTRIES = `SELECT id, account_id AS authorId, kind, content, created_at AS createdAt, x, y,
-     (SELECT substr(coalesce(nullif(name, ''), email), 1, 160) FROM accounts WHERE accounts.id = account_id) AS authorName
+  const ENTRIES = `SELECT id, coalesce(account_id, '') AS authorId, kind, content, created_at AS createdAt, x, y,
+     coalesce((SELECT substr(coalesce(nullif(name, ''), email), 1, 160) FROM accounts
+       WHERE accounts.id = account_id), '${AUTHOR_WHO_LEFT}') AS authorName
      FROM room_entries`;
   const latest = db.prepare<[string, number], EntryRow>(
     `${ENTRIES} WHERE room_id = ? ORDER BY key DESC LIMIT ?`,

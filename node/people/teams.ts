@@ -5,7 +5,7 @@ import { type Args, refuseCommand, requiredText, takeWithinBytes } from "../comm
 import type { SpaceInvitations } from "./invitations.ts";
 import { type Members, RIGHT_OF_ROLE, type Right, type Role, type Space } from "./members.ts";
 import type { Spaces } from "./spaces.ts";
-import type { Caller, Commands } from "./types.ts";
+import type { Caller, Commands, RemoveMember } from "./types.ts";
 
 export const MAX_TEAMS = 50;
 const NAME_MAX = 160;
@@ -24,8 +24,13 @@ function typesOf(value: unknown): Pick<Space, "teamType" | "type"> {
   return { teamType, type: teamType === "org" ? "organization" : "team" };
 }
 
-export function createTeams(options: { members: Members; spaces: Spaces; invitations: SpaceInvitations }) {
-  const { members, spaces, invitations } = options;
+export function createTeams(options: {
+  members: Members;
+  spaces: Spaces;
+  invitations: SpaceInvitations;
+  removeMember: RemoveMember;
+}) {
+  const { members, spaces, invitations, removeMember } = options;
 
   const list = (accountId: string) => members.spacesOf(accountId).filter(isTeam);
 
@@ -88,7 +93,7 @@ export function createTeams(options: { members: Members; spaces: Spaces; invitat
     }),
     REMOVE_TEAM_MEMBER(args: Args<"id" | "memberId">, caller) {
       const memberId = requiredText(args, "memberId", 160);
-      return { ok: members.remove(caller.accountId, teamIn(args, caller, "read").id, memberId) };
+      return { ok: removeMember(caller.accountId, teamIn(args, caller, "read").id, memberId) };
     },
   } satisfies Commands;
 

@@ -13,3 +13,11 @@ export type Subscriptions = Record<string, (args: Args, caller: Caller, listener
 
 /** The longest list that a window takes. */
 export const LISTED = 100;
+
+/** False when the account is no member. */
+export type RemoveMember = (
+  actorId: string,
+  spaceId: string,
+  accountId: string,
+  options?: { readonly mayRemoveOwner?: boolean; readonly keepsBoards?: boolean },
+) => boolean;

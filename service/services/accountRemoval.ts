@@ -5,48 +5,63 @@
 import { MINUTE_MS } from "#common/periods.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
-import { createAccounts } from "./accounts.ts";
+import { type Account, createAccounts } from "./accounts.ts";
 import { createScheduler } from "./scheduler.ts";
+import { LARGE_TIES } from "./ties.ts";
 
 const JOB = "remove-account";
 const ROWS = 20;
 
 /**
- * What an account can have many of. The sign-ins go first, so that nobody adds to the rest. What others share with the
- * account stays until the end, when its successors are found.
+ * Whom the settings name nobody for: the one with the most rights in the teams and spaces of whoever leaves, if their
+ * address is confirmed.
  */
-const LARGE_TABLES = {
-  sessions: "account_id",
-  conversations: "account_id",
-  passage_texts: "owner",
-  conversation_turns: "account_id",
-  turn_notes: "account_id",
-  attached_texts: "account_id",
-  sources: "account_id",
-  memories: "account_id",
-  notifications: "account_id",
-};
+const HEIR = `SELECT id FROM accounts WHERE id != $accountId
+  ORDER BY email_verified_at IS NULL, is_child, coalesce((
+    SELECT min(CASE role WHEN 'project_admin' THEN 1 WHEN 'member' THEN 2 WHEN 'viewer' THEN 4 WHEN 'guest' THEN 4 ELSE 0 END)
+    FROM space_members WHERE account_id = accounts.id
+      AND space_id IN (SELECT spaces.id FROM spaces WHERE owner_id = $accountId)), 3), created_at, rowid
+  LIMIT 1`;
 
 /** Takes the person out of so many rows at most, and answers how many there were. */
 type ReleaseSome = (accountId: string, rows: number) => number;
 
 export function createAccountRemoval({ db, now, use }: ServiceContext) {
   const [accounts, scheduler] = [use(createAccounts), use(createScheduler)];
+  const farewells: ((accountId: string) => unknown)[] = [];
   const releases: ReleaseSome[] = [];
+  const hasOtherOwner = db.prepare<[string]>("SELECT 1 FROM accounts WHERE is_admin = 1 AND id != ?");
+  const makeOwner = db.prepare("UPDATE accounts SET is_admin = 1 WHERE id = ?");
+
+  /** Whoever runs the service next is chosen before the last one goes, or the account of longest standing would be it. */
+  function passOnService(accountId: string): void {
+    if (hasOtherOwner.get(accountId)) return;
+    const isOther = ({ id }: Account) => id !== accountId;
+    const heir = accounts.listOperators().find(isOther) ?? accounts.listAdministrators().find(isOther);
+    // The spaces' table comes with another module.
+    makeOwner.run(heir?.id ?? db.prepare<[object], string>(HEIR).pluck().get({ accountId }));
+  }
 
   async function removeAccount(accountId: string): Promise<void> {
     // Stands from the start, so that a service that is killed meanwhile goes on by itself.
     scheduler.schedule({ kind: JOB, key: accountId, dueAt: now() + MINUTE_MS });
     const yieldIfDue = createYielder();
-    for (const [name, owner] of Object.entries(LARGE_TABLES)) {
-      const removeSome = db.prepare(
-        `DELETE FROM ${name} WHERE rowid IN (SELECT rowid FROM ${name} WHERE ${owner} = ? LIMIT ${ROWS})`,
-      );
-      while (db.open && removeSome.run(accountId).changes > 0) await yieldIfDue();
+    async function repeat(changeSome: () => number): Promise<void> {
+      while (db.open && changeSome() > 0) await yieldIfDue();
     }
-    for (const releaseSome of releases)
-      while (db.open && releaseSome(accountId, ROWS) > 0) await yieldIfDue();
+    const [signIns, ...large] = LARGE_TIES.map((tie) => {
+      const [table, column] = tie.split(".");
+      const removeSome = db.prepare(
+        `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ${ROWS})`,
+      );
+      return () => removeSome.run(accountId).changes;
+    });
+    if (signIns) await repeat(signIns);
+    for (const sayFarewell of farewells) if (db.open) await sayFarewell(accountId);
+    for (const releaseSome of releases) await repeat(() => releaseSome(accountId, ROWS));
+    for (const removeSome of large) await repeat(removeSome);
     if (!db.open) return;
+    passOnService(accountId);
     accounts.remove(accountId);
     scheduler.cancel(JOB, accountId);
   }
@@ -54,6 +69,8 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
 
   return {
     removeAccount,
+    /** For what has to end before its rows do. The account can no longer be signed in to. */
+    onRemoval: (sayFarewell: (accountId: string) => unknown): void => void farewells.push(sayFarewell),
     /** For rows that outlast the account without the person. */
     addRelease: (releaseSome: ReleaseSome): void => void releases.push(releaseSome),
   };

@@ -77,18 +77,19 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
     return { ...row, is_admin: roleFrom(env.CORVANE_ADMINS), is_operator: roleFrom(env.CORVANE_OPERATORS) };
   }
   const get = (id: string) => withRoles(byId.get(id)) as Account;
+  const listAll = () =>
+    db
+      .prepare<[], Account>("SELECT * FROM accounts ORDER BY created_at")
+      .all()
+      .flatMap((row) => withRoles(row) ?? []);
 
   return {
     find: (email: string) => withRoles(byEmail.get(email.trim().toLowerCase())),
     get,
     /** For an id that may be a deleted account's. */
     findById: (id: string): Account | undefined => withRoles(byId.get(id)),
-    listOperators: (): Account[] =>
-      db
-        .prepare<[], Account>("SELECT * FROM accounts ORDER BY created_at")
-        .all()
-        .flatMap((row) => withRoles(row) ?? [])
-        .filter((account) => account.is_operator === 1),
+    listOperators: (): Account[] => listAll().filter((account) => account.is_operator === 1),
+    listAdministrators: (): Account[] => listAll().filter((account) => account.is_admin === 1),
     isEmpty: () => count.get() === 0,
     isAdmin: (account: Account) => account.is_admin === 1,
     isOperator: (account: Account) => account.is_operator === 1,

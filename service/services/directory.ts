@@ -1,5 +1,6 @@
 /** Accounts as other people see them: a handle of their own and a name, never the address. */
 import type { SocialUser } from "#common/api/people/social.ts";
+import { AUTHOR_WHO_LEFT } from "#common/people/authors.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
 import { notFound } from "../errors.ts";
@@ -78,7 +79,8 @@ export function createDirectory({ db, use }: ServiceContext) {
     callName,
     /** `callName` for one list. It looks up each person once, since every look-up reads all accounts. */
     nameAuthors(): (id: string) => string {
-      const names = new Map<string, string>();
+      // The id of an author whose account was deleted is empty.
+      const names = new Map([["", AUTHOR_WHO_LEFT]]);
       return (id) => {
         const name = names.get(id) ?? callName(id);
         names.set(id, name);

@@ -3,6 +3,7 @@ import { createPeople } from "#node/people/index.ts";
 import { INVITATION_DAYS, type SendInvitation } from "#node/people/invitations.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
+import { createAccountRemoval } from "./accountRemoval.ts";
 import { createAccounts } from "./accounts.ts";
 import { createOneTimeTokens } from "./auth/tokens.ts";
 import { createInvitationMail } from "./invitationMail.ts";
@@ -32,5 +33,6 @@ export function createAccountPeople({ db, now, use }: ServiceContext) {
 
   const people = createPeople({ db, now, sendInvitation });
   use(createAccountExport).add(people.exportOf);
+  use(createAccountRemoval).onRemoval(people.members.endAllOf);
   return people;
 }

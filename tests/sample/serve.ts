@@ -3,6 +3,7 @@
 
 import { DAY_MS } from "#common/periods.ts";
 import { startTestVendors } from "#node/vendors/testing/testVendors.ts";
+import type { ServiceOptions } from "#service/context.ts";
 import { listen } from "#service/listen.ts";
 import { createAccounts } from "#service/services/accounts.ts";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -16,17 +17,14 @@ const areas = import.meta.glob<AddSamples>("../../service/areas/**/testing/sampl
   import: "default",
 });
 
-export async function serveSamples({ port, webFolder }: { port: number; webFolder: string }) {
-  const webOrigin = `http://127.0.0.1:${port}`;
+/** The caller ends it with `stop`. */
+export async function startSamples(options: Partial<ServiceOptions> = {}) {
   const vendors = await startTestVendors();
   let setBackMs = 0;
   const cloud = startTestCloud({
-    webOrigin,
-    webFolder,
     vendorOrigins: vendors.origins,
-    env: process.env,
     now: () => Date.now() - setBackMs,
-    log: console.log,
+    ...options,
   });
 
   const { proof, vendorKey, encKey } = await testKeys();
@@ -59,7 +57,12 @@ export async function serveSamples({ port, webFolder }: { port: number; webFolde
     },
   };
   for (const addSamples of Object.values(areas)) await addSamples(scene);
+  return { ...scene, stop: () => Promise.all([cloud.close(), vendors.stop()]) };
+}
 
+export async function serveSamples({ port, webFolder }: { port: number; webFolder: string }) {
+  const webOrigin = `http://127.0.0.1:${port}`;
+  const { cloud, stop } = await startSamples({ webOrigin, webFolder, env: process.env, log: console.log });
   const server = listen(cloud, port);
   console.log(`\nThe sample is at ${webOrigin}; its mails are at ${webOrigin}${cloud.localPath}`);
   console.log(`Sign in as ada@, ben@ or cleo@example.org with the password "${PASSWORD}".`);
@@ -68,6 +71,6 @@ export async function serveSamples({ port, webFolder }: { port: number; webFolde
   );
   return async () => {
     server.close().closeAllConnections();
-    await Promise.all([cloud.close(), vendors.stop()]);
+    await stop();
   };
 }

@@ -24,6 +24,8 @@ export interface TeamMember {
   readonly email: string;
   readonly role: TeamRole;
   readonly joined_at: string;
+  /** The titles of the asker's own whiteboards that this person takes part in. */
+  readonly your_whiteboards?: readonly string[];
 }
 
 export interface TeamInvite {
@@ -98,7 +100,12 @@ export const teamsApi = {
   },
 
   "GET /v1/teams/:id/members": { access: "account", reply: reply<{ members: TeamMember[] }>() },
-  "DELETE /v1/teams/:id/members/:memberId": { access: "account", reply: emptyReply },
+  /** Takes the person off the asker's own whiteboards, too. */
+  "DELETE /v1/teams/:id/members/:memberId": {
+    access: "account",
+    query: z.object({ keep_whiteboards: z.enum(["true", "false"]).default("false") }),
+    reply: emptyReply,
+  },
   /** The members tab's invitation, which a project administrator may send too. */
   "POST /v1/teams/:id/invite": {
     access: "account",

@@ -154,20 +154,47 @@ test.each(Object.entries(KINDS))("who may do what in a %s", async (_kind, [setUp
   }
 });
 
-test("the last administrator stays, and when that account goes the member of longest standing takes over", async () => {
-  const [owner, newer, older] = await newUsers();
-  const [inTeam, onBoard, inGroup] = [
-    await team(owner, "member", newer, older),
-    await board(owner, "editor", newer, older),
-    await group(owner, "member", newer, older),
-  ];
-  const own = `/v1/rooms/spaces/${inTeam.id}/members/${owner.id}`;
+test("the last administrator stays, and when that account goes the one with the most rights takes over", async () => {
+  // Whoever joined first may read only.
+  const [owner, reader, newer] = await newUsers();
+  const older = await scene.newUser();
+  const { members, boardParticipants, teams } = people();
+  const { id: teamId } = teams.add(owner.id, "Team");
+  const { id: boardId } = (await owner.post("/v1/whiteboards", { title: "Board" })).body;
+  for (const [user, role, boardRole] of [
+    [reader, "guest", "viewer"],
+    [older, "member", "editor"],
+    [newer, "member", "editor"],
+  ] as const) {
+    members.add(teamId, user.id, role);
+    boardParticipants.add(boardId, user.id, { role: boardRole });
+  }
+  const inGroup = await group(owner, "member", newer, older);
+  const { room } = (await owner.post(`/v1/rooms/spaces/${teamId}/rooms`, { name: "Plans" })).body;
+  const entries = `/v1/rooms/room/${room.id}/entries`;
+  await owner.post(entries, { kind: "decision", content: "The oak floor stays." });
+  await owner.post(`/v1/social/groups/${inGroup.id}/threads`, { title: "Autumn", content: "The sea?" });
+
+  const own = `/v1/rooms/spaces/${teamId}/members/${owner.id}`;
   expect((await owner.patch(`${own}/role`, { role: "member" })).body.error).toBe("LAST_ADMINISTRATOR");
   expect((await owner.delete(own)).body.error).toBe("LAST_ADMINISTRATOR");
 
   await owner.delete("/v1/auth/me", { confirm: "DELETE" });
-  expect((await older.get("/v1/teams")).body.teams).toMatchObject([{ role: "team_admin", memberCount: 2 }]);
+  expect((await older.get("/v1/teams")).body.teams).toMatchObject([{ role: "team_admin", memberCount: 3 }]);
   expect((await newer.get("/v1/teams")).body.teams).toMatchObject([{ role: "member" }]);
-  expect((await older.get(`/v1/whiteboards/${onBoard.id}`)).body.my_role).toBe("owner");
+  expect((await reader.get("/v1/teams")).body.teams).toMatchObject([{ role: "external" }]);
+  expect((await older.get(`/v1/whiteboards/${boardId}`)).body.my_role).toBe("owner");
   expect((await newer.get(`/v1/social/groups/${inGroup.id}`)).body.group.ownerId).toBe(older.id);
+
+  // What the owner wrote for others stays, without the name.
+  expect((await newer.get(entries)).body.entries).toMatchObject([
+    { content: "The oak floor stays.", author: { id: "", name: "Somebody who has left" } },
+  ]);
+  expect((await newer.get(`/v1/social/groups/${inGroup.id}/threads`)).body.threads).toMatchObject([
+    { title: "Autumn", author: "Somebody who has left" },
+  ]);
+
+  await older.delete("/v1/auth/me", { confirm: "DELETE" });
+  await newer.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect((await reader.get("/v1/teams")).body.teams).toMatchObject([{ role: "team_admin", memberCount: 1 }]);
 });

@@ -12,6 +12,7 @@ import { migrate } from "#node/database.ts";
 import { traceFact } from "#node/recall/retiredFacts.ts";
 import { tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createAccountRemoval } from "../accountRemoval.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
@@ -72,6 +73,7 @@ type Listener = (row: MemoryRow, before: MemoryRow | undefined) => void;
 
 export interface Change {
   readonly accountId: string;
+  readonly isNewOwner?: boolean;
   readonly action: string;
   readonly rationale: string;
 }
@@ -181,7 +183,7 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     const { type, id, projectId } = given.scope;
     const state = { ...given, scope: { type, id, projectId } };
     // Who takes a memory into another scope becomes its owner, or it would go with the first author's account.
-    const ownerId = before?.scope_id === id ? before.account_id : change.accountId;
+    const ownerId = before?.scope_id === id && !change.isNewOwner ? before.account_id : change.accountId;
     const sealed = encryption.encryptJson(ownerId, state);
     const row = upsert.get({
       id: before?.id ?? randomUUID(),
@@ -226,6 +228,30 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     for (const number of numbers.all(row.key))
       overwriteRevision.run(erased.account_id, erased.state, row.key, number);
   });
+
+  const selectShared = db.prepare<[object], MemoryRow & { heir: string }>(
+    `SELECT memories.*, (SELECT account_id FROM space_members
+         WHERE space_id = coalesce(memories.team_id, projects.team_id) AND account_id != $accountId
+         ORDER BY role NOT IN ('admin', 'parent', 'lead'), role != 'project_admin', role != 'member', key LIMIT 1) AS heir
+     FROM memories LEFT JOIN projects ON projects.id = memories.project_id
+     WHERE memories.account_id = $accountId AND heir NOT NULL LIMIT $rows`,
+  );
+  const rationale = "The account of whoever kept it was deleted";
+  /** What a team knows together outlasts the account under whose key it was encrypted. */
+  const passOnSome = db.transaction((accountId: string, rows: number): number => {
+    const shared = selectShared.all({ accountId, rows });
+    for (const { heir, ...row } of shared) {
+      const earlier = numbers.all(row.key).flatMap((number) => {
+        const found = revision.get(row.key, number);
+        return found ? { number, state: stateOf(found) } : [];
+      });
+      write(row, stateOf(row), { accountId: heir, isNewOwner: true, action: "pass on", rationale });
+      for (const { number, state } of earlier)
+        overwriteRevision.run(heir, encryption.encryptJson(heir, state), row.key, number);
+    }
+    return shared.length;
+  });
+  use(createAccountRemoval).addRelease(passOnSome);
 
   // Earlier versions kept the words of a deleted memory.
   migrate(db, "memory-erasure", [

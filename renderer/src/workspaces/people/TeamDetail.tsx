@@ -23,7 +23,7 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
     if (next && next !== name) void onAct("team-update", () => teamsBridge.update(id, next));
   };
   const remove = async (memberId: string) => {
-    if (await confirmed("Remove this member from the team?", "Remove"))
+    if (await confirmed("Remove this member from the team, and from your own whiteboards?", "Remove"))
       void onAct("remove", () => teamsBridge.removeMember(id, memberId));
   };
 

@@ -31,6 +31,18 @@ export function createGroups({ db, now, use }: ServiceContext) {
       created_at TEXT NOT NULL
     ) STRICT;
     CREATE INDEX social_threads_by_group ON social_threads (group_id, key)`,
+    // A thread outlasts its author's account, since others have read and quoted it.
+    `CREATE TABLE earlier_threads AS SELECT * FROM social_threads;
+    DROP TABLE social_threads;
+    CREATE TABLE social_threads (
+      key INTEGER PRIMARY KEY, id TEXT NOT NULL, group_id TEXT NOT NULL REFERENCES social_groups ON DELETE CASCADE,
+      account_id TEXT REFERENCES accounts ON DELETE SET NULL, title TEXT NOT NULL, content TEXT NOT NULL,
+      created_at TEXT NOT NULL
+    ) STRICT;
+    INSERT INTO social_threads SELECT * FROM earlier_threads;
+    DROP TABLE earlier_threads;
+    CREATE INDEX social_threads_by_group ON social_threads (group_id, key);
+    CREATE INDEX social_threads_by_account ON social_threads (account_id)`,
   ]);
   // The owner is the first member, and cannot leave.
   const GROUPS = `SELECT id, name, description,
@@ -45,7 +57,7 @@ export function createGroups({ db, now, use }: ServiceContext) {
   );
   // Nothing replies to a thread.
   const THREADS =
-    "SELECT id, account_id AS accountId, title, content, 0 AS replyCount, created_at AS createdAt FROM social_threads";
+    "SELECT id, coalesce(account_id, '') AS accountId, title, content, 0 AS replyCount, created_at AS createdAt FROM social_threads";
   const selectThreads = db.prepare<[string], Omit<SocialGroupThread, "author"> & { accountId: string }>(
     `${THREADS} WHERE group_id = ? ORDER BY key DESC LIMIT ${LISTED_THREADS}`,
   );

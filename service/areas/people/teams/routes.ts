@@ -5,7 +5,7 @@ import { isTeamKeyVendor, type TeamLockedFields } from "#common/people/teams.ts"
 import type { Right, Space } from "#node/people/members.ts";
 import { badRequest, forbidden, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import type { Account } from "../../../services/accounts.ts";
+import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
@@ -15,7 +15,8 @@ import { spaceRoleOf, teamRoleOf } from "./roles.ts";
 import { createTeamSpend } from "./spend.ts";
 
 export default defineRoutes(teamsApi, ({ use }) => {
-  const { teams, spaces, members, invitations } = use(createAccountPeople);
+  const { teams, spaces, members, invitations, removeMember, boardParticipants } = use(createAccountPeople);
+  const accounts = use(createAccounts);
   const [settings, memory, projects] = [use(createTeamSettings), use(createTeamMemory), use(createProjects)];
   const reportTeamSpend = use(createTeamSpend);
 
@@ -67,17 +68,24 @@ export default defineRoutes(teamsApi, ({ use }) => {
 
     "GET /v1/teams/:id/members": (request) => {
       const team = admit(request, "read");
+      const guests = boardParticipants.listGuestsOf(request.account.id);
       return {
         members: members.of(team.id).map(({ id, email, role, joinedAt }) => ({
           user_id: id,
           email,
           role: teamRoleOf(role, id === team.ownerId),
           joined_at: joinedAt,
+          your_whiteboards: guests.flatMap(({ accountId, title }) => (accountId === id ? title : [])),
         })),
       };
     },
     "DELETE /v1/teams/:id/members/:memberId": (request) => {
-      if (!members.remove(request.account.id, admit(request, "read").id, request.params.memberId))
+      const [{ account, params, query }, team] = [request, admit(request, "read")];
+      const options = {
+        mayRemoveOwner: accounts.isOperator(account),
+        keepsBoards: query.keep_whiteboards === "true",
+      };
+      if (!removeMember(account.id, team.id, params.memberId, options))
         throw notFound("This person is not a member.");
       return {};
     },

@@ -56,3 +56,27 @@ test("the spend report counts this month's calls of the team, under pseudonyms, 
   expect(text).not.toContain(ben.id.slice(0, 8));
   expect((await ben.get("/v1/admin/analytics/team-spend")).status).toBe(403);
 });
+
+test("whoever is removed leaves the remover's whiteboards too, unless told otherwise, and the owner goes by an operator", async () => {
+  // Ada made the service's first account, and so is its operator.
+  const { cloud, ada, ben, path } = await startTeam();
+  const { members, boardParticipants } = cloud.use(createAccountPeople);
+  const cleo = await register(cloud, "cleo@example.org");
+  const { team } = (await ben.post("/v1/teams", { name: "Mill" })).body;
+  for (const { id } of [ada, cleo]) members.add(team.id, id, "admin");
+  expect((await cleo.delete(`/v1/teams/${team.id}/members/${ben.id}`)).status).toBe(403);
+  expect((await ada.delete(`/v1/teams/${team.id}/members/${ben.id}`)).status).toBe(200);
+  expect((await ada.get("/v1/teams")).body.teams[0]).toMatchObject({ name: "Mill", role: "team_admin" });
+
+  const { id: boardId } = (await ada.post("/v1/whiteboards", { title: "Opening day" })).body;
+  const removeBen = async (query: string) => {
+    boardParticipants.add(boardId, ben.id, { role: "editor" });
+    const listed = (await ada.get(`${path}/members`)).body.members;
+    expect(listed.at(-1)).toMatchObject({ email: ben.email, your_whiteboards: ["Opening day"] });
+    await ada.delete(`${path}/members/${ben.id}${query}`);
+    return (await ben.get(`/v1/whiteboards/${boardId}`)).status;
+  };
+  expect(await removeBen("?keep_whiteboards=true")).toBe(200);
+  members.add(path.split("/").at(-1) ?? "", ben.id, "member");
+  expect(await removeBen("")).toBe(404);
+});

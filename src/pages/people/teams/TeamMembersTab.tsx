@@ -1,8 +1,8 @@
 /** The team's members, and the invitation that team and project administrators send. */
-import { useState } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 import type { TeamMember } from "#common/api/people/teams.ts";
 import { isManagingRole } from "#common/people/teams.ts";
-import { Avatar, Badge, Select } from "#ui/index.ts";
+import { Avatar, Badge, Checkbox, Select } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
@@ -36,19 +36,37 @@ export function TeamRoleBadge({ role }: { role: string }) {
   );
 }
 
+/** In the question before a removal. Each question begins with a yes. */
+function WhiteboardsToo({ titles, isWanted }: { titles: readonly string[]; isWanted: RefObject<boolean> }) {
+  useEffect(() => {
+    isWanted.current = true;
+  }, [isWanted]);
+  return (
+    <Checkbox
+      defaultChecked
+      onChange={({ target }) => {
+        isWanted.current = target.checked;
+      }}
+    >
+      Also remove them from your {titles.length === 1 ? "whiteboard" : "whiteboards"} {titles.join(", ")}
+    </Checkbox>
+  );
+}
+
 export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
-  const ownId = authStore((state) => state.user?.id);
+  const { id: ownId, is_operator: isOperator } = authStore((state) => state.user) ?? {};
   const members = useCachedQuery(`teams:${team.id}:members`, () => listMembers(team.id));
   const removal = useRemoval("Remove this member?", "The member could not be removed.");
   const leaving = useRemoval("Leave this team?", "You could not leave the team.", "Leave team");
   const [role, setRole] = useState<DirectRole>("member");
+  const leavesWhiteboards = useRef(true);
 
   async function invite(email: string) {
     await inviteMember(team.id, email, role);
     notifyToast(`${email} is invited.`, "success");
   }
   async function remove({ user_id }: TeamMember) {
-    await removeMember(team.id, user_id);
+    await removeMember(team.id, user_id, !leavesWhiteboards.current);
     members.setData((all = []) => all.filter((member) => member.user_id !== user_id));
     onChange({ ...team, memberCount: team.memberCount - 1 });
   }
@@ -56,9 +74,22 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
     await removeMember(team.id, user_id);
     onLeft();
   }
-  /** The team's administrator is its owner, whom nobody removes. */
+  /** The team's administrator is its owner, whom only whoever runs the service removes. */
   const isRemovable = (member: TeamMember) =>
-    isManagingRole(team.role) && member.user_id !== ownId && !["owner", "team_admin"].includes(member.role);
+    isManagingRole(team.role) &&
+    member.user_id !== ownId &&
+    (isOperator || !["owner", "team_admin"].includes(member.role));
+
+  function describeRemoval({ email, your_whiteboards: boards = [] }: TeamMember) {
+    const sentence = `${email || "This person"} will lose access to the team.`;
+    if (boards.length === 0) return sentence;
+    return (
+      <>
+        {sentence}
+        <WhiteboardsToo titles={boards} isWanted={leavesWhiteboards} />
+      </>
+    );
+  }
 
   return (
     <>
@@ -100,10 +131,7 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
                   "Its rooms, projects and shared keys are then closed to you, and its locked settings no longer bind you.",
                   () => leave(member),
                 )}
-              {isRemovable(member) &&
-                removal.renderButton(`${member.email || "This person"} will lose access to the team.`, () =>
-                  remove(member),
-                )}
+              {isRemovable(member) && removal.renderButton(describeRemoval(member), () => remove(member))}
             </li>
           )}
         </LoadedList>

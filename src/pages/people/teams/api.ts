@@ -22,8 +22,11 @@ export const updateTeam = async (
 
 export const listMembers = async (id: string) =>
   (await call("GET /v1/teams/:id/members", { params: { id } })).members;
-export const removeMember = (id: string, memberId: string) =>
-  call("DELETE /v1/teams/:id/members/:memberId", { params: { id, memberId } });
+export const removeMember = (id: string, memberId: string, keepsWhiteboards = false) =>
+  call("DELETE /v1/teams/:id/members/:memberId", {
+    params: { id, memberId },
+    query: { keep_whiteboards: keepsWhiteboards ? "true" : "false" },
+  });
 export const inviteMember = (id: string, email: string, role: DirectRole) =>
   call("POST /v1/teams/:id/invite", { params: { id }, body: { email, role } });
 

@@ -1,5 +1,5 @@
 /** Buttons that ask first, and then remove somebody or something. `notices` holds their question and their failure. */
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { ErrorBanner, useConfirmDialog } from "#ui/index.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
 
@@ -13,7 +13,7 @@ export function useRemoval(title: string, fallback: string, label = "Remove") {
         {question}
       </>
     ),
-    renderButton: (message: string, remove: () => Promise<unknown>) => (
+    renderButton: (message: ReactNode, remove: () => Promise<unknown>) => (
       <ActionButton
         variant="quiet"
         confirm={() => confirm({ title, message, confirmLabel: label })}

@@ -1,0 +1,108 @@
+/** Holds the database to the lists of what hangs on a person, with the sample data of all areas in it. */
+import { expect, onTestFinished, test } from "vitest";
+import { createMemoryStore, type MemoryRow } from "#service/services/memories/store.ts";
+import { createAccountPeople } from "#service/services/people.ts";
+import { type Fate, TIES_OF_ACCOUNT, TIES_OF_MEMBERSHIP } from "#service/services/ties.ts";
+import type { TestAccount, TestCloud } from "#service/testing/testCloud.ts";
+import { startSamples } from "./sample/serve.ts";
+
+type Row = Record<string, unknown>;
+
+/** Names that a column for a person has, also where it refers to no account. */
+const PERSON = /(^|_)(account|owner|author|sender|recipient|sponsor|actor|email|user|member)(_id)?$/;
+/** Columns of what belongs to a space, with the condition for one of them. */
+const IN_SPACE: Record<string, string> = {
+  space_id: "space_id = ?",
+  team_id: "team_id = ?",
+  room_id: "room_id IN (SELECT id FROM rooms WHERE space_id = ?)",
+};
+
+function openTables({ db }: TestCloud) {
+  const read = (sql: string, ...values: unknown[]) => db.prepare<unknown[], Row>(sql).all(...values);
+  const listColumns = (table: string) =>
+    read(`SELECT name FROM pragma_table_info('${table}')`).map(({ name }) => String(name));
+  /** The rows that name the person, by their keys where the table has any. */
+  function findRows(tie: string, { id, email }: TestAccount, condition = "TRUE", ...values: unknown[]) {
+    const [table = "", column = ""] = tie.split(".");
+    const key = read("SELECT 1 FROM pragma_table_list(?) WHERE wr = 0", table).length > 0 ? "rowid" : "NULL";
+    return read(
+      `SELECT ${key} AS key FROM ${table} WHERE ${column} IN (?, ?) AND ${condition}`,
+      id,
+      email,
+      ...values,
+    ).map(({ key }) => Number(key));
+  }
+  const countOf = (tie: string, keys: readonly number[]) =>
+    read(`SELECT 1 FROM ${tie.split(".")[0]} WHERE rowid IN (${keys.join()})`).length;
+  return { read, listColumns, findRows, countOf };
+}
+
+test("each column that names a person is in the lists", async () => {
+  const { cloud, stop } = await startSamples();
+  onTestFinished(async () => void (await stop()));
+  const { read, listColumns } = openTables(cloud);
+  const [people, members] = [new Set<string>(), new Set<string>()];
+  for (const { name: table } of read(
+    "SELECT name FROM sqlite_schema WHERE type = 'table' AND sql NOT LIKE '%VIRTUAL%'",
+  )) {
+    const columns = listColumns(String(table));
+    const references = read(
+      `SELECT "from" FROM pragma_foreign_key_list('${table}') WHERE "table" = 'accounts'`,
+    );
+    for (const column of columns) {
+      if (!PERSON.test(column) && !references.some(({ from }) => from === column)) continue;
+      people.add(`${table}.${column}`);
+      if (columns.some((name) => name in IN_SPACE)) members.add(`${table}.${column}`);
+    }
+  }
+  expect(Object.keys(TIES_OF_ACCOUNT).sort()).toEqual([...people].sort());
+  expect(Object.keys(TIES_OF_MEMBERSHIP)).toEqual(expect.arrayContaining([...members]));
+});
+
+test("a removed member and a deleted account leave just what the lists say", async () => {
+  const { cloud, ada, ben, teamId, stop } = await startSamples();
+  onTestFinished(async () => void (await stop()));
+  const { listColumns, findRows, countOf } = openTables(cloud);
+  const { members, rooms, blockBoards, boardParticipants } = cloud.use(createAccountPeople);
+  const listTies = (ties: Record<string, Fate>) => Object.entries(ties);
+
+  await ben.post(`/v1/teams/${teamId}/memory`, { content: "The quay floods." });
+  const ofTeam = listTies(TIES_OF_MEMBERSHIP).flatMap(([tie, fate]) => {
+    const place = listColumns(tie.split(".")[0] ?? "").find((name) => name in IN_SPACE);
+    const find = () => (place ? findRows(tie, ben, IN_SPACE[place], teamId) : []);
+    return { tie, fate, find, before: find() };
+  });
+  await ada.delete(`/v1/teams/${teamId}/members/${ben.id}`);
+  for (const { tie, fate, find, before } of ofTeam)
+    expect(find(), `${tie} of a removed member`).toEqual(fate === "stays" ? before : []);
+
+  members.add(teamId, ben.id, "member");
+  for (const { id } of blockBoards.list(ada.id)) boardParticipants.add(id, ben.id, { role: "editor" });
+  const [room] = rooms.listOfSpace(teamId);
+  await ada.post(`/v1/rooms/room/${room?.id}/entries`, { kind: "decision", content: "Oak." });
+  const before = listTies(TIES_OF_ACCOUNT).map(([tie, fate]) => ({ tie, fate, keys: findRows(tie, ada) }));
+  expect((await ada.delete("/v1/auth/me", { confirm: "DELETE" })).status).toBe(200);
+  const kept = new Set<string>();
+  for (const { tie, fate, keys } of before) {
+    expect(findRows(tie, ada), `${tie} of a deleted account`).toEqual([]);
+    if (fate === "stays") expect(countOf(tie, keys), `${tie} stays`).toBe(keys.length);
+    if (fate !== "ends" && countOf(tie, keys) > 0) kept.add(tie);
+  }
+  expect([...kept]).toEqual(
+    expect.arrayContaining([
+      "room_entries.account_id",
+      "team_memories.author_id",
+      "calls.account_id",
+      "spaces.owner_id",
+      "whiteboards.account_id",
+      "memories.account_id",
+    ]),
+  );
+  // What a team remembers together can be read under the key of whoever has it now, with its history.
+  const store = cloud.use(createMemoryStore);
+  const shared = cloud.db
+    .prepare<[string, string], MemoryRow>("SELECT * FROM memories WHERE account_id = ? AND team_id = ?")
+    .all(ben.id, teamId);
+  expect(shared.length).toBeGreaterThan(0);
+  for (const row of shared) expect(store.listStates(row)).toHaveLength(row.revision);
+});
