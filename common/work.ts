@@ -18,6 +18,9 @@ export type ExecutionStatus = "queued" | "running" | "blocked" | "failed" | "com
 export const isActiveExecution = (status: string): boolean =>
   ["queued", "running", "blocked"].includes(status);
 
+/** What a run in a team's task waits for once its answer may show what the service knows of its starter. */
+export const SHARE_ANSWER = "share_answer";
+
 /** Plan and report count no more tasks than this. */
 export const MAX_PLANNED_ITEMS = 2_000;
 export const MAX_TITLE_LENGTH = 300;

@@ -45,6 +45,8 @@ export interface WorkItemDetails {
   readonly item: WorkItem;
   readonly open_blockers: readonly { id: string; title: string }[];
   readonly executions: readonly WorkExecution[];
+  /** Whether the result of a run is read by a team, and not by its starter alone. */
+  readonly is_team_task?: boolean;
 }
 
 export interface WorkQuote {

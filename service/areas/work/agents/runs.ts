@@ -5,6 +5,7 @@
 import { randomUUID } from "node:crypto";
 import type { ApprovalDecisionResult, Decision } from "#common/api/work/agents.ts";
 import type { HeldPassage } from "#common/knownTricks.ts";
+import { SHARE_ANSWER } from "#common/work.ts";
 import { type AgentHost, beginLoop, runLoop, settleCall, writeInstructions } from "#node/agents/loop.ts";
 import { isoDate } from "#node/commands.ts";
 import { isCodedError, messageOf } from "#node/errors.ts";
@@ -12,6 +13,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createProjects } from "../../../services/projects.ts";
 import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
 import { createWorkTools, type ServiceTool } from "../tools.ts";
 import { createRunStore, isOpen, presentRun, type StoredRun } from "./runStore.ts";
@@ -19,6 +21,7 @@ import { createRunStore, isOpen, presentRun, type StoredRun } from "./runStore.t
 const PLACE = "of the user's Corvane account";
 const CUT_OFF = "The service was stopped during this run.";
 const STOPPED = "The run was stopped.";
+const NOT_SHARED = "Whoever started this run has kept its answer to themselves.";
 const NOTICE_LENGTH = 500;
 
 export interface RunOrder extends Pick<StoredRun, "accountId" | "agent" | "task"> {
@@ -41,8 +44,8 @@ const budgetOf = ({ id: runId, accountId, agent, task }: StoredRun): RunBudget =
 
 export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) {
   const [store, model, tools] = [use(createRunStore), use(createMeteredModel), use(createWorkTools)];
-  const [calls, notifications] = [use(createCalls), use(createNotifications)];
-  const running = new Map<string, { stop: AbortController; done: Promise<unknown> }>();
+  const [calls, notifications, projects] = [use(createCalls), use(createNotifications), use(createProjects)];
+  const running = new Map<string, { stop: AbortController; done: Promise<unknown>; why: string }>();
   const listeners: ((run: StoredRun) => void)[] = [];
   let isClosing = false;
 
@@ -60,7 +63,10 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
     const name = agent.name ?? "An agent";
     const path = "/app/agents";
     if (approval && startedBy !== "user") {
-      const body = `It wants to use ${approval.name}.`;
+      const body =
+        approval.name === SHARE_ANSWER
+          ? "It has looked up what your account knows. Read its answer before your team does."
+          : `It wants to use ${approval.name}.`;
       notifications.notify(accountId, {
         kind: "agent_approval",
         title: `${name} waits for your approval`,
@@ -89,6 +95,22 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
     Object.assign(run, { status, output, approval: null });
     Object.assign(run.loop, { messages: [], prompt: "" });
     readLedger(run, run.loop.steps + 1);
+    commit(run);
+  }
+
+  /** A team reads the result, and others wrote the task: they could ask for what only the starter may see. */
+  function mayShowPrivateData({ accountId, task, toolCalls }: StoredRun): boolean {
+    if (!task || !projects.find(accountId, task.projectId)?.team_id) return false;
+    const readers = tools
+      .describe(accountId)
+      .filter(({ sideEffects }) => sideEffects.includes("database_read"))
+      .map(({ name }) => name);
+    return toolCalls.some(({ action }) => readers.includes(action));
+  }
+
+  function waitForApproval(run: StoredRun, approval: Omit<NonNullable<StoredRun["approval"]>, "id">): void {
+    run.status = "awaiting_approval";
+    run.approval = { ...approval, id: randomUUID() };
     commit(run);
   }
 
@@ -137,13 +159,15 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
       await first?.(host);
       const outcome = await runLoop(run.loop, host);
       host.signal.throwIfAborted();
-      if ("answer" in outcome) return finish(run, "completed", outcome.answer);
-      run.status = "awaiting_approval";
-      run.approval = { ...outcome.call, id: randomUUID(), sideEffects: outcome.tool.sideEffects };
-      commit(run);
+      if (!("answer" in outcome))
+        return waitForApproval(run, { ...outcome.call, sideEffects: outcome.tool.sideEffects });
+      const { answer } = outcome;
+      if (!mayShowPrivateData(run)) return finish(run, "completed", answer);
+      readLedger(run, run.loop.steps + 1);
+      waitForApproval(run, { name: SHARE_ANSWER, input: { answer }, sideEffects: ["team_reads"] });
     } catch (failure) {
       if (isClosing) return failAsCutOff(run);
-      if (host.signal.aborted) return finish(run, "cancelled", STOPPED);
+      if (host.signal.aborted) return finish(run, "cancelled", running.get(run.id)?.why ?? STOPPED);
       if (isCodedError(failure)) return finish(run, "failed", failure.message);
       log(`An agent failed: ${messageOf(failure)}`);
       finish(run, "failed", "The run could not be completed.");
@@ -154,7 +178,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
   async function drive(run: StoredRun, first?: (host: Host) => Promise<void>): Promise<StoredRun> {
     const stop = new AbortController();
     const done = advance(run, hostFor(run, stop.signal), first).finally(() => running.delete(run.id));
-    running.set(run.id, { stop, done });
+    running.set(run.id, { stop, done, why: STOPPED });
     await done;
     return run;
   }
@@ -222,30 +246,38 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
       const { approval } = run;
       if (!approval || (approvalId === undefined ? run.decisions > 0 : approvalId !== approval.id))
         throw refuse(409, "approval_gone", "This action no longer waits for an answer.");
+      const isApproved = decision === "approve";
+      const describe = (actionResult: unknown): ApprovalDecisionResult => ({
+        actionName: approval.name,
+        status: isApproved ? "approved" : "denied",
+        actionResult,
+        run: presentRun(run),
+      });
+      if (approval.name === SHARE_ANSWER) {
+        if (isApproved) finish(run, "completed", String(approval.input.answer));
+        else finish(run, "cancelled", NOT_SHARED);
+        return describe(null);
+      }
       // The approval is used up on the disk before the action runs, so that a crash cannot repeat it.
       Object.assign(run, { status: "running", approval: null, decisions: run.decisions + 1 });
       commit(run);
-      const isApproved = decision === "approve";
       if (!isApproved) tools.recordDenial(budgetOf(run), approval.name);
       let actionResult: unknown = null;
       await drive(run, async (host) => {
         const result = await settleCall(run.loop, host, approval, isApproved);
         if (isApproved) actionResult = result;
       });
-      return {
-        actionName: approval.name,
-        status: isApproved ? "approved" : "denied",
-        actionResult,
-        run: presentRun(run),
-      };
+      return describe(actionResult);
     },
 
-    /** Resolves when the run has ended. */
-    async stop(id: string): Promise<void> {
-      running.get(id)?.stop.abort();
-      await running.get(id)?.done;
+    /** Resolves when the run has ended. Its output says why. */
+    async stop(id: string, why = STOPPED): Promise<void> {
+      const active = running.get(id);
+      if (active) active.why = why;
+      active?.stop.abort();
+      await active?.done;
       const run = store.find(id);
-      if (run && isOpen(run)) finish(run, "cancelled", STOPPED);
+      if (run && isOpen(run)) finish(run, "cancelled", why);
     },
   };
 }

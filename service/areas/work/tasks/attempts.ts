@@ -10,6 +10,7 @@ import { messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { GENERAL_AGENT } from "../agents/blueprints.ts";
 import { type AgentSettings, costOfRun, createRunStore, type StoredRun } from "../agents/runStore.ts";
@@ -33,6 +34,7 @@ const STATUS_OF_RUN: Record<AgentRunStatus, ExecutionStatus> = {
 
 /** A team reads the result, and others wrote the task: unless the starter's own agent says so, it reads nothing private. */
 const TEAM_AGENT: AgentSettings = { ...GENERAL_AGENT, tools: ["search_web"] };
+const STARTER_HAS_LEFT = "The run was stopped, because whoever started it is no longer in this team.";
 const COMMENTS_SENT = 10;
 const COLUMNS = "attempt_id, item_id, execution_status, cost_usd";
 
@@ -53,7 +55,11 @@ export function createAttempts({ db, log, use }: ServiceContext) {
   const selectOfItem = select<[string]>("item_id = ?");
   const selectByKey = select<[string, string]>("item_id = ? AND idempotency_key = ?");
   const selectOfProject = select<[string]>("item_id IN (SELECT id FROM work_items WHERE project_id = ?)");
-  const selectActive = select<[]>("execution_status IN ('running', 'blocked')");
+  const ACTIVE = "execution_status IN ('running', 'blocked')";
+  const selectActive = select<[]>(ACTIVE);
+  const selectActiveOfTeam = select<[string]>(
+    `${ACTIVE} AND item_id IN (SELECT work_items.id FROM work_items JOIN projects ON projects.id = project_id WHERE team_id = ?)`,
+  );
   const insert = db.prepare(
     "INSERT INTO work_attempts (attempt_id, item_id, idempotency_key, execution_status) VALUES (?, ?, ?, 'running')",
   );
@@ -94,6 +100,17 @@ export function createAttempts({ db, log, use }: ServiceContext) {
 
   runs.onChange((run) => follow(run.id, run));
   selectActive.all().forEach(refresh);
+
+  use(createAccountPeople).members.onLeave(async (spaceId, accountId) => {
+    for (const { attempt_id, item_id } of selectActiveOfTeam.all(spaceId)) {
+      if (runStore.find(attempt_id)?.accountId !== accountId) continue;
+      try {
+        await runs.stop(attempt_id, STARTER_HAS_LEFT);
+      } catch (failure) {
+        log(`The run of task ${item_id} could not be stopped: ${messageOf(failure)}`);
+      }
+    }
+  });
 
   function chooseAgent(accountId: string, { assignment, project_id }: Item): AgentSettings {
     if (assignment.kind !== "agent")

@@ -103,7 +103,12 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
     }),
     "GET /v1/work-management/items/:itemId": ({ account, params }) => {
       const item = items.admit(account.id, params.itemId, "read");
-      return { item, open_blockers: items.listOpenBlockers(item), executions: attempts.list(item) };
+      return {
+        item,
+        open_blockers: items.listOpenBlockers(item),
+        executions: attempts.list(item),
+        is_team_task: Boolean(projects.find(account.id, item.project_id)?.team_id),
+      };
     },
     "PATCH /v1/work-management/items/:itemId": ({ account, params, body }) => ({
       item: changeItem(account.id, items.admit(account.id, params.itemId, "write"), body),

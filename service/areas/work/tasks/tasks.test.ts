@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
 import { DAY_MS } from "#common/periods.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { register } from "../../../testing/testCloud.ts";
-import { noteCall, startWorkScene, WORK } from "../testing/workScene.ts";
+import { noteCall, startWorkScene, toolCall, WORK } from "../testing/workScene.ts";
 
 const start = (key: string, policy: object = { modelSelection: "auto" }) => ({
   execution_policy: policy,
@@ -154,6 +155,60 @@ test("in a team a viewer only reads, and a run reads nothing private of its star
   ]);
   const [question] = await Promise.all([vendors.nextQuestion(), ada.post(`${path}/execute`, start("key"))]);
   expect(question.system).not.toMatch(/read_context_memory|read_spending/);
+});
+
+test("a team reads what a run found in its starter's memory only once the starter lets it, and never after they left", async () => {
+  const { ada, cloud, vendors } = await startWorkScene();
+  const ben = await register(cloud, "ben@example.org");
+  const people = cloud.use(createAccountPeople);
+  const { id: teamId } = people.teams.add(ada.id, "Farm");
+  people.members.add(teamId, ben.id, "member");
+  const project = cloud.use(createProjects).add({ teamId }, { title: "Shared" });
+  const fields = { name: "Scribe", instructions: "Write.", tools: ["read_context_memory"] };
+  const { definition } = (await ben.post("/v1/agents/definitions", fields)).body;
+
+  /** Runs the agent on a new task, until its answer waits for Ben. */
+  async function runTask(title: string) {
+    const { item } = (await ada.post(`${WORK}/projects/${project.id}/items`, { title })).body;
+    const path = `${WORK}/items/${item.id}`;
+    const { revision } = item;
+    await ben.patch(path, { revision, assignment: { kind: "agent", ref: definition.id } });
+    vendors.answerNext(toolCall("read_context_memory", { question: "cabin" }));
+    vendors.answerNext(JSON.stringify({ answer: "The cabin is at the lake." }));
+    await ben.post(`${path}/execute`, start("key"));
+    const read = async () => (await ada.get(path)).body.executions[0].execution_status;
+    await expect.poll(read).toBe("blocked");
+    const listComments = async () =>
+      (await ada.get(`${path}/comments`)).body.comments.map(({ body }: { body: string }) => body);
+    expect(await listComments()).toEqual([]);
+    const [approval] = (await ben.get("/v1/agents")).body.pendingApprovals;
+    expect(approval.arguments).toEqual({ answer: "The cabin is at the lake." });
+    return {
+      listComments,
+      read,
+      decide: (decision: string) =>
+        ben.post(`/v1/agents/approvals/${approval.runId}`, { decision, approvalId: approval.approvalId }),
+    };
+  }
+
+  const shared = await runTask("Where is the cabin?");
+  await shared.decide("approve");
+  expect(await shared.listComments()).toEqual(["The cabin is at the lake."]);
+  const kept = await runTask("Where is it again?");
+  await kept.decide("deny");
+  expect(await kept.listComments()).toEqual(["Whoever started this run has kept its answer to themselves."]);
+
+  const left = await runTask("And now?");
+  await ada.delete(`/v1/teams/${teamId}/members/${ben.id}`);
+  await expect.poll(left.read).toBe("stopped");
+  expect((await left.decide("approve")).status).toBe(409);
+  expect(await left.listComments()).toEqual([
+    "The run was stopped, because whoever started it is no longer in this team.",
+  ]);
+  people.members.add(teamId, ben.id, "member");
+  const deleted = await runTask("For the last time?");
+  await ben.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect([await deleted.read(), (await deleted.listComments()).length]).toEqual(["stopped", 1]);
 });
 
 test("the report file carries no formula", async () => {

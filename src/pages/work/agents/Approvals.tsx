@@ -1,6 +1,8 @@
 /** The actions that wait for the user's word: in the tab of their own, beside the campus, and on the page of a task. */
 import type { ApprovalDecisionResult, Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
+import { SHARE_ANSWER } from "#common/work.ts";
 import { Badge, Button, Card, PaneEmptyState } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { CodeBlock } from "../parts.tsx";
 
 export interface ApprovalQueue {
@@ -39,13 +41,30 @@ function DecisionButtons({ approval, queue }: { approval: PendingAgentApproval; 
   );
 }
 
+/** What the user says yes or no to, in full. */
+function ApprovedInput({ actionName, arguments: input = {} }: PendingAgentApproval) {
+  return actionName === SHARE_ANSWER ? (
+    <Prose text={String(input.answer)} />
+  ) : (
+    <CodeBlock>{asJson(input)}</CodeBlock>
+  );
+}
+
 export const ApprovalCards = ({ queue }: { queue: ApprovalQueue }) =>
   queue.approvals.map((approval) => (
     <Card key={approval.approvalId} className="flow">
       <p>
-        {nameOf(approval)} wants to <code>{approval.actionName}</code>
+        {approval.actionName === SHARE_ANSWER ? (
+          <>
+            {nameOf(approval)} has looked into your memory for this answer. Your team reads it if you approve.
+          </>
+        ) : (
+          <>
+            {nameOf(approval)} wants to <code>{approval.actionName}</code>
+          </>
+        )}
       </p>
-      <CodeBlock>{asJson(approval.arguments ?? {})}</CodeBlock>
+      <ApprovedInput {...approval} />
       <DecisionButtons approval={approval} queue={queue} />
     </Card>
   ));
@@ -91,9 +110,7 @@ export function CampusApprovals({ queue }: { queue: ApprovalQueue }) {
               {[nameOf(approval), approval.sideEffects?.join(", ")].filter(Boolean).join(" · ")}
             </p>
           </div>
-          {Object.keys(approval.arguments ?? {}).length > 0 && (
-            <CodeBlock>{asJson(approval.arguments)}</CodeBlock>
-          )}
+          {Object.keys(approval.arguments ?? {}).length > 0 && <ApprovedInput {...approval} />}
           <DecisionButtons approval={approval} queue={queue} />
         </div>
       ))}

@@ -133,6 +133,11 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
           </Button>
         </div>
         {quote && <WorkQuoteSummary quote={quote} />}
+        {details.is_team_task && (
+          <p className="note">
+            Your team reads the answer as a comment. If the run looks into your memory, you read it first.
+          </p>
+        )}
       </WritersOnly>
       {mayWrite && blockers.length > 0 && (
         <p className="note">Start is available once the tasks above are done.</p>
