@@ -50,6 +50,7 @@ export const TIES_OF_ACCOUNT = {
   "readable_turns.account_id": "ends",
   "read_messages.account_id": "ends",
   "read_conversations.account_id": "ends",
+  "sensitive_conversations.account_id": "ends",
   "attached_texts.account_id": "ends",
   "passage_texts.owner": "ends",
   "sources.account_id": "ends",
