@@ -31,6 +31,10 @@ export const withFreeId = (yaml: string, takenIds: readonly string[]): string =>
     return takenIds.includes(id) ? key + singleQuoted(findFreeId(id, takenIds)) : line;
   });
 
+/** What a routine can read first; `node/routines/inputs.ts` tells how. */
+export const ROUTINE_INPUT_KINDS = ["rss", "web", "search", "memory", "spending"] as const;
+export type RoutineInputKind = (typeof ROUTINE_INPUT_KINDS)[number];
+
 const text = (more: { description?: string; pattern?: string; format?: string } = {}) => ({
   type: "string" as const,
   ...more,
@@ -147,7 +151,7 @@ export const DWP_DOCUMENT_SCHEMA = mapping(
     inputs: listOf(
       mapping(
         {
-          type: choice("rss", "web", "search", "memory", "spending"),
+          type: choice(...ROUTINE_INPUT_KINDS),
           url: text({ format: "uri" }),
           days: atLeast(1),
           max_items: atLeast(1),

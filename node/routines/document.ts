@@ -4,18 +4,10 @@
  */
 import { Cron } from "croner";
 import { parseDocument, stringify } from "yaml";
-import { asRecord, capList, clampNumber, cutText, isRecord, oneOf, trimText } from "#common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, isRecord, trimText } from "#common/normalise.ts";
 import { capitalize } from "#common/text.ts";
 import { isoDate, refuseCommand } from "../commands.ts";
-
-export interface RoutineInput {
-  readonly type: "memory" | "web" | "rss" | "search" | "spending";
-  readonly url?: string;
-  readonly query?: string;
-  /** How far back the spending is read. */
-  readonly days?: number;
-  readonly maxItems: number;
-}
+import { parseInput, type RoutineInput } from "./inputs.ts";
 
 export interface RoutineDocument {
   /** The name that the document has wherever it is installed, such as "@me/morning-brief". */
@@ -120,20 +112,9 @@ export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocu
     budgetCentsPerRun:
       budget === undefined ? DEFAULT_BUDGET_CENTS : Math.trunc(clampNumber(budget, 0, 1_000_000)),
     inputs: capList(content.inputs, 10, (value) => {
-      const input = asRecord(value);
-      const type = oneOf(input.type, ["memory", "web", "rss", "search", "spending"], undefined);
-      const [url, query] = [trimText(input.url, 2_048), trimText(input.query, 500)];
-      const maxItems = Math.trunc(clampNumber(input.max_items ?? 5, 1, 20));
-      if (type === "spending")
-        return { type, days: Math.trunc(clampNumber(input.days ?? 7, 1, 365)), maxItems };
-      if (!type || !(type === "memory" || type === "search" ? query : url))
-        throw unreadable('each of its "inputs" needs a type, and a "url" or a "query".');
-      return {
-        type,
-        ...(url && { url }),
-        ...(query && { query }),
-        maxItems,
-      };
+      const input = parseInput(value);
+      if (!input) throw unreadable('each of its "inputs" needs a type, and a "url" or a "query".');
+      return input;
     }),
     deliveries: readDeliveries(content.delivery),
     ...(maxWallSeconds > 0 && { maxWallSeconds }),

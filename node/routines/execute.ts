@@ -1,19 +1,18 @@
 /** One run of a routine: reads its inputs and asks the model. The host hands in the model and the actions. */
 
-import { type HeldPassage, holdBackTricks, holdBackTricksIn } from "#common/knownTricks.ts";
+import type { HeldPassage } from "#common/knownTricks.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { pluralize } from "#common/text.ts";
-import type { Action } from "../agents/actions.ts";
-import { readPublicPage } from "../agents/publicPage.ts";
-import { refuseCommand } from "../commands.ts";
 import { isCodedError, messageOf } from "../errors.ts";
 import { fitAnswer } from "../vendors/stopReasons.ts";
-import type { RoutineDocument, RoutineInput } from "./document.ts";
+import type { RoutineDocument } from "./document.ts";
+import { type InputReader, readInput } from "./inputs.ts";
 
 const OUTPUT_MAX = 40_000;
 const INPUT_MAX = 20_000;
 
-export interface RoutineHost<Answer extends { readonly content: string }> {
+export interface RoutineHost<Answer extends { readonly content: string }>
+  extends Pick<InputReader, "findAction" | "admitPage"> {
   askModel(question: {
     prompt: string;
     context: string;
@@ -22,9 +21,6 @@ export interface RoutineHost<Answer extends { readonly content: string }> {
     budgetUsd: number;
     signal: AbortSignal;
   }): Promise<Answer>;
-  findAction(name: string): Action | undefined;
-  /** May refuse a page before it is asked for. */
-  admitPage?(url: URL): void;
   log(message: string): void;
 }
 
@@ -42,33 +38,13 @@ export async function executeRoutine<Answer extends { readonly content: string }
   const timeout = maxWallSeconds ? AbortSignal.timeout(maxWallSeconds * 1_000) : undefined;
   const signal = timeout ? AbortSignal.any([end, timeout]) : end;
   const heldBack: HeldPassage[] = [];
-  async function readInput({ type, url = "", query = "", days, maxItems }: RoutineInput) {
-    if (type === "web" || type === "rss") {
-      const text = await readPublicPage(url, {
-        signal,
-        onRequest: (page) => host.admitPage?.(page),
-        ...(type === "rss" && { maxFeedEntries: maxItems }),
-      });
-      return `From ${url}:\n${holdBackTricks(text, heldBack)}`;
-    }
-    if (type === "spending") {
-      const spending = host.findAction("read_spending");
-      if (!spending)
-        throw refuseCommand(
-          "INPUT_MISSING",
-          "Only the account's service knows what was spent, so this routine runs there.",
-        );
-      return `Spending:\n${JSON.stringify(await spending.run({ days }, signal))}`;
-    }
-    const action = host.findAction(type === "memory" ? "read_context_memory" : "search_web");
-    const result = holdBackTricksIn(await action?.run({ query, maxItems }, signal), heldBack);
-    return `About “${query}”:\n${JSON.stringify(result)}`;
-  }
+  const reader = { ...host, signal, heldBack };
 
   try {
     const inputs: string[] = [];
     // One after the other, so that each search knows what is left of the budget.
-    for (const input of routine.inputs) inputs.push(cutBeforeSecret(await readInput(input), INPUT_MAX));
+    for (const input of routine.inputs)
+      inputs.push(cutBeforeSecret(await readInput(input, reader), INPUT_MAX));
     const answer = await host.askModel({
       prompt: routine.prompt,
       context: inputs.join("\n\n"),

@@ -5,10 +5,11 @@ import { roundTo } from "#common/figures.ts";
 import { isoDate } from "#node/commands.ts";
 import { parseRoutine, writeRoutine } from "#node/routines/document.ts";
 import { executeRoutine, type RoutineHost } from "#node/routines/execute.ts";
+import { listHostsOf } from "#node/routines/inputs.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { badRequest, refuse } from "../../../errors.ts";
+import { refuse } from "../../../errors.ts";
 import { createItemHomes } from "../../../services/itemHomes.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
@@ -36,13 +37,7 @@ function describeInterests(interests: readonly InterestTopic[]): string {
 
 /** Worked out from the inputs: what the document claims under `outbound_hosts` binds nothing. */
 function listOutboundHosts({ inputs, webhookUrl }: StoredRoutine): string[] {
-  const hosts = inputs.flatMap(({ type, url = "" }) => {
-    if (type === "search") return "api.perplexity.ai";
-    if (type === "memory" || type === "spending") return [];
-    if (!URL.canParse(url) || !/^https?:/i.test(url))
-      throw badRequest(`"${url}" is no address of a web page.`);
-    return new URL(url).host;
-  });
+  const hosts = inputs.flatMap((input) => listHostsOf(input));
   if (webhookUrl) hosts.push(new URL(webhookUrl).host);
   return [...new Set(hosts)];
 }
