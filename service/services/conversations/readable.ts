@@ -4,6 +4,8 @@ import { asRecord, cutText, parseJson } from "#common/normalise.ts";
 export interface PlainMessage {
   readonly role: "user" | "assistant";
   readonly content: string;
+  /** When it was said, where its export tells. */
+  readonly at?: number;
   /** The memories that an answer was given. */
   readonly memoryIds?: readonly string[];
 }
@@ -23,11 +25,16 @@ export function readPlainConversation(blob: string) {
   return {
     /** Without what was said in private, which an end-to-end encrypted conversation holds when its owner decrypts it. */
     messages: messages.flatMap((message): PlainMessage[] => {
-      const { role, content, _privacy } = message;
+      const { role, content, timestamp, _privacy } = message;
       if (typeof content !== "string" || _privacy === "private") return [];
-      const memoryIds = listMemoryIds(message);
+      const [memoryIds, at] = [listMemoryIds(message), Date.parse(cutText(timestamp, 64))];
       return [
-        { role: role === "user" ? "user" : "assistant", content, ...(memoryIds.length > 0 && { memoryIds }) },
+        {
+          role: role === "user" ? "user" : "assistant",
+          content,
+          ...(at && { at }),
+          ...(memoryIds.length > 0 && { memoryIds }),
+        },
       ];
     }),
     title: cutText(record.title, 500) || null,

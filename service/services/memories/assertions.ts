@@ -8,6 +8,7 @@ import {
   type NamedThing,
 } from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
 import { mergeSaved } from "../mergeSaved.ts";
 import { createMemories } from "./memories.ts";
@@ -59,6 +60,8 @@ export interface Assertion {
   readonly consent?: boolean | undefined;
   /** Now, unless it was said earlier, as in an imported chat. */
   readonly saidAt?: number | undefined;
+  /** When a newer statement took its place. It is kept as past, and refused where the user would have to decide on it. */
+  readonly heldUntil?: number | undefined;
   readonly finding?: Finding;
 }
 
@@ -138,6 +141,11 @@ export function createAssertions({ db, now, use }: ServiceContext) {
     };
     const change = { accountId, action: target ? "correction" : origin, rationale: "" };
 
+    if (assertion.heldUntil !== undefined) {
+      if (reason) throw refuse(409, "not_current", "What no longer holds is not worth a decision.");
+      const past = { ...proposed, status: "expired", expiresAt: assertion.heldUntil } as const;
+      return { action: "created", memory_id: store.insert(past, change).id };
+    }
     if (reason) {
       const memoryId = target?.id ?? store.insert({ ...proposed, status: "pending_review" }, change).id;
       reviews.queue(accountId, reason, {

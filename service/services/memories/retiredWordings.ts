@@ -2,13 +2,14 @@
 import type { RetiredFact } from "#common/memory.ts";
 import {
   detectStatement,
+  isTraceOf,
   listTurns,
   type QuotedTurn,
   quoteInForce,
   readTurn,
   type SaidTurn,
 } from "#node/recall/retiredFacts.ts";
-import { indexTermsOf } from "#node/recall/words.ts";
+import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import type { PlainMessage } from "../conversations/readable.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
@@ -124,17 +125,17 @@ export function createRetiredWordings({ use }: ServiceContext) {
       return { title: isTitleRetired ? UNTITLED : title, passages };
     },
 
-    /** Whether the statement was withdrawn, corrected or deleted after it had been made. */
-    isRetired: (accountId: string, statement: string, saidAt: number): boolean =>
-      createDetector(
-        accountId,
-        scopes.listReadable(accountId),
-        statement,
-      )({
-        question: statement,
-        answer: "",
-        begunAt: saidAt,
-      }),
+    /** Whether the user has deleted a memory that said the same. */
+    isDeleted(accountId: string, statement: string): boolean {
+      const terms = [...tellingTermsOf(statement).keys()].map(revisedTerm);
+      return search
+        .findAnyByTerms(scopes.listReadable(accountId), terms, MAX_CANDIDATES)
+        .some((row) =>
+          store
+            .stateOf(row)
+            .remains?.traces.some((trace) => isTraceOf(trace, statement, store.traceKeyOf(row.scope_id))),
+        );
+    },
 
     /** For the account's computers, which quote its conversations too. The latest changes come first. */
     list(accountId: string): RetiredFact[] {

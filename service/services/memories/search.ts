@@ -68,6 +68,9 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
   const inForce = db.prepare<[object], MemoryRow>(
     `SELECT * FROM memories WHERE ${IN_FORCE} ORDER BY key DESC LIMIT $limit`,
   );
+  const ofTopic = db.prepare<[object], MemoryRow>(
+    `SELECT * FROM memories WHERE ${IN_FORCE} AND ${CONDITIONS.topic} ORDER BY key DESC LIMIT $limit`,
+  );
   const countUse = db.prepare("UPDATE memories SET use_count = use_count + 1, last_used_at = ? WHERE id = ?");
 
   return {
@@ -147,6 +150,8 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     /** The newest first. */
     listInForce: (readable: readonly Scope[], limit: number): MemoryRow[] =>
       inForce.all({ ...within(readable), limit }),
+    findByTopic: (readable: readonly Scope[], topic: string, limit: number): MemoryRow[] =>
+      ofTopic.all({ ...within(readable), topic, limit }),
     countUse: (id: string): void => void countUse.run(now(), id),
   };
 }

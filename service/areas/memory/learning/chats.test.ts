@@ -5,6 +5,7 @@ import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
+import { createCarefulReader } from "../testing/carefulReader.ts";
 import { assertMemory, remember } from "../testing/memories.ts";
 
 const scene = setUpChatScene();
@@ -353,6 +354,41 @@ test("a contradiction waits and names the memory; merging and choosing the exist
   await assertMemory(user, "My dog is called Rex", { intent: "correction", target_memory_id: id });
   await user.post(await contradict("Waldi", { relation: "contradicts", known: 1 }), { decision: "approve" });
   expect(await listTexts(user)).toEqual(["My dog is called Waldi"]);
+});
+
+test("a decision of the chat's project is compared with what that project knows, and with no other one", async () => {
+  const newProject = async (title: string) => (await user.post("/v1/projects", { title })).body.project;
+  const user = await scene.newUser();
+  const [launch, other] = [await newProject("Launch"), await newProject("Other")];
+  const says = /deadline is (?<value>\d+ \w+)/;
+  const decide = async (question: string, projectId: string) => {
+    const id = `decision-${chats++}`;
+    await user.ask({ prompt: question, session_id: id, turn_idx: 0 });
+    await uploadConversation(user, { id, question, projectId });
+    scene.vendors.learn(createCarefulReader([{ topic: "work", kind: "decision", says }]));
+    await rest();
+  };
+  await decide("Our deadline is 5 May. Is that enough?", launch.id);
+  await decide("Our deadline is 9 June. Is that enough?", other.id);
+  expect((await listTexts(user)).sort()).toEqual(["deadline is 5 May", "deadline is 9 June"]);
+  const [first] = (await listMemories(user)).filter(({ body }) => body === "deadline is 5 May");
+  await decide("The deadline is 12 May now.", launch.id);
+  expect(await listReviews(user)).toMatchObject([{ candidate: { targetMemoryId: first?.id } }]);
+});
+
+test("only the same statement is dropped once it was rejected or waits: another name makes another one", async () => {
+  const user = await scene.newUser();
+  const dentist = (name: string) =>
+    `Our dentist is Dr ${name} in the practice beside the old railway station`;
+  const tell = (name: string) => chat(user, dentist(name), [fact(dentist(name), { sensitive: true })]);
+  await tell("Osei");
+  const [review] = await listReviews(user);
+  await user.post(`/v1/tesk/memory/reviews/${review.id}/decision`, { decision: "reject" });
+  await tell("Osei");
+  expect(await listReviews(user)).toEqual([]);
+  await tell("Lind");
+  await tell("Lind");
+  expect(await listReviews(user)).toMatchObject([{ candidate: { content: dentist("Lind") } }]);
 });
 
 test("without a key the chat waits, and is read after its next turn", async () => {

@@ -4,6 +4,7 @@ import { createRecords } from "../../../services/records.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
+import { createCarefulReader, type Subject } from "../testing/carefulReader.ts";
 
 const scene = setUpChatScene();
 beforeEach(() =>
@@ -87,6 +88,43 @@ test("a reading is paused, goes on where it stood, and is stopped; without a key
   await importChats(await scene.newUser(), 1);
   await user.patch(`${LEARNING}/imports`, { state: "stopped" });
   expect((await state(user)).reading.state).toBe("done");
+});
+
+const HOME: Subject = { topic: "home", says: /\b(?:live in|moved to) (?<value>\p{Lu}\p{L}+)/u };
+const CAR: Subject = { topic: "car", says: /\b(?:drive|bought) a (?<value>\p{Lu}\p{L}+)/u };
+const listMemories = async (user: ChatUser, status = "active") =>
+  (await user.get(`/v1/tesk/memory?status=${status}`)).body.memories.map(
+    ({ body, said_at }: { body: string; said_at: string }) => `${said_at.slice(0, 4)} ${body}`,
+  );
+async function importSaid(user: ChatUser, said: Record<string, string>) {
+  for (const [year, question] of Object.entries(said)) {
+    const record = { updated_at: `${year}-06-01T12:00:00.000Z` };
+    await uploadConversation(user, { id: `${year} ${question}`, tool: "chatgpt", question, record });
+  }
+  await start(user);
+  await settled(user);
+}
+
+test("what an import says is as old as its chats: the newest statement holds, whatever the order in which they came", async () => {
+  scene.vendors.learn(createCarefulReader([HOME, CAR]));
+  const user = await scene.newUser();
+  // In one reading.
+  await importSaid(user, { 2021: "We live in Graz, any parks?", 2024: "We moved to Porto. Any parks?" });
+  expect(await listMemories(user)).toEqual(["2024 moved to Porto"]);
+  // An older one later on, in other words.
+  await importSaid(user, { 2019: "Where to eat? We live in Linz", 2020: "I drive a Golf, which tyres?" });
+  expect(await listMemories(user)).toEqual(["2020 drive a Golf", "2024 moved to Porto"]);
+  expect((await listMemories(user, "expired")).sort()).toEqual(["2019 live in Linz", "2021 live in Graz"]);
+  expect((await user.get("/v1/tesk/memory/reviews")).body.reviews).toEqual([]);
+  // A newer one waits for the user.
+  await importSaid(user, { 2025: "I bought a Skoda, which tyres?" });
+  expect(await listMemories(user)).toEqual(["2020 drive a Golf", "2024 moved to Porto"]);
+  expect((await user.get("/v1/tesk/memory/reviews")).body.reviews).toMatchObject([
+    {
+      reason: "contradicts_a_memory",
+      candidate: { content: "bought a Skoda", saidAt: expect.stringMatching(/^2025/) },
+    },
+  ]);
 });
 
 test("a reading that the service's end has cut off goes on after the restart", async () => {

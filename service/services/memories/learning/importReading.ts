@@ -72,10 +72,10 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
 
   function listMessages(accountId: string, row: ConversationRow): SaidMessage[] {
     const { messages } = readPlainConversation(conversations.blobOf(accountId, row));
-    return messages.flatMap(({ role, content }) =>
+    return messages.flatMap(({ role, content, at = row.updated_at }) =>
       role === "user"
         ? {
-            ...{ conversationId: row.id, tool: row.tool, projectId: row.project_id, at: row.updated_at },
+            ...{ conversationId: row.id, tool: row.tool, projectId: row.project_id, at },
             text: content,
           }
         : [],

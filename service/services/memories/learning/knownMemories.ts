@@ -1,80 +1,73 @@
-/** Finds what memory holds already about a statement. The only place that compares the two. */
-import { tellingTermsOf } from "#node/recall/words.ts";
+/** Finds what memory holds already about a statement, by its words, its meaning and its topic. */
 import type { ServiceContext } from "../../../context.ts";
+import { createProjects } from "../../projects.ts";
 import { createRecall } from "../../recall/recall.ts";
 import { splitWords } from "../../search/words.ts";
 import { createMemoryScopes, type Scope } from "../scopes.ts";
 import { createMemorySearch } from "../search.ts";
 import { createMemoryStore, type MemoryRow, prefixTerm, textOfMemory } from "../store.ts";
+import { compareStatements, maySpeakOfSame } from "./statements.ts";
 
 export interface KnownMemory {
   readonly row: MemoryRow;
   readonly text: string;
+  readonly saidAt: number;
 }
 
 const QUERY_WORDS = 60;
-const MAX_RELATED = 12;
-
-const ALIKE = 0.7;
-/** Beyond this share of telling words, two texts say the same. */
-const SAME = 0.9;
-
-/** "same", or "rival" where one telling word stands in the other's place: "I live in Bergen" and "I live in Oslo". */
-export function compareStatements(one: string, other: string): "same" | "rival" | undefined {
-  const [terms, others] = [tellingTermsOf(one), tellingTermsOf(other)];
-  const sum = (given: ReadonlyMap<string, number>, wanted: (term: string) => boolean) =>
-    [...given].reduce((total, [term, telling]) => total + (wanted(term) ? telling : 0), 0);
-  const shared = sum(terms, (term) => others.has(term));
-  const all = Math.max(
-    sum(terms, () => true),
-    sum(others, () => true),
-  );
-  if (all === 0) return splitWords(one).join(" ") === splitWords(other).join(" ") ? "same" : undefined;
-  if (shared / all >= SAME) return "same";
-  const words = (text: string) => new Set(splitWords(text));
-  const [own, given] = [words(one), words(other)];
-  const isReplaced = own.size === given.size && [...own].filter((word) => !given.has(word)).length === 1;
-  return isReplaced && own.size > 2 ? "rival" : undefined;
-}
-
-/** A quick test by all words, for long lists. */
-export function isAlike(one: string, other: string): boolean {
-  const [own, given] = [new Set(splitWords(one)), new Set(splitWords(other))];
-  const shared = [...own].filter((word) => given.has(word)).length;
-  return shared >= ALIKE * Math.max(own.size, given.size, 1);
-}
+/** How many are found by words and meaning, and how many by the topic alone: it is known in every language. */
+const [MOST_ALIKE, MOST_OF_TOPIC] = [8, 4];
+/** What is sensitive is shown to a model only beside a statement that is surely about it. */
+const SURELY_ALIKE = 0.45;
 
 export function createKnownMemories({ use }: ServiceContext) {
   const [recall, search, store] = [use(createRecall), use(createMemorySearch), use(createMemoryStore)];
-  const scopes = use(createMemoryScopes);
+  const [scopes, projects] = [use(createMemoryScopes), use(createProjects)];
 
-  const describe = (row: MemoryRow): KnownMemory => ({ row, text: textOfMemory(store.stateOf(row)) });
+  function describe(row: MemoryRow): KnownMemory {
+    const state = store.stateOf(row);
+    return { row, text: textOfMemory(state), saidAt: state.saidAt };
+  }
 
   return {
-    /** The few memories in force that bear on the text. They go to the model along with it. */
-    async findRelated(accountId: string, within: readonly Scope[], text: string): Promise<KnownMemory[]> {
-      const found = await recall.choose({
-        accountId,
-        question: text,
-        kinds: ["memory"],
-        memories: MAX_RELATED,
-      });
-      return search
-        .findByIds(
-          within,
-          found.map(({ id }) => id),
-        )
-        .map(describe);
+    describe: (ids: readonly string[]): KnownMemory[] =>
+      ids.flatMap((id) => store.find(id) ?? []).map(describe),
+
+    /** The memory that a chat can add to or correct: the user's own, and that of the chat's project. */
+    listScopes(accountId: string, projectId: string | null): Scope[] {
+      const project = projects.find(accountId, projectId ?? "");
+      return scopes
+        .listReadable(accountId)
+        .filter((one) => one.writable && (one.type === "individual" || one.id === project?.memory_scope_id));
+    },
+
+    /** The few memories in force that may speak of the same matter. */
+    async findRelated(
+      accountId: string,
+      within: readonly Scope[],
+      text: string,
+      topic: string | null | undefined,
+    ): Promise<KnownMemory[]> {
+      const found = await recall.search({ accountId, query: text, kinds: ["memory"], limit: 3 * MOST_ALIKE });
+      const scores = new Map(found.map(({ id, score }) => [id, score]));
+      const alike = search
+        .findByIds(within, [...scores.keys()])
+        .filter((row) => !store.stateOf(row).sensitive || (scores.get(row.id) ?? 0) >= SURELY_ALIKE)
+        .slice(0, MOST_ALIKE);
+      const ofTopic = topic ? search.findByTopic(within, topic, MOST_OF_TOPIC) : [];
+      const rows = new Map([...alike, ...ofTopic].map((row) => [row.id, row]));
+      return [...rows.values()].map(describe).filter((memory) => maySpeakOfSame(memory.text, text));
     },
 
     /** The memory, whatever became of it, that says the same as the statement, or else a rival in force. */
     findEqual(
-      accountId: string,
+      within: readonly Scope[],
       text: string,
     ): { memory: KnownMemory; relation: "same" | "rival" } | undefined {
       const terms = [...new Set(splitWords(text))].slice(0, QUERY_WORDS).map(prefixTerm);
       const compared = search
-        .findAnyByTerms(scopes.listReadable(accountId), terms, QUERY_WORDS)
+        .findAnyByTerms(within, terms, QUERY_WORDS)
+        .filter(({ status }) => status !== "pending_review")
         .map(describe)
         .flatMap((memory) => {
           const relation = compareStatements(text, memory.text);

@@ -79,6 +79,8 @@ const NEGATIONS = new Set(
   aldrig ikke aldri не нет никогда без nie nigdy bez`.split(/\s+/),
 );
 
+export const isNegation = (word: string): boolean => NEGATIONS.has(word);
+
 /**
  * Whether a rewording says nothing that its original does not say: it only leaves words out, and never a "not". Words in
  * another order can say anything.
@@ -87,5 +89,5 @@ export function saysNoMore(rewording: string, original: string): boolean {
   const [own, given] = [splitWords(rewording), splitWords(original)];
   let next = 0;
   for (const word of given) if (word === own[next]) next++;
-  return next === own.length && given.every((word) => !NEGATIONS.has(word) || own.includes(word));
+  return next === own.length && given.every((word) => !isNegation(word) || own.includes(word));
 }

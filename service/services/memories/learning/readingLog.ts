@@ -10,6 +10,8 @@ export interface ReadableTurn {
   readonly turnIndex: number;
   /** Who answered it. */
   readonly vendor: string;
+  /** When it was asked. */
+  readonly at?: number;
 }
 
 interface Said {
@@ -40,7 +42,7 @@ export function createReadingLog({ db, now, use }: ServiceContext) {
   const OF_CONVERSATION = "account_id = ? AND conversation_id = ?";
   const putTurn = db.prepare("INSERT OR REPLACE INTO readable_turns VALUES (?, ?, ?, ?, ?)");
   const turns = db.prepare<[string, string], ReadableTurn>(
-    `SELECT turn_index AS turnIndex, vendor FROM readable_turns WHERE ${OF_CONVERSATION} ORDER BY turn_index`,
+    `SELECT turn_index AS turnIndex, vendor, at FROM readable_turns WHERE ${OF_CONVERSATION} ORDER BY turn_index`,
   );
   const dropTurn = db.prepare(`DELETE FROM readable_turns WHERE ${OF_CONVERSATION} AND turn_index = ?`);
   const markMessage = db.prepare("INSERT OR IGNORE INTO read_messages VALUES (?, ?, ?)");

@@ -23,7 +23,7 @@ export function listQuestions(
 ): (SaidMessage & { vendor: string })[] {
   const { messages } = asRecord(parseJson(blob));
   const all = (Array.isArray(messages) ? messages : []).map(asRecord);
-  return turns.flatMap(({ turnIndex, vendor }) => {
+  return turns.flatMap(({ turnIndex, vendor, at = updated_at }) => {
     const [question, answer] = [asRecord(all[turnIndex]), asRecord(all[turnIndex + 1])];
     const isReadable =
       question.role === "user" &&
@@ -35,7 +35,7 @@ export function listQuestions(
     return isReadable
       ? [
           {
-            ...{ conversationId: id, tool, projectId: project_id, at: updated_at, vendor },
+            ...{ conversationId: id, tool, projectId: project_id, at, vendor },
             text: question.content as string,
           },
         ]
