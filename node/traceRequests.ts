@@ -1,6 +1,8 @@
 /** A `fetch` that asks before a request leaves this computer and hands it to the trace ledger, for core and daemon. */
+
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { isLoopbackHost } from "./privateAddress.ts";
+import type { Fetch } from "./wayOut.ts";
 
 export type Plane = "private" | "cloud";
 
@@ -79,11 +81,11 @@ export function createTracedFetch({
   admit,
   ...options
 }: TraceOptions & {
-  fetchImpl: typeof fetch;
+  fetchImpl: Fetch;
   ledger: Pick<TraceLedger, "record" | "complete">;
   /** Throws to keep a request from leaving. */
   admit?: () => void | Promise<void>;
-}): typeof fetch {
+}): Fetch {
   return async (input, init) => {
     const request = typeof input === "object" && "url" in input ? input : undefined;
     const url = destinationOf(request?.url ?? String(input));

@@ -1,4 +1,7 @@
 /** A service that strangers reach: its one address, its first account, and who gets in after that. */
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { readDeployment } from "./deployment.ts";
 import { createAccounts } from "./services/accounts.ts";
@@ -84,13 +87,17 @@ test("only the printed link makes the first account; later ones wait for the ope
   expect(vendorsOf("ben@example.org")).toContain("openai");
 });
 
-test("a mailed invitation lets in whom it names, whose address is then confirmed", async () => {
-  const cloud = startTestCloud({ webOrigin: PUBLIC });
-  onTestFinished(() => cloud.close());
+async function openFirstAccount(cloud: TestCloud): Promise<void> {
   const opened = await cloud.request(BEHIND + cloud.firstAccountPath);
   const headers = { cookie: cookiesOf(opened), "content-type": "application/json" };
   const body = JSON.stringify(newcomer("ada@example.org"));
   await cloud.request(`${BEHIND}/api/v1/auth/register`, { method: "POST", headers, body });
+}
+
+test("a mailed invitation lets in whom it names, whose address is then confirmed", async () => {
+  const cloud = startTestCloud({ webOrigin: PUBLIC });
+  onTestFinished(() => cloud.close());
+  await openFirstAccount(cloud);
   const accounts = cloud.use(createAccounts);
   const idOf = (email: string) => accounts.find(email)?.id ?? "";
 
@@ -105,6 +112,50 @@ test("a mailed invitation lets in whom it names, whose address is then confirmed
   expect(accounts.get(ben.id).email_verified_at).not.toBeNull();
 });
 
+test.each([
+  ["under a public address none", PUBLIC, () => ({}), 0],
+  ["of a service for one computer any", "http://127.0.0.1:4000", () => ({}), 2],
+  [
+    "one that the operator has named",
+    PUBLIC,
+    (host: string) => ({ CORVANE_INNER_HOSTS: `nas.lan:9000, ${host}` }),
+    2,
+  ],
+])(
+  "a model server inside the service's network answers its accounts: %s",
+  async (_, webOrigin, envFor, times) => {
+    const asked: string[] = [];
+    const server = createServer(({ url = "" }, response) => {
+      asked.push(url);
+      response
+        .setHeader("content-type", "application/json")
+        .end(JSON.stringify({ choices: [{ message: { content: "inner" } }] }));
+    });
+    await once(server.listen(0, "127.0.0.1"), "listening");
+    const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const cloud = startTestCloud({ webOrigin, env: envFor(host), vendorOrigins: {} });
+    onTestFinished(async () => {
+      await cloud.close();
+      void server.close().closeAllConnections();
+    });
+    if (webOrigin === PUBLIC) await openFirstAccount(cloud);
+    const guest = await register(cloud, "guest@example.org");
+    const azure = { api_key: "k", endpoint: `http://${host}/any/path?x=`, deployment: "d", api_version: "1" };
+    const answers = [
+      await guest.post("/v1/orchestrate", { prompt: "Hi", mode: "single", endpoints: { azure } }),
+    ];
+    await guest.post("/v1/byok/lend", { endpoints: { azure } });
+    const authorization = `Bearer ${(await guest.post("/v1/api-keys")).body.key}`;
+    const question = { model: "azure/d", messages: [{ role: "user", content: "Hi" }] };
+    answers.push(await cloud.browser({ authorization }).post("/v1/chat/completions", question));
+    expect(answers.every(({ status }) => status !== 401)).toBe(true);
+    expect([asked.length, answers.filter(({ text }) => text.includes("inner")).length]).toEqual([
+      times,
+      times,
+    ]);
+  },
+);
+
 test("a setting without its effect is named", () => {
   const right = {
     CORVANE_VENDOR_KEY_MISTRAL: "key",
@@ -112,6 +163,7 @@ test("a setting without its effect is named", () => {
     CORVANE_GITHUB_CLIENT_ID: "id",
     CORVANE_GITHUB_CLIENT_SECRET: "secret",
     CORVANE_ADMINS: "ada@example.org, ben@example.org",
+    CORVANE_INNER_HOSTS: "nas.lan:9000, 10.0.0.7",
   };
   expect(findSettingFaults(right)).toEqual([]);
   const wrong = {
@@ -120,6 +172,7 @@ test("a setting without its effect is named", () => {
     CORVANE_VENDOR_URL_OLLAMA: "127.0.0.1:11434",
     CORVANE_GOOGLE_CLIENT_ID: "id",
     CORVANE_ADMINS: "ada",
+    CORVANE_INNER_HOSTS: "http://nas.lan:9000",
     CORVANE_NAME_MODEL: "/nowhere",
   };
   const faults = findSettingFaults(wrong);

@@ -5,6 +5,8 @@ import { VENDOR_IDS } from "#common/vendors.ts";
 
 const VENDORS = VENDOR_IDS.map((id) => id.toUpperCase());
 const isWebAddress = (text: string) => URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
+const isHost = (text: string) =>
+  URL.canParse(`http://${text}`) && new URL(`http://${text}`).host === text.toLowerCase();
 
 function findFault(name: string, value: string, env: NodeJS.ProcessEnv): string | undefined {
   const [, kind, vendor = ""] = /^CORVANE_VENDOR_(KEY|URL)_(.*)$/.exec(name) ?? [];
@@ -22,6 +24,9 @@ function findFault(name: string, value: string, env: NodeJS.ProcessEnv): string 
   const addresses = value.split(/[\s,]+/).filter(Boolean);
   if (/^CORVANE_(?:ADMINS|OPERATORS)$/.test(name) && !addresses.every((address) => address.includes("@")))
     return `${name} must hold email addresses, with commas between.`;
+  // Compared with an address's host, letter by letter.
+  if (name === "CORVANE_INNER_HOSTS" && addresses.some((host) => !isHost(host)))
+    return `${name} must hold hosts as they stand in an address, such as "nas.lan:9000", with commas between.`;
   if (name === "CORVANE_NAME_MODEL" && !existsSync(join(value, "config.json")))
     return `${name} has no effect: there is no config.json in ${value}.`;
   return undefined;

@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
-import type { AddressInfo, LookupFunction } from "node:net";
+import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { createNamedFetch } from "../wayOut.ts";
 import { readPublicPage } from "./publicPage.ts";
 import { readableText } from "./readableText.ts";
 
@@ -29,12 +30,13 @@ afterAll(() => {
 });
 
 /** As if the name led to a public address. */
-const resolveHost: LookupFunction = (_, options, answer) =>
-  options.all ? answer(null, [{ address: "127.0.0.1", family: 4 }]) : answer(null, "127.0.0.1", 4);
+const send = createNamedFetch({
+  resolveHost: (_host, _options, answer) => answer(null, [{ address: "127.0.0.1", family: 4 }]),
+});
 const asked: string[] = [];
 const read = (path: string) =>
   readPublicPage(`http://farm.test:${port}${path}`, {
-    resolveHost,
+    fetch: send,
     onRequest: ({ pathname }) => asked.push(pathname),
   });
 
@@ -49,7 +51,7 @@ test("a page is read as text, also where it has moved to, and no further than it
 });
 
 test("a feed is read up to the number of entries that is asked for", async () => {
-  expect(await readPublicPage(`http://farm.test:${port}/feed`, { resolveHost, maxFeedEntries: 2 })).toBe(
+  expect(await readPublicPage(`http://farm.test:${port}/feed`, { fetch: send, maxFeedEntries: 2 })).toBe(
     "Farm\nGeese\nDucks",
   );
 });

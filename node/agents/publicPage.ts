@@ -1,10 +1,6 @@
 /** Reads pages and files of the public web. What lies in the user's own network is never asked. */
-import { type LookupAddress, lookup } from "node:dns";
-import { get as getPlain } from "node:http";
-import { get as getSecure } from "node:https";
-import { isIP, type LookupFunction } from "node:net";
 import { refuseCommand } from "../commands.ts";
-import { isPrivateAddress } from "../privateAddress.ts";
+import { type Fetch, fetchPublic, isInnerHost } from "../wayOut.ts";
 import { cutFeed, readableText } from "./readableText.ts";
 
 const PAGE_CAP = 2 * 1024 * 1024;
@@ -12,17 +8,6 @@ const TEXT_MAX = 20_000;
 const TIMEOUT_MS = 15_000;
 const MAX_REDIRECTS = 3;
 const READABLE_TYPE = /^text\/|xml|json/i;
-
-/** Looked at where the connection is made: a name cannot lead elsewhere after its check. */
-export const publicLookup: LookupFunction = (host, options, answer) => {
-  lookup(host, { ...options, all: true }, (failure, found: LookupAddress[]) => {
-    const [first] = found ?? [];
-    if (failure || !first) return answer(failure ?? new Error("No address was found."), "", 0);
-    if (found.some(({ address }) => isPrivateAddress(address)))
-      return answer(new Error("The name leads into a private network."), "", 0);
-    return options.all ? answer(null, found) : answer(null, first.address, first.family);
-  });
-};
 
 interface Wanted {
   readonly accept: string;
@@ -47,61 +32,53 @@ interface Loaded {
   readonly movedTo?: string;
 }
 
-function load(url: URL, wanted: Wanted, signal: AbortSignal, resolveHost: LookupFunction): Promise<Loaded> {
-  return new Promise((resolve, reject) => {
-    const get = url.protocol === "https:" ? getSecure : getPlain;
-    const options = { lookup: resolveHost, signal, headers: { accept: wanted.accept } };
-    get(url, options, (response) => {
-      const { statusCode = 0, headers } = response;
-      const refuse = (reason: string) => {
-        response.destroy();
-        reject(new Error(reason));
-      };
-      if (statusCode >= 300 && statusCode < 400 && headers.location) {
-        response.destroy();
-        if (!URL.canParse(headers.location, url.href)) return reject(new Error("a redirect to no address"));
-        return resolve({ bytes: Buffer.alloc(0), movedTo: new URL(headers.location, url).href });
-      }
-      if (statusCode !== 200) return refuse(`status ${statusCode}`);
-      if (!wanted.type.test(headers["content-type"] ?? "text/")) return refuse("another kind of file");
-      const pieces: Buffer[] = [];
-      let size = 0;
-      const finish = () => resolve({ bytes: Buffer.concat(pieces) });
-      response.on("data", (piece: Buffer) => {
-        pieces.push(piece);
-        size += piece.length;
-        if (size <= wanted.maxBytes) return;
-        if (!wanted.mayBeCut) return refuse("too large");
-        response.destroy();
-        finish();
-      });
-      response.on("end", finish);
-      response.on("error", reject);
-    }).on("error", reject);
-  });
+async function load(url: URL, wanted: Wanted, signal: AbortSignal, send: Fetch): Promise<Loaded> {
+  const response = await send(url, { signal, headers: { accept: wanted.accept } });
+  const { status, headers, body } = response;
+  const refuse = async (reason: string) => {
+    await body?.cancel();
+    return new Error(reason);
+  };
+  const location = headers.get("location");
+  if (status >= 300 && status < 400 && location) {
+    if (!URL.canParse(location, url.href)) throw await refuse("a redirect to no address");
+    await body?.cancel();
+    return { bytes: Buffer.alloc(0), movedTo: new URL(location, url).href };
+  }
+  if (status !== 200 || !body) throw await refuse(`status ${status}`);
+  if (!wanted.type.test(headers.get("content-type") ?? "text/")) throw await refuse("another kind of file");
+  const pieces: Uint8Array[] = [];
+  let size = 0;
+  for await (const piece of body) {
+    pieces.push(piece);
+    size += piece.length;
+    if (size <= wanted.maxBytes) continue;
+    if (!wanted.mayBeCut) throw new Error("too large");
+    break;
+  }
+  return { bytes: Buffer.concat(pieces) };
 }
 
 interface PublicRequest {
   signal?: AbortSignal;
-  resolveHost?: LookupFunction;
+  fetch?: Fetch;
   onRequest?: (url: URL) => void;
 }
 
 async function loadPublic(
   address: string,
   wanted: Wanted,
-  { signal, resolveHost = publicLookup, onRequest }: PublicRequest,
+  { signal, fetch: send = fetchPublic, onRequest }: PublicRequest,
 ): Promise<Buffer> {
   const timeout = AbortSignal.timeout(wanted.timeoutMs);
   const ends = signal ? AbortSignal.any([signal, timeout]) : timeout;
   let next = address;
   for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
     const url = URL.canParse(next) ? new URL(next) : undefined;
-    const host = url?.hostname.replace(/^\[|\]$/g, "") ?? "";
-    if (!url || !/^https?:$/.test(url.protocol) || (isIP(host) && isPrivateAddress(host)))
+    if (!url || !/^https?:$/.test(url.protocol) || isInnerHost(url))
       throw refuseCommand("PAGE_FORBIDDEN", "Only pages of the public web can be read.");
     onRequest?.(url);
-    const { bytes, movedTo } = await load(url, wanted, ends, resolveHost).catch((failure) => {
+    const { bytes, movedTo } = await load(url, wanted, ends, send).catch((failure) => {
       if (signal?.aborted) throw failure;
       throw refuseCommand("PAGE_UNAVAILABLE", `${url.host} could not be read.`);
     });

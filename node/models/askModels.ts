@@ -52,7 +52,10 @@ export interface PanelAnswer {
 
 export interface QuestionOptions
   extends AnswerSettings,
-    Pick<VendorCall, "signal" | "origins" | "fetch" | "onText" | "idleTimeoutMs" | "cachedPrefix"> {
+    Pick<
+      VendorCall,
+      "signal" | "origins" | "fetch" | "fetchNamed" | "onText" | "idleTimeoutMs" | "cachedPrefix"
+    > {
   readonly messages: readonly Message[];
   /** Pictures and PDFs that go along with every question. */
   readonly files?: readonly MediaFile[];
@@ -113,7 +116,7 @@ interface Asking {
 export type Questions = ReturnType<typeof createQuestions>;
 
 export function createQuestions(turn: QuestionOptions) {
-  const { candidates, messages, files = [], system, origins, fetch, idleTimeoutMs } = turn;
+  const { candidates, messages, files = [], system, origins, fetch, fetchNamed, idleTimeoutMs } = turn;
   const { temperature, topP, maxTokens, reasoning, webSearch, cachedPrefix } = turn;
   const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
   const stages: Stage[] = [];
@@ -156,6 +159,7 @@ export function createQuestions(turn: QuestionOptions) {
         signal,
         origins,
         fetch,
+        fetchNamed,
         onFailedCall: (call) => turn.onFailedCall?.(call, label),
       });
       const { text: _text, sources: _sources, cut, ...call } = answer;

@@ -1,8 +1,9 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { createServer } from "node:https";
-import type { AddressInfo, LookupFunction } from "node:net";
+import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import { createNamedFetch } from "../wayOut.ts";
 import { postToWebhook } from "./webhook.ts";
 
 const RESULT = { routine: "@me/brief", run_id: "1", status: "success", text: "Geese fly south." };
@@ -26,9 +27,10 @@ test("a result is posted to a public https address, and any other answer than a 
   onTestFinished(() => void server.close());
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
-  const resolveHost: LookupFunction = (_host, options, answer) =>
-    options.all ? answer(null, [{ address: "127.0.0.1", family: 4 }]) : answer(null, "127.0.0.1", 4);
-  const way = { ca: cert, resolveHost };
+  const way = createNamedFetch({
+    ca: cert,
+    resolveHost: (_host, _options, answer) => answer(null, [{ address: "127.0.0.1", family: 4 }]),
+  });
   await postToWebhook(`https://hooks.example.org:${port}/in`, RESULT, way);
   expect(received.map((body) => JSON.parse(body))).toEqual([RESULT]);
   await expect(postToWebhook(`https://hooks.example.org:${port}/moved`, RESULT, way)).rejects.toThrow("302");
@@ -36,7 +38,5 @@ test("a result is posted to a public https address, and any other answer than a 
 
 test.each(["http://hooks.example.org", "https://127.0.0.1/in", "https://[::1]/", "https://localhost", ""])(
   "%j gets no result",
-  (address) => {
-    expect(() => postToWebhook(address, RESULT)).toThrow("public web");
-  },
+  (address) => expect(postToWebhook(address, RESULT)).rejects.toThrow("public web"),
 );

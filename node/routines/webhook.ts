@@ -1,9 +1,6 @@
 /** Hands a routine's result to the address that the routine names. It must lie in the public web, and be encrypted on the way. */
-import { request } from "node:https";
-import { isIP, type LookupFunction } from "node:net";
-import { publicLookup } from "../agents/publicPage.ts";
 import { refuseCommand } from "../commands.ts";
-import { isPrivateAddress } from "../privateAddress.ts";
+import { type Fetch, fetchPublic, isInnerHost } from "../wayOut.ts";
 
 const TIMEOUT_MS = 15_000;
 
@@ -17,8 +14,7 @@ export interface WebhookResult {
 /** Refuses what is no public https address. */
 export function requireWebhookUrl(address: string): URL {
   const url = URL.canParse(address) ? new URL(address) : undefined;
-  const host = url?.hostname.replace(/^\[|\]$/g, "") ?? "";
-  if (url?.protocol !== "https:" || host === "localhost" || (isIP(host) && isPrivateAddress(host)))
+  if (url?.protocol !== "https:" || isInnerHost(url))
     throw refuseCommand(
       "WEBHOOK_FORBIDDEN",
       'A delivery by webhook needs a "url" that begins with https:// and lies in the public web.',
@@ -26,32 +22,21 @@ export function requireWebhookUrl(address: string): URL {
   return url;
 }
 
-/** Follows no redirect. Rejects unless the receiver says that it has the result. */
-export function postToWebhook(
+/** Rejects unless the receiver says that it has the result. */
+export async function postToWebhook(
   address: string,
   result: WebhookResult,
-  { resolveHost = publicLookup, ca }: { resolveHost?: LookupFunction; ca?: string } = {},
+  send: Fetch = fetchPublic,
 ): Promise<void> {
   const url = requireWebhookUrl(address);
-  const body = JSON.stringify(result);
-  return new Promise((resolve, reject) => {
-    const sent = request(
-      url,
-      {
-        method: "POST",
-        lookup: resolveHost,
-        signal: AbortSignal.timeout(TIMEOUT_MS),
-        headers: { "content-type": "application/json", "content-length": Buffer.byteLength(body) },
-        ...(ca && { ca }),
-      },
-      (response) => {
-        response.resume();
-        const { statusCode = 0 } = response;
-        if (statusCode >= 200 && statusCode < 300) resolve();
-        else reject(new Error(`${url.host} answered with the status ${statusCode}.`));
-      },
-    );
-    sent.on("error", () => reject(new Error(`${url.host} could not be reached.`)));
-    sent.end(body);
+  const { ok, status, body } = await send(url, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(result),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  }).catch((cause) => {
+    throw new Error(`${url.host} could not be reached.`, { cause });
   });
+  await body?.cancel();
+  if (!ok) throw new Error(`${url.host} answered with the status ${status}.`);
 }

@@ -3,6 +3,7 @@
 import type { VendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "../errors.ts";
 import { isLoopbackHost } from "../privateAddress.ts";
+import { type Fetch, fetchKnown, fetchPublic } from "../wayOut.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
 import { type AnswerSettings, searchesWeb, settingsBody } from "./capabilities.ts";
 import type { ModelRef, TokenUsage } from "./catalogue.ts";
@@ -41,7 +42,9 @@ export interface VendorCall extends AnswerSettings {
   readonly onFailedCall?: ((call: FailedCall) => void) | undefined;
   /** Other addresses for the vendors, see `originsFromEnvironment`. */
   readonly origins?: Partial<Record<VendorId, string>> | undefined;
-  readonly fetch?: typeof fetch | undefined;
+  readonly fetch?: Fetch | undefined;
+  /** Asks an endpoint that the user has named, where no `fetch` is given. Without it only the public web is asked. */
+  readonly fetchNamed?: Fetch | undefined;
 }
 
 export interface AnsweredCall extends TokenUsage, ModelRef {
@@ -66,6 +69,11 @@ const NAMES_THE_LIMIT = /max_?(?:completion_|output_?)?tokens/i;
 
 export const defaultModelOf = ({ vendor, deployment }: VendorConnection): string =>
   vendor === "azure" ? (deployment ?? "") : (vendorOf(vendor).models[0] ?? "");
+
+export const chooseFetch = (
+  { vendor, endpoint }: VendorConnection,
+  { origins, fetchNamed = fetchPublic }: Pick<VendorCall, "origins" | "fetchNamed">,
+): Fetch => (endpoint && !origins?.[vendor] ? fetchNamed : fetchKnown);
 
 export function addressOf(
   connection: VendorConnection,
@@ -117,7 +125,11 @@ const sizeOf = ({ messages, system = "" }: VendorCall) => ({
 
 async function request(call: VendorCall): Promise<VendorAnswer> {
   const { connection, system, messages, onText, signal, origins } = call;
-  const { timeoutMs = CALL_TIMEOUT_MS, idleTimeoutMs = timeoutMs, fetch: send = fetch } = call;
+  const {
+    timeoutMs = CALL_TIMEOUT_MS,
+    idleTimeoutMs = timeoutMs,
+    fetch: send = chooseFetch(connection, call),
+  } = call;
   const { vendor, credential } = connection;
   const { label } = vendorOf(vendor);
   const model = { vendor, modelId: call.modelId || defaultModelOf(connection) };

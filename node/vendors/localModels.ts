@@ -3,6 +3,7 @@
  * `listModels` and its like see those of the last refresh. Models that the server only passes on to a cloud are left out.
  */
 import { asRecord, capList, cutText, isRecord } from "#common/normalise.ts";
+import { type Fetch, fetchKnown } from "../wayOut.ts";
 import { type Capability, VENDORS } from "./vendors.ts";
 
 export interface LocalModel {
@@ -36,11 +37,11 @@ export const listLocalModels = (): readonly LocalModel[] => known;
 interface Server {
   /** Undefined for the usual address. */
   readonly origin?: string | undefined;
-  readonly fetch?: typeof fetch | undefined;
+  readonly fetch?: Fetch | undefined;
 }
 
 async function call(
-  { origin = VENDORS.ollama.origin, fetch: send = fetch }: Server,
+  { origin = VENDORS.ollama.origin, fetch: send = fetchKnown }: Server,
   path: string,
   body?: object,
 ) {

@@ -24,6 +24,7 @@ import { createApiKeys } from "../../services/auth/apiKeys.ts";
 import type { Session } from "../../services/auth/sessions.ts";
 import { createProgramTurns } from "../../services/conversations/programTurns.ts";
 import { createPreferences } from "../../services/preferences.ts";
+import { createWayOut } from "../../services/wayOut.ts";
 import { createAnswerRecord, passAnswer, translateAnswer } from "./answers.ts";
 import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
 import type { Json } from "./dialects/dialect.ts";
@@ -49,6 +50,7 @@ interface Question extends Caller {
 }
 
 export default defineRoutes(gatewayApi, ({ config, log, use }) => {
+  const { fetchNamed } = use(createWayOut);
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
   const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
 
@@ -142,6 +144,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         ...(isPassed && { headers: c.req.raw.headers }),
         signal: stopping.signal,
         origins: config.vendorOrigins,
+        fetchNamed,
       });
     } catch (failure) {
       throw explainFailedRequest(relay, failure);
@@ -170,6 +173,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         headers: c.req.raw.headers,
         signal,
         origins: config.vendorOrigins,
+        fetchNamed,
       }).catch(() => undefined);
       const { input_tokens, totalTokens } = asRecord(response?.ok && (await response.json()));
       const counted = input_tokens ?? totalTokens;

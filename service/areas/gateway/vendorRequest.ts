@@ -1,9 +1,11 @@
 /** A request in a vendor's own form: the changes that it cannot go without, its address and its headers. */
+
 import { asRecord } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
-import { addressOf } from "#node/vendors/call.ts";
+import { addressOf, chooseFetch } from "#node/vendors/call.ts";
 import { DIALECTS } from "#node/vendors/requestFormats.ts";
 import { COUNT_UNASKED, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
+import type { Fetch } from "#node/wayOut.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import type { Json } from "./dialects/dialect.ts";
@@ -80,6 +82,7 @@ export interface VendorRequest {
   readonly headers?: Headers;
   readonly signal: AbortSignal;
   readonly origins: Partial<Record<VendorId, string>>;
+  readonly fetchNamed: Fetch;
 }
 
 export function sendToVendor(request: VendorRequest): Promise<Response> {
@@ -94,7 +97,7 @@ export function sendToVendor(request: VendorRequest): Promise<Response> {
       protocol === "google"
         ? address.replace(/:generateContent$/, ":countTokens")
         : `${address}/count_tokens`;
-  return withoutRedirects(fetch)(address, {
+  return withoutRedirects(chooseFetch(connection, request))(address, {
     method: "POST",
     headers: {
       "content-type": "application/json",

@@ -1,11 +1,12 @@
 /** The history's endpoints, down to the database files. */
 import { readdirSync, readFileSync } from "node:fs";
 import { createServer } from "node:http";
-import type { AddressInfo, LookupFunction } from "node:net";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import { readPublicPage } from "#node/agents/publicPage.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
+import { createNamedFetch } from "#node/wayOut.ts";
 import { createContext } from "../../context.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
@@ -183,9 +184,10 @@ describe("sources", () => {
     });
     await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
     onTestFinished(() => void server.close().closeAllConnections());
-    const resolveHost: LookupFunction = (_host, _options, answer) =>
-      answer(null, [{ address: "127.0.0.1", family: 4 }]);
-    cloud.use(createSourceReader).readPage = (url) => readPublicPage(url, { resolveHost });
+    const send = createNamedFetch({
+      resolveHost: (_host, _options, answer) => answer(null, [{ address: "127.0.0.1", family: 4 }]),
+    });
+    cloud.use(createSourceReader).readPage = (url) => readPublicPage(url, { fetch: send });
     const site = `http://site.test:${(server.address() as AddressInfo).port}`;
 
     const page = await addAndRead({ type: "web", url: `${site}/geese` });

@@ -4,6 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { asRecord, isRecord } from "#common/normalise.ts";
+import { fetchKnown } from "#node/wayOut.ts";
 
 export interface Identity {
   readonly email: string;
@@ -68,7 +69,7 @@ export function createSignInProviders(options: { env: NodeJS.ProcessEnv; callbac
   const { env, callback } = options;
   const clientOf = (id: ProviderId) => readClient(env, id);
   const call = async (url: string, init: RequestInit): Promise<unknown> => {
-    const response = await fetch(url, { ...init, signal: AbortSignal.timeout(TIMEOUT_MS) });
+    const response = await fetchKnown(url, { ...init, signal: AbortSignal.timeout(TIMEOUT_MS) });
     if (!response.ok) throw new Error(`The sign-in provider answered with status ${response.status}.`);
     return response.json();
   };

@@ -1,16 +1,18 @@
 /** The buckets that get copies of conversations: an account's own, and the administrator's for all without one. */
 import { migrate } from "#node/database.ts";
+import { fetchPublic, isInnerHost } from "#node/wayOut.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createAccounts } from "../accounts.ts";
 import { createEncryption } from "../encryption.ts";
-import { type BucketAccess, isPrivateEndpoint } from "./s3.ts";
+import { createWayOut } from "../wayOut.ts";
+import type { BucketAccess } from "./s3.ts";
 
 /** An account's id, or null for the administrator's bucket. */
 export type BucketOwner = string | null;
 
-export type BucketFields = Omit<BucketAccess, "allowsPrivateAddress"> & { readonly provider: string };
+export type BucketFields = Omit<BucketAccess, "fetch"> & { readonly provider: string };
 
 export interface Bucket extends Omit<BucketFields, "secretAccessKey"> {
   readonly id: number;
@@ -24,7 +26,7 @@ const COLUMNS =
   "id, account_id AS owner, provider, endpoint, bucket, region, access_key_id AS accessKeyId, secret, error";
 
 export function createBuckets({ db, use }: ServiceContext) {
-  const [accounts, encryption] = [use(createAccounts), use(createEncryption)];
+  const [accounts, encryption, wayOut] = [use(createAccounts), use(createEncryption), use(createWayOut)];
   migrate(db, "buckets", [
     `CREATE TABLE buckets (
       id INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT UNIQUE REFERENCES accounts ON DELETE CASCADE,
@@ -44,17 +46,18 @@ export function createBuckets({ db, use }: ServiceContext) {
   const updateError = db.prepare("UPDATE buckets SET error = ? WHERE id = ?");
   const remove = db.prepare("DELETE FROM buckets WHERE account_id IS ?");
 
-  const allowsPrivateAddress = (owner: BucketOwner) =>
-    owner === null || accounts.isAdmin(accounts.get(owner));
+  /** Only an administrator may lead the service into its own network. */
+  const fetchFor = (owner: BucketOwner) =>
+    owner === null || accounts.isAdmin(accounts.get(owner)) ? wayOut.fetchNamed : fetchPublic;
 
   /** What `save` would store, to try it first. */
   function resolve(owner: BucketOwner, fields: BucketFields): BucketAccess {
-    if (isPrivateEndpoint(fields.endpoint) && !allowsPrivateAddress(owner))
+    if (isInnerHost(new URL(fields.endpoint)) && fetchFor(owner) === fetchPublic)
       throw badRequest("The endpoint must be a public address. Only an administrator may use a private one.");
     const stored = selectByOwner.get(owner);
     const secretAccessKey = fields.secretAccessKey || (stored && encryption.decryptShared(stored.secret));
     if (!secretAccessKey) throw badRequest("Enter the secret access key.");
-    return { ...fields, secretAccessKey, allowsPrivateAddress: allowsPrivateAddress(owner) };
+    return { ...fields, secretAccessKey, fetch: fetchFor(owner) };
   }
 
   /** Another endpoint or bucket is a new one, which holds no copies yet. */
@@ -90,7 +93,7 @@ export function createBuckets({ db, use }: ServiceContext) {
     unlock: (bucket: Bucket): BucketAccess => ({
       ...bucket,
       secretAccessKey: encryption.decryptShared(bucket.secret),
-      allowsPrivateAddress: allowsPrivateAddress(bucket.owner),
+      fetch: fetchFor(bucket.owner),
     }),
   };
 }

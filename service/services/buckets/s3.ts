@@ -1,10 +1,9 @@
 /** Puts and deletes objects in an S3-compatible bucket. */
+
 import { randomUUID } from "node:crypto";
-import { request as requestPlain } from "node:http";
-import { request as requestSecure } from "node:https";
 import { AwsV4Signer } from "aws4fetch";
-import { publicLookup } from "#node/agents/publicPage.ts";
-import { isLoopbackHost, isPrivateAddress } from "#node/privateAddress.ts";
+import { isCodedError } from "#node/errors.ts";
+import type { Fetch } from "#node/wayOut.ts";
 
 const TIMEOUT_MS = 30_000;
 
@@ -14,20 +13,14 @@ export interface BucketAccess {
   readonly region: string;
   readonly accessKeyId: string;
   readonly secretAccessKey: string;
-  /** Only an administrator may lead the service into its own network. */
-  readonly allowsPrivateAddress: boolean;
+  /** Asks its endpoint, which may lie in the service's own network or not. */
+  readonly fetch: Fetch;
 }
 
 const REFUSALS = new Map([
   [403, "The bucket refused these credentials."],
   [404, "There is no bucket of that name at this endpoint."],
 ]);
-
-/** A name is checked again when it is looked up, as it may lead elsewhere by then. */
-export function isPrivateEndpoint(endpoint: string): boolean {
-  const { hostname } = new URL(endpoint);
-  return isLoopbackHost(hostname) || isPrivateAddress(hostname);
-}
 
 /** Fails with a sentence for the user. Redirects are not followed. */
 async function send(
@@ -36,9 +29,7 @@ async function send(
   name: string,
   body?: Buffer,
 ): Promise<void> {
-  const { endpoint, bucket, region, accessKeyId, secretAccessKey, allowsPrivateAddress } = access;
-  if (!allowsPrivateAddress && isPrivateEndpoint(endpoint))
-    throw new Error("The endpoint is a private address.");
+  const { endpoint, bucket, region, accessKeyId, secretAccessKey, fetch: send } = access;
   const { url, headers } = await new AwsV4Signer({
     url: `${endpoint.replace(/\/+$/, "")}/${bucket}/${name}`,
     method,
@@ -47,20 +38,12 @@ async function send(
     accessKeyId,
     secretAccessKey,
   }).sign();
-  const status = await new Promise<number>((resolve, reject) => {
-    const options = {
-      method,
-      headers: Object.fromEntries(headers),
-      signal: AbortSignal.timeout(TIMEOUT_MS),
-      // No pooled connection: it could be one that was opened without the check.
-      ...(!allowsPrivateAddress && { lookup: publicLookup, agent: false }),
-    };
-    (url.protocol === "https:" ? requestSecure : requestPlain)(url.href, options, (reply) =>
-      resolve(reply.resume().statusCode ?? 0),
-    )
-      .on("error", () => reject(new Error(`${url.host} could not be reached.`)))
-      .end(body);
+  const init = { method, headers, body: body ?? null, signal: AbortSignal.timeout(TIMEOUT_MS) };
+  const { status, body: answer } = await send(url, init).catch((cause) => {
+    if (isCodedError(cause)) throw cause;
+    throw new Error(`${url.host} could not be reached.`, { cause });
   });
+  await answer?.cancel();
   if (status >= 300) throw new Error(REFUSALS.get(status) ?? `The bucket answered with status ${status}.`);
 }
 

@@ -56,7 +56,7 @@ export default defineRoutes(storageApi, ({ use }) => {
       return {};
     },
     "POST /v1/storage/test": ({ body }) => {
-      if (body) return testBucket({ ...toFields(body), allowsPrivateAddress: true });
+      if (body) return testBucket(buckets.resolve(null, toFields(body)));
       const stored = buckets.find(null);
       return stored ? testBucket(buckets.unlock(stored)) : { ok: false, error: "No storage is connected." };
     },

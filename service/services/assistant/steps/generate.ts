@@ -1,4 +1,5 @@
 /** The step "generate": the only place where the service calls a vendor for an answer. Every call is booked. */
+
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import {
   createQuestions,
@@ -12,6 +13,7 @@ import type { AnsweredCall } from "#node/vendors/call.ts";
 import { STREAM_TIMEOUT_MS } from "#node/vendors/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
+import { createWayOut } from "../../wayOut.ts";
 import { roleOf, type TurnLedger } from "../ledger.ts";
 import { pinOf } from "../models.ts";
 import { explainVendorFailure } from "../refusals.ts";
@@ -40,7 +42,8 @@ export interface Generated extends StepResult {
 const IDLE_TIMEOUT_MS = 80_000;
 const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed" } as const;
 
-export function createGenerate({ config, onClose }: ServiceContext) {
+export function createGenerate({ config, use, onClose }: ServiceContext) {
+  const { fetchNamed } = use(createWayOut);
   const closing = new AbortController();
   const running = new Set<Promise<unknown>>();
   // Calls that are cut off by the service's end are still booked, so the database must wait for them.
@@ -91,6 +94,7 @@ export function createGenerate({ config, onClose }: ServiceContext) {
         text: file.text && screened.screen(file.text),
       })),
       origins: config.vendorOrigins,
+      fetchNamed,
       signal: turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal,
       ...(turn.timeoutMs && { timeoutMs: turn.timeoutMs }),
       onCall: book,

@@ -1,6 +1,7 @@
 /** What the issue trackers have in common: their form, how they are asked, and how their pages are read. */
 import { setTimeout as sleep } from "node:timers/promises";
 import { z } from "zod";
+import { fetchKnown } from "#node/wayOut.ts";
 import { refuse } from "../../../../errors.ts";
 
 export interface TrackerIssue {
@@ -98,9 +99,9 @@ export function createTrackerClient(label: string, headers: Record<string, strin
     await sleep(Math.max(seconds, 0) * 1_000);
   }
 
-  /** Sends the token to `url` only: no redirect is followed. A `body` makes it a POST. */
+  /** Sends the token to `url` only, whose site the operator has named: no redirect is followed. A `body` makes it a POST. */
   async function request(url: string, body?: object): Promise<Response> {
-    const reply = await fetch(url, {
+    const reply = await fetchKnown(url, {
       method: body ? "POST" : "GET",
       headers: {
         accept: "application/json",

@@ -1,0 +1,128 @@
+/**
+ * The two ways to other servers, and the only ones that `service/` and `node/` have: the linter refuses all others there.
+ * `fetchKnown` asks addresses that stand in the code or in the operator's settings. An address that a user has named
+ * could lead into the network where the program runs, and takes `createNamedFetch`.
+ */
+import { type LookupAddress, lookup } from "node:dns";
+import { type IncomingMessage, request as requestPlain } from "node:http";
+import { request as requestSecure } from "node:https";
+import type { LookupFunction } from "node:net";
+import { networkInterfaces } from "node:os";
+import { CodedError } from "./errors.ts";
+import { isLoopbackHost, isPrivateAddress } from "./privateAddress.ts";
+
+export type Fetch = typeof fetch;
+
+export const fetchKnown: Fetch = (...request) => globalThis.fetch(...request);
+
+const WEB_PORTS = ["", "80", "443"];
+
+/** The computer's own public address passes its firewall by: only its web sites are open to everybody. */
+const isInnerAddress = (address: string, port: string): boolean =>
+  isPrivateAddress(address) ||
+  (!WEB_PORTS.includes(port) &&
+    Object.values(networkInterfaces()).some((all) => all?.some((own) => own.address === address)));
+
+const hostOf = ({ hostname }: URL) => hostname.replace(/^\[|\]$/g, "");
+
+/** Whether the address itself lies inside, whatever a name may lead to. */
+export const isInnerHost = (url: URL): boolean =>
+  isLoopbackHost(url.hostname) || isInnerAddress(hostOf(url), url.port);
+
+/** Says the same of an unknown name and of one that leads inside: nobody learns which names the network has. */
+const refuseHost = (host: string) =>
+  new CodedError("ADDRESS_FORBIDDEN", `${host} has no address in the public web.`);
+
+/** Looks where the connection is made, so that a name can't lead elsewhere after its check. */
+const createPublicLookup =
+  (port: string): LookupFunction =>
+  (host, options, answer) => {
+    lookup(host, { ...options, all: true }, (failure, found: LookupAddress[]) => {
+      const [first] = found ?? [];
+      if (failure || !first || found.some(({ address }) => isInnerAddress(address, port)))
+        return answer(refuseHost(host), "", 0);
+      return options.all ? answer(null, found) : answer(null, first.address, first.family);
+    });
+  };
+
+interface NamedFetchOptions {
+  /** Whom the operator trusts in the program's own network. */
+  readonly allowsInner?: (url: URL) => boolean;
+  /** In place of the lookup with its check, for tests. */
+  readonly resolveHost?: LookupFunction;
+  /** A certificate to trust besides the usual ones, for tests. */
+  readonly ca?: string;
+}
+
+/** Node's own errors carry codes that would pass for ours. */
+const fail = (cause: unknown): never => {
+  if (cause instanceof CodedError) throw cause;
+  throw new TypeError("The connection failed.", { cause });
+};
+
+const WITHOUT_BODY = [204, 205, 304];
+
+function toResponse(reply: IncomingMessage): Response {
+  const { statusCode: status = 0, statusMessage: statusText = "" } = reply;
+  const headers = new Headers();
+  for (const [name, values = []] of Object.entries(reply.headersDistinct))
+    for (const value of values) headers.append(name, value);
+  if (WITHOUT_BODY.includes(status)) {
+    reply.resume();
+    return new Response(null, { status, statusText, headers });
+  }
+  const pieces = reply[Symbol.asyncIterator]();
+  const body = new ReadableStream<Uint8Array>(
+    {
+      async pull(controller) {
+        const { done, value } = await pieces.next().catch(fail);
+        if (done) controller.close();
+        else controller.enqueue(value);
+      },
+      cancel: () => void reply.destroy(),
+    },
+    { highWaterMark: 0 },
+  );
+  return new Response(body, { status, statusText, headers });
+}
+
+/**
+ * A `fetch` that reaches only the public web, but for what `allowsInner` lets pass. Each request has a connection of its
+ * own, since an open one may have been made without the check. Redirects are answered, never followed. Whoever doesn't
+ * read the body cancels it.
+ */
+export function createNamedFetch({
+  allowsInner = () => false,
+  resolveHost,
+  ca,
+}: NamedFetchOptions = {}): Fetch {
+  return async (address, init = {}) => {
+    const url = new URL(String(address));
+    const isAllowed = allowsInner(url);
+    if (!isAllowed && isInnerHost(url)) throw refuseHost(url.host);
+    const body = init.body ? Buffer.from(await new Response(init.body).arrayBuffer()) : undefined;
+    const options = {
+      method: init.method ?? "GET",
+      headers: Object.fromEntries(new Headers(init.headers)),
+      agent: false,
+      ...(init.signal && { signal: init.signal }),
+      ...(!isAllowed && { lookup: resolveHost ?? createPublicLookup(url.port) }),
+      ...(ca && { ca }),
+    };
+    return new Promise<Response>((resolve, reject) => {
+      (url.protocol === "https:" ? requestSecure : requestPlain)(url, options, (reply) => {
+        try {
+          resolve(toResponse(reply));
+        } catch (failure) {
+          reply.destroy();
+          reject(failure);
+        }
+      })
+        .on("error", reject)
+        .end(body);
+    }).catch(fail);
+  };
+}
+
+/** For what is asked in somebody's name without them: no setting opens the program's own network to it. */
+export const fetchPublic = createNamedFetch();
