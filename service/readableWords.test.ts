@@ -1,0 +1,72 @@
+/**
+ * Where a copy of the database shows the users' words. Each area's `testing/access.ts` writes a secret into whatever it
+ * keeps. A column in which it can be read belongs into this list only if README's table of what is encrypted says so.
+ */
+import { expect, onTestFinished, test } from "vitest";
+import type { CreateAccessFixture } from "./testing/areaFixtures.ts";
+import { register, startTestCloud } from "./testing/testCloud.ts";
+
+const READABLE = [
+  "application_keys.label",
+  "artifacts.artifact_id",
+  "artifacts.slug",
+  "audit_events.model_id",
+  "calls.model",
+  "conversation_shares.note",
+  "conversation_titles.search_text",
+  "conversations.search_text",
+  "conversations.title",
+  "mails.recipient",
+  "market_submissions.listing",
+  "projects.title",
+  "room_entries.content",
+  "social_events.title",
+  "social_groups.name",
+  "social_threads.content",
+  "social_threads.title",
+  "sources.title",
+  "space_invitations.email",
+  "spaces.name",
+  "team_keys.label",
+  "whiteboards.title",
+  "work_attachments.name",
+  "work_comments.body",
+  "work_items.title",
+  "work_records.data",
+];
+
+/** Tables into which no area's `testing/access.ts` writes, so that this test knows nothing of them. */
+const UNTRIED = `
+  access_requests artifact_revocations attached_texts audit_programs bucket_copies bucket_migrations buckets
+  budget_alerts budget_envelopes bug_reports device_identities dlp_profile help_vectors kept_vendor_keys learned_facts
+  market_ratings market_scores oauth_clients outgoing_mails parental_consents passphrase_recovery read_conversations
+  read_messages readable_turns recovery_codes report_signing_key reports rule_pack_installs second_factors
+  sensitive_conversations share_receipts shared_conversations team_policies telegram_links tester_applications
+  turn_notes waiting_notices whiteboard_blocks whiteboard_updates work_attempts work_dependencies`;
+
+test("the users' words can be read in no other place of the database", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const owner = await register(cloud, "ada@example.org");
+  const fixtures = import.meta.glob<CreateAccessFixture>("./areas/**/testing/access.ts", {
+    eager: true,
+    import: "default",
+  });
+  const secret = "only-adas-own";
+  for (const createFixture of Object.values(fixtures)) await createFixture({ cloud, owner, secret });
+  const tables = cloud.db
+    .prepare<[], string>("SELECT name FROM sqlite_master WHERE type = 'table' ORDER BY name")
+    .pluck()
+    .all();
+  const rowsOf = (table: string) =>
+    cloud.db.prepare<[], Record<string, unknown>>(`SELECT * FROM "${table}"`).all();
+  const readable = tables.flatMap((table) =>
+    rowsOf(table).flatMap((row) =>
+      Object.keys(row).flatMap((column) =>
+        String(row[column]).includes(secret) ? `${table}.${column}` : [],
+      ),
+    ),
+  );
+  expect([...new Set(readable)].sort()).toEqual(READABLE);
+  expect(tables.filter((table) => rowsOf(table).length === 0)).toEqual(UNTRIED.trim().split(/\s+/));
+});
