@@ -7,6 +7,7 @@ import { DAY_MS } from "#common/periods.ts";
 import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../context.ts";
 import type { Repeats } from "./assistant/repeats.ts";
+import { createMemoryReviews } from "./memories/reviews.ts";
 import { createMemoryScopes, type Scope } from "./memories/scopes.ts";
 import { createMemorySearch } from "./memories/search.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "./memories/store.ts";
@@ -113,6 +114,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     use(createRecall),
   ];
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
+  const reviews = use(createMemoryReviews);
 
   function originOf(row: MemoryRow, readable: readonly Scope[]): ContextSource {
     const state = memoryStore.stateOf(row);
@@ -157,7 +159,9 @@ export function createRetrieval({ now, use }: ServiceContext) {
       if (kind !== "memory")
         return [{ ...found, text, origin: { source: kind, project_id: found.projectId } }];
       const [row] = memorySearch.findByIds(readable, [found.id]);
-      return row ? [{ ...found, origin: originOf(row, readable) }] : [];
+      if (!row) return [];
+      const told = `${found.text}${reviews.describeDispute(accountId, row.id)}`;
+      return [{ ...found, text: told, origin: originOf(row, readable) }];
     };
     const chosen = new Map<string, Item>();
     const take = (recalled: readonly Recalled[]) => {

@@ -45,6 +45,8 @@ export interface Decision {
   readonly target_memory_id?: string | undefined;
 }
 
+/** The reason of a candidate that says otherwise than the memory which it would correct. */
+export const CONTRADICTION = "contradicts_a_memory";
 const LISTED = 200;
 const KEPT_EVIDENCE = 50;
 
@@ -100,6 +102,10 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   );
   const inState = db.prepare<[string, string], ReviewRow>(
     `SELECT * FROM memory_reviews WHERE account_id = ? AND state = ? ORDER BY key DESC LIMIT ${LISTED}`,
+  );
+  const disputing = db.prepare<[string, string], ReviewRow>(
+    `SELECT * FROM memory_reviews WHERE memory_id = ? AND account_id = ? AND state = 'pending'
+     AND reason = '${CONTRADICTION}' ORDER BY key DESC LIMIT 1`,
   );
   const settle = db.prepare(
     "UPDATE memory_reviews SET state = ?, decision = ?, updated_at = ?, target_id = ? WHERE id = ?",
@@ -206,6 +212,16 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   return {
     list,
     get: (accountId: string, id: string): MemoryReview => toReview(requireReview(accountId, id)),
+
+    /** What a model must know of a memory that a newer statement contradicts, until the user has decided; else empty. */
+    describeDispute(accountId: string, memoryId: string): string {
+      const row = disputing.get(memoryId, accountId);
+      if (!row) return "";
+      const { words, sensitive, saidAt } = candidateOf(row).proposed;
+      const newer = sensitive ? "something else" : `"${memoryBodyText(words.body)}"`;
+      const day = isoDate(saidAt).slice(0, 10);
+      return `\n(May be outdated: on ${day} the user said ${newer} and has not decided yet what holds.)`;
+    },
 
     queue: (accountId: string, reason: string, candidate: Candidate): void =>
       void insert.run(

@@ -125,6 +125,12 @@ test("what an import says is as old as its chats: the newest statement holds, wh
       candidate: { content: "bought a Skoda", saidAt: expect.stringMatching(/^2025/) },
     },
   ]);
+  // Until then the old fact is no certain one.
+  const [{ id }] = (await user.get("/v1/tesk/memory?q=golf")).body.memories;
+  await user.ask({ prompt: "Which tyres do I need?", prompt_options: { used_memory_ids: [id] } });
+  expect(scene.lastQuestion().system).toMatch(
+    /drive a Golf\n\(May be outdated: on 2025-06-01 the user said "bought a Skoda"/,
+  );
 });
 
 test("a reading that the service's end has cut off goes on after the restart", async () => {

@@ -14,7 +14,7 @@ import { createProjects } from "../../projects.ts";
 import { createSensitiveChats } from "../../recall/sensitiveChats.ts";
 import { createAssertions } from "../assertions.ts";
 import { createRetiredWordings } from "../retiredWordings.ts";
-import { createMemoryReviews } from "../reviews.ts";
+import { CONTRADICTION, createMemoryReviews } from "../reviews.ts";
 import { createMemoryStore } from "../store.ts";
 import { FACT_INSTRUCTIONS, FACT_QUESTION, parseFacts, type StatedFact, toMaterial } from "./factQuestion.ts";
 import { createFactRounds } from "./factRounds.ts";
@@ -248,7 +248,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
         : fact.confidence < SURE
           ? "low_confidence"
           : contradicted && !isPast
-            ? "contradicts_a_memory"
+            ? CONTRADICTION
             : undefined;
     if ((isPast && doubt) || wasProposed(accountId, text)) return undefined;
 
