@@ -6,7 +6,7 @@ import { DETECTORS } from "#common/redaction/detectors.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { mergeFindings, type RedactionFinding, redact } from "#common/redaction/redaction.ts";
 import type { RedactionMode } from "#common/vocabulary.ts";
-import type { Message } from "#node/vendors/requestFormats.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import type { Payload } from "../bridge/contract.ts";
 import { dedupeSources, type RetrievalSource, type VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";

@@ -75,7 +75,7 @@ test("a model on this computer answers offline, without a key or a choice, and c
   expect(answer.usage).not.toHaveProperty("costUnknown");
   expect(vendors.questions.at(-1)).toMatchObject({
     protocol: "ollama",
-    body: { options: { num_ctx: 4_096 } },
+    body: { options: { num_ctx: 8_192 } },
   });
   vendors.localModels.length = 0;
   forgetLocalModels();

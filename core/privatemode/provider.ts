@@ -9,9 +9,10 @@ import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { forgetLocalModels, listLocalModels } from "#node/vendors/localModels.ts";
-import { readRefusalCode } from "#node/vendors/refusals.ts";
-import { readErrorReason, withCutNote } from "#node/vendors/stopReasons.ts";
-import { STREAM_TIMEOUT_MS, VENDORS, type VendorConnection } from "#node/vendors/vendors.ts";
+import { readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
+import type { VendorRequest } from "#node/vendors/request.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
+import { STREAM_TIMEOUT_MS, type VendorConnection } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
@@ -26,7 +27,6 @@ import {
   findLocalModels,
   finishAnswer,
   PROVIDER_VENDORS,
-  type ProviderRequest,
   providerOf,
   unsupportedProvider,
 } from "./providers.ts";
@@ -65,7 +65,7 @@ export function createPrivateModeProvider({
 }: PrivateModeOptions): Provider<"primaryStage"> {
   /** What has arrived of the vendor's reply, and why it did not arrive whole. */
   async function send(
-    { url, headers, body }: ProviderRequest,
+    { protocol, url, headers, body }: VendorRequest,
     connection: VendorConnection,
     { signal, onText }: LiveAnswer,
   ) {
@@ -98,7 +98,7 @@ export function createPrivateModeProvider({
           `The vendor rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
         );
       }
-      const reader = (await reading).createReplyReader(connection, VENDORS[connection.vendor].protocol);
+      const reader = (await reading).createReplyReader(connection, protocol);
       const readOn = (text: string) => {
         timer.refresh();
         if (text) onText?.(text);

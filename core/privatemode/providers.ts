@@ -2,17 +2,14 @@
 
 import { isKeyVendorId, type KeyVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError } from "#node/errors.ts";
-import { settingsBody } from "#node/vendors/capabilities.ts";
+import { toTurns } from "#node/vendors/formats/format.ts";
 import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
-import { DIALECTS, type Message, toAlternatingTurns } from "#node/vendors/requestFormats.ts";
+import { type Message, toAlternatingTurns } from "#node/vendors/messages.ts";
+import { type VendorRequest, writeRequest } from "#node/vendors/request.ts";
 import { formatSourceList, type WebSource } from "#node/vendors/sources.ts";
 import { checkEnding, fitAnswer, withCutNote } from "#node/vendors/stopReasons.ts";
 import {
-  assertHttps,
-  COUNT_UNASKED,
-  nameInRequest,
   originsFromEnvironment,
-  questionAddress,
   VENDORS,
   type VendorConnection,
   type VendorProtocol,
@@ -58,30 +55,11 @@ export function providerOf(vendor: string): PrivateProvider | undefined {
 export const unsupportedProvider = () =>
   new CodedError("PROVIDER_UNSUPPORTED", "That vendor is not supported for Private mode.");
 
-export interface ProviderRequest {
-  readonly url: string;
-  readonly headers: Record<string, string>;
-  readonly body: object;
-}
-
 /** Another address for the model server on this computer. Private mode asks the vendors at their own alone. */
 const localOrigin = (): string | undefined => originsFromEnvironment(process.env).ollama;
 
 export const findLocalModels = (send: typeof fetch = currentFetch) =>
   refreshLocalModels({ origin: localOrigin(), fetch: send });
-
-function buildLocalRequest(messages: readonly Message[], modelId: string, stream: boolean): ProviderRequest {
-  const model = { vendor: "ollama", modelId } as const;
-  const characters = messages.reduce((sum, { content }) => sum + content.length, 0);
-  return {
-    url: questionAddress(model, { model: modelId, origin: localOrigin() }),
-    headers: { "content-type": "application/json" },
-    body: {
-      ...DIALECTS.ollama.body({ model: modelId, messages, stream }),
-      ...settingsBody(model, {}, { characters, pictures: 0 }),
-    },
-  };
-}
 
 export function buildProviderRequest({
   prompt,
@@ -96,29 +74,22 @@ export function buildProviderRequest({
   earlier?: readonly Message[];
   model?: string | undefined;
   stream?: boolean;
-}): ProviderRequest {
+}): VendorRequest {
   const provider = providerOf(connection.vendor);
   if (!provider) throw unsupportedProvider();
   const vendor = connection.vendor as VendorId;
   const { credential } = connection;
-  const messages = toAlternatingTurns([...earlier, { role: "user", content: prompt }]);
-  if (vendor === "ollama") return buildLocalRequest(messages, model ?? provider.defaultModel ?? "", stream);
-  if (typeof credential !== "string" || credential === "")
+  if (vendor !== "ollama" && !credential)
     throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key.");
-  const asked = model ?? provider.defaultModel ?? "";
-  const url = questionAddress({ ...connection, vendor }, { model: asked, stream });
-  const dialect = DIALECTS[provider.kind];
-  return {
-    url: assertHttps(url).href,
-    headers: { "content-type": "application/json", ...dialect.headers(credential) },
-    body: dialect.body({
-      model: nameInRequest(vendor, asked),
-      searchesWeb: vendor === "perplexity",
-      messages,
-      stream,
-      countStream: !COUNT_UNASKED.includes(vendor),
-    }),
-  };
+  const messages = toAlternatingTurns([...earlier, { role: "user", content: prompt }]);
+  return writeRequest({
+    connection: { ...connection, vendor },
+    modelId: model ?? provider.defaultModel ?? "",
+    question: { turns: toTurns(messages), tools: [], stop: [] },
+    isStream: stream,
+    // Private mode asks the vendors at their own addresses alone.
+    origin: vendor === "ollama" ? localOrigin() : undefined,
+  });
 }
 
 /** What has arrived of a vendor's reply, as the answer: with its sources, and with a last line when it is cut. */

@@ -7,7 +7,7 @@ import { asRecord, asText, cutText } from "#common/normalise.ts";
 import { isVendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { costOf, type ModelRef, type TokenUsage, usageOf } from "#node/vendors/catalogue.ts";
-import type { Message } from "#node/vendors/requestFormats.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import { type CutReason, checkEnding } from "#node/vendors/stopReasons.ts";
 import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";

@@ -15,7 +15,7 @@ import { mapVerificationTexts } from "#node/models/verify.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
 import { findModel, type ModelRef } from "#node/vendors/catalogue.ts";
-import type { Message } from "#node/vendors/requestFormats.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { STREAM_TIMEOUT_MS, VENDORS } from "#node/vendors/vendors.ts";
 import type { AccountModels } from "./accountModels.ts";

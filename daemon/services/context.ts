@@ -2,7 +2,7 @@
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import type { Conversation, History } from "#node/history/history.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
-import type { Message } from "#node/vendors/requestFormats.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import type { Services } from "../services.ts";
 import type { Remembered } from "./accountMemories.ts";
 import type { Project } from "./ownProjects.ts";

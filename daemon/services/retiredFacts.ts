@@ -6,7 +6,7 @@ import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import type { RetiredFact } from "#common/memory.ts";
 import { asRecord, capList, cutText, textList } from "#common/normalise.ts";
 import { detectStatement, listTurns, readTurn, type SaidTurn } from "#node/recall/retiredFacts.ts";
-import type { Message } from "#node/vendors/requestFormats.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import type { Ask } from "./accountApi.ts";
 import type { AccountService } from "./accountService.ts";
 import type { AccountSync } from "./accountSync.ts";

@@ -8,7 +8,7 @@ import { asRecord } from "#common/normalise.ts";
 import { refuseCommand } from "../commands.ts";
 import { isCodedError } from "../errors.ts";
 import { extractJson } from "../models/jsonReply.ts";
-import type { Message } from "../vendors/requestFormats.ts";
+import type { Message } from "../vendors/messages.ts";
 import { writeToolResult } from "./toolResult.ts";
 
 export interface Tool {

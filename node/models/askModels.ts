@@ -17,7 +17,7 @@ import {
 import type { AnswerSettings } from "../vendors/capabilities.ts";
 import { findModel, type ModelRef } from "../vendors/catalogue.ts";
 import { vendorOf } from "../vendors/chatModels.ts";
-import type { MediaFile, Message } from "../vendors/requestFormats.ts";
+import type { MediaFile, Message } from "../vendors/messages.ts";
 import { fitFiles } from "./readableFiles.ts";
 
 export type { AnsweredCall };

@@ -1,7 +1,7 @@
 /** The files of a question as one model can take them. */
 import { supports } from "../vendors/capabilities.ts";
 import type { ModelRef } from "../vendors/catalogue.ts";
-import { isPdf, type MediaFile } from "../vendors/requestFormats.ts";
+import { isPdf, type MediaFile } from "../vendors/messages.ts";
 
 export const kindOf = (file: MediaFile) => (isPdf(file) ? "pdf" : "pictures");
 

@@ -333,7 +333,7 @@ test.each<[VendorId, string, object, string[]]>([
   [
     "anthropic",
     "claude-sonnet-5-5",
-    { output_config: { effort: "high" }, max_tokens: 32_000 },
+    { output_config: { effort: "high" }, max_tokens: 64_000 },
     ["temperature"],
   ],
   [

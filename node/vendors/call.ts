@@ -2,25 +2,19 @@
 
 import type { VendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "../errors.ts";
-import { isLoopbackHost } from "../privateAddress.ts";
 import { type Fetch, fetchKnown, fetchPublic } from "../wayOut.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
-import { type AnswerSettings, searchesWeb, settingsBody } from "./capabilities.ts";
+import { type AnswerSettings, findMostCharacters } from "./capabilities.ts";
 import type { ModelRef, TokenUsage } from "./catalogue.ts";
 import { vendorOf } from "./chatModels.ts";
-import { createReplyReader } from "./replies.ts";
-import { DIALECTS, type Message, toAlternatingTurns } from "./requestFormats.ts";
+import { toTurns } from "./formats/format.ts";
+import { type Message, toAlternatingTurns } from "./messages.ts";
+import { createReplyReader, readRefusal } from "./replies.ts";
+import { writeRequest } from "./request.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
 import { spentOn } from "./spent.ts";
 import { type CutReason, checkEnding } from "./stopReasons.ts";
-import {
-  assertHttps,
-  COUNT_UNASKED,
-  nameInRequest,
-  protocolOf,
-  questionAddress,
-  type VendorConnection,
-} from "./vendors.ts";
+import type { VendorConnection } from "./vendors.ts";
 
 export type { VendorConnection };
 
@@ -75,21 +69,6 @@ export const chooseFetch = (
   { origins, fetchNamed = fetchPublic }: Pick<VendorCall, "origins" | "fetchNamed">,
 ): Fetch => (endpoint && !origins?.[vendor] ? fetchNamed : fetchKnown);
 
-export function addressOf(
-  connection: VendorConnection,
-  model: string,
-  stream: boolean,
-  origin?: string,
-  searches = false,
-): string {
-  const address = questionAddress(connection, { model, stream, origin, searchesWeb: searches });
-  // A server on this computer needs no encryption. Ollama has none, and stands where its operator has put it.
-  const { protocol, hostname } = new URL(address);
-  const needsNone = isLoopbackHost(hostname) || connection.vendor === "ollama";
-  if (protocol !== "http:" || !needsNone) assertHttps(address);
-  return address;
-}
-
 /** The call without the settings that made it fail; undefined when it failed for another reason. */
 function withoutRefusedSettings(call: VendorCall, failure: unknown): VendorCall | undefined {
   if (!isCodedError(failure)) return undefined;
@@ -118,40 +97,41 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
   }
 }
 
-const sizeOf = ({ messages, system = "" }: VendorCall) => ({
-  characters: messages.reduce((sum, { content }) => sum + content.length, system.length),
-  pictures: messages.reduce((sum, { files = [] }) => sum + files.length, 0),
-});
+const lengthOf = ({ messages, system = "" }: VendorCall) =>
+  messages.reduce((sum, { content }) => sum + content.length, system.length);
 
 async function request(call: VendorCall): Promise<VendorAnswer> {
-  const { connection, system, messages, onText, signal, origins } = call;
+  const { connection, messages, onText, signal, origins } = call;
   const {
     timeoutMs = CALL_TIMEOUT_MS,
     idleTimeoutMs = timeoutMs,
     fetch: send = chooseFetch(connection, call),
   } = call;
-  const { vendor, credential } = connection;
+  const { vendor } = connection;
   const { label } = vendorOf(vendor);
   const model = { vendor, modelId: call.modelId || defaultModelOf(connection) };
-  const searches = searchesWeb(model, call);
-  const protocol = protocolOf(vendor, searches);
-  const dialect = DIALECTS[protocol];
-  const stream = onText !== undefined;
-  const url = addressOf(connection, model.modelId, stream, origins?.[vendor], searches);
+  const isStream = onText !== undefined;
+  const { protocol, url, headers, body } = writeRequest({
+    connection,
+    modelId: model.modelId,
+    question: { ...call, turns: toTurns(toAlternatingTurns(messages)), tools: [], stop: [] },
+    isStream,
+    origin: origins?.[vendor],
+  });
   signal?.throwIfAborted();
 
   const timeout = new AbortController();
   const totalTimer = setTimeout(() => timeout.abort(), timeoutMs);
   // A model on this computer may have to be loaded first, which takes minutes for a large one.
   const idleTimer =
-    stream && vendor !== "ollama" ? setTimeout(() => timeout.abort(), idleTimeoutMs) : undefined;
-  const reader = createReplyReader(connection, protocol);
+    isStream && vendor !== "ollama" ? setTimeout(() => timeout.abort(), idleTimeoutMs) : undefined;
+  const reader = createReplyReader(connection, protocol, findMostCharacters(model, call));
   const started = performance.now();
   const figures = (): AnsweredCall => ({
     ...model,
     ...spentOn(model, {
       counts: reader.received.counts,
-      sentLength: sizeOf(call).characters,
+      sentLength: lengthOf(call),
       receivedLength: reader.received.text.length,
       isWhole: reader.received.stopReason !== "",
     }),
@@ -170,22 +150,11 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   try {
     response = await withoutRedirects(send)(url, {
       method: "POST",
-      headers: { "content-type": "application/json", ...dialect.headers(credential) },
-      body: JSON.stringify({
-        ...dialect.body({
-          model: nameInRequest(vendor, model.modelId),
-          ...(system && { system }),
-          cachedPrefix: call.cachedPrefix,
-          messages: toAlternatingTurns(messages),
-          stream,
-          searchesWeb: searches,
-          countStream: !COUNT_UNASKED.includes(vendor),
-        }),
-        ...settingsBody(model, call, sizeOf(call)),
-      }),
+      headers,
+      body: JSON.stringify(body),
       signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
     });
-    if (!response.ok) throw await reader.readRefusal(response);
+    if (!response.ok) throw await readRefusal(connection, response);
     if (onText)
       await reader.readStream(response, (text) => {
         idleTimer?.refresh();

@@ -1,9 +1,9 @@
-/** What each model takes besides text, and the settings of an answer under each vendor's names. */
+/** What each model takes besides text, and what it refuses. */
 
 import { isVendorId, type VendorId } from "#common/vendors.ts";
 import type { ModelRef } from "./catalogue.ts";
-import { contextLengthFor, listLocalModels, type SentSize } from "./localModels.ts";
-import { type Capability, protocolOf } from "./vendors.ts";
+import { listLocalModels } from "./localModels.ts";
+import type { Capability } from "./vendors.ts";
 
 export const REASONING_EFFORTS = ["low", "medium", "high"] as const;
 export type ReasoningEffort = (typeof REASONING_EFFORTS)[number];
@@ -12,7 +12,10 @@ export type ReasoningEffort = (typeof REASONING_EFFORTS)[number];
 export interface AnswerSettings {
   readonly temperature?: number | undefined;
   readonly topP?: number | undefined;
+  /** Of what the user reads. The model's thoughts come on top. */
   readonly maxTokens?: number | undefined;
+  /** Of all that is paid for. */
+  readonly maxBilledTokens?: number | undefined;
   readonly reasoning?: ReasoningEffort | undefined;
   /** The vendor may search the web for the answer. */
   readonly webSearch?: boolean | undefined;
@@ -52,10 +55,8 @@ const RULES: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Capab
 function capabilitiesOf({ vendor, modelId }: ModelRef): readonly Capability[] {
   if (vendor === "ollama")
     return listLocalModels().find((model) => model.modelId === modelId)?.capabilities ?? SAMPLING;
-  // The router's models are named "maker/model", and take what they take at their maker.
-  const [maker, routed] = modelId.split("/");
-  if (vendor === "openrouter" && isVendorId(maker) && routed)
-    return [...new Set([...capabilitiesOf({ vendor: maker, modelId: routed }), "webSearch" as const])];
+  const maker = makerOf({ vendor, modelId });
+  if (maker.vendor !== vendor) return [...new Set([...capabilitiesOf(maker), "webSearch" as const])];
   return RULES[vendor]?.find(([pattern]) => pattern.test(modelId))?.[1] ?? SAMPLING;
 }
 
@@ -66,49 +67,76 @@ export const supports = (model: ModelRef, capability: Capability): boolean =>
 export const searchesWeb = (model: ModelRef, { webSearch = false }: AnswerSettings): boolean =>
   model.vendor === "perplexity" || (webSearch && supports(model, "webSearch"));
 
-const NOTHING_SENT: SentSize = { characters: 0, pictures: 0 };
+/** What the models of one vendor refuse although it is usual in their format. */
+type Refused =
+  /** Words at which the answer ends. */
+  | "stop"
+  /** A tool that must be called. */
+  | "forcedTool"
+  /** Any tool, but in OpenAI's newer form. */
+  | "toolsInChat"
+  | "gif"
+  | "webp";
 
-/** The fields that carry the settings in a request to this model. What it cannot take is left out. */
-export function settingsBody(model: ModelRef, settings: AnswerSettings, sent = NOTHING_SENT): object {
+const REFUSED: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Refused[]])[]>> = {
+  openai: [
+    [/^gpt-(?:[6-9]|\d\d)/, ["stop", "toolsInChat"]],
+    [/^(?:gpt-5|o\d)/, ["stop"]],
+  ],
+  anthropic: [[/^claude-\w+-(?:[5-9]|\d\d)(?!\d)/, ["forcedTool"]]],
+  google: [[/^/, ["gif"]]],
+  xai: [[/^/, ["gif", "webp"]]],
+};
+
+/** The router's models are named "maker/model", and behave as they do at their maker. */
+function makerOf({ vendor, modelId }: ModelRef): ModelRef {
+  const [maker, routed] = modelId.split("/");
+  return vendor === "openrouter" && isVendorId(maker) && routed
+    ? { vendor: maker, modelId: routed }
+    : { vendor, modelId };
+}
+
+export function refuses(model: ModelRef, what: Refused): boolean {
+  const { vendor, modelId } = makerOf(model);
+  return REFUSED[vendor]?.find(([pattern]) => pattern.test(modelId))?.[1].includes(what) ?? false;
+}
+
+/** These write at once. All newer models think first, without being asked to. */
+const WRITES_AT_ONCE =
+  /^(?:gpt-[34]|claude-(?:\d|\w+-4[-.][0-6])|(?:open-)?(?:mi[sx]tral|codestral|devstral|ministral)|command-(?!.*reasoning)|llama|sonar$)/i;
+
+/** Of thoughts and answer together: more than a model thinks at a high effort, and no more than each can write. */
+const THOUGHT_TOKENS = 32_000;
+const MOST_TOKENS = 40_000;
+
+/** Whether the model thinks before it answers. One on this computer does when it is asked to. */
+export function thinks({ vendor, modelId }: ModelRef, isAsked: boolean): boolean {
+  const name = modelId.split("/").at(-1) ?? "";
+  return isAsked || (vendor === "ollama" ? /gpt-oss/.test(name) : !WRITES_AT_ONCE.test(name));
+}
+
+/** The settings as the model takes them. `limit` is for thoughts and answer together. */
+export function settingsFor(model: ModelRef, settings: AnswerSettings) {
   const taken = <Name extends "temperature" | "topP" | "reasoning">(name: Name) =>
     supports(model, name) ? settings[name] : undefined;
-  const [temperature, topP, effort] = [taken("temperature"), taken("topP"), taken("reasoning")];
-  const { maxTokens } = settings;
-  const protocol = protocolOf(model.vendor, searchesWeb(model, settings));
-
-  if (protocol === "anthropic")
-    return {
-      temperature: temperature && Math.min(temperature, 1),
-      ...(maxTokens && { max_tokens: maxTokens }),
-      ...(effort && { thinking: { type: "adaptive" }, output_config: { effort } }),
-    };
-  if (protocol === "google") {
-    const thinkingConfig = effort && { thinkingLevel: effort };
-    return { generationConfig: { temperature, topP, maxOutputTokens: maxTokens, thinkingConfig } };
-  }
-  if (protocol === "responses")
-    return {
-      temperature,
-      top_p: topP,
-      max_output_tokens: maxTokens,
-      ...(effort && { reasoning: { effort } }),
-    };
-  if (protocol === "ollama")
-    return {
-      ...(supports(model, "reasoning") && { think: effort !== undefined }),
-      options: {
-        temperature,
-        top_p: topP,
-        num_predict: maxTokens,
-        num_ctx: contextLengthFor(model.modelId, { ...sent, maxTokens }),
-      },
-    };
-  if (protocol === "cohere") return { temperature, p: topP && Math.min(topP, 0.99), max_tokens: maxTokens };
-  const limit = protocol === "azure" || model.vendor === "openai" ? "max_completion_tokens" : "max_tokens";
-  return {
-    temperature,
-    top_p: topP,
-    [limit]: maxTokens,
-    ...(effort && (model.vendor === "openrouter" ? { reasoning: { effort } } : { reasoning_effort: effort })),
-  };
+  const effort = taken("reasoning");
+  const { maxTokens, maxBilledTokens } = settings;
+  const wanted =
+    maxTokens && thinks(model, effort !== undefined)
+      ? Math.max(maxTokens, Math.min(maxTokens + THOUGHT_TOKENS, MOST_TOKENS))
+      : maxTokens;
+  const limit = wanted && maxBilledTokens ? Math.min(wanted, maxBilledTokens) : (wanted ?? maxBilledTokens);
+  return { temperature: taken("temperature"), topP: taken("topP"), effort, limit };
 }
+
+/** English has four characters for a token, and other texts have fewer. */
+const MOST_CHARACTERS_PER_TOKEN = 5;
+
+/**
+ * Where an answer ends that may only have so many tokens. Room that the model has not used for its thoughts would
+ * otherwise make the answer longer than was wished. A model without thoughts keeps to the limit by itself.
+ */
+export const findMostCharacters = (model: ModelRef, { maxTokens, reasoning }: AnswerSettings): number =>
+  maxTokens && thinks(model, reasoning !== undefined)
+    ? maxTokens * MOST_CHARACTERS_PER_TOKEN
+    : Number.POSITIVE_INFINITY;

@@ -61,14 +61,16 @@ test("a model is asked in Ollama's own form, with a context that holds the chat"
       { role: "user", content: "What is this? [[say: Geese.]]", images: ["cGlj"] },
     ],
     stream: false,
-    options: { temperature: 0.2, num_predict: 500, num_ctx: 4_096 },
+    shift: false,
+    options: { temperature: 0.2, num_predict: 500, num_ctx: 8_192 },
   });
 
   const long = { role: "user", content: "word ".repeat(6_000) } as const;
   await ask({ modelId: "llava:latest", messages: [long] });
   await ask({ modelId: "qwen3:8b", messages: [{ ...long, content: "word ".repeat(20_000) }] });
+  await ask({ modelId: "qwen3:8b", reasoning: "low" });
   expect(vendors.questions.slice(1).map(({ body }) => (body.options as { num_ctx: number }).num_ctx)).toEqual(
-    [16_384, 20_000],
+    [16_384, 20_000, 20_000],
   );
 });
 

@@ -114,11 +114,12 @@ export function forgetLocalModels(): void {
   knownAt = Number.NEGATIVE_INFINITY;
 }
 
-const CONTEXT_STEPS = [4_096, 8_192, 16_384, 32_768, 65_536, 131_072, 262_144];
+const CONTEXT_STEPS = [8_192, 16_384, 24_576, 32_768, 65_536, 131_072, 262_144];
 /** Code and many languages need more than one token for four characters. */
 const CHARACTERS_PER_TOKEN = 3;
 const PICTURE_TOKENS = 1_500;
-const ANSWER_TOKENS = 2_048;
+const ANSWER_TOKENS = 4_096;
+const THOUGHT_TOKENS = 12_288;
 
 /** Of a question with everything that goes along. */
 export interface SentSize {
@@ -127,14 +128,21 @@ export interface SentSize {
 }
 
 /**
- * The context length to load a model with. A longer chat would lose its oldest messages without a word. It grows in
- * steps, as each new value makes the server load the model again.
+ * The context length to load a model with, for the question, the model's thoughts and its answer. A longer chat would
+ * lose its oldest messages without a word. It grows in steps, as each new value makes the server load the model again.
  */
 export function contextLengthFor(
   modelId: string,
-  { characters, pictures, maxTokens = ANSWER_TOKENS }: SentSize & { maxTokens?: number | undefined },
+  {
+    characters,
+    pictures,
+    maxTokens = ANSWER_TOKENS,
+    thinks = false,
+  }: SentSize & { maxTokens?: number | undefined; thinks?: boolean },
 ): number {
-  const needed = Math.ceil(characters / CHARACTERS_PER_TOKEN) + pictures * PICTURE_TOKENS + maxTokens;
+  const sent = Math.ceil(characters / CHARACTERS_PER_TOKEN) + pictures * PICTURE_TOKENS;
+  const written = thinks ? Math.max(maxTokens, ANSWER_TOKENS) + THOUGHT_TOKENS : maxTokens;
+  const needed = sent + written;
   const most = known.find((model) => model.modelId === modelId)?.contextWindow ?? Number.POSITIVE_INFINITY;
   return Math.min(CONTEXT_STEPS.find((step) => step >= needed) ?? needed, most);
 }

@@ -1,6 +1,7 @@
 /** What a call used and cost, by the tables that the price package carries. */
 import { calcPrice, extractUsage, findProvider } from "@pydantic/genai-prices";
 import type { VendorId } from "#common/vendors.ts";
+import { at } from "./fields.ts";
 import { VENDORS } from "./vendors.ts";
 
 export interface ModelRef {
@@ -56,9 +57,14 @@ export function findVendorOf(modelId: string): VendorId | undefined {
   return (Object.keys(VENDORS) as VendorId[]).find((vendor) => providerIdOf(vendor) === id);
 }
 
-/** The vendor's own reader of token counts where the price package has one, else that of OpenAI's protocol. */
-function extractorOf(vendor: VendorId) {
+/**
+ * The vendor's own reader of token counts where the price package has one, else that of OpenAI's protocol. Whoever
+ * answers in OpenAI's newer form counts as it does, with the thoughts as a part of the output.
+ */
+function extractorOf(vendor: VendorId, reply: unknown) {
   const { protocol } = VENDORS[vendor];
+  const isNewerForm = protocol !== "anthropic" && at(reply, "usage", "input_tokens") !== undefined;
+  if (isNewerForm) return { provider: findProvider({ providerId: "openai" }), flavour: "responses" };
   const own = findProvider({ providerId: providerIdOf(vendor) });
   const flavours = protocol === "openai" || protocol === "azure" ? ["chat", "default"] : ["default"];
   const flavour = flavours.find((name) => own?.extractors?.some(({ api_flavor }) => api_flavor === name));
@@ -69,7 +75,7 @@ function extractorOf(vendor: VendorId) {
 
 /** What a vendor's reply says it used, and what that costs. A reply without counts reads as zeros. */
 export function usageOf({ vendor, modelId }: ModelRef, reply: unknown): TokenUsage {
-  const { provider, flavour } = extractorOf(vendor);
+  const { provider, flavour } = extractorOf(vendor, reply);
   let usage: Counts = {};
   let repliedModel: string | null = null;
   try {

@@ -1,4 +1,5 @@
 /** What a vendor's refusal is about, read from its status and its body: each vendor has its own words for it. */
+import { at } from "./fields.ts";
 
 export type RefusalCode =
   | "PROVIDER_AUTH"
@@ -27,4 +28,25 @@ export function readRefusalCode(status: number, reply: unknown): RefusalCode {
   if (status === 429) return "PROVIDER_RATE_LIMITED";
   if (status >= 500) return "PROVIDER_UNAVAILABLE";
   return isModelGone(status, text) ? "PROVIDER_MODEL_GONE" : "PROVIDER_REFUSED";
+}
+
+/** A vendor's reply without the key that some repeat in it. A model on this computer has none. */
+export const hideCredential = (text: string, credential: string): string =>
+  credential ? text.replaceAll(credential, "…") : text;
+
+/** What an error gives as its reason: a whole reply, an event, or a part of one. */
+export function readReason(reply: unknown): string | undefined {
+  const places = [
+    at(reply, "error", "message"),
+    at(reply, "message"),
+    at(reply, 0, "error", "message"),
+    at(reply, "error"),
+  ];
+  return places.find((text): text is string => typeof text === "string" && text !== "");
+}
+
+/** The reason fit to be shown. */
+export function readErrorReason(reply: unknown, credential: string): string | undefined {
+  const reason = readReason(reply);
+  return reason && hideCredential(reason, credential).slice(0, 300);
 }

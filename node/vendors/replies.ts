@@ -1,14 +1,16 @@
 /** Reads a vendor's reply: a whole one, a stream of events, or a refusal. */
 
+import { createParser } from "eventsource-parser";
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { CodedError } from "../errors.ts";
 import { createLineReader } from "../jsonLines.ts";
 import { vendorOf } from "./chatModels.ts";
-import { readRefusalCode } from "./refusals.ts";
-import { DIALECTS } from "./requestFormats.ts";
+import { mergeCounts } from "./counts.ts";
+import { readPieces } from "./formats/format.ts";
+import { FORMATS } from "./formats/formats.ts";
+import { hideCredential, readErrorReason, readRefusalCode } from "./refusals.ts";
 import { dedupeSources, readSources, type WebSource } from "./sources.ts";
-import { mergeCounts, readResponseCounts } from "./spent.ts";
-import { brokeOffError, readErrorReason } from "./stopReasons.ts";
+import { brokeOffError } from "./stopReasons.ts";
 import type { VendorConnection, VendorProtocol } from "./vendors.ts";
 
 const REPLY_CAP = 16 * 1024 * 1024;
@@ -30,45 +32,69 @@ async function readJson(response: Response): Promise<unknown> {
   return parseJson(Buffer.concat(chunks).toString("utf8"));
 }
 
-/** The data of a stream's events, also of a last one that no line feed ends. Ollama writes them as bare lines. */
-async function* eventDataOf(response: Response, isBare: boolean): AsyncGenerator<string> {
-  const reader = createLineReader();
-  const dataIn = (chunk: Buffer) =>
-    (reader.push(chunk) ?? []).flatMap((line) =>
-      isBare ? line.trim() || [] : line.startsWith("data:") ? [line.slice(5).trim()] : [],
-    );
-  for await (const chunk of chunksOf(response)) yield* dataIn(chunk);
-  yield* dataIn(Buffer.from("\n"));
+function createEventReader(): (chunk: Buffer) => string[] {
+  let events: string[] = [];
+  const decoder = new TextDecoder();
+  const parser = createParser({ onEvent: ({ data }) => void events.push(data) });
+  return (chunk) => {
+    events = [];
+    parser.feed(decoder.decode(chunk, { stream: true }));
+    return events;
+  };
+}
+
+/** Ollama writes its events as bare lines. */
+function createBareReader(): (chunk: Buffer) => string[] {
+  const { push } = createLineReader();
+  return (chunk) => (push(chunk) ?? []).filter((line) => line.trim() !== "");
+}
+
+/** The data of a stream's events, also of a last one that no line feed ends. */
+export async function* readEventData(
+  chunks: AsyncIterable<Uint8Array>,
+  protocol: VendorProtocol,
+): AsyncGenerator<string> {
+  const read = protocol === "ollama" ? createBareReader() : createEventReader();
+  for await (const chunk of chunks) yield* read(Buffer.from(chunk));
+  yield* read(Buffer.from("\n\n"));
 }
 
 /** `received` holds what has arrived so far, also after a failure: the vendor bills that too. */
-export function createReplyReader({ vendor, credential }: VendorConnection, protocol: VendorProtocol) {
+export function createReplyReader(
+  { vendor, credential }: VendorConnection,
+  protocol: VendorProtocol,
+  mostCharacters = Number.POSITIVE_INFINITY,
+) {
   const { label } = vendorOf(vendor);
-  const dialect = DIALECTS[protocol];
+  const format = FORMATS[protocol];
   const received = {
     text: "",
     stopReason: "",
     refusal: "",
     sources: [] as WebSource[],
-    /** The model and the token counts, in the shape of a whole reply. */
+    /** The model and the token counts, as they stand in a whole reply. */
     counts: {} as Record<string, unknown>,
   };
 
-  const reasonIn = (reply: unknown) => readErrorReason(reply, credential);
-  const brokeOff = (reason?: string) => brokeOffError(label, reason);
+  const brokeOff = (reason = "") => brokeOffError(label, hideCredential(reason, credential).slice(0, 300));
 
-  function take(part: Record<string, unknown>, text: string): void {
-    if (part.error) throw brokeOff(reasonIn(part));
-    const sources = readSources(part);
-    received.text += text;
-    received.refusal += dialect.refusal(part);
-    received.stopReason = dialect.stopReason(part) || received.stopReason;
+  /** Answers the text that a whole reply or an event adds. */
+  function take(part: Record<string, unknown>): string {
+    const before = received.text.length;
+    received.counts = mergeCounts(received.counts, format.readCounts(part));
     // A stream names them one by one, or all of them again and again.
-    received.sources = dedupeSources([...received.sources, ...sources]);
-    received.counts = mergeCounts(
-      received.counts,
-      protocol === "responses" ? readResponseCounts(part) : part,
-    );
+    received.sources = dedupeSources([...received.sources, ...readSources(part)]);
+    for (const piece of readPieces(format, part)) {
+      if (piece.kind === "text") received.text += piece.text;
+      if (piece.kind === "refusal") received.refusal += piece.text;
+      if (piece.kind === "stop") received.stopReason = piece.name ?? piece.reason;
+      if (piece.kind === "failure") throw brokeOff(piece.reason);
+    }
+    if (received.text.length > mostCharacters) {
+      received.text = received.text.slice(0, mostCharacters);
+      received.stopReason = "length";
+    }
+    return received.text.slice(before);
   }
 
   return {
@@ -78,40 +104,44 @@ export function createReplyReader({ vendor, credential }: VendorConnection, prot
     async readWhole(response: Response): Promise<void> {
       const reply = await readJson(response);
       if (reply === undefined) throw brokeOff();
-      take(asRecord(reply), dialect.text(reply));
+      take(asRecord(reply));
     },
 
     /** `onEvent` gets the text that each event adds, which may be none. */
     async readStream(response: Response, onEvent: (text: string) => void): Promise<void> {
       let isDone = false;
-      for await (const data of eventDataOf(response, protocol === "ollama")) {
+      for await (const data of readEventData(chunksOf(response), protocol)) {
         isDone ||= data === "[DONE]";
-        const event = asRecord(parseJson(data));
-        const text = dialect.piece(event);
-        take(event, text);
-        onEvent(text);
+        if (isDone) continue;
+        const event = parseJson(data);
+        if (event === undefined) throw brokeOff();
+        onEvent(take(asRecord(event)));
+        if (received.text.length === mostCharacters) return;
       }
       if (!isDone && !received.stopReason && !received.refusal) throw brokeOff();
     },
-
-    /** The error for a reply whose status is not a success. */
-    async readRefusal(response: Response): Promise<CodedError> {
-      const { status } = response;
-      const reply = await readJson(response);
-      const reason = reasonIn(reply);
-      const code = readRefusalCode(status, reply);
-      if (code === "PROVIDER_QUOTA")
-        return new CodedError(code, `The quota at ${label} is used up. ${reason ?? ""}`.trim());
-      if (code === "PROVIDER_AUTH" || (status === 403 && !reason))
-        return new CodedError(
-          "PROVIDER_AUTH",
-          `${label} does not accept the stored key. Replace it in Connections.`,
-        );
-      if (code === "PROVIDER_RATE_LIMITED")
-        return new CodedError(code, `${label} asks to wait before the next question.`);
-      if (code === "PROVIDER_UNAVAILABLE")
-        return new CodedError(code, `${label} cannot answer at the moment.`);
-      return new CodedError(code, `${label} refused the question: ${reason ?? `status ${status}`}`);
-    },
   };
+}
+
+/** The error for a reply whose status is not a success. */
+export async function readRefusal(
+  { vendor, credential }: VendorConnection,
+  response: Response,
+): Promise<CodedError> {
+  const { label } = vendorOf(vendor);
+  const { status } = response;
+  const reply = await readJson(response);
+  const reason = readErrorReason(reply, credential);
+  const code = readRefusalCode(status, reply);
+  if (code === "PROVIDER_QUOTA")
+    return new CodedError(code, `The quota at ${label} is used up. ${reason ?? ""}`.trim());
+  if (code === "PROVIDER_AUTH" || (status === 403 && !reason))
+    return new CodedError(
+      "PROVIDER_AUTH",
+      `${label} does not accept the stored key. Replace it in Connections.`,
+    );
+  if (code === "PROVIDER_RATE_LIMITED")
+    return new CodedError(code, `${label} asks to wait before the next question.`);
+  if (code === "PROVIDER_UNAVAILABLE") return new CodedError(code, `${label} cannot answer at the moment.`);
+  return new CodedError(code, `${label} refused the question: ${reason ?? `status ${status}`}`);
 }

@@ -1,7 +1,6 @@
 /** Why a vendor stopped writing. A cut or broken answer must never pass for a whole one. */
 
 import { CodedError } from "../errors.ts";
-import { at } from "./requestFormats.ts";
 
 /**
  * "length": the answer reached its limit. "filtered": the vendor's content filter stopped it. "stopped": the user did.
@@ -61,14 +60,16 @@ export function checkEnding(
   vendorLabel: string,
   { text, stopReason, refusal }: ReceivedAnswer,
 ): { text: string; cut?: CutReason } {
-  const ending = stopReason === "" ? "complete" : readStopReason(stopReason);
-  if (refusal !== "")
-    throw new CodedError("PROVIDER_REFUSED", `${vendorLabel} declined to answer: ${refusal.slice(0, 300)}`);
+  const given = stopReason === "" ? "complete" : readStopReason(stopReason);
+  const ending = given && refusal !== "" ? "filtered" : given;
   // No tool was offered.
   if (!ending || ending === "calls") throw brokeOffError(vendorLabel, stopReason.slice(0, 60));
   if (text.trim() === "") {
     if (ending === "filtered")
-      throw new CodedError("PROVIDER_REFUSED", `${vendorLabel} declined to answer: ${stopReason}`);
+      throw new CodedError(
+        "PROVIDER_REFUSED",
+        `${vendorLabel} declined to answer: ${(refusal || stopReason).slice(0, 300)}`,
+      );
     if (ending === "length")
       throw new CodedError(
         "PROVIDER_LIMIT_REACHED",
@@ -93,22 +94,6 @@ const NOTE_ROOM = 100;
 /** The answer within `max` characters, with a last line that says so where that took a cut. */
 export const fitAnswer = (text: string, max = MAX_ANSWER): string =>
   text.length <= max ? text : withCutNote({ text: text.slice(0, max - NOTE_ROOM), cut: "length" });
-
-/** A vendor's reply without the key that some repeat in it. A model on this computer has none. */
-export const hideCredential = (text: string, credential: string): string =>
-  credential ? text.replaceAll(credential, "…") : text;
-
-/** What a vendor's error reply gives as its reason. */
-export function readErrorReason(reply: unknown, credential: string): string | undefined {
-  const places = [
-    at(reply, "error", "message"),
-    at(reply, "message"),
-    at(reply, 0, "error", "message"),
-    at(reply, "error"),
-  ];
-  const reason = places.find((text) => typeof text === "string");
-  return reason && hideCredential(reason, credential).slice(0, 300);
-}
 
 export const brokeOffError = (vendorLabel: string, reason?: string) =>
   new CodedError("PROVIDER_BROKE_OFF", `${vendorLabel} broke off its answer${reason ? `: ${reason}` : "."}`);

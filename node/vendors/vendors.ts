@@ -76,7 +76,7 @@ export const VENDORS = {
   azure: {
     protocol: "azure",
     origin: "",
-    path: "/openai/deployments/{deployment}/chat/completions",
+    path: "/openai/v1/chat/completions",
   },
   // Its address in OpenAI's form has no field for the context length, and cuts long chats without a word.
   ollama: { protocol: "ollama", origin: "http://127.0.0.1:11434", path: "/api/chat" },
@@ -84,10 +84,6 @@ export const VENDORS = {
 
 /** A streamed answer shows that it is alive, and a slow model on this computer writes for minutes. */
 export const STREAM_TIMEOUT_MS = 10 * 60_000;
-
-/** How a question to the vendor is written, which can depend on whether it may search the web. */
-export const protocolOf = (vendor: VendorId, searchesWeb = false): VendorProtocol =>
-  searchesWeb && (vendor === "openai" || vendor === "xai") ? "responses" : VENDORS[vendor].protocol;
 
 /** A vendor with the credential that the user has stored for it; the last three are Azure's. */
 export interface VendorConnection {
@@ -119,38 +115,53 @@ export function assertHttps(address: string): URL {
   return url;
 }
 
-/** The model's name in a request. */
-export const nameInRequest = (vendor: VendorId, modelId: string): string =>
-  vendor === "perplexity" ? `perplexity/${modelId}` : modelId;
+type Place = Omit<VendorConnection, "credential">;
 
-/** These count without being asked, and refuse a question that asks them to. */
-export const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
+/** The model's name in a request. Azure knows it by what its user has called the deployment. */
+export function nameInRequest({ vendor, deployment }: Place, modelId: string): string {
+  if (vendor === "azure") return deployment || modelId;
+  return vendor === "perplexity" ? `perplexity/${modelId}` : modelId;
+}
+
+const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
+
+/** Whether a stream ends with its token counts only when it is asked to. The others refuse a question that asks. */
+export const mustAskForCounts = ({ vendor, apiVersion }: Place): boolean =>
+  !COUNT_UNASKED.includes(vendor) && !(vendor === "azure" && apiVersion && apiVersion < "2024-09");
+
+/** What Azure's portal shows is the address of a whole question, or of a project. */
+function azureHostOf(endpoint: string): string {
+  if (!URL.canParse(endpoint)) return endpoint;
+  const { origin, hostname, pathname } = new URL(endpoint);
+  // A company may have put a server of its own before it.
+  return hostname.endsWith(".azure.com") ? origin : `${origin}${pathname.replace(/\/openai(?:\/.*)?$/, "")}`;
+}
+
+function azurePath({ deployment = "", apiVersion }: Place): string {
+  if (!apiVersion) return "/openai/v1/chat/completions";
+  const [name, version] = [deployment, apiVersion].map(encodeURIComponent);
+  return `/openai/deployments/${name}/chat/completions?api-version=${version}`;
+}
 
 /** Where the vendor takes a question. `origin` stands in for the vendor's own scheme and host. */
 export function questionAddress(
-  { vendor, endpoint = "", deployment = "", apiVersion = "" }: Omit<VendorConnection, "credential">,
+  place: Place,
   {
     model,
     origin,
     stream = false,
-    searchesWeb = false,
-  }: { model: string; origin?: string | undefined; stream?: boolean; searchesWeb?: boolean },
+    protocol = VENDORS[place.vendor].protocol,
+  }: { model: string; origin?: string | undefined; stream?: boolean; protocol?: VendorProtocol },
 ): string {
-  const { path: usualPath, origin: own }: Vendor = VENDORS[vendor];
-  const protocol = protocolOf(vendor, searchesWeb);
-  const path = protocol === "responses" ? usualPath.replace("/chat/completions", "/responses") : usualPath;
+  const { path, origin: own }: Vendor = VENDORS[place.vendor];
   const isAzure = protocol === "azure";
-  if (isAzure && !((origin || endpoint) && deployment && apiVersion))
-    throw new CodedError(
-      "PROVIDER_NOT_CONNECTED",
-      "Azure needs an endpoint, a deployment and an interface version.",
-    );
-  const base = (origin ?? (isAzure ? endpoint : own)).replace(/\/+$/, "");
-  const fill = (template: string) =>
-    template.replace(/\{(model|deployment)\}/, (_, name) =>
-      encodeURIComponent(name === "model" ? model : deployment),
-    );
+  if (isAzure && !((origin || place.endpoint) && place.deployment))
+    throw new CodedError("PROVIDER_NOT_CONNECTED", "Azure needs an endpoint and a deployment.");
+  const base = (origin ?? (isAzure ? azureHostOf(place.endpoint ?? "") : own)).replace(/\/+$/, "");
+  if (isAzure) return `${base}${azurePath(place)}`;
   const method = protocol === "google" && stream ? ":streamGenerateContent?alt=sse" : ":generateContent";
-  const query = isAzure ? `?api-version=${encodeURIComponent(apiVersion)}` : "";
-  return `${base}${fill(path.replace(":generateContent", method))}${query}`;
+  return `${base}${path}`
+    .replace("{model}", encodeURIComponent(model))
+    .replace(":generateContent", method)
+    .replace(/\/chat\/completions$/, protocol === "responses" ? "/responses" : "$&");
 }

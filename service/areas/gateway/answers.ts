@@ -4,17 +4,20 @@
  */
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { modelOf } from "#node/models/askModels.ts";
-import { VENDORS } from "#node/vendors/vendors.ts";
+import { findMostCharacters } from "#node/vendors/capabilities.ts";
+import { FORMATS } from "#node/vendors/formats/formats.ts";
+import { readEventData } from "#node/vendors/replies.ts";
+import type { VendorProtocol } from "#node/vendors/vendors.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import type { Relay } from "../../services/assistant/relay.ts";
-import { type ClientSide, collect, type Json, type Piece } from "./dialects/dialect.ts";
+import { type ClientSide, collect, type Json, type Piece, type Question } from "./dialects/dialect.ts";
 import { readEvents, streamTexts, writeEvent } from "./eventStream.ts";
-import { FORMS, VENDOR_SIDES } from "./forms.ts";
+import { FORMS } from "./forms.ts";
 import { createMeter, type Meter } from "./meter.ts";
 import { createEventRevealer, revealTexts } from "./texts.ts";
-import { checkAnswer, checkPieces, collectPieces, revealPieces, WITHHELD } from "./translation.ts";
-import { type Form, mustAskForCounts } from "./vendorRequest.ts";
+import { checkAnswer, checkPieces, collectPieces, endInTime, revealPieces, WITHHELD } from "./translation.ts";
+import { addsCounts, type Form } from "./vendorRequest.ts";
 
 export interface Exchange {
   readonly relay: Relay;
@@ -128,8 +131,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const { relay, form, body, isStream, sentLength, response, record, stop } = exchange;
   const { passed, client } = FORMS[form];
   const { screen, candidate } = relay;
-  const options = { sentLength, hasNewerCounts: form === "responses" };
-  const meter = createMeter(modelOf(candidate), passed, options);
+  const meter = createMeter(modelOf(candidate), passed.format, sentLength);
   const hasHidden = Object.keys(screen.countRedactions()).length > 0;
   const isChecked = screen.policies.mayChangeAnswer;
   const headers = passHeaders(response);
@@ -161,7 +163,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
     return new Response(text, { status: response.status, headers });
   }
 
-  const dropsCounts = mustAskForCounts(form, candidate.connection.vendor, body);
+  const dropsCounts = addsCounts(form, candidate, body);
   const isCountAlone = ({ choices, usage }: Json) => usage && Array.isArray(choices) && choices.length === 0;
   // A form that only passes through repeats each text whole at its end, past what was held back of its pieces.
   const waits = isChecked && (screen.policies.mayReplaceAnswer || !client);
@@ -214,26 +216,33 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   });
 }
 
-/** For a vendor of another dialect. */
-export async function translateAnswer(exchange: Exchange, client: ClientSide): Promise<Response> {
+/** For a request that was written anew, as this question in the vendor's format. */
+export async function translateAnswer(
+  exchange: Exchange,
+  client: ClientSide,
+  { question, protocol }: { readonly question: Question; readonly protocol: VendorProtocol },
+): Promise<Response> {
   const { relay, form, body, isStream, sentLength, response, record, stop } = exchange;
   const { screen, candidate } = relay;
-  const { protocol } = VENDORS[candidate.connection.vendor];
-  const options = { sentLength, hasNewerCounts: protocol === "responses" };
-  const meter = createMeter(modelOf(candidate), VENDOR_SIDES[protocol], options);
+  const meter = createMeter(modelOf(candidate), FORMATS[protocol], sentLength);
+  const ending = {
+    stop: question.stop,
+    mostCharacters: findMostCharacters(modelOf(candidate), question),
+  };
 
   async function* readPieces(parts: AsyncIterable<string> | Iterable<string>): AsyncGenerator<Piece> {
     for await (const part of parts) {
-      const event = asRecord(parseJson(part));
-      const pieces = meter.take(event);
-      if (event.error || meter.hasFailed()) throw brokeOff();
+      if (part === "[DONE]") continue;
+      const event = parseJson(part);
+      const pieces = meter.take(asRecord(event));
+      if (event === undefined || meter.hasFailed()) throw brokeOff();
       yield* pieces;
     }
     if (!meter.hasEnded()) throw brokeOff();
   }
   async function* present(parts: AsyncIterable<string> | Iterable<string>) {
     for await (const piece of checkPieces(
-      revealPieces(readPieces(parts), screen.reveal),
+      revealPieces(endInTime(readPieces(parts), ending), screen.reveal),
       screen.policies,
       isStream,
     )) {
@@ -247,13 +256,11 @@ export async function translateAnswer(exchange: Exchange, client: ClientSide): P
     return Response.json(client.writeWhole(pieces, meter.spent(), candidate.modelId));
   }
 
-  async function* readData() {
-    for await (const { data } of readEvents(response.body ?? new ReadableStream())) yield data;
-  }
+  const events = readEventData(response.body ?? new ReadableStream(), protocol);
   const writer = client.createWriter(body, candidate.modelId);
   async function* translate() {
     yield* writer.open().map(writeEvent);
-    for await (const piece of present(readData())) yield* writer.write(piece).map(writeEvent);
+    for await (const piece of present(events)) yield* writer.write(piece).map(writeEvent);
     yield* writer.close(meter.spent()).map(writeEvent);
   }
   const texts = followStream(exchange, meter, translate());

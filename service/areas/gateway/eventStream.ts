@@ -22,11 +22,6 @@ export async function* readEvents(body: AsyncIterable<Uint8Array>): AsyncGenerat
   };
   for await (const chunk of body)
     for (const line of reader.push(Buffer.from(chunk)) ?? []) {
-      // Ollama writes its events as bare lines.
-      if (line.startsWith("{")) {
-        yield { text: `${line}\n`, data: line };
-        continue;
-      }
       lines.push(line);
       if (line === "" || line === "\r") yield end();
     }

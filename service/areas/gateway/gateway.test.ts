@@ -441,7 +441,7 @@ test("a request that is stopped before its answer ends the vendor's one too", as
 });
 
 test.each([
-  ["/v1/messages", { max_tokens: 9 }],
+  ["/v1/messages", { max_tokens: 999 }],
   ["/v1/chat/completions", {}],
 ])("%s says in its stream that the vendor broke off", async (path, more) => {
   for (const model of [MODELS.anthropic, MODELS.openai]) {
@@ -590,7 +590,8 @@ test("an editor that sends the newer form to chat completions is answered by eve
   });
   expect(vendors.questions[1]?.body).toMatchObject({
     system: "Be brief",
-    max_tokens: 99,
+    // With room for the thoughts, which count towards it.
+    max_tokens: 32_099,
     tools: [{ name: "read" }],
   });
 });
@@ -610,7 +611,7 @@ test("what another vendor does not know is dropped, and what would change the an
   expect(vendors.questions[0]?.body).toEqual({
     model: MODELS.openai,
     messages: [{ role: "user", content: "Hi" }],
-    max_completion_tokens: 9,
+    max_completion_tokens: 32_009,
   });
   const schema = { type: "json_schema", json_schema: { name: "x", schema: {} } };
   const neutral = { model: MODELS.anthropic, messages, logprobs: false, audio: null, n: 1 };
@@ -659,7 +660,7 @@ test("a team's limit on an answer's length holds in every form", async () => {
   await send(`/v1beta/models/${MODELS.google}:generateContent`, { contents, generationConfig }, headers);
   expect(vendors.questions.map(({ body }) => body)).toMatchObject([
     { max_tokens: 321 },
-    { max_completion_tokens: 321 },
+    { max_completion_tokens: 32_321 },
     { max_tokens: 99 },
     { generationConfig: { topK: 3, maxOutputTokens: 321 } },
   ]);

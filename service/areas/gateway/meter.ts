@@ -1,14 +1,16 @@
 /** What a vendor's answer has used, read from the answer as it passes by. */
 import type { ModelRef, TokenUsage } from "#node/vendors/catalogue.ts";
-import { mergeCounts, readResponseCounts, spentOn } from "#node/vendors/spent.ts";
-import type { Json, PassedDialect, Piece } from "./dialects/dialect.ts";
+import { mergeCounts } from "#node/vendors/counts.ts";
+import { type Format, readPieces } from "#node/vendors/formats/format.ts";
+import { spentOn } from "#node/vendors/spent.ts";
+import type { Json, Piece } from "./dialects/dialect.ts";
 
 export type Meter = ReturnType<typeof createMeter>;
 
 export function createMeter(
   model: ModelRef,
-  { readPieces }: Pick<PassedDialect, "readPieces">,
-  { sentLength, hasNewerCounts }: { sentLength: number; hasNewerCounts: boolean },
+  format: Pick<Format, "readPieces" | "readCounts">,
+  sentLength: number,
 ) {
   let counts: Json = {};
   let receivedLength = 0;
@@ -17,17 +19,17 @@ export function createMeter(
   return {
     /** Takes a whole reply or one event, and answers what it adds. */
     take(part: Json): Piece[] {
-      counts = mergeCounts(counts, hasNewerCounts ? readResponseCounts(part) : part);
-      const pieces: Piece[] = [];
-      for (const piece of readPieces(part)) {
+      counts = mergeCounts(counts, format.readCounts(part));
+      return readPieces(format, part).flatMap((piece): Piece[] => {
         if (piece.kind === "text" || piece.kind === "input") receivedLength += piece.text.length;
         if (piece.kind === "stop") isWhole = true;
         if (piece.kind === "failure") hasFailed = true;
-        else pieces.push(piece);
-      }
-      return pieces;
+        if (piece.kind === "refusal") return [{ kind: "text", text: piece.text }];
+        return piece.kind === "failure" ? [] : [piece];
+      });
     },
     hasEnded: () => isWhole,
+    /** Whether the answer ended in an error. Its beginning must not pass for a whole one. */
     hasFailed: () => hasFailed,
     spent: (): TokenUsage => spentOn(model, { counts, sentLength, receivedLength, isWhole }),
   };

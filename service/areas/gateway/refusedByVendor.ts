@@ -2,9 +2,8 @@
 
 import { parseJson } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
-import { createReplyReader } from "#node/vendors/replies.ts";
-import { hideCredential, readErrorReason } from "#node/vendors/stopReasons.ts";
-import { VENDORS } from "#node/vendors/vendors.ts";
+import { hideCredential, readErrorReason } from "#node/vendors/refusals.ts";
+import { readRefusal } from "#node/vendors/replies.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { explainVendorFailure } from "../../services/assistant/refusals.ts";
@@ -12,7 +11,7 @@ import type { Relay } from "../../services/assistant/relay.ts";
 import { passHeaders } from "./answers.ts";
 import { FORMS } from "./forms.ts";
 import { revealTexts } from "./texts.ts";
-import { type Form, speaks } from "./vendorRequest.ts";
+import type { Form } from "./vendorRequest.ts";
 
 const IS_TOO_LONG =
   /context[_ ](?:length|window)|maximum context|too long|exceeds? the (?:maximum|model's) .*token/i;
@@ -20,20 +19,24 @@ const IS_TOO_LONG =
 /** These words start the program's own way out, such as making its conversation shorter. */
 const TOO_LONG_WORDS = "prompt is too long";
 
-export async function explainRefusal(relay: Relay, form: Form, response: Response): Promise<Response> {
+/** `isPassed`: the program speaks the vendor's own dialect, and reads its own words. */
+export async function explainRefusal(
+  relay: Relay,
+  form: Form,
+  response: Response,
+  isPassed: boolean,
+): Promise<Response> {
   const { candidate, screen } = relay;
   const { connection, modelId } = candidate;
   const { vendor, credential, source } = connection;
   const text = hideCredential(await response.text(), credential);
-  const failure = await createReplyReader(connection, VENDORS[vendor].protocol).readRefusal(
-    new Response(text, response),
-  );
+  const failure = await readRefusal(connection, new Response(text, response));
   relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: failure.code });
   const headers = passHeaders(response);
 
   // The key is the service's, so the program's user could not make sense of the vendor's own words.
   const isAboutKey = failure.code === "PROVIDER_AUTH" || failure.code === "PROVIDER_QUOTA";
-  if (speaks(vendor, form) && !isAboutKey && parseJson(text) !== undefined)
+  if (isPassed && !isAboutKey && parseJson(text) !== undefined)
     return new Response(revealTexts(text, screen.reveal), { status: response.status, headers });
 
   const booked = {

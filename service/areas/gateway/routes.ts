@@ -7,8 +7,8 @@ import { ANSWERING_MODEL_HEADER, gatewayApi } from "#common/api/gateway.ts";
 import { asRecord } from "#common/normalise.ts";
 import { messageOf } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
+import { chooseFetch } from "#node/vendors/call.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
-import { VENDORS } from "#node/vendors/vendors.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { guessDialect } from "../../guards.ts";
 import { readJson } from "../../requests.ts";
@@ -18,7 +18,7 @@ import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
 import { describeModel, writeModelList } from "../../services/assistant/modelLists.ts";
 import { listModelNames, type NamedModel, readModelName } from "../../services/assistant/modelNames.ts";
-import { pinOf } from "../../services/assistant/models.ts";
+import { type KeyedCandidate, pinOf } from "../../services/assistant/models.ts";
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
 import { createApiKeys } from "../../services/auth/apiKeys.ts";
 import type { Session } from "../../services/auth/sessions.ts";
@@ -27,12 +27,19 @@ import { createPreferences } from "../../services/preferences.ts";
 import { createWayOut } from "../../services/wayOut.ts";
 import { createAnswerRecord, passAnswer, translateAnswer } from "./answers.ts";
 import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
-import type { Json } from "./dialects/dialect.ts";
-import { FORMS, VENDOR_SIDES } from "./forms.ts";
+import type { Question as AskedQuestion, Json } from "./dialects/dialect.ts";
+import { FORMS } from "./forms.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { findMediaFiles, findPrompt, hideTexts, listTexts, readConversation } from "./texts.ts";
-import { adjustBody, type Form, sendToVendor, speaks } from "./vendorRequest.ts";
+import {
+  adjustBody,
+  type Form,
+  passRequest,
+  sendToVendor,
+  speaks,
+  translateRequest,
+} from "./vendorRequest.ts";
 
 interface Caller {
   readonly accountId: string;
@@ -51,6 +58,8 @@ interface Question extends Caller {
 
 export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const { fetchNamed } = use(createWayOut);
+  const chooseWay = ({ connection }: KeyedCandidate) =>
+    chooseFetch(connection, { origins: config.vendorOrigins, fetchNamed });
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
   const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
 
@@ -95,12 +104,9 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     });
   }
 
-  /** The request for the vendor: as it came where that vendor speaks its dialect, else translated. */
-  function writeRequest({ candidate, maxTokens }: Relay, question: Question, json: string) {
-    const { form, body, isStream } = question;
-    const { vendor } = candidate.connection;
+  /** What a program asks of a vendor that does not take its request as it came. */
+  function readAsked({ maxTokens }: Relay, { form }: Question, json: string): AskedQuestion {
     const { client } = FORMS[form];
-    if (speaks(vendor, form)) return adjustBody(json, form, body, candidate, maxTokens);
     if (!client)
       throw refuse(
         400,
@@ -108,11 +114,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         "This address only passes requests on to OpenAI's models. Pick one of them, or use /v1/chat/completions.",
       );
     const asked = client.readQuestion(asRecord(JSON.parse(json)));
-    const limited = maxTokens
-      ? { ...asked, maxTokens: Math.min(maxTokens, asked.maxTokens ?? maxTokens) }
-      : asked;
-    const side = VENDOR_SIDES[VENDORS[vendor].protocol];
-    return JSON.stringify(side.writeQuestion(limited, modelOf(candidate), isStream));
+    return maxTokens ? { ...asked, maxTokens: Math.min(maxTokens, asked.maxTokens ?? maxTokens) } : asked;
   }
 
   async function answer(question: Question): Promise<Response> {
@@ -129,32 +131,40 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     stopping: AbortController,
   ): Promise<Response> {
     const { form, body, isStream, c } = question;
-    const isPassed = speaks(relay.candidate.connection.vendor, form);
+    const { candidate, maxTokens } = relay;
+    const isPassed = speaks(candidate, form, body);
     const { client } = FORMS[form];
     const stop = () => stopping.abort();
     relay.signal.addEventListener("abort", stop, { once: true });
     if (relay.signal.aborted) stop();
     let response: Response;
+    let translated: Parameters<typeof translateAnswer>[2] | undefined;
     try {
-      response = await sendToVendor({
-        candidate: relay.candidate,
-        body: writeRequest(relay, question, hidden.json),
-        isStream,
-        operation: form === "responses" ? "responses" : undefined,
-        ...(isPassed && { headers: c.req.raw.headers }),
-        signal: stopping.signal,
-        origins: config.vendorOrigins,
-        fetchNamed,
-      });
+      const to = { candidate, isStream, origins: config.vendorOrigins };
+      let request: ReturnType<typeof passRequest>;
+      if (isPassed)
+        request = passRequest(to, {
+          body: adjustBody(hidden.json, form, body, candidate, maxTokens),
+          headers: c.req.raw.headers,
+          operation: form === "responses" ? "responses" : undefined,
+        });
+      else {
+        const asked = readAsked(relay, question, hidden.json);
+        request = translateRequest(to, asked);
+        translated = { question: asked, protocol: request.protocol };
+      }
+      response = await sendToVendor(request, { fetch: chooseWay(candidate), signal: stopping.signal });
     } catch (failure) {
       throw explainFailedRequest(relay, failure);
     }
-    if (!response.ok) return explainRefusal(relay, form, response);
+    if (!response.ok) return explainRefusal(relay, form, response, isPassed);
     const record = openRecord(relay, question);
     const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, record, stop };
-    const answer = await (client && !isPassed ? translateAnswer(exchange, client) : passAnswer(exchange));
+    const answer = await (client && translated
+      ? translateAnswer(exchange, client, translated)
+      : passAnswer(exchange));
     // The window shows who has answered where the service chose the model.
-    answer.headers.set(ANSWERING_MODEL_HEADER, pinOf(modelOf(relay.candidate)));
+    answer.headers.set(ANSWERING_MODEL_HEADER, pinOf(modelOf(candidate)));
     return answer;
   }
 
@@ -164,17 +174,18 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     const { relay, hidden } = await openRequest(question);
     const { candidate, signal } = relay;
     relay.finish();
-    if (speaks(candidate.connection.vendor, form)) {
-      const response = await sendToVendor({
-        candidate,
-        body: adjustBody(hidden.json, form, body, candidate, undefined),
-        isStream: false,
-        operation: "count",
-        headers: c.req.raw.headers,
-        signal,
-        origins: config.vendorOrigins,
-        fetchNamed,
-      }).catch(() => undefined);
+    if (speaks(candidate, form, body)) {
+      const request = passRequest(
+        { candidate, isStream: false, origins: config.vendorOrigins },
+        {
+          body: adjustBody(hidden.json, form, body, candidate, undefined),
+          headers: c.req.raw.headers,
+          operation: "count",
+        },
+      );
+      const response = await sendToVendor(request, { fetch: chooseWay(candidate), signal }).catch(
+        () => undefined,
+      );
       const { input_tokens, totalTokens } = asRecord(response?.ok && (await response.json()));
       const counted = input_tokens ?? totalTokens;
       if (typeof counted === "number") return counted;

@@ -4,7 +4,7 @@
  */
 import { asRecord, asText, isRecord, parseJson } from "#common/normalise.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
-import type { MediaFile } from "#node/vendors/requestFormats.ts";
+import type { MediaFile } from "#node/vendors/messages.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import type { PlainMessage } from "../../services/conversations/readable.ts";
 import { type Json, type PassedDialect, readText } from "./dialects/dialect.ts";

@@ -8,6 +8,37 @@ import { revealInJson } from "./texts.ts";
 
 type Pieces = AsyncIterable<Piece> | Iterable<Piece>;
 
+/** What vendors are not asked for, or can't keep to: an answer ends before a stop word, and at its longest length. */
+export async function* endInTime(
+  pieces: Pieces,
+  { stop, mostCharacters }: { readonly stop: readonly string[]; readonly mostCharacters: number },
+): AsyncGenerator<Piece> {
+  // The end of a text may be the beginning of a stop word.
+  const heldLength = Math.max(...stop.map((word) => word.length), 1) - 1;
+  let [held, room] = ["", mostCharacters];
+  const release = (text: string): Piece[] => (text ? [{ kind: "text", text }] : []);
+  for await (const piece of pieces) {
+    if (piece.kind !== "text") {
+      yield* release(held);
+      held = "";
+      yield piece;
+      continue;
+    }
+    held += piece.text;
+    const found = stop.map((word) => held.indexOf(word)).filter((place) => place !== -1);
+    const end = Math.min(room, ...found);
+    if (end < held.length) {
+      yield* release(held.slice(0, end));
+      return yield { kind: "stop", reason: found.length > 0 && end < room ? "complete" : "length" };
+    }
+    const ready = Math.max(held.length - heldLength, 0);
+    yield* release(held.slice(0, ready));
+    room -= ready;
+    held = held.slice(ready);
+  }
+  yield* release(held);
+}
+
 /** Calls get the numbers 0, 1, 2 …: vendors count them in different ways. */
 export async function* revealPieces(pieces: Pieces, reveal: Screen["reveal"]): AsyncGenerator<Piece> {
   const numbers = new Map<number, number>();

@@ -1,14 +1,16 @@
-/** A request in a vendor's own form: the changes that it cannot go without, its address and its headers. */
-
+/** A program's request on its way to the vendor: as it came, or written anew in the vendor's own format. */
 import { asRecord } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
-import { addressOf, chooseFetch } from "#node/vendors/call.ts";
-import { DIALECTS } from "#node/vendors/requestFormats.ts";
-import { COUNT_UNASKED, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
+import { modelOf } from "#node/models/askModels.ts";
+import { refuses } from "#node/vendors/capabilities.ts";
+import type { Question } from "#node/vendors/formats/format.ts";
+import { FORMATS } from "#node/vendors/formats/formats.ts";
+import { addressOf, type VendorRequest, writeRequest } from "#node/vendors/request.ts";
+import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
 import type { Fetch } from "#node/wayOut.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
-import type { Json } from "./dialects/dialect.ts";
+import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
 import { setField } from "./jsonText.ts";
 
 export type Form = "chat" | "messages" | "generate" | "responses";
@@ -20,9 +22,16 @@ const PROTOCOLS: Record<Form, readonly VendorProtocol[]> = {
   responses: [],
 };
 
-/** Whether the vendor is asked in this form itself. */
-export const speaks = (vendor: VendorId, form: Form): boolean =>
-  form === "responses" ? vendor === "openai" : PROTOCOLS[form].includes(VENDORS[vendor].protocol);
+/** Whether the model takes this request as it came. OpenAI's newest ones refuse tools and stop words in its older form. */
+export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boolean {
+  const model = modelOf(candidate);
+  if (form === "responses") return model.vendor === "openai";
+  if (!PROTOCOLS[form].includes(VENDORS[model.vendor].protocol)) return false;
+  if (form !== "chat" || model.vendor !== "openai") return true;
+  const tools = body.reasoning_effort === "none" ? [] : records(body.tools);
+  const takesTools = tools.length === 0 || !refuses(model, "toolsInChat");
+  return takesTools && !(body.stop && refuses(model, "stop"));
+}
 
 /** Goes on to the vendor together with the fields that it belongs to. */
 const PASSED_HEADERS = /^(?:anthropic-(?!dangerous)|x-claude-code-|openai-beta$)/;
@@ -46,11 +55,11 @@ function limitAnswer(json: string, form: Form, vendor: VendorId, body: Json, cap
   return setField(json, field, limited(body[field]));
 }
 
-/** Whether the service must ask for the counts that the program has not asked for. */
-export const mustAskForCounts = (form: Form, vendor: VendorId, body: Json): boolean =>
+/** Whether the service asks for the counts that the program has not asked for. */
+export const addsCounts = (form: Form, { connection }: KeyedCandidate, body: Json): boolean =>
   form === "chat" &&
   body.stream === true &&
-  !COUNT_UNASKED.includes(vendor) &&
+  mustAskForCounts(connection) &&
   asRecord(body.stream_options).include_usage !== true;
 
 /** The body as it came, but for the model's real name, a team's limit and the request for counts. */
@@ -58,13 +67,14 @@ export function adjustBody(
   json: string,
   form: Form,
   body: Json,
-  { connection: { vendor }, modelId }: KeyedCandidate,
+  candidate: KeyedCandidate,
   maxTokens: number | undefined,
 ): string {
+  const { connection, modelId } = candidate;
   let adjusted = json;
   if (form !== "generate" && body.model !== modelId) adjusted = setField(adjusted, "model", modelId);
-  if (maxTokens) adjusted = limitAnswer(adjusted, form, vendor, body, maxTokens);
-  if (mustAskForCounts(form, vendor, body))
+  if (maxTokens) adjusted = limitAnswer(adjusted, form, connection.vendor, body, maxTokens);
+  if (addsCounts(form, candidate, body))
     adjusted = setField(adjusted, "stream_options", {
       ...asRecord(body.stream_options),
       include_usage: true,
@@ -72,39 +82,60 @@ export function adjustBody(
   return adjusted;
 }
 
-export interface VendorRequest {
+interface Destination {
   readonly candidate: KeyedCandidate;
-  readonly body: string;
   readonly isStream: boolean;
-  /** In place of an answer: the length of the question, or an answer in OpenAI's newer form. */
-  readonly operation?: "count" | "responses" | undefined;
-  /** Those of the program, of which only some go on. */
-  readonly headers?: Headers;
-  readonly signal: AbortSignal;
   readonly origins: Partial<Record<VendorId, string>>;
-  readonly fetchNamed: Fetch;
 }
 
-export function sendToVendor(request: VendorRequest): Promise<Response> {
-  const { candidate, body, isStream, operation, headers = new Headers(), signal, origins } = request;
-  const { connection, modelId } = candidate;
+type WrittenRequest = Omit<VendorRequest, "body"> & { readonly body: string };
+
+/** The request with the body that the program has sent, and with those of its headers that belong to it. */
+export function passRequest(
+  { candidate: { connection, modelId }, isStream, origins }: Destination,
+  {
+    body,
+    headers,
+    operation,
+  }: {
+    readonly body: string;
+    readonly headers: Headers;
+    /** In place of an answer: the length of the question, or an answer in OpenAI's newer form. */
+    readonly operation?: "count" | "responses" | undefined;
+  },
+): WrittenRequest {
   const { vendor, credential } = connection;
-  const { protocol } = VENDORS[vendor];
-  let address = addressOf(connection, modelId, isStream, origins[vendor]);
-  if (operation === "responses") address = address.replace(/\/chat\/completions$/, "/responses");
-  if (operation === "count")
-    address =
-      protocol === "google"
-        ? address.replace(/:generateContent$/, ":countTokens")
-        : `${address}/count_tokens`;
-  return withoutRedirects(chooseFetch(connection, request))(address, {
-    method: "POST",
+  const protocol = operation === "responses" ? "responses" : VENDORS[vendor].protocol;
+  const asked = { model: modelId, stream: isStream, origin: origins[vendor], protocol };
+  const address = addressOf(connection, asked);
+  const counting =
+    protocol === "google" ? address.replace(/:generateContent$/, ":countTokens") : `${address}/count_tokens`;
+  return {
+    protocol,
+    url: operation === "count" ? counting : address,
     headers: {
       "content-type": "application/json",
-      ...DIALECTS[protocol].headers(credential),
+      ...FORMATS[protocol].headers(credential),
       ...Object.fromEntries([...headers].filter(([name]) => PASSED_HEADERS.test(name))),
     },
     body,
-    signal,
-  });
+  };
 }
+
+/** The request for a vendor that does not take it as it came. */
+export function translateRequest(
+  { candidate: { connection, modelId }, isStream, origins }: Destination,
+  question: Question,
+): WrittenRequest {
+  // Its models search the web, and nothing else.
+  if (connection.vendor === "perplexity" && question.tools.length > 0) throw refuseField("tools");
+  const asked = { ...question, turns: joinTurns(question.turns) };
+  const origin = origins[connection.vendor];
+  const request = writeRequest({ connection, modelId, question: asked, isStream, origin });
+  return { ...request, body: JSON.stringify(request.body) };
+}
+
+export const sendToVendor = (
+  { url, headers, body }: WrittenRequest,
+  { fetch: send, signal }: { readonly fetch: Fetch; readonly signal: AbortSignal },
+): Promise<Response> => withoutRedirects(send)(url, { method: "POST", headers, body, signal });

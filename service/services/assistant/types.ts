@@ -7,7 +7,7 @@ import type { AccountPreferences } from "#common/preferences.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import type { AnsweredCall, VendorConnection } from "#node/vendors/call.ts";
 import type { AnswerSettings } from "#node/vendors/capabilities.ts";
-import type { MediaFile, Message } from "#node/vendors/requestFormats.ts";
+import type { MediaFile, Message } from "#node/vendors/messages.ts";
 import type { CutReason } from "#node/vendors/stopReasons.ts";
 
 export interface Instruction {

@@ -3,7 +3,7 @@ import type { TurnBody } from "#common/api/chat.ts";
 import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { decodeText } from "#common/decodeText.ts";
 import { PdfError, readPdfText } from "#node/documents/pdfText.ts";
-import { isPdf, type MediaFile } from "#node/vendors/requestFormats.ts";
+import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { badRequest } from "../../../errors.ts";
 import type { TextFile } from "../../../services/assistant/types.ts";
 

@@ -1,21 +1,17 @@
 /** Anthropic's messages. */
 import { randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
-import { settingsBody } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
+import { anthropic as format } from "#node/vendors/formats/anthropic.ts";
 import {
   collect,
   type Dialect,
-  type GatewayTurn,
   type Json,
-  joinTurns,
+  type MediaFile,
   numberOf,
   type Part,
-  type Picture,
-  type Piece,
   parseInput,
   type Question,
-  readStop,
   readText,
   records,
   refuseField,
@@ -24,9 +20,6 @@ import {
   type WrittenEvent,
 } from "./dialect.ts";
 
-/** The vendor requires a limit in every request. All its current models can write this much. */
-const DEFAULT_MAX_TOKENS = 32_000;
-
 const STOPS: Record<StopReason, string> = {
   complete: "end_turn",
   calls: "tool_use",
@@ -34,10 +27,10 @@ const STOPS: Record<StopReason, string> = {
   filtered: "refusal",
 };
 
-function readPicture({ source }: Json): Picture {
+function readPicture({ source }: Json): MediaFile {
   const { type, media_type, data } = asRecord(source);
   if (type !== "base64") throw refuseField("a picture's web address");
-  return { mediaType: asText(media_type), base64: asText(data) };
+  return { name: "picture", mediaType: asText(media_type), base64: asText(data) };
 }
 
 function readParts(content: unknown, names: Map<string, string>): Part[] {
@@ -47,7 +40,7 @@ function readParts(content: unknown, names: Map<string, string>): Part[] {
       case "text":
         return [{ kind: "text", text: asText(block.text) }];
       case "image":
-        return [{ kind: "picture", ...readPicture(block) }];
+        return [{ kind: "file", file: readPicture(block) }];
       case "tool_use":
         names.set(asText(block.id), asText(block.name));
         return [
@@ -67,7 +60,7 @@ function readParts(content: unknown, names: Map<string, string>): Part[] {
             callId,
             name: names.get(callId) ?? "",
             text: readText(block.content),
-            pictures: pictures.map(readPicture),
+            files: pictures.map(readPicture),
           },
         ];
       }
@@ -87,35 +80,6 @@ function readToolChoice(choice: Json): Question["toolChoice"] {
   return choice.type === "tool" ? { name: asText(choice.name) } : undefined;
 }
 
-const writePicture = ({ mediaType, base64 }: Picture) => ({
-  type: "image",
-  source: { type: "base64", media_type: mediaType, data: base64 },
-});
-
-function writePart(part: Part): Json {
-  if (part.kind === "text") return { type: "text", text: part.text };
-  if (part.kind === "picture") return writePicture(part);
-  if (part.kind === "call")
-    return { type: "tool_use", id: part.id, name: part.name, input: parseInput(part.input) };
-  const { callId, text, pictures } = part;
-  const content = pictures.length > 0 ? [{ type: "text", text }, ...pictures.map(writePicture)] : text;
-  return { type: "tool_result", tool_use_id: callId, content };
-}
-
-/** The results of tools must stand first. */
-const writeTurn = ({ role, parts }: GatewayTurn) => ({
-  role,
-  content: [
-    ...parts.filter(({ kind }) => kind === "result"),
-    ...parts.filter((part) => part.kind !== "result" && !(part.kind === "text" && part.text.trim() === "")),
-  ].map(writePart),
-});
-
-const writeToolChoice = (choice: Question["toolChoice"]) =>
-  typeof choice === "object"
-    ? { type: "tool", name: choice.name }
-    : { type: choice === "none" ? "none" : "any" };
-
 const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens = 0 }: TokenUsage) => ({
   input_tokens: Math.max(inputTokens - cacheReadTokens, 0),
   cache_read_input_tokens: cacheReadTokens,
@@ -125,6 +89,7 @@ const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens = 0 }: TokenUsa
 const named = (event: { type: string } & Json): WrittenEvent => ({ name: event.type, data: event });
 
 export const anthropic: Dialect = {
+  format,
   conversation: { field: "messages", answerRole: "assistant" },
 
   readQuestion(body) {
@@ -152,51 +117,6 @@ export const anthropic: Dialect = {
       topP: numberOf(body.top_p),
       maxTokens: numberOf(body.max_tokens),
     };
-  },
-
-  writeQuestion(question, model, isStream) {
-    const { system, turns, tools, toolChoice, stop } = question;
-    return {
-      model: model.modelId,
-      max_tokens: DEFAULT_MAX_TOKENS,
-      ...(system && { system }),
-      messages: joinTurns(turns).map(writeTurn),
-      ...(tools.length > 0 && {
-        tools: tools.map(({ name, description, schema }) => ({
-          name,
-          description,
-          input_schema: { type: "object", ...schema },
-        })),
-      }),
-      ...(toolChoice && { tool_choice: writeToolChoice(toolChoice) }),
-      ...(stop.length > 0 && { stop_sequences: stop }),
-      ...settingsBody(model, question),
-      ...(isStream && { stream: true }),
-    };
-  },
-
-  readPieces(part) {
-    const index = numberOf(part.index) ?? 0;
-    const delta = asRecord(part.delta);
-    if (part.type === "content_block_start") {
-      const { type, id, name } = asRecord(part.content_block);
-      return type === "tool_use" ? [{ kind: "call", index, id: asText(id), name: asText(name) }] : [];
-    }
-    if (delta.type === "text_delta") return [{ kind: "text", text: asText(delta.text) }];
-    if (delta.type === "input_json_delta")
-      return [{ kind: "input", index, text: asText(delta.partial_json) }];
-    if (part.type === "message_delta") return readStop(delta.stop_reason);
-    return [
-      ...records(part.content).flatMap((block, at): Piece[] => {
-        if (block.type === "text") return [{ kind: "text", text: asText(block.text) }];
-        if (block.type !== "tool_use") return [];
-        return [
-          { kind: "call", index: at, id: asText(block.id), name: asText(block.name) },
-          { kind: "input", index: at, text: JSON.stringify(block.input ?? {}) },
-        ];
-      }),
-      ...readStop(part.stop_reason),
-    ];
   },
 
   continues: ({ type }, path) => {

@@ -1,78 +1,22 @@
-/** What the gateway knows of a dialect, and the form between two dialects: texts, pictures, tools and their calls. */
-import { asRecord, asText, isRecord } from "#common/normalise.ts";
-import type { AnswerSettings } from "#node/vendors/capabilities.ts";
-import type { ModelRef, TokenUsage } from "#node/vendors/catalogue.ts";
-import { readStopReason, type StopReason } from "#node/vendors/stopReasons.ts";
+/** What the gateway knows of a dialect in which programs ask. How vendors are asked stands in `node/vendors/formats/`. */
+import { asText } from "#common/normalise.ts";
+import type { TokenUsage } from "#node/vendors/catalogue.ts";
+import { type Json, records } from "#node/vendors/fields.ts";
+import type { Format, Piece, Question, ToolCall, Turn } from "#node/vendors/formats/format.ts";
+import type { MediaFile } from "#node/vendors/messages.ts";
+import type { StopReason } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
 import type { JsonPath } from "../jsonText.ts";
 
-export type Json = Record<string, unknown>;
-
-export interface Picture {
-  readonly mediaType: string;
-  readonly base64: string;
-}
-
-export interface ToolCall {
-  readonly kind: "call";
-  readonly id: string;
-  readonly name: string;
-  /** The JSON text of its arguments. */
-  readonly input: string;
-}
-
-export type Part =
-  | { readonly kind: "text"; readonly text: string }
-  | ({ readonly kind: "picture" } & Picture)
-  | ToolCall
-  | {
-      readonly kind: "result";
-      readonly callId: string;
-      readonly name: string;
-      readonly text: string;
-      readonly pictures: readonly Picture[];
-    };
-
-export interface GatewayTurn {
-  readonly role: "user" | "assistant";
-  readonly parts: readonly Part[];
-}
-
-export interface Tool {
-  readonly name: string;
-  readonly description: string;
-  readonly schema: Json;
-}
-
-export interface Question extends Pick<AnswerSettings, "temperature" | "topP" | "maxTokens"> {
-  readonly system: string;
-  readonly turns: readonly GatewayTurn[];
-  readonly tools: readonly Tool[];
-  /** Left out, the model decides. */
-  readonly toolChoice?: "none" | "required" | { readonly name: string } | undefined;
-  readonly stop: readonly string[];
-}
-
-export type { StopReason };
-
-/** One step of an answer. A whole reply is read as a list of them too. */
-export type Piece =
-  | { readonly kind: "text"; readonly text: string }
-  | { readonly kind: "call"; readonly index: number; readonly id: string; readonly name: string }
-  | { readonly kind: "input"; readonly index: number; readonly text: string }
-  | { readonly kind: "stop"; readonly reason: StopReason };
-
-/** An answer that ended in an error. Its beginning must not pass for a whole one. */
-export interface Failure {
-  readonly kind: "failure";
-}
-
-/** `name` is what the vendor calls the reason; empty or missing while it writes on. */
-export function readStop(name: unknown): (Piece | Failure)[] {
-  if (!name) return [];
-  const reason = readStopReason(asText(name));
-  return [reason ? { kind: "stop", reason } : { kind: "failure" }];
-}
+export {
+  type Part,
+  type Piece,
+  parseInput,
+  type Question,
+  type ToolCall,
+  type Turn,
+} from "#node/vendors/formats/format.ts";
+export { type Json, type MediaFile, records, type StopReason };
 
 /** An event of a stream with its name, where the dialect gives it one. */
 export interface WrittenEvent {
@@ -89,19 +33,13 @@ export interface AnswerWriter {
 
 /** What is needed to pass a request and its answer on as they come. */
 export interface PassedDialect {
+  readonly format: Pick<Format, "readPieces" | "readCounts">;
   /** The field that holds the conversation, and the role of its answers. */
   readonly conversation: { readonly field: string; readonly answerRole: string };
-  /** From a whole reply or one event of a stream. */
-  readPieces(replyOrEvent: Json): (Piece | Failure)[];
   /** Whether a text of this event goes on in the next one: plain, or as a part of JSON. */
   continues(event: Json, path: JsonPath): "text" | "json" | undefined;
   /** Whether texts that have begun end with this event. */
   endsTexts(event: Json): boolean;
-}
-
-/** A vendor that is asked in its own form. */
-export interface VendorSide extends Pick<PassedDialect, "readPieces"> {
-  writeQuestion(question: Question, model: ModelRef, isStream: boolean): Json;
 }
 
 /** A program that is answered in its own form. */
@@ -112,9 +50,8 @@ export interface ClientSide {
   writeWhole(pieces: readonly Piece[], usage: TokenUsage, model: string): Json;
 }
 
-export type Dialect = PassedDialect & VendorSide & ClientSide;
+export type Dialect = PassedDialect & ClientSide;
 
-export const records = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 export const numberOf = (value: unknown): number | undefined =>
   typeof value === "number" ? value : undefined;
 
@@ -141,15 +78,15 @@ export function refuseFields(body: Json, names: readonly string[]): void {
   if (set) throw refuseField(set);
 }
 
-export function readDataUrl(url: unknown): Picture {
+export function readDataUrl(url: unknown): MediaFile {
   const [, mediaType, base64] = /^data:([^;,]+);base64,(.*)$/s.exec(asText(url)) ?? [];
   if (!mediaType || !base64) throw refuseField("a picture's web address");
-  return { mediaType, base64 };
+  return { name: "picture", mediaType, base64 };
 }
 
 /** Vendors refuse two turns of one side in a row. */
-export function joinTurns(turns: readonly GatewayTurn[]): GatewayTurn[] {
-  const joined: GatewayTurn[] = [];
+export function joinTurns(turns: readonly Turn[]): Turn[] {
+  const joined: Turn[] = [];
   for (const turn of turns) {
     const last = joined.at(-1);
     if (turn.parts.length === 0) continue;
@@ -159,14 +96,6 @@ export function joinTurns(turns: readonly GatewayTurn[]): GatewayTurn[] {
   }
   return joined;
 }
-
-export const parseInput = (input: string): Json => {
-  try {
-    return asRecord(JSON.parse(input || "{}"));
-  } catch {
-    return {};
-  }
-};
 
 /** The texts and calls of a whole answer, put together from its pieces. */
 export function collect(pieces: readonly Piece[]): {

@@ -1,26 +1,22 @@
 /** Google's generateContent. */
-import { randomUUID } from "node:crypto";
 import { asRecord, asText, isRecord } from "#common/normalise.ts";
-import { settingsBody } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
+import { google as format } from "#node/vendors/formats/google.ts";
 import {
   collect,
   type Dialect,
-  type GatewayTurn,
   type Json,
-  joinTurns,
   numberOf,
   type Part,
-  type Piece,
   parseInput,
   type Question,
-  readStop,
   readText,
   records,
   refuseField,
   refuseFields,
   type StopReason,
   type ToolCall,
+  type Turn,
 } from "./dialect.ts";
 
 const STOPS: Record<StopReason, string> = {
@@ -29,9 +25,6 @@ const STOPS: Record<StopReason, string> = {
   length: "MAX_TOKENS",
   filtered: "SAFETY",
 };
-
-/** Newer models want the signature of each call back. These are the words for a call that another model has made. */
-const NO_SIGNATURE = "skip_thought_signature_validator";
 
 /** The vendor's own form of a schema writes the types in capitals. */
 function readSchema(schema: unknown): unknown {
@@ -46,7 +39,7 @@ function readSchema(schema: unknown): unknown {
 }
 
 /** Calls may come without ids. Their results then follow in the same order, under the same name. */
-function readTurns(contents: readonly Json[]): GatewayTurn[] {
+function readTurns(contents: readonly Json[]): Turn[] {
   const unanswered: { id: string; name: string }[] = [];
   let count = 0;
   function readPart(part: Json): Part[] {
@@ -63,10 +56,15 @@ function readTurns(contents: readonly Json[]): GatewayTurn[] {
       const callId = unanswered.splice(Math.max(at, 0), at === -1 ? 0 : 1)[0]?.id ?? asText(result?.id);
       const response = asRecord(result?.response);
       const text = asText(response.output ?? response.result) || JSON.stringify(response);
-      return [{ kind: "result", callId, name, text, pictures: [] }];
+      return [{ kind: "result", callId, name, text, files: [] }];
     }
     if (part.inlineData)
-      return [{ kind: "picture", mediaType: asText(data?.mimeType), base64: asText(data?.data) }];
+      return [
+        {
+          kind: "file",
+          file: { name: "file", mediaType: asText(data?.mimeType), base64: asText(data?.data) },
+        },
+      ];
     if (typeof part.text === "string") return part.thought ? [] : [{ kind: "text", text: part.text }];
     const [unknown = "a part"] = Object.keys(part);
     throw refuseField(unknown);
@@ -82,22 +80,6 @@ function readToolChoice(config: Json): Question["toolChoice"] {
   if (mode === "NONE") return "none";
   if (mode !== "ANY") return undefined;
   return Array.isArray(names) && names.length === 1 ? { name: asText(names[0]) } : "required";
-}
-
-function writePart(part: Part): Json {
-  if (part.kind === "text") return { text: part.text };
-  if (part.kind === "picture") return { inlineData: { mimeType: part.mediaType, data: part.base64 } };
-  if (part.kind === "call")
-    return {
-      functionCall: { name: part.name, args: parseInput(part.input) },
-      thoughtSignature: NO_SIGNATURE,
-    };
-  return { functionResponse: { name: part.name, response: { output: part.text } } };
-}
-
-function writeToolChoice(choice: Question["toolChoice"]) {
-  if (typeof choice === "object") return { mode: "ANY", allowedFunctionNames: [choice.name] };
-  return { mode: choice === "none" ? "NONE" : "ANY" };
 }
 
 const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens }: TokenUsage) => ({
@@ -119,6 +101,7 @@ const writeReply = (parts: readonly Json[], model: string, reason?: StopReason) 
 });
 
 export const google: Dialect = {
+  format,
   conversation: { field: "contents", answerRole: "model" },
 
   readQuestion(body) {
@@ -148,55 +131,6 @@ export const google: Dialect = {
       topP: numberOf(settings.topP),
       maxTokens: numberOf(settings.maxOutputTokens),
     };
-  },
-
-  writeQuestion(question, model) {
-    const { system, turns, tools, toolChoice, stop } = question;
-    const { generationConfig } = settingsBody(model, question) as Json;
-    return {
-      ...(system && { systemInstruction: { parts: [{ text: system }] } }),
-      contents: joinTurns(turns).map(({ role, parts }) => ({
-        role: role === "assistant" ? "model" : "user",
-        parts: parts.map(writePart),
-      })),
-      ...(tools.length > 0 && {
-        tools: [
-          {
-            functionDeclarations: tools.map(({ name, description, schema }) => ({
-              name,
-              description,
-              ...(Object.keys(schema).length > 0 && { parametersJsonSchema: schema }),
-            })),
-          },
-        ],
-      }),
-      ...(toolChoice && { toolConfig: { functionCallingConfig: writeToolChoice(toolChoice) } }),
-      generationConfig: {
-        ...asRecord(generationConfig),
-        ...(stop.length > 0 && { stopSequences: stop }),
-      },
-    };
-  },
-
-  readPieces(part) {
-    const { content, finishReason } = records(part.candidates)[0] ?? {};
-    const blocked = asRecord(part.promptFeedback).blockReason;
-    return [
-      ...records(asRecord(content).parts).flatMap((given): Piece[] => {
-        if (given.functionCall) {
-          const { id, name, args } = asRecord(given.functionCall);
-          const callId = asText(id) || `call_${randomUUID()}`;
-          // Every call comes whole, so none needs its place.
-          const index = Number.parseInt(randomUUID().slice(0, 8), 16);
-          return [
-            { kind: "call", index, id: callId, name: asText(name) },
-            { kind: "input", index, text: JSON.stringify(args ?? {}) },
-          ];
-        }
-        return given.text && !given.thought ? [{ kind: "text", text: asText(given.text) }] : [];
-      }),
-      ...readStop(finishReason ?? blocked),
-    ];
   },
 
   continues: (_event, path) => (path[0] === "candidates" && path.at(-1) === "text" ? "text" : undefined),

@@ -1,26 +1,23 @@
-/** OpenAI's chat completions, which most vendors speak. */
+/** OpenAI's chat completions, in which most programs ask. */
 import { randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
-import { settingsBody } from "#node/vendors/capabilities.ts";
+import { REASONING_EFFORTS } from "#node/vendors/capabilities.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
-import { COUNT_UNASKED } from "#node/vendors/vendors.ts";
+import { openai as format } from "#node/vendors/formats/openai.ts";
 import {
   collect,
   type Dialect,
-  type GatewayTurn,
   type Json,
   numberOf,
   type Part,
-  type Picture,
-  type Piece,
   type Question,
   readDataUrl,
-  readStop,
   readText,
   records,
   refuseField,
   refuseFields,
   type StopReason,
+  type Turn,
 } from "./dialect.ts";
 
 const STOPS: Record<StopReason, string> = {
@@ -34,21 +31,21 @@ function readContent(content: unknown): Part[] {
   if (typeof content === "string") return content ? [{ kind: "text", text: content }] : [];
   return records(content).flatMap((part): Part[] => {
     if (part.type === "text") return part.text ? [{ kind: "text", text: asText(part.text) }] : [];
-    if (part.type === "image_url") return [{ kind: "picture", ...readDataUrl(asRecord(part.image_url).url) }];
+    if (part.type === "image_url") return [{ kind: "file", file: readDataUrl(asRecord(part.image_url).url) }];
     throw refuseField(asText(part.type));
   });
 }
 
-function readTurns(messages: readonly Json[]): GatewayTurn[] {
+function readTurns(messages: readonly Json[]): Turn[] {
   const names = new Map<string, string>();
-  return messages.flatMap((message): GatewayTurn[] => {
+  return messages.flatMap((message): Turn[] => {
     const { role, content, tool_calls, tool_call_id } = message;
     if (role === "system" || role === "developer") return [];
     if (role === "tool") {
       const callId = asText(tool_call_id);
       const name = names.get(callId) ?? "";
       return [
-        { role: "user", parts: [{ kind: "result", callId, name, text: readText(content), pictures: [] }] },
+        { role: "user", parts: [{ kind: "result", callId, name, text: readText(content), files: [] }] },
       ];
     }
     const calls = records(tool_calls).map((call): Part => {
@@ -69,36 +66,6 @@ function readToolChoice(choice: unknown): Question["toolChoice"] {
   return name ? { name } : undefined;
 }
 
-const writePicture = ({ mediaType, base64 }: Picture) => ({
-  type: "image_url",
-  image_url: { url: `data:${mediaType};base64,${base64}` },
-});
-
-function writeTurn({ role, parts }: GatewayTurn): Json[] {
-  const texts = parts.flatMap((part) => (part.kind === "text" ? part.text : []));
-  const results = parts.flatMap((part) => (part.kind === "result" ? part : []));
-  if (role === "assistant") {
-    const calls = parts.flatMap((part) =>
-      part.kind === "call"
-        ? { id: part.id, type: "function", function: { name: part.name, arguments: part.input } }
-        : [],
-    );
-    return [{ role, content: texts.join("\n\n") || null, ...(calls.length > 0 && { tool_calls: calls }) }];
-  }
-  const pictures = [
-    ...results.flatMap((result) => result.pictures),
-    ...parts.flatMap((part) => (part.kind === "picture" ? part : [])),
-  ];
-  const content =
-    pictures.length > 0
-      ? [...pictures.map(writePicture), ...texts.map((text) => ({ type: "text", text }))]
-      : texts.join("\n\n");
-  return [
-    ...results.map(({ callId, text }) => ({ role: "tool", tool_call_id: callId, content: text })),
-    ...(content.length > 0 ? [{ role, content }] : []),
-  ];
-}
-
 const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens, reasoningTokens }: TokenUsage) => ({
   prompt_tokens: inputTokens,
   completion_tokens: outputTokens,
@@ -115,6 +82,7 @@ const headOf = (object: string, model: string) => ({
 });
 
 export const openai: Dialect = {
+  format,
   conversation: { field: "messages", answerRole: "assistant" },
 
   readQuestion(body) {
@@ -138,57 +106,8 @@ export const openai: Dialect = {
       temperature: numberOf(body.temperature),
       topP: numberOf(body.top_p),
       maxTokens: numberOf(body.max_completion_tokens) ?? numberOf(body.max_tokens),
+      reasoning: REASONING_EFFORTS.find((effort) => effort === body.reasoning_effort),
     };
-  },
-
-  writeQuestion(question, model, isStream) {
-    const { system, turns, tools, toolChoice, stop } = question;
-    return {
-      ...(model.vendor !== "azure" && { model: model.modelId }),
-      messages: [...(system ? [{ role: "system", content: system }] : []), ...turns.flatMap(writeTurn)],
-      ...(tools.length > 0 && {
-        tools: tools.map(({ name, description, schema }) => ({
-          type: "function",
-          function: { name, description, parameters: schema },
-        })),
-      }),
-      ...(toolChoice && {
-        tool_choice: typeof toolChoice === "string" ? toolChoice : { type: "function", function: toolChoice },
-      }),
-      ...(stop.length > 0 && { stop }),
-      ...settingsBody(model, question),
-      ...(isStream && { stream: true }),
-      ...(isStream && !COUNT_UNASKED.includes(model.vendor) && { stream_options: { include_usage: true } }),
-    };
-  },
-
-  readPieces(part) {
-    const choice = records(part.choices)[0];
-    if (!choice) return [];
-    const { content, refusal, tool_calls } = asRecord(choice.delta ?? choice.message);
-    const text = (typeof content === "string" ? content : readText(content)) || asText(refusal);
-    return [
-      ...(text ? [{ kind: "text", text } as const] : []),
-      ...records(tool_calls).flatMap((call, at): Piece[] => {
-        const index = numberOf(call.index) ?? at;
-        const { name, arguments: input } = asRecord(call.function);
-        return [
-          ...(name
-            ? [
-                {
-                  kind: "call",
-                  index,
-                  id: asText(call.id) || `call_${randomUUID()}`,
-                  name: asText(name),
-                } as const,
-              ]
-            : []),
-          ...(input ? [{ kind: "input", index, text: asText(input) } as const] : []),
-        ];
-      }),
-      // A router puts the failure of the vendor behind it into the choice.
-      ...(choice.error ? [{ kind: "failure" } as const] : readStop(choice.finish_reason)),
-    ];
   },
 
   continues: (_event, path) =>

@@ -5,7 +5,7 @@ import type { RecommendedGraph } from "#common/classifier/classifyPrompt.ts";
 import { dedupeCandidates, modelOf } from "#node/models/askModels.ts";
 import { canRead, kindOf } from "#node/models/readableFiles.ts";
 import { type Capability, supports } from "#node/vendors/capabilities.ts";
-import type { MediaFile } from "#node/vendors/requestFormats.ts";
+import type { MediaFile } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createLearning } from "../../ledger/learning.ts";
 import { findSoleVendor, pickByComplexity } from "../aiMode.ts";

@@ -6,7 +6,7 @@ import type { PolicyAction } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { hideKnown } from "#common/redaction/knownValues.ts";
 import type { PseudonymMode } from "#common/redaction/pseudonyms.ts";
-import type { Message } from "#node/vendors/requestFormats.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createDlp, type GuardedPseudonyms } from "../../dlp.ts";

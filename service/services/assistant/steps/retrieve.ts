@@ -4,7 +4,7 @@ import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
 import { showFile } from "#node/models/readableFiles.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
-import type { Message } from "#node/vendors/requestFormats.ts";
+import type { Message } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createRetrieval } from "../../retrieval.ts";
 import { createPromotedConversations } from "../../teams/promotedConversations.ts";

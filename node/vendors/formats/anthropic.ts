@@ -1,0 +1,133 @@
+/** Anthropic's messages. */
+import { asRecord, asText } from "#common/normalise.ts";
+import { settingsFor } from "../capabilities.ts";
+import { isPdf, type MediaFile } from "../messages.ts";
+import {
+  at,
+  type Format,
+  type Json,
+  type Part,
+  parseInput,
+  type Question,
+  type ReadPiece,
+  readRefusal,
+  readStop,
+  readText,
+  records,
+  type Turn,
+} from "./format.ts";
+
+/** Each is paid for. */
+const MAX_SEARCHES = 5;
+
+/** The vendor requires a limit in every request, for thoughts and answer together. This much its models can write. */
+const mostTokensOf = (modelId: string) =>
+  /^claude-opus-4(?:-[01])?(?:-\d{8})?$/.test(modelId) ? 32_000 : 64_000;
+
+const writeFile = (file: MediaFile): Json => ({
+  type: isPdf(file) ? "document" : "image",
+  source: { type: "base64", media_type: file.mediaType, data: file.base64 },
+});
+
+function writePart(part: Part): Json {
+  if (part.kind === "text") return { type: "text", text: part.text };
+  if (part.kind === "file") return writeFile(part.file);
+  if (part.kind === "call")
+    return { type: "tool_use", id: part.id, name: part.name, input: parseInput(part.input) };
+  const { callId, text, files } = part;
+  const content = files.length > 0 ? [...writeTexts(text), ...files.map(writeFile)] : text;
+  return { type: "tool_result", tool_use_id: callId, content };
+}
+
+/** An empty text is refused. */
+const writeTexts = (text: string) => (text.trim() ? [{ type: "text", text }] : []);
+
+/** The results of tools must stand first. */
+function writeTurn({ role, parts }: Turn): Json[] {
+  const content = [
+    ...parts.filter(({ kind }) => kind === "result"),
+    ...parts.filter((part) => part.kind !== "result" && !(part.kind === "text" && part.text.trim() === "")),
+  ].map(writePart);
+  return content.length > 0 ? [{ role, content }] : [];
+}
+
+/** The model is to answer, so the last word must be the user's. */
+function writeMessages(turns: readonly Turn[]): Json[] {
+  const messages = turns.flatMap(writeTurn);
+  return messages.at(-1)?.role === "assistant"
+    ? [...messages, { role: "user", content: "Go on." }]
+    : messages;
+}
+
+/** Only what is marked is cached. The other vendors cache the beginning of a request by themselves. */
+function writeSystem(system: string, cachedPrefix = "") {
+  if (!cachedPrefix || !system.startsWith(cachedPrefix)) return system;
+  const cached = { type: "text", text: cachedPrefix, cache_control: { type: "ephemeral" } };
+  return [cached, ...writeTexts(system.slice(cachedPrefix.length))];
+}
+
+function writeToolChoice(choice: Question["toolChoice"]) {
+  if (typeof choice === "object") return { type: "tool", name: choice.name };
+  return choice && { type: choice === "none" ? "none" : "any" };
+}
+
+export const anthropic: Format = {
+  headers: (credential) => ({ "x-api-key": credential, "anthropic-version": "2023-06-01" }),
+
+  writeQuestion({ question, model, name, isStream }) {
+    const { system, cachedPrefix, turns, tools, stop, webSearch } = question;
+    const { temperature, effort, limit } = settingsFor(model, question);
+    const toolChoice = writeToolChoice(question.toolChoice);
+    const most = mostTokensOf(model.modelId);
+    const written = [
+      ...(webSearch ? [{ type: "web_search_20250305", name: "web_search", max_uses: MAX_SEARCHES }] : []),
+      ...tools.map((tool) => ({
+        name: tool.name,
+        description: tool.description,
+        input_schema: { type: "object", ...tool.schema },
+      })),
+    ];
+    return {
+      model: name,
+      max_tokens: Math.min(limit ?? most, most),
+      ...(system && { system: writeSystem(system, cachedPrefix) }),
+      messages: writeMessages(turns),
+      ...(written.length > 0 && { tools: written }),
+      ...(toolChoice && { tool_choice: toolChoice }),
+      ...(stop.length > 0 && { stop_sequences: stop }),
+      ...(temperature !== undefined && { temperature: Math.min(temperature, 1) }),
+      ...(effort && { thinking: { type: "adaptive" }, output_config: { effort } }),
+      ...(isStream && { stream: true }),
+    };
+  },
+
+  readPieces(part) {
+    const index = typeof part.index === "number" ? part.index : 0;
+    const delta = asRecord(part.delta);
+    if (part.type === "content_block_start") {
+      const { type, id, name } = asRecord(part.content_block);
+      return type === "tool_use" ? [{ kind: "call", index, id: asText(id), name: asText(name) }] : [];
+    }
+    if (delta.type === "text_delta") return readText(delta.text);
+    if (delta.type === "input_json_delta")
+      return [{ kind: "input", index, text: asText(delta.partial_json) }];
+    const end = part.type === "message_delta" ? delta : part;
+    return [
+      ...records(part.content).flatMap((block, place): ReadPiece[] => {
+        if (block.type === "text") return readText(block.text);
+        if (block.type !== "tool_use") return [];
+        return [
+          { kind: "call", index: place, id: asText(block.id), name: asText(block.name) },
+          { kind: "input", index: place, text: JSON.stringify(block.input ?? {}) },
+        ];
+      }),
+      ...readRefusal(at(end, "stop_details", "explanation") ?? at(end, "stop_details", "category")),
+      ...readStop(end.stop_reason),
+    ];
+  },
+
+  readCounts: (part) => ({
+    model: part.model ?? at(part, "message", "model"),
+    usage: part.usage ?? at(part, "message", "usage"),
+  }),
+};

@@ -1,0 +1,139 @@
+/** OpenAI's newer form. OpenAI and xAI search the web only in it, GPT-6 takes tools only in it, and Perplexity knows no other. */
+import { asRecord, asText } from "#common/normalise.ts";
+import { settingsFor } from "../capabilities.ts";
+import { isPdf, type MediaFile } from "../messages.ts";
+import {
+  type Asked,
+  at,
+  dataUrlOf,
+  type Format,
+  filesIn,
+  type Json,
+  ofKind,
+  type ReadPiece,
+  readFailure,
+  readRefusal,
+  readStop,
+  readText,
+  records,
+  type Turn,
+  textIn,
+} from "./format.ts";
+import { openai } from "./openai.ts";
+
+const writeFile = (file: MediaFile): Json =>
+  isPdf(file)
+    ? { type: "input_file", filename: file.name, file_data: dataUrlOf(file) }
+    : { type: "input_image", image_url: dataUrlOf(file) };
+
+function writeTurn({ role, parts }: Turn): Json[] {
+  const [text, files] = [textIn(parts), filesIn(parts).map(writeFile)];
+  const content = files.length > 0 ? [...files, { type: "input_text", text }] : text;
+  return [
+    ...ofKind(parts, "result").map(({ callId, text: output }) => ({
+      type: "function_call_output",
+      call_id: callId,
+      output,
+    })),
+    ...(content.length > 0 ? [{ role, content }] : []),
+    ...ofKind(parts, "call").map(({ id, name, input }) => ({
+      type: "function_call",
+      call_id: id,
+      name,
+      arguments: input,
+    })),
+  ];
+}
+
+function writeTools({ question, model }: Asked): Json {
+  const { tools, toolChoice, webSearch } = question;
+  const written = [
+    ...(webSearch ? [{ type: "web_search" }] : []),
+    ...tools.map(({ name, description, schema }) => ({
+      type: "function",
+      name,
+      description,
+      parameters: schema,
+      // Usual here, it refuses many a schema.
+      strict: false,
+    })),
+  ];
+  const named = typeof toolChoice === "object" ? { type: "function", ...toolChoice } : toolChoice;
+  // Left to itself, it may answer without a search.
+  const choice = model.vendor === "perplexity" ? { type: "web_search" } : named;
+  return { ...(written.length > 0 && { tools: written }), ...(choice && { tool_choice: choice }) };
+}
+
+/** Left out, the vendor keeps the whole conversation for weeks. */
+const STORES = ["openai", "xai"];
+
+function readItem(item: Json, index: number): ReadPiece[] {
+  if (item.type === "function_call")
+    return [
+      { kind: "call", index, id: asText(item.call_id), name: asText(item.name) },
+      { kind: "input", index, text: asText(item.arguments) },
+    ];
+  return records(item.content).flatMap(({ type, text, refusal }) =>
+    type === "output_text" ? readText(text) : readRefusal(refusal),
+  );
+}
+
+function readStatus(reply: Json): ReadPiece[] {
+  const status = asText(reply.status);
+  if (status === "failed" || status === "cancelled") return [readFailure(reply)];
+  if (status === "incomplete") return readStop(at(reply, "incomplete_details", "reason") ?? "length");
+  return status === "completed" ? readStop("complete") : [];
+}
+
+export const responses: Format = {
+  headers: openai.headers,
+
+  writeQuestion(asked) {
+    const { question, model, name, isStream } = asked;
+    const { temperature, topP, effort, limit } = settingsFor(model, question);
+    return {
+      model: name,
+      ...(question.system && { instructions: question.system }),
+      input: question.turns.flatMap(writeTurn),
+      ...writeTools(asked),
+      ...(STORES.includes(model.vendor) && { store: false }),
+      temperature,
+      top_p: topP,
+      max_output_tokens: limit,
+      ...(effort && { reasoning: { effort } }),
+      ...(isStream && { stream: true }),
+    };
+  },
+
+  readPieces(part) {
+    const index = typeof part.output_index === "number" ? part.output_index : 0;
+    switch (part.type) {
+      case "response.output_text.delta":
+        return readText(part.delta);
+      case "response.refusal.delta":
+        return readRefusal(part.delta);
+      case "response.output_item.added": {
+        const { type, call_id, name } = asRecord(part.item);
+        return type === "function_call"
+          ? [{ kind: "call", index, id: asText(call_id), name: asText(name) }]
+          : [];
+      }
+      case "response.function_call_arguments.delta":
+        return [{ kind: "input", index, text: asText(part.delta) }];
+      case "response.completed":
+      case "response.incomplete":
+      case "response.failed":
+      case "response.cancelled":
+        return readStatus({ status: part.type.slice("response.".length), ...asRecord(part.response) });
+      case "error":
+        return [readFailure(part)];
+    }
+    // A whole reply bears no type.
+    return part.type === undefined ? [...records(part.output).flatMap(readItem), ...readStatus(part)] : [];
+  },
+
+  readCounts(part) {
+    const { model, usage } = asRecord(part.response ?? part);
+    return { model, usage };
+  },
+};

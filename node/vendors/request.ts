@@ -1,0 +1,84 @@
+/** A question as its vendor is sent it. Chats, private mode and the gateway for other programs all ask with it. */
+import { isLoopbackHost } from "../privateAddress.ts";
+import { refuses, searchesWeb } from "./capabilities.ts";
+import type { ModelRef } from "./catalogue.ts";
+import type { Json, Question } from "./formats/format.ts";
+import { FORMATS } from "./formats/formats.ts";
+import {
+  assertHttps,
+  mustAskForCounts,
+  nameInRequest,
+  questionAddress,
+  VENDORS,
+  type VendorConnection,
+  type VendorProtocol,
+} from "./vendors.ts";
+
+export interface VendorQuestion {
+  readonly connection: VendorConnection;
+  readonly modelId: string;
+  readonly question: Question;
+  readonly isStream: boolean;
+  /** Stands in for the vendor's own scheme and host. */
+  readonly origin?: string | undefined;
+}
+
+export interface VendorRequest {
+  readonly protocol: VendorProtocol;
+  readonly url: string;
+  readonly headers: Record<string, string>;
+  readonly body: Json;
+}
+
+/** Some can search the web, or call tools, only in OpenAI's newer form. */
+export function protocolFor(
+  model: ModelRef,
+  question: Pick<Question, "webSearch" | "tools">,
+): VendorProtocol {
+  const { vendor } = model;
+  const searches = searchesWeb(model, question) && (vendor === "openai" || vendor === "xai");
+  const calls = question.tools.length > 0 && vendor === "openai" && refuses(model, "toolsInChat");
+  return searches || calls ? "responses" : VENDORS[vendor].protocol;
+}
+
+export function addressOf(...asked: Parameters<typeof questionAddress>): string {
+  const address = questionAddress(...asked);
+  // A server on this computer needs no encryption. Ollama has none, and stands where its operator has put it.
+  const { protocol, hostname } = new URL(address);
+  const needsNone = isLoopbackHost(hostname) || asked[0].vendor === "ollama";
+  if (protocol !== "http:" || !needsNone) assertHttps(address);
+  return address;
+}
+
+/** A model that can't be made to call a tool is told to. */
+function fitToolChoice(question: Question, model: ModelRef): Question {
+  const { toolChoice, system, ...others } = question;
+  if (!toolChoice || toolChoice === "none" || !refuses(model, "forcedTool")) return question;
+  const which = typeof toolChoice === "object" ? `the tool "${toolChoice.name}"` : "one of the tools";
+  const wish = `Answer by calling ${which}, not with a text alone.`;
+  return { ...others, system: [system, wish].filter(Boolean).join("\n\n") };
+}
+
+export function writeRequest({
+  connection,
+  modelId,
+  question,
+  isStream,
+  origin,
+}: VendorQuestion): VendorRequest {
+  const model = { vendor: connection.vendor, modelId };
+  const protocol = protocolFor(model, question);
+  const { headers, writeQuestion } = FORMATS[protocol];
+  return {
+    protocol,
+    url: addressOf(connection, { model: modelId, origin, stream: isStream, protocol }),
+    headers: { "content-type": "application/json", ...headers(connection.credential) },
+    body: writeQuestion({
+      question: { ...fitToolChoice(question, model), webSearch: searchesWeb(model, question) },
+      model,
+      name: nameInRequest(connection, modelId),
+      isStream,
+      asksForCounts: mustAskForCounts(connection),
+    }),
+  };
+}
