@@ -117,7 +117,8 @@ export type Questions = ReturnType<typeof createQuestions>;
 
 export function createQuestions(turn: QuestionOptions) {
   const { candidates, messages, files = [], system, origins, fetch, fetchNamed, idleTimeoutMs } = turn;
-  const { temperature, topP, maxTokens, reasoning, webSearch, cachedPrefix } = turn;
+  const { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch, cachedPrefix } = turn;
+  const settings = { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch };
   const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
   const stages: Stage[] = [];
   const calls: AnsweredCall[] = [];
@@ -152,7 +153,7 @@ export function createQuestions(turn: QuestionOptions) {
         connection: candidate.connection,
         modelId: candidate.modelId,
         messages: alone ? [{ role: "user", content }] : [...messages, { role: "user", ...question }],
-        ...(!alone && { system, cachedPrefix, temperature, topP, maxTokens, reasoning, webSearch }),
+        ...(!alone && { system, cachedPrefix, ...settings }),
         // Only a stream shows that the model is still at work.
         timeoutMs: isStreamed ? share : Math.min(share, CALL_TIMEOUT_MS),
         ...(isStreamed && { onText, idleTimeoutMs }),

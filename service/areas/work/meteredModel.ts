@@ -13,7 +13,8 @@ import { createCalls } from "../../services/ledger/calls.ts";
 
 /** Below this an answer would only be cut off. */
 const MIN_OUTPUT_TOKENS = 256;
-const MAX_OUTPUT_TOKENS = 8_192;
+/** The thoughts and the answer of one step, as far as the run's limit pays for them. */
+const MAX_OUTPUT_TOKENS = 32_000;
 
 /** Who pays for a run, and how much at the most. */
 export interface RunBudget extends Pick<TurnRequest, "accountId" | "purpose" | "projectId" | "workItemId"> {
@@ -55,10 +56,10 @@ export function createMeteredModel({ use }: ServiceContext) {
       const priceOf = (candidate: Candidate, outputTokens: number) =>
         costOf(modelOf(candidate), expectedTokens - OUTPUT_TOKENS, outputTokens);
 
-      let maxTokens = settings.maxTokens ?? MAX_OUTPUT_TOKENS;
-      while (maxTokens >= MIN_OUTPUT_TOKENS && priceOf(candidates[0], maxTokens) > leftUsd)
-        maxTokens = Math.floor(maxTokens * 0.9);
-      if (maxTokens < MIN_OUTPUT_TOKENS)
+      let maxBilledTokens = MAX_OUTPUT_TOKENS;
+      while (maxBilledTokens >= MIN_OUTPUT_TOKENS && priceOf(candidates[0], maxBilledTokens) > leftUsd)
+        maxBilledTokens = Math.floor(maxBilledTokens * 0.9);
+      if (maxBilledTokens < MIN_OUTPUT_TOKENS)
         throw refuse(
           402,
           "run_cost_limit",
@@ -66,9 +67,9 @@ export function createMeteredModel({ use }: ServiceContext) {
         );
       const route = {
         ...routed.route,
-        expectedUsd: Math.min(expectedUsd, priceOf(candidates[0], maxTokens)),
-        settings: { ...settings, maxTokens },
-        fallbacks: fallbacks.filter((candidate) => priceOf(candidate, maxTokens) <= leftUsd),
+        expectedUsd: Math.min(expectedUsd, priceOf(candidates[0], maxBilledTokens)),
+        settings: { ...settings, maxBilledTokens },
+        fallbacks: fallbacks.filter((candidate) => priceOf(candidate, maxBilledTokens) <= leftUsd),
       };
       return assistant.run({ ...routed, route });
     },

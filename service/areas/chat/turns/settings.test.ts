@@ -240,16 +240,17 @@ const ROWS: Record<string, Row> = {
     headers: { "X-DW-Privacy-Mode": "private" },
     kept: ["pond is shallow"],
   },
-  "a locked cap": { set: inTeam(CAPPED), turn: ASKS_FOR_MORE, sent: [":321"] },
+  // A limit goes out with room for the model's thoughts, which count towards it.
+  "a locked cap": { set: inTeam(CAPPED), turn: ASKS_FOR_MORE, sent: [":32321"] },
   "a locked cap, for the owner": {
     set: inTeam({ ...CAPPED, as: "owner" }),
     turn: ASKS_FOR_MORE,
-    sent: [":4567"],
+    sent: [":36567"],
   },
   "a locked cap, for an exempt role": {
     set: inTeam({ ...CAPPED, overrides: { member: ["max_tokens"] } }),
     turn: ASKS_FOR_MORE,
-    sent: [":4567"],
+    sent: [":36567"],
   },
   "locked reasoning": {
     set: inTeam({ locks: { reasoning: "low" } }),
