@@ -66,7 +66,8 @@ const answers = (endpoint: string): Promise<boolean> =>
 export async function startDaemon(daemon: DaemonOptions) {
   const { endpoint, tokenFile, importPage, log = console.error, ...options } = daemon;
   const folder = dataFolderOf(tokenFile);
-  const lock = lockFolder(folder);
+  const lock = lockFolder(folder, "daemon.lock");
+  if (!lock) throw new Error("Another runtime already runs on the same data.");
   try {
     if (await answers(endpoint)) throw new Error("Another runtime already answers on this endpoint.");
     if (process.platform !== "win32") await rm(endpoint, { force: true });

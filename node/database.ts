@@ -116,19 +116,20 @@ export function findDamagedDatabase(folder: string): string | undefined {
 }
 
 /**
- * Held until the process ends, however it ends: two daemons on one folder would each overwrite the other's
- * token. Throws when another daemon holds it.
+ * Held until the process ends, however it ends: two programs of a kind on one folder would each overwrite what the other
+ * keeps in memory. Undefined when another one holds it, also after the time that its end may take.
  */
-export function lockFolder(folder: string): Database.Database {
+export function lockFolder(folder: string, name: string, waitMs = 0): Database.Database | undefined {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const lock = new Database(join(folder, "daemon.lock"), { timeout: 0 });
+  const lock = new Database(join(folder, name), { timeout: waitMs });
   try {
     lock.exec("BEGIN EXCLUSIVE");
+    return lock;
   } catch (failure) {
     lock.close();
-    throw new Error("Another runtime already runs on the same data.", { cause: failure });
+    if ((failure as { code?: unknown }).code === "SQLITE_BUSY") return undefined;
+    throw failure;
   }
-  return lock;
 }
 
 /** Writes the write-ahead log into the database and empties it, so that it keeps no earlier version of a page. */

@@ -8,9 +8,11 @@ import { findDataFolder, findLocalPageFile } from "#node/serviceDataFolder.ts";
 import { settings } from "#node/settings.ts";
 import { originsFromEnvironment } from "#node/vendors/vendors.ts";
 import { type Cloud, createCloud } from "./app.ts";
+import { openControl, sendCommand } from "./control.ts";
 import { type Deployment, readDeployment, UnusableSetting } from "./deployment.ts";
 import { listen } from "./listen.ts";
-import { explainFileFailure, openServiceDatabase } from "./serviceData.ts";
+import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
+import { createDeparture } from "./services/departure.ts";
 import { createOutgoingMail } from "./services/outgoingMail.ts";
 import { findSettingFaults } from "./settingFaults.ts";
 
@@ -50,7 +52,9 @@ function start(deployment: Deployment, db: Database, writeBack: () => Promise<vo
 
 function run(): void {
   const deployment = readDeployment(process.env, settings.localServiceOrigin);
-  const db = openServiceDatabase(findDataFolder());
+  const folder = findDataFolder();
+  const lock = lockServiceFolder(folder);
+  const db = openServiceDatabase(folder);
   const checkpoints = createCheckpoints(db);
   const cloud = start(deployment, db, checkpoints.writeBack);
 
@@ -85,11 +89,15 @@ function run(): void {
     process.exit(1);
   });
 
+  const control = openControl(folder, { remove: cloud.use(createDeparture).remove });
+  control.catch((failure) => log(`No command can reach this service: ${messageOf(failure)}`));
   async function end() {
     server.close();
+    await control.then((closeControl) => closeControl()).catch(() => {});
     await cloud.close();
     await checkpoints.close();
     db.close();
+    lock.close();
     process.exit(0);
   }
   // "disconnect": whoever started the service through a channel has gone.
@@ -97,8 +105,24 @@ function run(): void {
   if (process.connected === false) void end();
 }
 
-try {
-  run();
-} catch (failure) {
-  giveUp(failure);
+const USAGE = `"remove ada@example.org" deletes the account of whoever has left. Without a command, the service starts.`;
+
+/** What the operator wants of the service that runs already. */
+async function runCommand([name = "", address, ...more]: readonly string[]): Promise<void> {
+  try {
+    if (name !== "remove" || !address?.includes("@") || more.length > 0) throw new Error(USAGE);
+    for (const line of await sendCommand(findDataFolder(), name, address)) console.log(line);
+  } catch (failure) {
+    console.error(messageOf(failure));
+    process.exitCode = 1;
+  }
 }
+
+const command = process.argv.slice(2);
+if (command.length > 0) void runCommand(command);
+else
+  try {
+    run();
+  } catch (failure) {
+    giveUp(failure);
+  }

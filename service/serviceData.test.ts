@@ -16,7 +16,7 @@ import { join } from "node:path";
 import Database from "better-sqlite3";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { createCloud } from "./app.ts";
-import { explainFileFailure, openServiceDatabase } from "./serviceData.ts";
+import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
 import { register, startTestCloud } from "./testing/testCloud.ts";
 
 let stored: string;
@@ -199,4 +199,15 @@ test.each([
   ["SQLITE_IOERR_READ", "the disk reports an error"],
 ])("a disk that fails with %s is named", (code, reason) => {
   expect(explainFileFailure({ code }, "/data")?.message).toMatch(new RegExp(`/data.* ${reason}`));
+});
+
+test("a second service on the same folder names it and gives up, and one after the first's end starts", () => {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-lock-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const lock = lockServiceFolder(folder);
+  expect(() => lockServiceFolder(folder, 0)).toThrow(
+    `Another Corvane service runs on the data in ${folder}.`,
+  );
+  lock.close();
+  lockServiceFolder(folder, 0).close();
 });

@@ -1,7 +1,7 @@
 /** Opens the service's files, or says in a sentence which one keeps it from starting, and what to do. */
 import { existsSync, type Stats, statSync } from "node:fs";
 import { join } from "node:path";
-import { type Database, isFromNewerVersion, openDatabase } from "#node/database.ts";
+import { type Database, isFromNewerVersion, lockFolder, openDatabase } from "#node/database.ts";
 import { CodedError, messageOf } from "#node/errors.ts";
 import { isWrittenBack } from "./databaseLog.ts";
 
@@ -92,6 +92,18 @@ export function refuseNewerData(db: Database): void {
     throw new UnusableFile(
       `${db.name} was used by a newer version of Corvane, which this one can't read. Start the newer one, or put the file back from a backup that you made before the update.`,
     );
+}
+
+/** A service that is started anew may find the earlier one still writing. */
+const WAIT_MS = 10_000;
+
+/** Two services on one folder would not see each other's whiteboards, and each save would replace the other's words. */
+export function lockServiceFolder(folder: string, waitMs = WAIT_MS): Database {
+  const lock = lockFolder(folder, "service.lock", waitMs);
+  if (lock) return lock;
+  throw new UnusableFile(
+    `Another Corvane service runs on the data in ${folder}. End that one first, or give this one a folder of its own: CORVANE_CLOUD_DATA=/another/folder`,
+  );
 }
 
 /** Without a database beside its key, the first visitor would become the administrator of what looks like a new service. */

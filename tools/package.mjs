@@ -55,9 +55,10 @@ exec "$@"
 `;
 
 const SERVICE_LAUNCHER = `#!/bin/sh
-# Starts the account service and its web app alone, without a window. docs/operating.md has its settings.
+# Starts the account service and its web app alone, without a window, or gives the running one a command.
+# docs/operating.md has its settings and commands.
 here=$(dirname "$(readlink -f "$0")")
-exec "$here/resources/runtime/node" "$here/resources/app/dist/cloud/serve.js"
+exec "$here/resources/runtime/node" "$here/resources/app/dist/cloud/serve.js" "$@"
 `;
 
 const folder = resolve(process.argv[2] ?? join(root, "dist/corvane-desktop"));

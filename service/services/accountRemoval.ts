@@ -2,12 +2,12 @@
  * Deletes an account without holding up the others. Most of its rows go a few at a time, and then the account
  * itself with the rest: one statement for all of them would keep everybody waiting for seconds.
  */
-import { MINUTE_MS } from "#common/periods.ts";
+import { HOUR_MS } from "#common/periods.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
 import { type Account, createAccounts } from "./accounts.ts";
 import { createScheduler } from "./scheduler.ts";
-import { LARGE_TIES } from "./ties.ts";
+import { FIRST_TIES, LARGE_TIES } from "./ties.ts";
 
 const JOB = "remove-account";
 const ROWS = 20;
@@ -42,32 +42,44 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
     makeOwner.run(heir?.id ?? db.prepare<[object], string>(HEIR).pluck().get({ accountId }));
   }
 
+  /** From here on nobody can sign in to the account or come back with its address, and nothing runs for it. */
+  const shutOut = db.transaction(({ id, email }: Pick<Account, "id" | "email">) => {
+    if (id) accounts.markShutOut(id);
+    for (const tie of FIRST_TIES) {
+      const [table, column] = tie.split(".");
+      db.prepare(`DELETE FROM ${table} WHERE ${column} = ?`).run(column === "email" ? email : id);
+    }
+    if (id) scheduler.schedule({ kind: JOB, key: id, dueAt: now() + HOUR_MS });
+  });
+
   async function removeAccount(accountId: string): Promise<void> {
-    // Stands from the start, so that a service that is killed meanwhile goes on by itself.
-    scheduler.schedule({ kind: JOB, key: accountId, dueAt: now() + MINUTE_MS });
+    const account = accounts.findById(accountId);
+    if (!account) return;
+    shutOut(account);
     const yieldIfDue = createYielder();
     async function repeat(changeSome: () => number): Promise<void> {
       while (db.open && changeSome() > 0) await yieldIfDue();
     }
-    const [signIns, ...large] = LARGE_TIES.map((tie) => {
+    for (const sayFarewell of farewells) if (db.open) await sayFarewell(accountId);
+    for (const releaseSome of releases) await repeat(() => releaseSome(accountId, ROWS));
+    for (const tie of LARGE_TIES) {
       const [table, column] = tie.split(".");
       const removeSome = db.prepare(
         `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ${ROWS})`,
       );
-      return () => removeSome.run(accountId).changes;
-    });
-    if (signIns) await repeat(signIns);
-    for (const sayFarewell of farewells) if (db.open) await sayFarewell(accountId);
-    for (const releaseSome of releases) await repeat(() => releaseSome(accountId, ROWS));
-    for (const removeSome of large) await repeat(removeSome);
+      await repeat(() => removeSome.run(accountId).changes);
+    }
     if (!db.open) return;
     passOnService(accountId);
     accounts.remove(accountId);
     scheduler.cancel(JOB, accountId);
   }
   scheduler.handle(JOB, ({ key }) => removeAccount(key));
+  // A service that was killed meanwhile goes on with it.
+  for (const id of accounts.listShutOut()) scheduler.schedule({ kind: JOB, key: id, dueAt: now() });
 
   return {
+    shutOut: (person: Pick<Account, "id" | "email">): void => shutOut(person),
     removeAccount,
     /** For what has to end before its rows do. The account can no longer be signed in to. */
     onRemoval: (sayFarewell: (accountId: string) => unknown): void => void farewells.push(sayFarewell),

@@ -65,8 +65,10 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
    UPDATE accounts SET is_admin = 1 WHERE NOT EXISTS (SELECT 1 FROM accounts WHERE is_admin = 1)
      AND rowid = (SELECT rowid FROM accounts ORDER BY created_at, rowid LIMIT 1)`,
     "ALTER TABLE accounts ADD COLUMN key_check TEXT",
+    // While what it had is being removed, the account is there for that alone.
+    "ALTER TABLE accounts ADD COLUMN is_shut_out INTEGER NOT NULL DEFAULT 0",
   ]);
-  const byEmail = db.prepare<[string], Account>("SELECT * FROM accounts WHERE email = ?");
+  const byEmail = db.prepare<[string], Account>("SELECT * FROM accounts WHERE email = ? AND is_shut_out = 0");
   const byId = db.prepare<[string], Account>("SELECT * FROM accounts WHERE id = ?");
   const count = db.prepare<[], number>("SELECT count(*) FROM accounts").pluck();
 
@@ -79,7 +81,7 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
   const get = (id: string) => withRoles(byId.get(id)) as Account;
   const listAll = () =>
     db
-      .prepare<[], Account>("SELECT * FROM accounts ORDER BY created_at")
+      .prepare<[], Account>("SELECT * FROM accounts WHERE is_shut_out = 0 ORDER BY created_at")
       .all()
       .flatMap((row) => withRoles(row) ?? []);
 
@@ -172,6 +174,8 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
     setName: (id: string, name: string | null) =>
       db.prepare("UPDATE accounts SET name = ? WHERE id = ?").run(name, id),
 
+    listShutOut: () => db.prepare<[], string>("SELECT id FROM accounts WHERE is_shut_out = 1").pluck().all(),
+    markShutOut: (id: string) => db.prepare("UPDATE accounts SET is_shut_out = 1 WHERE id = ?").run(id),
     /** Everything that refers to the account goes with it. */
     remove: (id: string) => db.prepare("DELETE FROM accounts WHERE id = ?").run(id),
   };

@@ -124,12 +124,20 @@ export const TIES_OF_MEMBERSHIP = {
   "budget_envelopes.account_id": "stays",
 } as const satisfies Record<string, Fate>;
 
-/**
- * What an account can have many of, in the order in which it ends: a few rows at a time, before the account itself. The
- * sign-ins go first, so that nobody adds to the rest.
- */
-export const LARGE_TIES = [
+/** What lets somebody in or works for them while they are away. It ends at once, before all else. */
+export const FIRST_TIES = [
   "sessions.account_id",
+  "one_time_tokens.account_id",
+  "telegram_links.account_id",
+  "routines.account_id",
+  "jobs.account_id",
+  "invitations.email",
+  "space_invitations.email",
+  "access_requests.email",
+] as const satisfies readonly (keyof typeof TIES_OF_ACCOUNT)[];
+
+/** What an account can have many of. It ends a few rows at a time, before the account itself. */
+export const LARGE_TIES = [
   "conversations.account_id",
   "passage_texts.owner",
   "conversation_turns.account_id",

@@ -7,23 +7,18 @@ import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccessLog } from "../../services/accessLog.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
-import { createAccountRemoval } from "../../services/accountRemoval.ts";
 import { userOf } from "../../services/accounts.ts";
-import { createKeys } from "../../services/assistant/keys.ts";
 import { createSessions } from "../../services/auth/sessions.ts";
 import { createSignIn } from "../../services/auth/signIn.ts";
-import { createBucketCopies } from "../../services/buckets/copies.ts";
-import { createConversations } from "../../services/conversations/conversations.ts";
+import { createDeparture } from "../../services/departure.ts";
 
 export default defineRoutes(accountApi, ({ now, use }) => {
   const [sessions, signIn] = [use(createSessions), use(createSignIn)];
-  const [bucketCopies, conversations, accountExport] = [
-    use(createBucketCopies),
-    use(createConversations),
+  const [accountExport, accessLog, departure] = [
     use(createAccountExport),
+    use(createAccessLog),
+    use(createDeparture),
   ];
-  const [vendorKeys, accessLog] = [use(createKeys), use(createAccessLog)];
-  const { removeAccount } = use(createAccountRemoval);
   const listDevices = (accountId: string) =>
     sessions.list(accountId).map(({ id, name, platform, last_seen_at }) => ({
       id,
@@ -36,16 +31,17 @@ export default defineRoutes(accountApi, ({ now, use }) => {
   return {
     "GET /v1/auth/me": ({ account }) => ({ user: userOf(account) }),
 
-    "DELETE /v1/auth/me": ({ account, body, c }) => {
+    "DELETE /v1/auth/me": async ({ account, body, c }) => {
       if (body.confirm !== "DELETE")
         throw refuse(400, "confirmation_required", "The account is only deleted after a confirmation.");
-      return bucketCopies.removeAll(account.id, async (blobDeleteErrors) => {
-        const conversationsDeleted = conversations.count(account.id);
-        await removeAccount(account.id);
-        vendorKeys.forget(account.id);
-        signIn.clearCookies(c);
-        return { deleted: true as const, conversationsDeleted, blobDeleteErrors, remoteCleanupTasks: 0 };
-      });
+      const { conversationCount, copiesLeft } = await departure.end(account);
+      signIn.clearCookies(c);
+      return {
+        deleted: true as const,
+        conversationsDeleted: conversationCount,
+        blobDeleteErrors: copiesLeft,
+        remoteCleanupTasks: 0,
+      };
     },
 
     "GET /v1/auth/export": ({ account }) => {

@@ -11,6 +11,7 @@ import { isoDate } from "#node/commands.ts";
 import { isCodedError, messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
+import { createAccountRemoval } from "../../../services/accountRemoval.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createProjects } from "../../../services/projects.ts";
@@ -190,7 +191,21 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
     return Promise.allSettled([...running.values()].map(({ done }) => done));
   });
 
+  /** Resolves when the run has ended. Its output says why. */
+  async function stop(id: string, why = STOPPED): Promise<void> {
+    const active = running.get(id);
+    if (active) active.why = why;
+    active?.stop.abort();
+    await active?.done;
+    const run = store.find(id);
+    if (run && isOpen(run)) finish(run, "cancelled", why);
+  }
+  use(createAccountRemoval).onRemoval(async (accountId) => {
+    for (const { id } of store.listByStatus(accountId, "running")) await stop(id);
+  });
+
   return {
+    stop,
     /** Called in the transaction that stores a run's new status. */
     onChange: (listener: (run: StoredRun) => void) => void listeners.push(listener),
 
@@ -268,16 +283,6 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         if (isApproved) actionResult = result;
       });
       return describe(actionResult);
-    },
-
-    /** Resolves when the run has ended. Its output says why. */
-    async stop(id: string, why = STOPPED): Promise<void> {
-      const active = running.get(id);
-      if (active) active.why = why;
-      active?.stop.abort();
-      await active?.done;
-      const run = store.find(id);
-      if (run && isOpen(run)) finish(run, "cancelled", why);
     },
   };
 }

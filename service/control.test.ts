@@ -1,0 +1,54 @@
+/** An operator removes somebody who leaves, by a command that reaches the running service. */
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { openControl, sendCommand } from "./control.ts";
+import { createDeparture } from "./services/departure.ts";
+import { createAccountPeople } from "./services/people.ts";
+import { newProof, register, startTestCloud } from "./testing/testCloud.ts";
+
+test("whoever is removed is shut out at once, and the operator reads what ended and who has the rest", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const [guest, ada, ben] = [
+    await register(cloud, "guest@example.org"),
+    await register(cloud, "ada@example.org"),
+    await register(cloud, "ben@example.org"),
+  ];
+  const { members, boardParticipants } = cloud.use(createAccountPeople);
+  const { team } = (await ada.post("/v1/teams", { name: "Farm" })).body;
+  const { id: board } = (await ada.post("/v1/whiteboards", { title: "Secret plans" })).body;
+  for (const [account, role, boardRole] of [
+    [guest, "guest", "viewer"],
+    [ben, "member", "editor"],
+  ] as const) {
+    members.add(team.id, account.id, role);
+    boardParticipants.add(board, account.id, { role: boardRole });
+  }
+  const { key } = (await ada.post("/v1/api-keys", { label: "Editor" })).body;
+  expect(key).toMatch(/^dw_/);
+
+  const close = await openControl(cloud.folder, { remove: cloud.use(createDeparture).remove });
+  onTestFinished(close);
+  expect(await sendCommand(cloud.folder, "remove", "Ada@example.org")).toEqual([
+    "ada@example.org is removed.",
+    "Ended: 1 sign-in, 1 API key or program.",
+    '"Farm" now belongs to ben@example.org.',
+    "A whiteboard now belongs to ben@example.org.",
+    "What they have written in rooms, tasks and groups stays there, without their name.",
+  ]);
+  expect((await ada.get("/v1/auth/me")).status).toBe(401);
+  const { email } = ada;
+  expect((await cloud.browser().post("/v1/auth/register", { email, ...newProof() })).status).toBe(403);
+
+  // Whoever was only invited can't come in any more either.
+  await ben.post(`/v1/teams/${team.id}/invites`, { email: "dora@example.org", role: "member" });
+  expect((await sendCommand(cloud.folder, "remove", "dora@example.org"))[0]).toContain("has no account here");
+  const dora = { email: "dora@example.org", ...newProof() };
+  expect((await cloud.browser().post("/v1/auth/register", dora)).status).toBe(403);
+
+  const { port } = JSON.parse(readFileSync(join(cloud.folder, "control.json"), "utf8"));
+  const guess = { method: "POST", headers: { authorization: "guess" } };
+  expect((await fetch(`http://127.0.0.1:${port}/remove/${ben.email}`, guess)).status).toBe(403);
+  await expect(sendCommand("/nowhere", "remove", ben.email)).rejects.toThrow("No service runs on the data");
+});

@@ -1,0 +1,73 @@
+/**
+ * The way by which an operator's command reaches the running service: a port of this computer alone, and a token in a
+ * file of the data folder, which only the service's user can read.
+ */
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { messageOf } from "#node/errors.ts";
+import { hashToken } from "./services/auth/tokens.ts";
+
+/** Answers in lines for the operator. */
+export type Command = (...args: string[]) => Promise<string[]>;
+
+const findFile = (folder: string) => join(folder, "control.json");
+
+/** Resolves with what ends it. */
+export async function openControl(
+  folder: string,
+  commands: Readonly<Record<string, Command>>,
+): Promise<() => void> {
+  const token = randomBytes(32).toString("hex");
+  const isToken = (sent = "") => timingSafeEqual(Buffer.from(hashToken(sent)), Buffer.from(hashToken(token)));
+
+  async function answer(url = "", sent: string | undefined) {
+    const [name = "", ...args] = url.slice(1).split("/").map(decodeURIComponent);
+    const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
+    if (!isToken(sent) || !command) return { status: 403, lines: ["Refused."] };
+    try {
+      return { status: 200, lines: await command(...args) };
+    } catch (failure) {
+      return { status: 500, lines: [messageOf(failure)] };
+    }
+  }
+  const server = createServer((request, response) => {
+    void answer(request.url, request.headers.authorization).then(({ status, lines }) =>
+      response.writeHead(status).end(JSON.stringify(lines)),
+    );
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  writeFileSync(findFile(folder), JSON.stringify({ port, token }), { mode: 0o600 });
+  return () => {
+    rmSync(findFile(folder), { force: true });
+    server.close();
+  };
+}
+
+/** Runs a command in the service that uses this folder, and fails with a sentence for the operator. */
+export async function sendCommand(folder: string, name: string, ...args: string[]): Promise<string[]> {
+  let reply: Response;
+  try {
+    const { port, token } = JSON.parse(readFileSync(findFile(folder), "utf8"));
+    const path = [name, ...args].map(encodeURIComponent).join("/");
+    reply = await fetch(`http://127.0.0.1:${port}/${path}`, {
+      method: "POST",
+      headers: { authorization: token },
+    });
+  } catch (failure) {
+    const isForbidden = ["EACCES", "EPERM"].includes(String((failure as NodeJS.ErrnoException).code));
+    throw new Error(
+      isForbidden
+        ? `Only the user who runs the service can read ${folder}. Run the command as that user.`
+        : `No service runs on the data in ${folder}. Start it first, or name its folder: CORVANE_CLOUD_DATA=/var/lib/corvane`,
+      { cause: failure },
+    );
+  }
+  const lines = (await reply.json()) as string[];
+  if (!reply.ok) throw new Error(lines.join("\n"));
+  return lines;
+}

@@ -1,0 +1,101 @@
+/** Ends an account: for the user who deletes it, and for the operator, who removes somebody and is told what that did. */
+import { pluralize } from "#common/text.ts";
+import type { ServiceContext } from "../context.ts";
+import { createAccountRemoval } from "./accountRemoval.ts";
+import { type Account, createAccounts } from "./accounts.ts";
+import { createKeys } from "./assistant/keys.ts";
+import { createBucketCopies } from "./buckets/copies.ts";
+import { createConversations } from "./conversations/conversations.ts";
+
+/** What an operator is told of, in its singular and plural. The tables come with other modules. */
+const TOLD = [
+  ["sign-in", "sign-ins", "sessions WHERE account_id = ? AND platform NOT IN ('application-key', 'program')"],
+  ["API key or program", "API keys and programs", "application_keys WHERE account_id = ?"],
+  ["routine", "routines", "routines WHERE account_id = ?"],
+  [
+    "agent's run",
+    "agents' runs",
+    "agent_runs WHERE account_id = ? AND status IN ('running', 'awaiting_approval')",
+  ],
+  ["Telegram chat", "Telegram chats", "telegram_links WHERE account_id = ?"],
+] as const;
+
+type Owned = { id: string; name: string };
+
+export function createDeparture({ db, use }: ServiceContext) {
+  const [accounts, removal] = [use(createAccounts), use(createAccountRemoval)];
+  const [bucketCopies, conversations, keys] = [
+    use(createBucketCopies),
+    use(createConversations),
+    use(createKeys),
+  ];
+  const count = (rows: string, accountId: string) =>
+    db.prepare<[string], number>(`SELECT count(*) FROM ${rows}`).pluck().get(accountId) ?? 0;
+
+  /** From its first moment on nobody can use the account. Resolves when nothing is left of it. */
+  async function end(account: Account) {
+    removal.shutOut(account);
+    keys.forget(account.id);
+    return bucketCopies.removeAll(account.id, async (copiesLeft) => {
+      const conversationCount = conversations.count(account.id);
+      await removal.removeAccount(account.id);
+      return { conversationCount, copiesLeft };
+    });
+  }
+
+  const listOwned = (sql: string, accountId: string) => db.prepare<[string], Owned>(sql).all(accountId);
+  /** Says for each thing who has it now. What nobody else had a part in has gone. */
+  function tellHeirs(owned: readonly Owned[], table: "spaces" | "whiteboards", column: string): string[] {
+    const selectHeir = db
+      .prepare<[string], string>(
+        `SELECT email FROM ${table} JOIN accounts ON accounts.id = ${column} WHERE ${table}.id = ?`,
+      )
+      .pluck();
+    return owned.flatMap(({ id, name }) => {
+      const heir = selectHeir.get(id);
+      return heir ? `${name} now belongs to ${heir}.` : [];
+    });
+  }
+
+  return {
+    end,
+
+    /** Removes whoever has this address, and says in lines what that did. */
+    async remove(address: string): Promise<string[]> {
+      const email = address.trim().toLowerCase();
+      const account = accounts.find(email);
+      if (!account) {
+        removal.shutOut({ id: "", email });
+        return [
+          `${email} has no account here. Nobody can register with an invitation to this address any more.`,
+        ];
+      }
+      const { id } = account;
+      const ended = TOLD.flatMap(([one, many, rows]) => {
+        const number = count(rows, id);
+        return number > 0 ? pluralize(number, one, many) : [];
+      });
+      const spaces = listOwned(`SELECT id, '"' || name || '"' AS name FROM spaces WHERE owner_id = ?`, id);
+      // A whiteboard's title is for those who take part in it.
+      const boards = listOwned("SELECT id, 'A whiteboard' AS name FROM whiteboards WHERE account_id = ?", id);
+      const operators = new Set(accounts.listOperators().map((one) => one.id));
+      const hadSingleSignOn = count("records WHERE account_id = ? AND kind = 'sso-config'", id);
+
+      const { copiesLeft } = await end(account);
+      return [
+        `${email} is removed.`,
+        ...(ended.length > 0 ? [`Ended: ${ended.join(", ")}.`] : []),
+        ...tellHeirs(spaces, "spaces", "owner_id"),
+        ...tellHeirs(boards, "whiteboards", "account_id"),
+        ...accounts
+          .listOperators()
+          .flatMap((one) => (operators.has(one.id) ? [] : `${one.email} now runs this service.`)),
+        ...(hadSingleSignOn ? ["The single sign-on that they had set up has ended. Set it up anew."] : []),
+        ...(copiesLeft > 0
+          ? [`${pluralize(copiesLeft, "copy", "copies")} could not be deleted from their bucket.`]
+          : []),
+        "What they have written in rooms, tasks and groups stays there, without their name.",
+      ];
+    },
+  };
+}
