@@ -58,7 +58,8 @@ function DeleteAccountBlock() {
       <p className="settings-card__text">
         This permanently deletes your account, all your conversations, all blobs (including in your own
         storage bucket if configured), and all device registrations. What your calls cost stays in the books,
-        without your name. <strong>Cannot be undone.</strong>
+        and what you wrote in rooms, groups and tasks stays there for the others, without your name.{" "}
+        <strong>Cannot be undone.</strong>
       </p>
       <TextField
         label={
