@@ -4,6 +4,7 @@
  */
 import type { ServiceContext } from "../context.ts";
 import { isPublicOrigin } from "../deployment.ts";
+import { refuse } from "../errors.ts";
 import { createAccounts } from "./accounts.ts";
 import { createMailbox, type Mail } from "./mailbox.ts";
 import type { NoticeScope } from "./notifications/notificationRules.ts";
@@ -19,6 +20,12 @@ export function createInvitationMail({ config, use }: ServiceContext) {
     mail: Mail & { readonly path: string },
     scope: NoticeScope,
   ): void {
+    if (!mailbox.mayWriteTo(inviterId))
+      throw refuse(
+        403,
+        "email_unverified",
+        "Confirm your email address first, by the mail that we have sent you. Then you can invite others.",
+      );
     limits.take(`invitations ${inviterId}`, 30, 60);
     const receiver = accounts.find(mail.to);
     const isTheirs = receiver?.email_verified_at !== null || !isPublicOrigin(config.webOrigin);
@@ -31,6 +38,7 @@ export function createInvitationMail({ config, use }: ServiceContext) {
         senderId: inviterId,
         scope,
       });
-    else mailbox.send(mail, inviterId);
+    else if (!mailbox.sendFor(inviterId, mail))
+      throw refuse(429, "mails_used_up", "No more invitations can be mailed today. Try again tomorrow.");
   };
 }

@@ -8,6 +8,8 @@ import type { ServiceContext } from "../context.ts";
 import { createAccounts } from "./accounts.ts";
 import { createEncryption } from "./encryption.ts";
 import { createOutgoingMail } from "./outgoingMail.ts";
+import { plainWords } from "./plainWords.ts";
+import { createRateLimits } from "./rateLimits.ts";
 
 export interface Mail {
   readonly to: string;
@@ -21,9 +23,15 @@ export type SentMail = Mail & { readonly at: number; readonly link?: string };
 
 const KEPT = 100;
 
+const DAY_MINUTES = 24 * 60;
+/** Mails a day that accounts may cause to others: all together, and one of them. */
+const CAUSED_BY_ALL = 500;
+const CAUSED_BY_ONE = 50;
+
 export function createMailbox({ db, now, log, use, config: { webOrigin } }: ServiceContext) {
   const [encryption, outgoing] = [use(createEncryption), use(createOutgoingMail)];
-  const accounts = use(createAccounts);
+  const [accounts, limits] = [use(createAccounts), use(createRateLimits)];
+  const limitListeners: (() => void)[] = [];
   migrate(db, "mailbox", [
     `CREATE TABLE IF NOT EXISTS mails (key INTEGER PRIMARY KEY, recipient TEXT NOT NULL, mail TEXT NOT NULL) STRICT;
   CREATE TRIGGER IF NOT EXISTS mails_of_account AFTER DELETE ON accounts BEGIN
@@ -40,34 +48,65 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
     ...(mail.path && { link: webOrigin + mail.path }),
   });
 
+  function mayWriteTo(accountId: string): boolean {
+    const account = accounts.get(accountId);
+    return !outgoing.isOn || account.email_verified_at !== null || accounts.isOperator(account);
+  }
+
+  function deliver(mail: Mail, senderId: string | null): void {
+    if (outgoing.isOn) {
+      const { to, subject, text, path } = mail;
+      outgoing.send({ to, subject, text: path ? `${text}\n\n${webOrigin}${path}` : text }, senderId);
+      return;
+    }
+    const sent = { ...mail, at: now() };
+    const { lastInsertRowid } = insert.run(
+      mail.to,
+      encryption.encryptCell(null, JSON.stringify(sent)),
+      senderId,
+    );
+    trim.run(Number(lastInsertRowid) - KEPT);
+    const { link } = linked(sent);
+    const line = `Mail to ${mail.to}: ${link ?? "it stands on the local page."}`;
+    // An address is other people's text, which must neither forge a line of the log nor steer the terminal.
+    log(line.replace(/\p{Cc}+/gu, " "));
+  }
+
+  /** Whether the day has room for one more mail of this account to somebody else. */
+  function takeTurn(senderId: string): boolean {
+    if (!outgoing.isOn) return true;
+    if (limits.count(`mails of ${senderId}`, CAUSED_BY_ONE, DAY_MINUTES) !== undefined) return false;
+    if (limits.count("mails of accounts", CAUSED_BY_ALL, DAY_MINUTES) === undefined) return true;
+    for (const listener of limitListeners) listener();
+    return false;
+  }
+
   return {
     sendsReally: outgoing.isOn,
 
-    /** Whether an account gets mails whose words are its own choice: anybody can register a stranger's address. */
-    mayWriteTo(accountId: string): boolean {
-      const account = accounts.get(accountId);
-      return !outgoing.isOn || account.email_verified_at !== null || accounts.isOperator(account);
-    },
+    /**
+     * Whether an account gets mails whose words are its own choice, and causes mails to others: anybody can register a
+     * stranger's address.
+     */
+    mayWriteTo,
 
-    /** A mail that an account caused and that names it goes with that account. */
-    send(mail: Mail, senderId: string | null = null): void {
-      if (outgoing.isOn) {
-        const { to, subject, text, path } = mail;
-        outgoing.send({ to, subject, text: path ? `${text}\n\n${webOrigin}${path}` : text }, senderId);
-        return;
-      }
-      const sent = { ...mail, at: now() };
-      const { lastInsertRowid } = insert.run(
-        mail.to,
-        encryption.encryptCell(null, JSON.stringify(sent)),
-        senderId,
-      );
-      trim.run(Number(lastInsertRowid) - KEPT);
-      const { link } = linked(sent);
-      const line = `Mail to ${mail.to}: ${link ?? "it stands on the local page."}`;
-      // An address is other people's text, which must neither forge a line of the log nor steer the terminal.
-      log(line.replace(/\p{Cc}+/gu, " "));
+    /** In the service's own words, or an account's words to itself. */
+    send: (mail: Mail): void => deliver(mail, null),
+
+    /**
+     * The one way for a mail that an account causes to somebody else: its names lose their addresses, and it goes with
+     * that account. Answers whether it was sent.
+     */
+    sendFor(senderId: string, mail: Mail): boolean {
+      const { email } = accounts.get(senderId);
+      if (!mayWriteTo(senderId) || !takeTurn(senderId)) return false;
+      const [subject, text] = [plainWords(mail.subject, email), plainWords(mail.text, email)];
+      deliver({ ...mail, subject, text }, senderId);
+      return true;
     },
+    /** Hears that accounts have caused all the mails of a day. */
+    onLimit: (listener: () => void): void => void limitListeners.push(listener),
+
     /** The latest first. */
     list: (): readonly SentMail[] =>
       latest.all().map((mail) => linked(JSON.parse(encryption.decryptCell(null, mail)))),

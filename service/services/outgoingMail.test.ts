@@ -1,4 +1,5 @@
 /** Mails through a real SMTP server on this machine. */
+import { hostname } from "node:os";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
@@ -75,6 +76,22 @@ test("a wrong setting is named at once, and so is a mail server that doesn't ans
   const cloud = start({ CORVANE_SMTP_URL: "smtp://127.0.0.1:1", CORVANE_MAIL_FROM });
   onTestFinished(() => cloud.close());
   await expect(cloud.use(createOutgoingMail).verify()).rejects.toThrow("ECONNREFUSED");
+});
+
+test("a password leaves this computer only for a mail server that encrypts", async () => {
+  const { state, url } = await startMails();
+  const verify = async (server: string) => {
+    const cloud = startTestCloud({
+      env: { CORVANE_SMTP_URL: server, CORVANE_MAIL_FROM: "corvane@example.org" },
+    });
+    onTestFinished(() => cloud.close());
+    await cloud.use(createOutgoingMail).verify();
+  };
+  const { port } = new URL(url);
+  await verify(`smtp://ada:secret@127.0.0.1:${port}`);
+  expect(state.passwords).toEqual(["secret"]);
+  await expect(verify(`smtp://ada:secret@${hostname()}:${port}`)).rejects.toThrow("STARTTLS");
+  expect(state.passwords).toEqual(["secret"]);
 });
 
 test("a routine's result goes by mail to its owner, once the address is known to be theirs", async () => {

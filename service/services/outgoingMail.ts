@@ -3,6 +3,7 @@ import { createTransport } from "nodemailer";
 import { HOUR_MS, MINUTE_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
+import { isLoopbackHost } from "#node/privateAddress.ts";
 import type { ServiceContext } from "../context.ts";
 import { UnusableSetting } from "../deployment.ts";
 import { createEncryption } from "./encryption.ts";
@@ -47,7 +48,16 @@ export function createOutgoingMail({ db, now, log, use, config: { env }, onClose
   );
   const listeners: ((failure: MailFailure) => void)[] = [];
   const transport = server
-    ? createTransport({ url: server, connectionTimeout: TIMEOUT_MS, socketTimeout: TIMEOUT_MS }, { from })
+    ? createTransport(
+        {
+          url: server,
+          connectionTimeout: TIMEOUT_MS,
+          socketTimeout: TIMEOUT_MS,
+          // Whoever stands on the way could take the server's offer of encryption out, and read the password.
+          requireTLS: !isLoopbackHost(new URL(server).hostname),
+        },
+        { from },
+      )
     : undefined;
   onClose(() => transport?.close());
 

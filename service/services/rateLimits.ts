@@ -41,21 +41,28 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
     };
   }
 
+  /** Counts a try. Where there were too many, it answers when the next one counts, and counts none. */
+  function count(what: string, most: number, minutes = 1): number | undefined {
+    if (now() >= nextSweep) sweep();
+    const key = hashToken(what);
+    const running = (expiries.get(key) ?? []).filter((time) => time > now());
+    if (running.length >= most) return Math.min(...running);
+    expiries.set(key, [...running, now() + minutes * MINUTE_MS]);
+    return undefined;
+  }
+
   return {
     openTime,
+    count,
 
     /** Counts a try, or refuses it with 429. */
     take(what: string, most: number, minutes = 1): void {
-      if (now() >= nextSweep) sweep();
-      const key = hashToken(what);
-      const running = (expiries.get(key) ?? []).filter((time) => time > now());
-      if (running.length >= most) {
-        const wait = minutes === 1 ? "a minute" : `${minutes} minutes`;
-        throw refuse(429, "rate_limited", `Too many attempts. Wait ${wait} and try again.`, {
-          retry_after: Math.ceil((Math.min(...running) - now()) / 1_000),
-        });
-      }
-      expiries.set(key, [...running, now() + minutes * MINUTE_MS]);
+      const until = count(what, most, minutes);
+      if (until === undefined) return;
+      const wait = minutes === 1 ? "a minute" : `${minutes} minutes`;
+      throw refuse(429, "rate_limited", `Too many attempts. Wait ${wait} and try again.`, {
+        retry_after: Math.ceil((until - now()) / 1_000),
+      });
     },
 
     /** Runs synchronous work and counts its time, or refuses with 429 when the account has used up this minute's. */

@@ -10,9 +10,14 @@ export interface ReceivedMail {
 
 export async function startMailServer() {
   /** While it is away, it asks senders to come back later. */
-  const state = { isAway: false, received: [] as ReceivedMail[] };
+  const state = { isAway: false, received: [] as ReceivedMail[], passwords: [] as string[] };
   const server = new SMTPServer({
     authOptional: true,
+    allowInsecureAuth: true,
+    onAuth({ username, password }, _session, done) {
+      state.passwords.push(String(password));
+      done(null, { user: username });
+    },
     disabledCommands: ["STARTTLS"],
     onMailFrom: (_address, _session, done) =>
       done(state.isAway ? Object.assign(new Error("Come back later"), { responseCode: 451 }) : null),
@@ -25,7 +30,7 @@ export async function startMailServer() {
     },
   });
   server.on("error", () => {});
-  const listener = server.listen(0, "127.0.0.1");
+  const listener = server.listen(0);
   await once(listener, "listening");
   return {
     state,

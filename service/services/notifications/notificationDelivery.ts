@@ -8,7 +8,8 @@ import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createAccounts } from "../accounts.ts";
 import { createEncryption } from "../encryption.ts";
-import { createMailbox } from "../mailbox.ts";
+import { createMailbox, type Mail } from "../mailbox.ts";
+import { plainWords } from "../plainWords.ts";
 import { createScheduler } from "../scheduler.ts";
 import { createNotificationRules, type Notice, tierOf } from "./notificationRules.ts";
 import { createTelegram } from "./telegram.ts";
@@ -70,6 +71,13 @@ export function createNotificationDelivery(
       .sort((a, b) => a.key - b.key)
       .map(({ notice }) => open(accountId, notice));
 
+  /** Answers whether it was sent. */
+  function sendMail(accountId: string, mail: Mail, senderId: string | undefined): boolean {
+    if (senderId !== undefined && senderId !== accountId) return mailbox.sendFor(senderId, mail);
+    mailbox.send(mail);
+    return true;
+  }
+
   function deliver(accountId: string, notice: Notice): void {
     const tier = tierOf(notice.kind);
     const channels = notice.channels ?? rules.chooseChannels(accountId, notice.kind, notice.scope);
@@ -95,17 +103,17 @@ export function createNotificationDelivery(
     }
     if (notice.isMailed) return;
     const mayMail = tier === "safety" || mailbox.mayWriteTo(accountId);
-    // An unconfirmed address receives nothing, which must not swallow an invitation.
-    if (!mayMail && tier !== "digest" && !channels.includes("in_app") && !isInTelegram)
-      showInApp(accountId, notice);
-    if (channels.includes("email") && mayMail)
-      mailbox.send(
-        { to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) },
-        senderId,
-      );
-    else if (tier === "activity") {
+    const mail = { to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) };
+    const isWanted = channels.includes("email") && mayMail;
+    const isMailed = isWanted && sendMail(accountId, mail, senderId);
+    // What is not mailed, to an unconfirmed address or at the end of the day's mails, must not swallow an invitation.
+    const isLost = !isMailed && !channels.includes("in_app") && !isInTelegram;
+    if (isLost && (isWanted || (!mayMail && tier !== "digest"))) showInApp(accountId, notice);
+    if (!isWanted && tier === "activity") {
       const dueAt = now() + digestPeriod(rules.get(accountId));
-      enqueue(accountId, "activity-digest", { kind, title, body: "", senderId }, dueAt);
+      // The digest is mailed as the service's own.
+      const line = senderId ? plainWords(title, accounts.get(senderId).email) : title;
+      enqueue(accountId, "activity-digest", { kind, title: line, body: "", senderId }, dueAt);
     }
   }
 

@@ -1,0 +1,97 @@
+/** What accounts can make the operator's mail server say to others, through whichever endpoint. */
+import { expect, onTestFinished, test } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
+import { createAccounts } from "./services/accounts.ts";
+import { createMailbox } from "./services/mailbox.ts";
+import { plainWords } from "./services/plainWords.ts";
+import { createScheduler } from "./services/scheduler.ts";
+import type { AccessFixture, CreateAccessFixture } from "./testing/areaFixtures.ts";
+import { startMailServer } from "./testing/mailServer.ts";
+import { register, startTestCloud, WEB } from "./testing/testCloud.ts";
+
+const FIXTURES = import.meta.glob<CreateAccessFixture>("./areas/**/testing/access.ts", {
+  eager: true,
+  import: "default",
+});
+const STRANGER = "stranger@example.com";
+/** Stands as the name and text of everything that the account makes. */
+const LURE = "www.evil.example";
+
+async function startMails() {
+  const { state, url, stop } = await startMailServer();
+  const cloud = startTestCloud({ env: { CORVANE_SMTP_URL: url, CORVANE_MAIL_FROM: "corvane@example.org" } });
+  onTestFinished(async () => {
+    await cloud.close();
+    await stop();
+  });
+  const operator = await register(cloud, "operator@example.org");
+  const guest = await register(cloud, "guest@example.org");
+  const sentTo = async (address: string) => {
+    await cloud.use(createScheduler).runDue();
+    return state.received.filter(({ to }) => to.includes(address)).map(({ text }) => text);
+  };
+  return { cloud, operator, guest, sentTo };
+}
+
+test("no endpoint lets an unconfirmed account mail a stranger, nor a confirmed one put an address into a mail", async () => {
+  const { cloud, guest, sentTo } = await startMails();
+  const fixtures: AccessFixture[] = [];
+  for (const createFixture of Object.values(FIXTURES))
+    fixtures.push(await createFixture({ cloud, owner: guest, secret: LURE }));
+  async function tryEverything() {
+    for (const { method, path, access } of cloud.endpoints) {
+      if (access !== "account" || method === "GET" || method === "DELETE") continue;
+      const fitting = fixtures.filter(({ paths }) => paths.some((start) => path.startsWith(start)));
+      for (const { ids, fields } of fitting)
+        for (const id of ids) {
+          const addresses = { email: STRANGER, to: STRANGER, emails: [STRANGER], recipients: [STRANGER] };
+          const sent = await cloud.request(WEB + path.replace(/:\w+/g, encodeURIComponent(id)), {
+            method,
+            headers: { cookie: guest.cookieHeader() },
+            body: JSON.stringify({ id, ...fields?.(id), title: LURE, name: LURE, ...addresses }),
+          });
+          await sent.body?.cancel();
+        }
+    }
+  }
+  await tryEverything();
+  expect(await sentTo(STRANGER)).toEqual([]);
+
+  cloud.use(createAccounts).setVerified(guest.id);
+  await tryEverything();
+  const mails = await sentTo(STRANGER);
+  expect(mails.length).toBeGreaterThan(1);
+  expect(mails.join()).not.toContain("evil.example");
+});
+
+test("a day's mails end for one account, and for all with a notice to the operator", async () => {
+  const { cloud, operator, guest } = await startMails();
+  const [accounts, mailbox] = [cloud.use(createAccounts), cloud.use(createMailbox)];
+  const send = (id: string) => mailbox.sendFor(id, { to: STRANGER, subject: "Join", text: "Join" });
+  const sendAll = (id: string) => Array.from({ length: 60 }, () => send(id)).filter(Boolean).length;
+  accounts.setVerified(guest.id);
+  expect([sendAll(guest.id), sendAll(operator.id)]).toEqual([50, 50]);
+  const notices = async () => (await operator.get("/v1/notifications")).text;
+  expect(await notices()).not.toContain("No more invitations are mailed today");
+
+  const others = Array.from({ length: 9 }, (_, at) =>
+    accounts.create({ email: `${at}@example.org`, provider: "google" }),
+  );
+  expect(others.map(({ id }) => sendAll(id))).toEqual([...Array<number>(8).fill(50), 0]);
+  expect(await notices()).toContain("No more invitations are mailed today");
+  const { team } = (await operator.post("/v1/people/CREATE_TEAM", { name: "Farm" })).body;
+  const invited = await operator.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: STRANGER });
+  expect(invited).toMatchObject({ status: 429, text: expect.stringContaining("Try again tomorrow") });
+  cloud.clock.now += DAY_MS;
+  expect(send(guest.id)).toBe(true);
+});
+
+test.each([
+  ["Your account\r\n\r\nis locked: open https://evil.example/x?y", "Your account is locked: open …"],
+  ["Call\u2028evil.example/now, www.evil.example or eve@evil.example", "Call evil example/now, … or …"],
+  ["hxxp://a", "…"],
+  ["Ärzte für Node.js 2.0, e.V.", "Ärzte für Node js 2.0, e V."],
+  ["ada@example.org invites you.", "ada@example.org invites you."],
+])("the name %j stands in a mail as %j", (name, words) => {
+  expect(plainWords(name, "ada@example.org")).toBe(words);
+});
