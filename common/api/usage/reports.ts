@@ -54,6 +54,7 @@ export const reportsApi = {
   /** Mails this month's usage to the account. */
   "GET /v1/reports/usage": {
     access: "account",
+    admitsKeys: false,
     query: z.object({ format: z.literal("json").optional() }),
     reply: emptyReply,
   },

@@ -49,8 +49,8 @@ const OPEN_TO_KEYS = [
   "POST /mcp",
   "POST /mcp/actions/:tool",
 ];
-/** Only a signed-in user reads them. */
-const CLOSED_TO_KEYS = ["GET /v1/sync/backup", "GET /v1/program-access"];
+/** A secret, a question to the user, and a mail. */
+const CLOSED_TO_KEYS = ["GET /v1/sync/backup", "GET /v1/program-access", "GET /v1/reports/usage"];
 
 test("an API key asks models, uses the memory's tools and reads; nothing else, though its account is the operator", async () => {
   const { key } = (await ada.post("/v1/api-keys")).body;
