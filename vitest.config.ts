@@ -22,7 +22,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: "web",
-          include: ["{renderer,src,ui}/**/*.test.{ts,tsx}"],
+          include: ["{renderer,src,ui}/**/*.test.{ts,tsx}", "tests/**/*.test.tsx"],
           environment: "jsdom",
           setupFiles: ["tests/setupWeb.ts"],
         },

@@ -162,11 +162,11 @@ export function createPrivateModeProvider({
 
     listRules: () => ({ rules: [...RULES] }),
 
-    dispatch: ({ turnId, ...params }) => liveAnswers.run(turnId, (live) => answer(params, live)),
+    dispatch: (params) => liveAnswers.run(params.turnId, (live) => answer(params, live)),
   };
 
   async function answer(
-    { contextId, sessionId, messages = [], ...asked }: Omit<Payload<"primaryStage.dispatch">, "turnId">,
+    { contextId, sessionId, turnId, messages = [], ...asked }: Payload<"primaryStage.dispatch">,
     live: LiveAnswer,
   ): Promise<Result<"primaryStage.dispatch">> {
     if (!findChoice(contextId)) await findLocalModelsNow();
@@ -223,7 +223,7 @@ export function createPrivateModeProvider({
       vendor,
       model: modelOf(choice),
     };
-    const unsaved = sessionId && (await record({ ...said, sessionId, prompt: asked.question }));
+    const unsaved = sessionId && (await record({ ...said, turnId, sessionId, prompt: asked.question }));
     return { ...said, usage, sourceCount, redactions, sources, ...(unsaved && { unsaved }) };
   }
 }

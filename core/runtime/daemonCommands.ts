@@ -88,6 +88,8 @@ interface ChatCommands {
   ORCHESTRATE_CHAT: Command<
     {
       turn_id?: string;
+      /** Under which every history has the question. */
+      question_id?: string;
       prompt: string;
       messages?: Payload<"chat.send">["messages"];
       mode?: Payload<"chat.send">["mode"];
@@ -148,6 +150,8 @@ interface ChatCommands {
       model?: string;
       payload_kind: "prompt" | "response";
       payload: string;
+      /** Under which every history has the message. */
+      message_id?: string | undefined;
       /** Of a turn that another device recorded. */
       captured_at?: string;
     },

@@ -1,5 +1,6 @@
 /** Chat turns and their record in the history. */
-
+import { randomUUID } from "node:crypto";
+import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { asRecord, capList, cutText, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
@@ -98,6 +99,7 @@ export const chat = ((services) => {
         });
         const { vendor, modelId } = asRecord(args.model);
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
+        const questionId = cutText(args.question_id, 64) || randomUUID();
         const keepForAccount = sessionId ? accountHistory.beginTurn(sessionId) : undefined;
         const askedAt = isoDate(now());
         const asked = assistant.ask({
@@ -138,8 +140,8 @@ export const chat = ((services) => {
         const keep = () =>
           keepForAccount?.(
             [
-              { role: "user", content: prompt, timestamp: askedAt },
-              { role: "assistant", ...said, timestamp: isoDate(now()) },
+              { id: questionId, role: "user", content: prompt, timestamp: askedAt },
+              { id: answerIdOf(questionId), role: "assistant", ...said, timestamp: isoDate(now()) },
             ],
             services.projects.active()?.id,
           );
@@ -191,6 +193,7 @@ export const chat = ((services) => {
           },
           [
             {
+              id: cutText(args.message_id, 128) || undefined,
               role: kind === "prompt" ? "user" : "assistant",
               content,
               timestamp: new Date(at).toISOString(),

@@ -2,13 +2,16 @@
  * The one local history of the user's conversations with models: chats of the desktop, captured ones and
  * imported ones. The command-line tool writes imports into the same tables; an import ends with `indexNew`.
  */
+import { pairMessages } from "#common/chat/mergeMessages.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
-import type { Database } from "../database.ts";
+import { type Database, migrate } from "../database.ts";
 import { createYielder } from "../yielder.ts";
 import { createForgetting } from "./forgetting.ts";
 import { isUnspaced, searchTerms, wordsOf } from "./searchTerms.ts";
 
 export interface ConversationMessage {
+  /** The same on every device. Only the chats of this application and its account have one. */
+  readonly id?: string | undefined;
   readonly role: string;
   readonly content: string;
   /** ISO 8601. */
@@ -54,6 +57,14 @@ interface Row {
   excerpt: string | null;
   message_count: number;
   passage?: string;
+}
+
+interface MessageRow {
+  id: string | null;
+  role: string;
+  content: string;
+  timestamp: string | null;
+  searchable: number;
 }
 
 export interface HistoryFilter {
@@ -119,31 +130,31 @@ export function titleOf(prompt: string): string {
   return line.length > TITLE_MAX ? `${cutBeforeSecret(line, TITLE_MAX - 1)}…` : line;
 }
 
-/** A message is known by its time, else by its words; placeholders are numbered anew in each import. */
-const messageKey = ({ role, content, timestamp }: ConversationMessage) =>
-  `${role} ${timestamp ?? content.replace(/(\[[A-Z_]+)_\d+\]/g, "$1]")}`;
+/** Exports give no ids, so a message is known by its time; placeholders are numbered anew in each import. */
+const toComparable = (message: ConversationMessage) => ({
+  message,
+  id: message.timestamp && `${message.role} ${message.timestamp}`,
+  role: message.role,
+  content: message.content.replace(/(\[[A-Z_]+)_\d+\]/g, "$1]"),
+});
 
 function withoutKnown(messages: readonly ConversationMessage[], known: readonly ConversationMessage[]) {
-  const counts = new Map<string, number>();
-  for (const key of known.map(messageKey)) counts.set(key, (counts.get(key) ?? 0) + 1);
-  return messages.filter((message) => {
-    const key = messageKey(message);
-    const left = counts.get(key) ?? 0;
-    counts.set(key, left - 1);
-    return left <= 0;
-  });
+  const own = messages.map(toComparable);
+  const pairs = pairMessages({ own, stored: known.map(toComparable) });
+  return own.flatMap((one) => (pairs.has(one) ? [] : one.message));
 }
 
 export type History = ReturnType<typeof createHistory>;
 
 export function createHistory(db: Database) {
   db.exec(TABLES);
+  migrate(db, "history-message-ids", ["ALTER TABLE messages ADD COLUMN message_id TEXT"]);
   const forgetting = createForgetting(db);
   /** Goes on behind the answers. What fails is tried again after the next removal, or by the next daemon. */
   const wipeRemoved = () => void forgetting.wipeAll().catch(() => {});
   const index = db.prepare("INSERT INTO message_index (rowid, content) VALUES (?, ?)");
   const insertMessage = db.prepare(
-    "INSERT INTO messages (conversation, role, content, timestamp) VALUES (?, ?, ?, ?)",
+    "INSERT INTO messages (conversation, role, content, timestamp, message_id) VALUES (?, ?, ?, ?, ?)",
   );
   const ofTool = "($tool IS NULL OR tool = $tool)";
   const isWanted = `${ofTool} AND ($source IS NULL OR source = $source) AND ($from IS NULL OR timestamp >= $from)`;
@@ -167,8 +178,9 @@ export function createHistory(db: Database) {
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
        VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp)`,
     ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
-    for (const { role, content, timestamp, searchable = options.searchable ?? true } of messages) {
-      const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
+    for (const { id, role, content, timestamp, searchable = options.searchable ?? true } of messages) {
+      const values = [head.id, role, content, timestamp ?? null, id ?? null];
+      const { lastInsertRowid } = insertMessage.run(...values);
       if (searchable) index.run(lastInsertRowid, content);
     }
   });
@@ -191,13 +203,14 @@ export function createHistory(db: Database) {
     const row = db.prepare<[string], Row>(`SELECT ${SUMMARY} FROM conversations WHERE id = ?`).get(id);
     if (!row) return undefined;
     const messages = db
-      .prepare<[string], { role: string; content: string; timestamp: string | null; searchable: number }>(
-        `SELECT role, content, timestamp, ${IS_SEARCHABLE} AS searchable FROM messages WHERE conversation = ? AND ${condition} ORDER BY key`,
+      .prepare<[string], MessageRow>(
+        `SELECT message_id AS id, role, content, timestamp, ${IS_SEARCHABLE} AS searchable FROM messages WHERE conversation = ? AND ${condition} ORDER BY key`,
       )
       .all(id);
     return {
       summary: summaryOf(row),
-      messages: messages.map(({ role, content, timestamp, searchable }) => ({
+      messages: messages.map(({ id, role, content, timestamp, searchable }) => ({
+        ...(id && { id }),
         role,
         content,
         ...(timestamp && { timestamp }),
@@ -220,7 +233,8 @@ export function createHistory(db: Database) {
     replace: db.transaction((head, messages) => {
       const known = get(head.id)?.messages ?? [];
       const hasOnlyGrown = known.every(
-        ({ role, content }, at) => messages[at]?.role === role && messages[at].content === content,
+        ({ id, role, content }, at) =>
+          messages[at]?.id === id && messages[at]?.role === role && messages[at].content === content,
       );
       if (!hasOnlyGrown) removeEach([head.id]);
       append(head, messages.slice(hasOnlyGrown ? known.length : 0));
@@ -267,7 +281,7 @@ export function createHistory(db: Database) {
       const hidesSome = fresh.some(({ searchable }) => searchable === false);
       if (!wasIndexed && hidesSome) indexImported(head.id);
       for (const { role, content, timestamp, searchable = true } of fresh) {
-        const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
+        const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null, null);
         if (searchable && (wasIndexed || hidesSome)) index.run(lastInsertRowid, content);
       }
       return fresh.length;

@@ -80,6 +80,8 @@ export const historyDetail = object({
   ...conversation,
   messages: array(
     object({
+      /** The same on every device. Chats of earlier versions and of other programs have none. */
+      id: optional(text(1, 128)),
       role: text(1, 30),
       content: text(0, 100_000),
       timestamp: optional(text(0, 50)),

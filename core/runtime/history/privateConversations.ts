@@ -23,7 +23,8 @@ export function conversationsOf(
   return [...found].map(([id, parts]) => {
     const messages = parts
       .flatMap((part) => part.messages)
-      .map(({ role, content, timestamp }) => ({
+      .map(({ id, role, content, timestamp }) => ({
+        ...(id && { id }),
         role,
         content: textOf(content),
         ...(timestamp && { timestamp }),

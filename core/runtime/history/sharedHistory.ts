@@ -8,6 +8,7 @@
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { NO_VENDOR } from "#common/vocabulary.ts";
@@ -68,7 +69,7 @@ const mayBeInVault = ({ id, tool = RECORDING_TOOL }: Selection) =>
   tool === RECORDING_TOOL && (!id || id.startsWith("private:") || id.startsWith(`${RECORDING_TOOL}:`));
 
 function toBundle(
-  { sessionId, vendor, model, prompt, content }: AnsweredTurn,
+  { turnId = randomUUID(), sessionId, vendor, model, prompt, content }: AnsweredTurn,
   mode: TurnMode,
 ): TeskConversation {
   const timestamp = new Date().toISOString();
@@ -80,8 +81,9 @@ function toBundle(
     tags: [mode],
     created_at: timestamp,
     messages: [
-      { role: "user", content: prompt, timestamp },
+      { id: turnId, role: "user", content: prompt, timestamp },
       {
+        id: answerIdOf(turnId),
         role: "assistant",
         content,
         timestamp,
@@ -132,6 +134,7 @@ export function createSharedHistory({
     const [prompt, answer] = turn.messages;
     const { id = "", provider = "" } = modelOf(turn);
     await createTurnRecord(client)({
+      turnId: prompt?.id,
       sessionId: sessionOf(turn),
       prompt: String(prompt?.content),
       content: String(answer?.content),

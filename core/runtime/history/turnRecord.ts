@@ -1,9 +1,12 @@
 /** Puts an answered turn into the local history, where both its halves belong to one conversation. */
+import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { isDiskFull } from "#node/errors.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
 
 export interface AnsweredTurn {
+  /** The question's id. The answer's follows from it. */
+  readonly turnId?: string | undefined;
   readonly sessionId: string;
   readonly prompt: string;
   readonly content: string;
@@ -30,8 +33,8 @@ export interface TurnKeeper {
 export const createTurnRecord =
   (client: IpcClient, sharedHistory?: TurnKeeper) =>
   async (turn: AnsweredTurn): Promise<UnsavedTurn | undefined> => {
-    const { sessionId, prompt, content, vendor, model, recordedAt } = turn;
-    const capture = (kind: "prompt" | "response", payload: string) =>
+    const { turnId, sessionId, prompt, content, vendor, model, recordedAt } = turn;
+    const capture = (kind: "prompt" | "response", payload: string, id: string | undefined) =>
       client.request("CAPTURE", {
         raw_vendor: vendor,
         vendor_session_id: sessionId,
@@ -41,11 +44,12 @@ export const createTurnRecord =
         model,
         payload_kind: kind,
         payload,
+        message_id: id,
         captured_at: recordedAt,
       });
-    const { captured } = await capture("prompt", prompt);
+    const { captured } = await capture("prompt", prompt, turnId);
     // With private memory the daemon takes nothing, and the encrypted vault alone keeps the turn.
     if (captured === false) return sharedHistory?.keep(turn, "private");
-    await capture("response", content);
+    await capture("response", content, turnId && answerIdOf(turnId));
     return sharedHistory?.keep(turn, "smart");
   };

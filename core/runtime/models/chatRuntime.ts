@@ -175,6 +175,7 @@ export function createChatRuntimeProvider(
         "ORCHESTRATE_CHAT",
         {
           turn_id: followed && params.turnId,
+          question_id: params.turnId,
           prompt: request.prompt,
           messages: request.messages,
           mode: request.mode,
@@ -199,7 +200,7 @@ export function createChatRuntimeProvider(
     }
     if (reply.kept_for_account === true) return turn;
     // A turn that could not be recorded has still been answered.
-    const unsaved = await record({ ...request, ...turn }).catch(explainUnsaved);
+    const unsaved = await record({ ...request, ...turn, turnId: params.turnId }).catch(explainUnsaved);
     return { ...turn, ...(unsaved && { unsaved }) };
   }
 }

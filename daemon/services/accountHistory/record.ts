@@ -1,5 +1,6 @@
 /** A conversation as the account stores it: the web app's JSON document, which an upload replaces as a whole. */
-import { asRecord, cutText, parseJson } from "#common/normalise.ts";
+import { pairMessages, readRemovedIds, storedIdOf } from "#common/chat/mergeMessages.ts";
+import { asRecord, cutText, isRecord, parseJson } from "#common/normalise.ts";
 import type { ConversationMessage } from "#node/history/history.ts";
 
 /** Fields that only the web app knows pass through an upload untouched. */
@@ -11,14 +12,16 @@ export type StoredTurn = readonly [question: StoredMessage, answer: StoredMessag
 
 export function parseRecord(blob: unknown) {
   const record = asRecord(typeof blob === "string" ? parseJson(blob) : undefined);
-  const messages = (Array.isArray(record.messages) ? record.messages : []) as StoredMessage[];
-  return { ...record, messages };
+  const messages = (Array.isArray(record.messages) ? record.messages : []).filter(isRecord);
+  return { ...record, messages: messages as StoredMessage[], removed: readRemovedIds(record) };
 }
 
 /** Any client may have written the message. What the web chat said in private is recalled for no later question. */
 export function toLocalMessage(stored: StoredMessage): ConversationMessage {
   const { role, content, timestamp, _privacy } = asRecord(stored);
+  const id = storedIdOf(stored);
   return {
+    ...(id && { id }),
     role: cutText(role, 30) || "assistant",
     content: typeof content === "string" ? content : "",
     ...(typeof timestamp === "string" && { timestamp }),
@@ -26,13 +29,6 @@ export function toLocalMessage(stored: StoredMessage): ConversationMessage {
   };
 }
 
-/** The web chat keeps nothing of a message by which to know it but its role and words. */
-export const holdsTurn = (messages: readonly StoredMessage[], turn: StoredTurn, from: number): boolean =>
-  messages.some(
-    (_, at) =>
-      at >= from &&
-      turn.every(({ role, content }, part) => {
-        const stored = messages[at + part];
-        return stored?.role === role && stored.content === content;
-      }),
-  );
+/** Whether the stored conversation has the turn, which was to stand behind so many messages. */
+export const holdsTurn = (stored: readonly StoredMessage[], turn: StoredTurn, from: number): boolean =>
+  pairMessages({ own: turn, stored, from }).size === turn.length;

@@ -1,4 +1,5 @@
 /** Sends the outbox to the account, the way the web chat saves: read the conversation, add to it, write it back. */
+import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { cutText } from "#common/normalise.ts";
 import { titleOf } from "#node/history/history.ts";
@@ -30,10 +31,11 @@ export function createUpload(outbox: Outbox, copies: Copies) {
       const [first, last] = [unsent[0], unsent.at(-1)];
       if (!first || !last) return;
 
-      const messages = [...record.messages];
+      let { messages, removed } = record;
       for (const { key, turn } of unsent) {
-        outbox.markSent(key, messages.length);
-        messages.push(...turn);
+        const from = messages.length;
+        outbox.markSent(key, from);
+        ({ messages, removed } = addToHistory({ messages, removed }, { own: turn, from }));
       }
       const tool = cutText(stored?.tool, 64) || RECORDING_TOOL;
       const title = cutText(stored?.title, 500) || titleOf(first.turn[0].content);
@@ -46,7 +48,7 @@ export function createUpload(outbox: Outbox, copies: Copies) {
           title,
           storageMode: "standard",
           encrypted: false,
-          blob: JSON.stringify({ ...created, ...record, updated_at, messages }),
+          blob: JSON.stringify({ ...created, ...record, updated_at, messages, removed }),
           teskProjectId: last.projectId,
           revision: stored?.revision,
         },

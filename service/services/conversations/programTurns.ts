@@ -2,7 +2,7 @@
  * Saves what other programs ask, while a team requires conversations to be saved: they upload none, as the web app does.
  * Most send the whole conversation with each question and no id, so its first words tell which one goes on.
  */
-import { createHmac } from "node:crypto";
+import { createHmac, randomUUID } from "node:crypto";
 import { cutText } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -66,7 +66,7 @@ export function createProgramTurns({ now, use }: ServiceContext) {
       projectId: row?.project_id,
       blob: JSON.stringify({
         ...(record ?? { tek_version: "0.1", tool, title, created_at: at }),
-        messages: [...stored, ...added],
+        messages: [...stored, ...added.map((message) => ({ id: randomUUID(), ...message }))],
       }),
     });
   };

@@ -11,6 +11,8 @@ export interface UnsavedTurns {
   /** How many stored messages stand before them. */
   from: number;
   messages: HistoryMessage[];
+  /** Messages that are to leave the history. */
+  removed?: HistoryMessage[];
   projectId: string | undefined;
 }
 

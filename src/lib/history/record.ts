@@ -1,7 +1,10 @@
 /** A conversation as the history keeps it: one JSON document, written by the chat, the import and the paste tab. */
+import { storedIdOf } from "#common/chat/mergeMessages.ts";
 import { bytesToHex, utf8 } from "../crypto/encoding.ts";
 
 export interface HistoryMessage {
+  /** The same on every device. Earlier versions stored none. */
+  id?: string;
   role: string;
   content: string;
   timestamp?: string | null;
@@ -21,6 +24,8 @@ export interface ConversationRecord {
   sourceId?: string | null;
   title: string | null;
   messages: HistoryMessage[];
+  /** The ids of messages that were taken out, for devices that still have them. */
+  removed?: string[];
   created_at: string;
   /** The export gave no creation time, so `created_at` is the time of reading. */
   undated?: true;
@@ -62,7 +67,8 @@ const KEPT_WHEN_TRUTHY = [
 /** The fields of a chat message that the history stores. */
 export function toHistoryMessage(message: { role: string; content: string }): HistoryMessage {
   const fields: Record<string, unknown> = message;
-  const kept: HistoryMessage = { role: message.role, content: message.content };
+  const id = storedIdOf(fields);
+  const kept: HistoryMessage = { ...(id && { id }), role: message.role, content: message.content };
   if (Array.isArray(fields.council_responses) && fields.council_responses.length > 0)
     kept.council_responses = fields.council_responses;
   if (Array.isArray(fields.attachments) && fields.attachments.length > 0)

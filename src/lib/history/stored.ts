@@ -1,6 +1,7 @@
 /** Reads a conversation back from the history: the one place that decides whether it is encrypted, and decrypts it. */
 
 import type { historyApi } from "#common/api/history.ts";
+import { readRemovedIds } from "#common/chat/mergeMessages.ts";
 import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
@@ -115,5 +116,6 @@ export async function loadConversation(
     created_at: textOrUndefined(record.created_at) ?? "",
     updated_at: textOrUndefined(record.updated_at) ?? stored.updated_at,
     messages: Array.isArray(record.messages) ? record.messages.filter(isRecord).map(toMessage) : [],
+    removed: readRemovedIds(record),
   };
 }

@@ -8,7 +8,7 @@ import { encryptIfNeeded } from "../vault/useEncryption.ts";
 import { announceConversationsChanged } from "./changes.ts";
 import { keepAnswer, nameOfConversation } from "./keptAnswers.ts";
 import { sealHead } from "./privateList.ts";
-import { type ConversationRecord, toHistoryMessage } from "./record.ts";
+import type { ConversationRecord, HistoryMessage } from "./record.ts";
 
 const call = clientFor<typeof historyApi>();
 
@@ -53,7 +53,8 @@ export interface ChatSave {
   /** Of the stored copy. Without one, the first question names the conversation. */
   title?: string | null | undefined;
   /** The whole conversation, the latest turn included. */
-  messages: readonly { role: string; content: string }[];
+  messages: readonly HistoryMessage[];
+  removed?: string[] | undefined;
   projectId?: string | undefined;
   revision?: string | undefined;
   /** For a conversation in private mode: nothing is uploaded unless it can be encrypted here. */
@@ -90,7 +91,8 @@ export function saveChatConversation(save: ChatSave): Promise<boolean> {
         tool: "dw-web",
         created_at: new Date().toISOString(),
         title: save.title || nameAfterQuestion(save.messages),
-        messages: save.messages.map(toHistoryMessage),
+        messages: [...save.messages],
+        ...(save.removed?.length && { removed: save.removed }),
       },
       {
         conversationId,

@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -7,6 +8,8 @@ import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
 import { clearEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { listOutbox, openOutboxEntry } from "../../lib/history/outbox.ts";
+import { loadConversation } from "../../lib/history/stored.ts";
+import { saveChatConversation } from "../../lib/history/upload.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs, writePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
@@ -418,7 +421,7 @@ describe("sending", () => {
     const path = `/v1/sync/conversation/${chat.params().get("thread")}`;
     const { body: before } = await chat.account.get(path);
     const { messages, ...record } = JSON.parse(before.blob);
-    const added = ["On the phone", "Two."].map((content, at) => ({ ...messages[at], content }));
+    const added = ["On the phone", "Two."].map((content, at) => ({ ...messages[at], id: content, content }));
     await chat.account.post("/v1/sync/upload", {
       ...{ conversationId: before.id, tool: before.tool, storageMode: "standard", encrypted: false },
       blob: JSON.stringify({ ...record, messages: [...messages, ...added] }),
@@ -474,6 +477,50 @@ describe("sending", () => {
       expect(await chat.stored()).toEqual(["First", "One", "Elsewhere", "There", "Second", "Two"]),
     );
   });
+
+  test.each(["shared", "private"] as const)(
+    "two devices say the same words at the same time, one renames the chat, and nothing is lost (%s encryption)",
+    async (encryption_mode) => {
+      authStore.setState(({ user }) => ({ user: { ...user, encryption_mode } }));
+      chat.vendors.answerNext("Hello.");
+      chat.open();
+      await chat.ask("Hello");
+      const id = chat.params().get("thread") ?? "";
+      const read = () => loadConversation(id);
+      await waitFor(async () => expect((await read()).messages).toHaveLength(2));
+
+      let answer = () => {};
+      const holdUntil = new Promise<void>((resolve) => {
+        answer = resolve;
+      });
+      chat.vendors.answerNext({ text: "Here.", holdUntil });
+      await chat.type("Go on");
+      await chat.user.keyboard("{Enter}");
+      await waitFor(() => expect(chat.turns()).toHaveLength(2));
+      const copy = await read();
+      const own = ["Go on", "There."].map((content, at) => ({
+        ...{ id: `there-${at}`, role: at ? "assistant" : "user", content },
+      }));
+      const { revision } = copy;
+      await saveChatConversation({
+        ...{ conversationId: id, title: "Renamed", revision },
+        ...addToHistory(copy, { own }),
+      });
+      answer();
+
+      const all = ["Hello", "Hello.", "Go on", "There.", "Go on", "Here."];
+      await waitFor(async () => {
+        const { title, messages } = await read();
+        expect([title, ...messages.map(({ content }) => content)]).toEqual(["Renamed", ...all]);
+      });
+      for (const [text, times] of [
+        ["Go on", 2],
+        ["There.", 1],
+        ["Here.", 1],
+      ] as const)
+        await waitFor(() => expect(screen.getAllByText(text)).toHaveLength(times));
+    },
+  );
 
   test("a conversation that can't be loaded is not written over", async () => {
     chat.vendors.answerNext("One");

@@ -10,9 +10,12 @@ import { type EstimateState, NO_ESTIMATE } from "./spending/estimate.ts";
 import type { SpendGate } from "./spending/limits.ts";
 
 export interface ThreadEntry {
+  /** Of a question or an answer: the one that the history has too. */
   id: string;
   role: "user" | "assistant" | "divider";
   content: string;
+  /** It came from the history, and leaves with it. */
+  isCopied?: boolean;
   /** Where the turn took place that it belongs to. */
   plane?: DataPlane;
   /** Says why the answer is not whole. */
@@ -25,7 +28,7 @@ export interface ThreadEntry {
   meta?: AnswerTrace & { expectedHigh?: number | null; unsaved?: Result<"chat.send">["unsaved"] | undefined };
 }
 
-export type EntryDetails = Omit<ThreadEntry, "id" | "role" | "content">;
+export type EntryDetails = Partial<Omit<ThreadEntry, "role" | "content">>;
 
 export type VerifyLevel = NonNullable<Payload<"chat.send">["verifyLevel"]>;
 

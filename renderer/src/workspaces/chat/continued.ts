@@ -1,4 +1,5 @@
 /** How a conversation of the history becomes the open one, and what another device adds to it meanwhile. */
+import { mergeMessages, nameUnstored, storedIdOf } from "#common/chat/mergeMessages.ts";
 import type { Result } from "../../lib/bridge/index.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 import { newSessionId, type ThreadEntry } from "./chatState.ts";
@@ -17,37 +18,26 @@ export function placeOf(historyId: string): { sessionId: string; mode?: ChatMode
   return { sessionId, ...(place === "private" && { mode: "private" }) };
 }
 
-export const toEntries = (messages: readonly Message[], plane: DataPlane): ThreadEntry[] =>
-  messages.map(({ role, content, isPrivate }) => ({
-    id: newSessionId(),
-    role: role === "user" ? "user" : "assistant",
-    content,
-    plane: isPrivate ? "private-device" : plane,
-  }));
+const toEntry = (message: Message, plane: DataPlane): ThreadEntry => ({
+  id: storedIdOf(message) ?? nameUnstored(newSessionId()),
+  role: message.role === "user" ? "user" : "assistant",
+  content: message.content,
+  plane: message.isPrivate ? "private-device" : plane,
+  isCopied: true,
+});
 
-/** The same thread when nothing is new. Turns are told by their questions: an answer's text may have been shortened. */
-export function addMissingTurns(
+export const toEntries = (messages: readonly Message[], plane: DataPlane): ThreadEntry[] =>
+  messages.map((message) => toEntry(message, plane));
+
+/** The same thread when nothing is new. What was asked here stays as it was shown. */
+export function followHistory(
   thread: readonly ThreadEntry[],
   messages: readonly Message[],
   plane: DataPlane,
 ): readonly ThreadEntry[] {
-  const starts = messages.flatMap(({ role }, at) => (role === "user" ? at : []));
-  const known = new Set<ThreadEntry>();
-  const all = [...thread];
-  let next = 0;
-  for (const [turn, start] of starts.entries()) {
-    const question = messages[start]?.content;
-    const at = all.findIndex((one) => one.role === "user" && one.content === question && !known.has(one));
-    if (at < 0) {
-      const added = toEntries(messages.slice(start, starts[turn + 1]), plane);
-      all.splice(next, 0, ...added);
-      for (const one of added) known.add(one);
-      next += added.length;
-    } else {
-      known.add(all[at] as ThreadEntry);
-      next = at + 1;
-      while (all[next]?.role === "assistant") next++;
-    }
-  }
-  return all.length === thread.length ? thread : all;
+  const merged = mergeMessages({ own: thread, stored: messages })
+    .filter(({ own, stored }) => stored || !own?.isCopied)
+    .map((entry) => entry.own ?? toEntry(entry.stored, plane));
+  const isSame = merged.length === thread.length && merged.every((entry, at) => entry === thread[at]);
+  return isSame ? thread : merged;
 }

@@ -3,6 +3,7 @@
  * service. Whatever fails on the way, the text is back in the composer afterwards.
  */
 import type { StoreApi } from "zustand/vanilla";
+import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { errorText } from "#ui/index.ts";
 import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
@@ -70,8 +71,9 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const { contextPlane: plane, saveHistory } = get();
     const mayBeSaved = saveHistory && plane !== "session-only";
     const place = { plane, isUnsaved: !mayBeSaved && parseAiSlashCommand(text) === null };
-    const question = append("user", text, place);
     const id = newSessionId();
+    const question = append("user", text, { ...place, id });
+    const answered = { ...place, id: answerIdOf(id) };
     const isOver = () => get().turn?.id !== id;
     draft.takeOut(text);
     set({ busy: true, error: "", turn: { id, question }, written: "" });
@@ -79,7 +81,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       await answer((content, meta) => {
         if (isOver()) return;
         endTurn(store);
-        append("assistant", content, { ...place, ...(meta && { meta }) });
+        append("assistant", content, { ...answered, ...(meta && { meta }) });
         if (meta) onTrace(meta);
       }, id);
     } catch (error) {
@@ -87,7 +89,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       const { written } = get();
       if (written.trim()) {
         const brokenOff = `This answer broke off. ${errorText(error)}`;
-        append("assistant", written, { ...place, brokenOff, unkeptQuestion: text });
+        append("assistant", written, { ...answered, brokenOff, unkeptQuestion: text });
       } else {
         takeBack(store, draft, question);
         onFailure(error);

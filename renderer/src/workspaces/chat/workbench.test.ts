@@ -322,6 +322,10 @@ const stored = (id: string, ...texts: string[]) => ({
   ...{ id, tool: "dw-web", title: "Garden", timestamp: 1, source: "cloud", scope: "private", tier: "draft" },
   ...{ excerpt: "", messageCount: texts.length, truncated: false, messages: said(...texts) },
 });
+const withIds = (conversation: ReturnType<typeof stored>, ...ids: (string | undefined)[]) => ({
+  ...conversation,
+  messages: conversation.messages.map((message, at) => ({ ...message, ...(ids[at] && { id: ids[at] }) })),
+});
 const SESSION = "2bdc4793-cb24-43df-b71f-dbb4a8506ca0";
 
 test.each([
@@ -381,7 +385,8 @@ test("the open chat keeps all it has when it is continued from the history", asy
   store.setState({ saveHistory: false });
   await sendChatTurn("And which beams?");
   const { thread, sessionId } = state();
-  continueInChat(stored(`account:${sessionId}`, "Which joists?", "Shortened.", "Which nails?", "Long ones."));
+  const texts = ["Which joists?", "Shortened.", "Which nails?", "Long ones."];
+  continueInChat(withIds(stored(`account:${sessionId}`, ...texts), thread[0]?.id, thread[1]?.id));
   enter();
   expect(state().sessionId).toBe(sessionId);
   expect(state().thread.map(({ content }) => content)).toEqual(
@@ -414,31 +419,37 @@ test("what the web chat said in private goes along with no Smart question", asyn
   expect(fake.sent("chat.send")).toMatchObject([{ messages: said("What in spring?", "Peas.") }]);
 });
 
-test("what the web app adds to the open conversation stands in it, once and in order", async () => {
+test("what the web app adds to the open conversation stands in it, once and in order, also in the same words", async () => {
   const { sendChatTurn, state } = await open();
   await sendChatTurn("What in spring?");
-  await sendChatTurn("What in autumn?");
-  const answer = state().thread[1]?.content ?? "";
+  await sendChatTurn("Go on");
+  const [question, answer, later, last] = state().thread;
+  const texts = ["What in spring?", String(answer?.content), "Go on", "Beans.", "Go on"];
   fake.answer({
     "history.get": ({ id }) => {
       expect(id).toBe(`account:${state().sessionId}`);
-      const texts = [
-        "What in spring?",
-        answer,
-        "What in summer?",
-        "Beans.",
-        "What in autumn?",
-        "Kale, shortened.",
-      ];
-      return { conversation: stored(id, ...texts) };
+      const ids = [question?.id, answer?.id, "elsewhere", "elsewhere:answer", later?.id, last?.id];
+      return { conversation: withIds(stored(id, ...texts, "Kale, shortened."), ...ids) };
     },
   });
   for (let times = 0; times < 2; times++) {
     fake.emit("history.changed", {});
     await settled();
-    const texts = ["What in spring?", answer, "What in summer?", "Beans.", "What in autumn?", answer];
-    expect(state().thread.map(({ content }) => content)).toEqual(texts);
+    expect(state().thread.map(({ content }) => content)).toEqual([...texts, last?.content]);
   }
+
+  // Asked again elsewhere, the answer is another one.
+  fake.answer({
+    "history.get": ({ id }) => ({
+      conversation: withIds(stored(id, "Go on", "Peas."), "elsewhere", "elsewhere:again"),
+    }),
+  });
+  fake.emit("history.changed", {});
+  await settled();
+  expect(state().thread.map(({ content }) => content)).toEqual(
+    expect.arrayContaining(["Peas.", last?.content]),
+  );
+  expect(state().thread.map(({ content }) => content)).not.toContain("Beans.");
 });
 
 test("an open conversation leaves the chat when it was deleted, and not when its copy is only gone", async () => {

@@ -3,6 +3,7 @@
  * while it is open.
  */
 import { createStore } from "zustand/vanilla";
+import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { ACCOUNT_COPY_PREFIX, CONVERSATION_DELETED } from "#common/desktopChats.ts";
 import { answersHere } from "#common/residency.ts";
 import { pluralize } from "#common/text.ts";
@@ -34,7 +35,7 @@ import {
   strategyInForce,
   type ThreadEntry,
 } from "./chatState.ts";
-import { addMissingTurns, placeOf, toEntries } from "./continued.ts";
+import { followHistory, placeOf, toEntries } from "./continued.ts";
 import { composerDraft, type Draft, storeDraft, storeUnanswered } from "./draft.ts";
 import {
   asStrategy,
@@ -190,6 +191,7 @@ export function createWorkbench({
     const { question } = turn;
     if (written.trim())
       append("assistant", written, {
+        id: answerIdOf(turn.id),
         brokenOff: "You stopped this answer.",
         isUnsaved: question.isUnsaved === true,
         ...(question.plane && { plane: question.plane }),
@@ -220,7 +222,7 @@ export function createWorkbench({
     if (mode) changeMode(mode);
     const { contextPlane, thread } = get();
     if (!isOpen) set({ sessionId, thread: toEntries(messages, contextPlane) });
-    else if (!truncated) set({ thread: addMissingTurns(thread, messages, contextPlane) });
+    else if (!truncated) set({ thread: followHistory(thread, messages, contextPlane) });
   }
 
   /** What was deleted must go along with no further question. An answer that stands here alone stays for the user. */
@@ -243,7 +245,7 @@ export function createWorkbench({
     if (!isOpen() || get().sessionId !== sessionId) return;
     if (!stored) leaveDeleted();
     else if (!stored.truncated)
-      set(({ thread }) => ({ thread: addMissingTurns(thread, stored.messages, "cloud") }));
+      set(({ thread }) => ({ thread: followHistory(thread, stored.messages, "cloud") }));
   }
 
   async function askSharedSettings(): Promise<void> {

@@ -95,8 +95,12 @@ export async function loadStoredMessages(
   try {
     const read = await readUnlocking(page, conversation.continues ?? conversation.id);
     if (!isWanted()) return;
-    const messages = read.map((message) => ({ ...message, session_id: conversation.id }));
-    if (!conversation.continues) conversation.stored = messages;
+    const messages = read.map((message) => ({
+      ...message,
+      session_id: conversation.id,
+      ...(conversation.continues && { id: randomId() }),
+    }));
+    if (!conversation.continues) conversation.storedIds = new Set(messages.map(({ id }) => id));
     const { usualModel } = conversation.getState().settings;
     // On another device only the answers tell which model the conversation has.
     if (!usualModel) changeSettings(conversation, { usualModel: lastServedModel(messages) });

@@ -49,8 +49,10 @@ export interface Conversation extends StoreApi<ConversationState> {
   abort: AbortController | null;
   /** The id of the question that has no answer yet, while this device keeps it. */
   asked: string | null;
-  /** The messages as history held them when this tab last read or wrote it. */
-  stored: readonly ChatMessage[];
+  /** The ids of the messages that history had when this tab last read or wrote it. */
+  storedIds: ReadonlySet<string | undefined>;
+  /** Messages that this tab has taken out, which history may still have. */
+  removed: readonly ChatMessage[];
   /** The stored conversation whose messages this new one begins with. */
   readonly continues?: string | undefined;
 }
@@ -83,7 +85,8 @@ export function createConversation(
     redactedTexts: new WeakMap(),
     abort: null,
     asked: null,
-    stored: [],
+    storedIds: new Set(),
+    removed: [],
     continues,
   };
 }
@@ -93,11 +96,18 @@ export function changeSettings(conversation: Conversation, patch: Partial<Conver
   writeConversationSettings(conversation.id, patch);
 }
 
-/** Replaces the message that has the same id, or appends it. */
-export function putMessage(conversation: Conversation, message: ChatMessage & { id: string }): void {
+/** Replaces the message that has the same id, or adds it: to the turn of the question that it answers, or at the end. */
+export function putMessage(
+  conversation: Conversation,
+  message: ChatMessage & { id: string },
+  answers?: string,
+): void {
   conversation.setState(({ messages }) => {
     const at = messages.findLastIndex(({ id }) => id === message.id);
-    return { messages: at < 0 ? [...messages, message] : messages.with(at, message) };
+    if (at >= 0) return { messages: messages.with(at, message) };
+    const question = messages.findLastIndex(({ id }) => id === answers);
+    const next = messages.findIndex(({ role }, index) => index > question && role === "user");
+    return { messages: messages.toSpliced(question < 0 || next < 0 ? messages.length : next, 0, message) };
   });
 }
 
@@ -110,8 +120,19 @@ export function patchMessage(
   if (id && message) putMessage(conversation, { ...message, ...patch, id });
 }
 
+export function removeMessages(
+  conversation: Conversation,
+  isUnwanted: (message: ChatMessage) => boolean,
+): void {
+  const { messages } = conversation.getState();
+  const unwanted = messages.filter(isUnwanted);
+  if (unwanted.length === 0) return;
+  conversation.removed = [...conversation.removed, ...unwanted];
+  conversation.setState({ messages: messages.filter((message) => !unwanted.includes(message)) });
+}
+
 export const removeMessage = (conversation: Conversation, id: string): void =>
-  conversation.setState(({ messages }) => ({ messages: messages.filter((message) => message.id !== id) }));
+  removeMessages(conversation, (message) => message.id === id);
 
 /** One entry for each turn or save under way. */
 const holds = new Set<{ conversation: Conversation }>();

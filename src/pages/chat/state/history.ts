@@ -1,4 +1,5 @@
-/** Reads a conversation from history and writes it back, without losing what another tab has added meanwhile. */
+/** Reads a conversation from history and writes it back, without losing what other tabs and devices have added. */
+import { addToHistory, mergeMessages, nameUnstored, storedIdOf } from "#common/chat/mergeMessages.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
 import { failureCode, failureStatus, isRetryable, saysDeleted } from "../../../lib/api/errors.ts";
@@ -16,6 +17,7 @@ import {
   openOutboxEntry,
   putInOutbox,
   removeFromOutbox,
+  type UnsavedTurns,
 } from "../../../lib/history/outbox.ts";
 import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
 import {
@@ -31,31 +33,45 @@ import { type Conversation, findHeldConversation, holdConversation } from "./con
 
 const RETRY_MS = 15_000;
 
+/** A conversation as history has it. */
+type Copy = Pick<Awaited<ReturnType<typeof loadConversation>>, "messages" | "removed"> &
+  Partial<Awaited<ReturnType<typeof loadConversation>>> & { isDeleted?: boolean };
+
+const NOTHING: Copy = { messages: [] };
+
+/** Empty for a conversation that history doesn't have. */
+const loadCopy = (conversationId: string): Promise<Copy> =>
+  loadConversation(conversationId).catch((failure) =>
+    failureStatus(failure) === 404
+      ? { ...NOTHING, isDeleted: saysDeleted(failure) }
+      : Promise.reject(failure),
+  );
+
 function toChatMessage(stored: HistoryMessage): ChatMessage {
   const role = stored.role === "user" || stored.role === "system" ? stored.role : "assistant";
-  return { ...toHistoryMessage(stored), role, id: randomId() };
+  return { ...toHistoryMessage(stored), role, id: storedIdOf(stored) ?? nameUnstored(randomId()) };
 }
 
 /** The turns that still wait for their upload, as without a connection, stand in the conversation already. */
-async function addWaitingTurns(conversationId: string, load: () => Promise<HistoryMessage[]>) {
+async function addWaitingTurns(conversationId: string, load: () => Promise<Copy>): Promise<Copy> {
   const entries = (await listOutbox().catch(() => [])).filter(
     (entry) => entry.conversationId === conversationId,
   );
-  const waiting = await Promise.all(entries.map((entry) => openOutboxEntry(entry).catch(() => undefined)));
-  const isNew = waiting.some((turns) => turns?.from === 0);
-  let messages = await load().catch((failure) => (isNew ? [] : Promise.reject(failure)));
-  for (const turns of waiting)
-    if (turns && turns.from <= messages.length && messages.length < turns.from + turns.messages.length)
-      messages = [...messages.slice(0, turns.from), ...turns.messages];
-  return messages;
+  const opened = await Promise.all(entries.map((entry) => openOutboxEntry(entry).catch(() => undefined)));
+  const waiting = opened.filter((turns) => turns !== undefined);
+  const isNew = waiting.some(({ from }) => from === 0);
+  const copy = await load().catch((failure) => (isNew ? NOTHING : Promise.reject(failure)));
+  return waiting.reduce(
+    (all, { messages, ...turns }) => addToHistory(all, { own: messages, ...turns }),
+    copy,
+  );
 }
 
 /** Fails with an `ApiError` or an `UnreadableConversation`. */
 export async function readMessages(conversationId: string): Promise<ChatMessage[]> {
   await sendOutbox(conversationId);
-  const messages = await addWaitingTurns(
-    conversationId,
-    async () => (await loadConversation(conversationId, fetchOrRecallConversation)).messages,
+  const { messages } = await addWaitingTurns(conversationId, () =>
+    loadConversation(conversationId, fetchOrRecallConversation),
   );
   return messages.map((stored, index) => ({
     ...toChatMessage(stored),
@@ -72,65 +88,37 @@ function finishedTurns(conversation: Conversation): ChatMessage[] {
   return messages.slice(0, messages.findLastIndex(({ role }) => role === "assistant") + 1);
 }
 
-type Said = Pick<HistoryMessage, "role" | "content">;
-
-function commonStart<Message extends Said>(
-  own: readonly Message[],
-  stored: readonly Said[],
-): readonly Message[] {
-  const end = own.findIndex(
-    ({ role, content }, at) => stored[at]?.role !== role || stored[at]?.content !== content,
-  );
-  return end < 0 ? own : own.slice(0, end);
-}
-
-type StoredMessages = Pick<Awaited<ReturnType<typeof loadConversation>>, "messages"> &
-  Partial<Awaited<ReturnType<typeof loadConversation>>> & { isDeleted?: boolean };
-
-/** Empty for a conversation that history doesn't have. */
-const loadStored = (conversationId: string): Promise<StoredMessages> =>
-  loadConversation(conversationId).catch((failure) =>
-    failureStatus(failure) === 404
-      ? { messages: [], isDeleted: saysDeleted(failure) }
-      : Promise.reject(failure),
-  );
-
 /** What was deleted on another device or tab must not come back with the next save. What was said since then stays. */
 function removeDeletedTurns(conversation: Conversation): void {
-  const deleted = new Set(conversation.stored.map(({ id }) => id));
+  const { storedIds } = conversation;
   conversation.setState(({ messages }) => ({
-    messages: messages.filter(({ id }) => !deleted.has(id)),
+    messages: messages.filter(({ id }) => !storedIds.has(id)),
     notice:
       "This conversation was deleted on another device or in another tab. What you write now begins it anew.",
   }));
-  conversation.stored = [];
+  conversation.storedIds = new Set();
 }
 
-/** An upload replaces the whole conversation, so the turns of other tabs and devices join this one first. */
-function mergeStoredTurns(conversation: Conversation, { messages: stored, isDeleted }: StoredMessages): void {
+/** Shows what other tabs and devices have added, and no longer what they have taken out. */
+function takeCopy(
+  conversation: Conversation,
+  { messages: stored, removed: removedIds, isDeleted }: Copy,
+): void {
   if (isDeleted) {
     removeDeletedTurns(conversation);
     return;
   }
-  // The second is longer after an upload that arrived while its reply did not.
-  const [lastSeen, present] = [
-    commonStart(conversation.stored, stored),
-    commonStart(finishedTurns(conversation), stored),
-  ];
-  const known = present.length > lastSeen.length ? present : lastSeen;
-  const added = stored.slice(known.length).map(toChatMessage);
-  if (added.length === 0) return;
-  const knownIds = new Set(known.map(({ id }) => id));
-  conversation.setState(({ messages }) => ({
-    messages: messages.toSpliced(messages.findLastIndex(({ id }) => knownIds.has(id)) + 1, 0, ...added),
-  }));
-  conversation.stored = [...known, ...added];
+  const { messages: own } = conversation.getState();
+  const merged = mergeMessages({ own, stored, removed: conversation.removed, removedIds });
+  const messages = merged.map((entry) => entry.own ?? toChatMessage(entry.stored));
+  conversation.storedIds = new Set(messages.flatMap(({ id }, at) => (merged[at]?.stored ? id : [])));
+  if (messages.length !== own.length || messages.some((message, at) => message !== own[at]))
+    conversation.setState({ messages });
 }
 
 /** Shows what was said in the conversation on another device or tab since this one last read it. */
 export async function followStoredTurns(conversation: Conversation): Promise<void> {
-  if (conversation.stored.length === 0) return;
-  mergeStoredTurns(conversation, await loadStored(conversation.id));
+  if (conversation.storedIds.size > 0) takeCopy(conversation, await loadCopy(conversation.id));
 }
 
 interface Save {
@@ -139,31 +127,44 @@ interface Save {
   log(type: SessionLogEntry["type"], message: string): void;
 }
 
-const uploadMessages = (
+const isPrivate = ({ _privacy }: HistoryMessage) => _privacy === "private";
+
+/** Adds turns to history's copy of their conversation. */
+async function uploadTurns(
   conversationId: string,
-  messages: readonly (Said & { _privacy?: unknown })[],
-  projectId: string | undefined,
-  stored: StoredMessages | undefined,
-) =>
-  saveChatConversation({
+  copy: Copy,
+  { messages: own, projectId, ...turns }: Omit<UnsavedTurns, "from"> & { from?: number },
+): Promise<void> {
+  const { messages, removed, isChanged } = addToHistory(copy, { own, ...turns });
+  if (!isChanged || messages.length === 0) return;
+  await saveChatConversation({
     conversationId,
-    title: stored?.title,
+    title: copy.title,
     messages,
+    removed,
     projectId,
-    revision: stored?.revision,
-    onlyEncrypted: messages.some(({ _privacy }) => _privacy === "private"),
+    revision: copy.revision,
+    onlyEncrypted: own.some(isPrivate) || (isHistoryEncrypted() && messages.some(isPrivate)),
   });
+}
 
 /** Another device saved or deleted it between this one's reading and its upload. */
 const isOvertaken = (failure: unknown) =>
   failureCode(failure) === "conversation_changed" || saysDeleted(failure);
 
-async function upload({ conversation, projectId }: Save): Promise<void> {
-  const stored = conversation.stored.length > 0 ? await loadStored(conversation.id) : undefined;
-  if (stored) mergeStoredTurns(conversation, stored);
-  const messages = finishedTurns(conversation);
-  if (messages.length > 0) await uploadMessages(conversation.id, messages, projectId, stored);
-  conversation.stored = messages;
+/** An upload may have arrived while its reply did not, and other devices may have gone on from there. */
+async function upload({ conversation, projectId }: Save, isRepeated: boolean): Promise<void> {
+  const isStored = conversation.storedIds.size > 0 || isRepeated;
+  const copy = isStored ? await loadCopy(conversation.id) : NOTHING;
+  if (isStored) takeCopy(conversation, copy);
+  const [finished, { removed }] = [finishedTurns(conversation), conversation];
+  await uploadTurns(conversation.id, copy, {
+    messages: finished.map(toHistoryMessage),
+    removed: removed.map(toHistoryMessage),
+    projectId,
+  });
+  conversation.storedIds = new Set([...conversation.storedIds, ...finished.map(({ id }) => id)]);
+  conversation.removed = conversation.removed.filter((message) => !removed.includes(message));
 }
 
 /** Tabs take turns, where the browser lets them. */
@@ -183,15 +184,31 @@ function turnsToKeep(conversation: Conversation): ChatMessage[] {
   return storableMessages(messages, isHistoryEncrypted());
 }
 
+/** What history lacks, from the first turn of which it lacks something. */
+function unsavedTurns(conversation: Conversation): Omit<UnsavedTurns, "projectId"> | undefined {
+  const { storedIds, removed } = conversation;
+  const messages = turnsToKeep(conversation);
+  const first = messages.findIndex(({ id }) => !storedIds.has(id));
+  const taken = removed.filter(({ id }) => storedIds.has(id));
+  if (first < 0 && taken.length === 0) return undefined;
+  const from =
+    first < 0
+      ? messages.length
+      : Math.max(
+          0,
+          messages.findLastIndex(({ role }, at) => at <= first && role === "user"),
+        );
+  return { from, messages: messages.slice(from).map(toHistoryMessage), removed: taken.map(toHistoryMessage) };
+}
+
 function updateOutbox({ conversation, projectId }: Omit<Save, "log">): Promise<void> {
   const outbox = outboxes.get(conversation) ?? { id: randomId(), changed: Promise.resolve() };
   outboxes.set(conversation, outbox);
-  outbox.changed = outbox.changed.then(async () => {
-    const messages = turnsToKeep(conversation);
-    const from = commonStart(messages, conversation.stored).length;
-    const unsaved = messages.slice(from).map(toHistoryMessage);
-    if (unsaved.length === 0) return removeFromOutbox(outbox.id);
-    await putInOutbox(outbox.id, conversation.id, { from, messages: unsaved, projectId });
+  outbox.changed = outbox.changed.then(() => {
+    const unsaved = unsavedTurns(conversation);
+    return unsaved
+      ? putInOutbox(outbox.id, conversation.id, { ...unsaved, projectId })
+      : removeFromOutbox(outbox.id);
   });
   return outbox.changed;
 }
@@ -202,24 +219,11 @@ export function keepQuestion(conversation: Conversation, id: string, projectId: 
   void updateOutbox({ conversation, projectId });
 }
 
+/** Also where another device has deleted the conversation meanwhile: it had not seen these turns. */
 async function sendEntry(entry: OutboxEntry): Promise<void> {
   if (entry.encrypted) await restoreEncryptionKey();
-  const { from, messages, projectId } = await openOutboxEntry(entry);
-  const copy = await loadStored(entry.conversationId);
-  const { messages: stored } = copy;
-  // It is shorter when it was deleted meanwhile, and these turns have begun it anew.
-  const start = stored.length < from ? 0 : from;
-  // An upload may have arrived while its reply did not, also behind the turns of another device.
-  const arrived = stored.reduce(
-    (most, _, at) => (at < start ? most : Math.max(most, commonStart(messages, stored.slice(at)).length)),
-    0,
-  );
-  // The same question with another answer is another turn.
-  const isOtherAnswer = arrived < messages.length && messages[arrived - 1]?.role === "user";
-  const missing = messages.slice(isOtherAnswer ? arrived - 1 : arrived);
-  // Also where another device has deleted the conversation meanwhile: it had not seen these turns.
-  if (missing.length > 0)
-    await uploadMessages(entry.conversationId, [...stored, ...missing], projectId, copy);
+  const turns = await openOutboxEntry(entry);
+  await uploadTurns(entry.conversationId, await loadCopy(entry.conversationId), turns);
   await removeFromOutbox(entry.id);
 }
 
@@ -244,7 +248,7 @@ const canPass = (failure: unknown) =>
 async function uploadUntilSaved(save: Save, signedOut: AbortSignal): Promise<void> {
   for (let attempt = 1; !signedOut.aborted; attempt++) {
     try {
-      await withLock(save.conversation.id, () => upload(save));
+      await withLock(save.conversation.id, () => upload(save, attempt > 1));
       await updateOutbox(save);
       return save.log("info", "Saved to history");
     } catch (failure) {
@@ -284,8 +288,7 @@ export function saveToHistory(save: Save): void {
 /** For a question that has gone back into the message box. History has it where a reload came between. */
 export function forgetQuestion(conversation: Conversation, id: string, projectId: string | undefined): void {
   conversation.asked = null;
-  const isStored = conversation.stored.some((message) => message.id === id);
-  if (isStored && finishedTurns(conversation).length > 0)
+  if (conversation.storedIds.has(id) && finishedTurns(conversation).length > 0)
     saveToHistory({ conversation, projectId, log: () => {} });
   else void updateOutbox({ conversation, projectId });
 }

@@ -4,8 +4,9 @@ import type { ConversationSettings } from "../../../lib/chat/conversationSetting
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { isPartOfConversation } from "../../../lib/chat/outbound.ts";
 import { type SessionLogEntry, sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
+import { randomId } from "../../../lib/randomId.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
-import { type Conversation, patchMessage, putMessage, removeMessage } from "../state/conversation.ts";
+import { type Conversation, patchMessage, putMessage, removeMessages } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
 
 export type Turn = ReturnType<typeof createTurn>;
@@ -20,7 +21,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
   const ephemeral = plan.ephemeral || modes.includes("incognito");
   const pickedModel = settings.model ?? "auto";
   const marks = { _privacy: privacy, _ephemeral: ephemeral || !plan.saveHistory };
-  const answerId = `${plan.id}:answer`;
+  /** Each run has an answer of its own, so that two devices may answer the same question again. */
+  const answerId = randomId();
   const listBefore = (question: string) => {
     const { messages } = conversation.getState();
     const end = messages.findLastIndex(({ id }) => id === question);
@@ -52,7 +54,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     /** Shows the question, once, as not yet sent. A retry takes the place of the earlier answer. */
     showPrompt(): void {
       const { prompt, classified, attachments, lostFiles = [] } = plan;
-      removeMessage(conversation, answerId);
+      removeMessages(conversation, (message) => message.plan?.id === plan.id);
       putMessage(conversation, {
         id: plan.id,
         role: "user",
@@ -76,7 +78,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
         id: answerId,
         role: "assistant" as const,
       };
-      putMessage(conversation, answer);
+      putMessage(conversation, answer, plan.id);
       return answer;
     },
 
