@@ -15,6 +15,20 @@ export type Fetch = typeof fetch;
 
 export const fetchKnown: Fetch = (...request) => globalThis.fetch(...request);
 
+/**
+ * Node's own `fetch` gives up when no header or no next piece has come for five minutes, which a model that thinks or
+ * reads a long text may take. Such a request ends with its signal.
+ */
+export async function withoutHurry(
+  init: RequestInit & { readonly signal: AbortSignal },
+): Promise<RequestInit> {
+  // Loading the package takes a moment, and the programs' start is not to wait for it.
+  patientAgent ??= import("undici").then(({ Agent }) => new Agent({ headersTimeout: 0, bodyTimeout: 0 }));
+  return { ...init, dispatcher: await patientAgent } as RequestInit;
+}
+
+let patientAgent: Promise<unknown> | undefined;
+
 const WEB_PORTS = ["", "80", "443"];
 
 /** The computer's own public address passes its firewall by: only its web sites are open to everybody. */

@@ -7,13 +7,12 @@ import { RULES } from "#common/redaction/redaction.ts";
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
-import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { forgetLocalModels, listLocalModels } from "#node/vendors/localModels.ts";
 import { readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
-import type { VendorRequest } from "#node/vendors/request.ts";
+import type { VendorQuestion } from "#node/vendors/request.ts";
+import { type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
-import { STREAM_TIMEOUT_MS, type VendorConnection } from "#node/vendors/vendors.ts";
-import { withoutRedirects } from "#node/withoutRedirects.ts";
+import { STREAM_TIMEOUT_MS } from "#node/vendors/vendors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { hideInMessages, type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
@@ -23,7 +22,7 @@ import { currentFetch } from "../shared/currentFetch.ts";
 import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoice } from "./choices.ts";
 import type { ProviderKeyring } from "./keyring.ts";
 import {
-  buildProviderRequest,
+  buildVendorQuestion,
   findLocalModels,
   finishAnswer,
   PROVIDER_VENDORS,
@@ -64,30 +63,28 @@ export function createPrivateModeProvider({
   ...shaper
 }: PrivateModeOptions): Provider<"primaryStage"> {
   /** What has arrived of the vendor's reply, and why it did not arrive whole. */
-  async function send(
-    { protocol, url, headers, body }: VendorRequest,
-    connection: VendorConnection,
-    { signal, onText }: LiveAnswer,
-  ) {
+  async function send(question: VendorQuestion, { signal, onText }: LiveAnswer) {
+    const { connection } = question;
     // It brings large tables, and the window's start is not to wait for them.
     const reading = import("#node/vendors/replies.ts");
     const timeout = new AbortController();
     // A model on this computer may have to be loaded first, and reads a long question slowly.
     const patience = connection.vendor === "ollama" ? STREAM_TIMEOUT_MS : timeoutMs;
     const timer = setTimeout(() => timeout.abort(), patience);
+    const started = performance.now();
     try {
-      let response: Response;
+      let sent: SentQuestion;
       try {
-        response = await withoutRedirects(fetchImpl)(url, {
-          method: "POST",
-          headers,
-          body: JSON.stringify(body),
+        sent = await sendQuestion(question, {
+          fetch: fetchImpl,
           signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
+          timeLeft: () => patience - (performance.now() - started),
         });
       } catch (cause) {
-        if (isCodedError(cause) && cause.code === LOCAL_ONLY) throw cause;
+        if (isCodedError(cause)) throw cause;
         throw new CodedError("PROVIDER_UNREACHABLE", "The vendor could not be reached.", { cause });
       }
+      const { response } = sent;
       if (!response.ok) {
         const reply: unknown = await response.json().catch(() => undefined);
         // With a wrong key, vendors quote a part of it.
@@ -98,15 +95,12 @@ export function createPrivateModeProvider({
           `The vendor rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
         );
       }
-      const reader = (await reading).createReplyReader(connection, protocol);
+      const reader = (await reading).createReplyReader(connection);
       const readOn = (text: string) => {
         timer.refresh();
         if (text) onText?.(text);
       };
-      const failure: unknown = await (onText
-        ? reader.readStream(response, readOn)
-        : reader.readWhole(response)
-      ).then(
+      const failure: unknown = await reader.read(sent, readOn).then(
         () => undefined,
         (cause) => (isCodedError(cause) ? cause : reader.brokeOff()),
       );
@@ -200,8 +194,7 @@ export function createPrivateModeProvider({
     const called = { vendor: vendor as VendorId, modelId: modelOf(choice) };
     const stream = live.onText !== undefined;
     const { received, failure } = await send(
-      buildProviderRequest({ ...connection, vendor, model, prompt, earlier, stream }),
-      { ...connection, vendor: called.vendor },
+      buildVendorQuestion({ ...connection, vendor, model, prompt, earlier, stream }),
       live,
     );
     // Booked before it is read: an answer that is empty or was stopped is paid for too.

@@ -5,7 +5,7 @@ import { CodedError } from "#node/errors.ts";
 import { toTurns } from "#node/vendors/formats/format.ts";
 import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
 import { type Message, toAlternatingTurns } from "#node/vendors/messages.ts";
-import { type VendorRequest, writeRequest } from "#node/vendors/request.ts";
+import type { VendorQuestion } from "#node/vendors/request.ts";
 import { formatSourceList, type WebSource } from "#node/vendors/sources.ts";
 import { checkEnding, fitAnswer, withCutNote } from "#node/vendors/stopReasons.ts";
 import {
@@ -61,7 +61,7 @@ const localOrigin = (): string | undefined => originsFromEnvironment(process.env
 export const findLocalModels = (send: typeof fetch = currentFetch) =>
   refreshLocalModels({ origin: localOrigin(), fetch: send });
 
-export function buildProviderRequest({
+export function buildVendorQuestion({
   prompt,
   earlier = [],
   model,
@@ -74,7 +74,7 @@ export function buildProviderRequest({
   earlier?: readonly Message[];
   model?: string | undefined;
   stream?: boolean;
-}): VendorRequest {
+}): VendorQuestion {
   const provider = providerOf(connection.vendor);
   if (!provider) throw unsupportedProvider();
   const vendor = connection.vendor as VendorId;
@@ -82,14 +82,14 @@ export function buildProviderRequest({
   if (vendor !== "ollama" && !credential)
     throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key.");
   const messages = toAlternatingTurns([...earlier, { role: "user", content: prompt }]);
-  return writeRequest({
+  return {
     connection: { ...connection, vendor },
     modelId: model ?? provider.defaultModel ?? "",
     question: { turns: toTurns(messages), tools: [], stop: [] },
     isStream: stream,
     // Private mode asks the vendors at their own addresses alone.
     origin: vendor === "ollama" ? localOrigin() : undefined,
-  });
+  };
 }
 
 /** What has arrived of a vendor's reply, as the answer: with its sources, and with a last line when it is cut. */

@@ -222,6 +222,70 @@ test("content that is a list of chunks is read without its thinking", async () =
   expect((await ask("mistral", "How many?")).text).toBe("Twelve.");
 });
 
+const BUSY = { status: 529, headers: { "retry-after-ms": "1" } };
+
+test("a busy moment is waited for, and where waiting won't help nobody waits", async () => {
+  const failed: FailedCall[] = [];
+  const count = async (asked: Promise<unknown>) => {
+    const before = vendors.questions.length;
+    const outcome = await asked.catch((failure) => failure);
+    return { outcome, asked: vendors.questions.length - before };
+  };
+  const options = { onFailedCall: (call: FailedCall) => failed.push(call) };
+  vendors.answerNext(BUSY, { ...BUSY, status: 503 });
+  expect(await count(ask("anthropic", "How many?", options))).toMatchObject({
+    outcome: { text: "Twelve grey geese 🪿 fly." },
+    asked: 3,
+  });
+  expect(failed).toEqual([]);
+
+  vendors.answerNext(BUSY, BUSY, BUSY);
+  expect(await count(ask("anthropic", "How many?"))).toMatchObject({
+    outcome: { code: "PROVIDER_UNAVAILABLE" },
+    asked: 3,
+  });
+  const billing = "Quota exceeded for metric: free_tier_requests, limit: 0, model: gemini-4-argon";
+  vendors.answerNext({ status: 429, body: { error: { message: billing } } });
+  expect(await count(ask("google", "How many?"))).toMatchObject({
+    outcome: { code: "PROVIDER_QUOTA", message: expect.stringContaining("only with billing") },
+    asked: 1,
+  });
+  vendors.answerNext({ status: 429, headers: { "retry-after": "3600" } });
+  expect(await count(ask("google", "How many?"))).toMatchObject({
+    outcome: { code: "PROVIDER_RATE_LIMITED" },
+    asked: 1,
+  });
+});
+
+test("an account that may not have a stream gets its answer whole", async () => {
+  const message = "Your organization must be verified to stream this model.";
+  vendors.answerNext({ status: 400, body: { error: { message } } }, "Twelve.");
+  const pieces: string[] = [];
+  expect((await ask("openai", "How many?", { onText: (piece: string) => pieces.push(piece) })).text).toBe(
+    "Twelve.",
+  );
+  expect(pieces).toEqual(["Twelve."]);
+});
+
+test("no limit goes out unless one is set, and then the thoughts come on top", async () => {
+  const sent = async (vendor: VendorId, options: object) => {
+    await ask(vendor, "How many?", options);
+    return vendors.questions.at(-1)?.raw ?? "";
+  };
+  expect(await sent("openai", {})).not.toMatch(/max_/);
+  expect(await sent("openai", { modelId: "gpt-6-luna", maxTokens: 500 })).toContain(
+    '"max_completion_tokens":32500',
+  );
+  expect(await sent("mistral", { modelId: "mistral-large-latest", maxTokens: 500 })).toContain(
+    '"max_tokens":500',
+  );
+  for (const options of [{}, STREAMED]) {
+    vendors.answerNext(`${"goose ".repeat(200)}`);
+    const answer = await ask("openai", "How many?", { modelId: "gpt-6-luna", maxTokens: 100, ...options });
+    expect(answer).toMatchObject({ cut: "length", text: expect.stringMatching(/^.{500}$/) });
+  }
+});
+
 test("xAI's reasoning, which it counts beside the completion, is paid for", async () => {
   const usage = {
     prompt_tokens: 10,
@@ -232,6 +296,70 @@ test("xAI's reasoning, which it counts beside the completion, is paid for", asyn
   const answer = await ask("xai", "How many?", { modelId: "grok-3-mini" });
   expect(answer.outputTokens).toBe(1_005);
   expect(answer.costUsd).toBeCloseTo(0.0005055, 9);
+});
+
+test("thoughts are counted once in xAI's searching answer, and a count that is left open changes nothing", async () => {
+  const output_tokens_details = { reasoning_tokens: 900 };
+  vendors.answerNext({
+    text: "Twelve.",
+    extra: { usage: { input_tokens: 10, output_tokens: 1_000, output_tokens_details } },
+  });
+  expect(await ask("xai", "How many?", { webSearch: true })).toMatchObject({
+    inputTokens: 10,
+    outputTokens: 1_000,
+    reasoningTokens: 900,
+  });
+  const usage = { input_tokens: null, cache_read_input_tokens: null, output_tokens: 50 };
+  const end = { type: "message_delta", delta: { stop_reason: "end_turn" }, usage };
+  vendors.answerNext({
+    text: "Twelve.",
+    events: [end, { ...end, usage: { output_tokens: null } }],
+    ending: "eof",
+  });
+  expect(await ask("anthropic", "How many?", STREAMED)).toMatchObject({
+    inputTokens: 1_000,
+    outputTokens: 50,
+  });
+});
+
+test.each<[VendorId, object, object, string, string]>([
+  [
+    "openai",
+    { webSearch: true },
+    { type: "error", code: "x", message: "Out of geese" },
+    "BROKE_OFF",
+    "Out of geese",
+  ],
+  [
+    "openai",
+    { webSearch: true },
+    { type: "response.failed", response: { status: "failed", error: { message: "Out of geese" } } },
+    "BROKE_OFF",
+    "Out of geese",
+  ],
+  [
+    "xai",
+    { webSearch: true },
+    { type: "response.refusal.delta", delta: "Not geese" },
+    "REFUSED",
+    "Not geese",
+  ],
+  [
+    "anthropic",
+    {},
+    {
+      type: "message_delta",
+      delta: { stop_reason: "refusal", stop_details: { category: "bio", explanation: "Not geese" } },
+    },
+    "REFUSED",
+    "Not geese",
+  ],
+])("%s %o: a stream that fails or declines says why", async (vendor, options, event, code, reason) => {
+  vendors.answerNext({ text: [], events: [event], ending: "eof" });
+  await expect(ask(vendor, "Why?", { ...options, ...STREAMED })).rejects.toMatchObject({
+    code: `PROVIDER_${code}`,
+    message: expect.stringContaining(reason),
+  });
 });
 
 const GEESE = { url: "https://a.test/geese", title: "Geese" };
@@ -304,6 +432,9 @@ test.each<[VendorId, string, object, object, object]>([
     const answer = await ask(vendor, "How many?", options);
     expect(answer.text).toBe("Twelve.\n\nSources:\n\n1. Geese: https://a.test/geese\n2. https://b.test");
     expect(vendors.questions.at(-1)).toMatchObject({ protocol: form, body: { tools: [tool] } });
+    // Left out, OpenAI keeps the conversation for weeks. Left to itself, Perplexity may answer without a search.
+    if (vendor === "openai") expect(vendors.questions.at(-1)?.body.store).toBe(false);
+    if (vendor === "perplexity") expect(vendors.questions.at(-1)?.body.tool_choice).toEqual(tool);
 
     let streamed = "";
     await ask(vendor, "How many?", { ...options, onText: (piece: string) => (streamed += piece) });

@@ -3,14 +3,13 @@
 import type { VendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "../errors.ts";
 import { type Fetch, fetchKnown, fetchPublic } from "../wayOut.ts";
-import { withoutRedirects } from "../withoutRedirects.ts";
 import { type AnswerSettings, findMostCharacters } from "./capabilities.ts";
 import type { ModelRef, TokenUsage } from "./catalogue.ts";
 import { vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
 import { createReplyReader, readRefusal } from "./replies.ts";
-import { writeRequest } from "./request.ts";
+import { sendQuestion } from "./send.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
 import { spentOn } from "./spent.ts";
 import { type CutReason, checkEnding } from "./stopReasons.ts";
@@ -28,7 +27,7 @@ export interface VendorCall extends AnswerSettings {
   readonly messages: readonly Message[];
   readonly signal?: AbortSignal | undefined;
   readonly timeoutMs?: number | undefined;
-  /** How long a stream may go without an event. */
+  /** How long a stream may go without an event, but for the time in which the model thinks. */
   readonly idleTimeoutMs?: number | undefined;
   /** Receives the answer piece by piece while it is written. */
   readonly onText?: ((piece: string) => void) | undefined;
@@ -110,22 +109,18 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   const { vendor } = connection;
   const { label } = vendorOf(vendor);
   const model = { vendor, modelId: call.modelId || defaultModelOf(connection) };
-  const isStream = onText !== undefined;
-  const { protocol, url, headers, body } = writeRequest({
-    connection,
-    modelId: model.modelId,
-    question: { ...call, turns: toTurns(toAlternatingTurns(messages)), tools: [], stop: [] },
-    isStream,
-    origin: origins?.[vendor],
-  });
   signal?.throwIfAborted();
 
   const timeout = new AbortController();
   const totalTimer = setTimeout(() => timeout.abort(), timeoutMs);
-  // A model on this computer may have to be loaded first, which takes minutes for a large one.
-  const idleTimer =
-    isStream && vendor !== "ollama" ? setTimeout(() => timeout.abort(), idleTimeoutMs) : undefined;
-  const reader = createReplyReader(connection, protocol, findMostCharacters(model, call));
+  let idleTimer: NodeJS.Timeout | undefined;
+  function waitOn() {
+    clearTimeout(idleTimer);
+    // A model on this computer may have to be loaded first, which takes minutes for a large one.
+    if (onText && vendor !== "ollama") idleTimer = setTimeout(() => timeout.abort(), idleTimeoutMs);
+  }
+  waitOn();
+  const reader = createReplyReader(connection, findMostCharacters(model, call));
   const started = performance.now();
   const figures = (): AnsweredCall => ({
     ...model,
@@ -148,19 +143,28 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   }
 
   try {
-    response = await withoutRedirects(send)(url, {
-      method: "POST",
-      headers,
-      body: JSON.stringify(body),
-      signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
-    });
+    const sent = await sendQuestion(
+      {
+        connection,
+        modelId: model.modelId,
+        question: { ...call, turns: toTurns(toAlternatingTurns(messages)), tools: [], stop: [] },
+        isStream: onText !== undefined,
+        origin: origins?.[vendor],
+      },
+      {
+        fetch: send,
+        signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
+        timeLeft: () => timeoutMs - (performance.now() - started),
+      },
+    );
+    response = sent.response;
     if (!response.ok) throw await readRefusal(connection, response);
-    if (onText)
-      await reader.readStream(response, (text) => {
-        idleTimer?.refresh();
-        if (text) onText(text);
-      });
-    else await reader.readWhole(response);
+    // Until its first word the model thinks, many without a sign of life.
+    clearTimeout(idleTimer);
+    await reader.read(sent, (text) => {
+      if (reader.received.text) waitOn();
+      if (text) onText?.(text);
+    });
 
     const { sources } = reader.received;
     const answer = checkEnding(label, reader.received);

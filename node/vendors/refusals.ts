@@ -10,6 +10,10 @@ export type RefusalCode =
   | "PROVIDER_REFUSED";
 
 const OUT_OF_CREDIT = /insufficient[_ ](?:quota|credit|balance)|credit balance is too low/i;
+/** Of a model that a free key can't ask at all. Waiting never helps. */
+const NEEDS_BILLING = /\blimit: 0\b/;
+
+export const needsBilling = (reason: string): boolean => NEEDS_BILLING.test(reason);
 
 /** Not only with 404: a model that is retired or not open to this account is a plain wrong request to some. */
 const MODEL_IS_GONE =
@@ -20,10 +24,11 @@ const NAMES_A_MODEL = /\bmodels?\b|"(?:not_found_error|NOT_FOUND)"/i;
 const isModelGone = (status: number, text: string): boolean =>
   MODEL_IS_GONE.test(text) || (status === 404 && NAMES_A_MODEL.test(text));
 
-/** `reply` is the refusal's parsed body; undefined where it has none. */
+/** `reply` is the refusal's body, parsed or as it came. */
 export function readRefusalCode(status: number, reply: unknown): RefusalCode {
-  const text = JSON.stringify(reply) ?? "";
-  if (status === 402 || OUT_OF_CREDIT.test(text)) return "PROVIDER_QUOTA";
+  const text = typeof reply === "string" ? reply : (JSON.stringify(reply) ?? "");
+  if (status === 402 || OUT_OF_CREDIT.test(text) || (status === 429 && needsBilling(text)))
+    return "PROVIDER_QUOTA";
   if (status === 401) return "PROVIDER_AUTH";
   if (status === 429) return "PROVIDER_RATE_LIMITED";
   if (status >= 500) return "PROVIDER_UNAVAILABLE";

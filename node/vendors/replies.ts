@@ -6,9 +6,10 @@ import { CodedError } from "../errors.ts";
 import { createLineReader } from "../jsonLines.ts";
 import { vendorOf } from "./chatModels.ts";
 import { mergeCounts } from "./counts.ts";
-import { readPieces } from "./formats/format.ts";
+import { type Format, readPieces } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
-import { hideCredential, readErrorReason, readRefusalCode } from "./refusals.ts";
+import { hideCredential, needsBilling, readErrorReason, readRefusalCode } from "./refusals.ts";
+import type { SentQuestion } from "./send.ts";
 import { dedupeSources, readSources, type WebSource } from "./sources.ts";
 import { brokeOffError } from "./stopReasons.ts";
 import type { VendorConnection, VendorProtocol } from "./vendors.ts";
@@ -62,11 +63,9 @@ export async function* readEventData(
 /** `received` holds what has arrived so far, also after a failure: the vendor bills that too. */
 export function createReplyReader(
   { vendor, credential }: VendorConnection,
-  protocol: VendorProtocol,
   mostCharacters = Number.POSITIVE_INFINITY,
 ) {
   const { label } = vendorOf(vendor);
-  const format = FORMATS[protocol];
   const received = {
     text: "",
     stopReason: "",
@@ -79,7 +78,7 @@ export function createReplyReader(
   const brokeOff = (reason = "") => brokeOffError(label, hideCredential(reason, credential).slice(0, 300));
 
   /** Answers the text that a whole reply or an event adds. */
-  function take(part: Record<string, unknown>): string {
+  function take(part: Record<string, unknown>, format: Format): string {
     const before = received.text.length;
     received.counts = mergeCounts(received.counts, format.readCounts(part));
     // A stream names them one by one, or all of them again and again.
@@ -101,21 +100,23 @@ export function createReplyReader(
     received,
     brokeOff,
 
-    async readWhole(response: Response): Promise<void> {
-      const reply = await readJson(response);
-      if (reply === undefined) throw brokeOff();
-      take(asRecord(reply));
-    },
-
-    /** `onEvent` gets the text that each event adds, which may be none. */
-    async readStream(response: Response, onEvent: (text: string) => void): Promise<void> {
+    /** `onEvent` gets the text that a whole reply or each event adds, which may be none. */
+    async read(
+      { response, protocol, isStream }: SentQuestion,
+      onEvent: (text: string) => void,
+    ): Promise<void> {
+      if (!isStream) {
+        const reply = await readJson(response);
+        if (reply === undefined) throw brokeOff();
+        return onEvent(take(asRecord(reply), FORMATS[protocol]));
+      }
       let isDone = false;
       for await (const data of readEventData(chunksOf(response), protocol)) {
         isDone ||= data === "[DONE]";
         if (isDone) continue;
         const event = parseJson(data);
         if (event === undefined) throw brokeOff();
-        onEvent(take(asRecord(event)));
+        onEvent(take(asRecord(event), FORMATS[protocol]));
         if (received.text.length === mostCharacters) return;
       }
       if (!isDone && !received.stopReason && !received.refusal) throw brokeOff();
@@ -133,6 +134,8 @@ export async function readRefusal(
   const reply = await readJson(response);
   const reason = readErrorReason(reply, credential);
   const code = readRefusalCode(status, reply);
+  if (code === "PROVIDER_QUOTA" && reason && needsBilling(reason))
+    return new CodedError(code, `${label} offers this model only with billing: ${reason}`);
   if (code === "PROVIDER_QUOTA")
     return new CodedError(code, `The quota at ${label} is used up. ${reason ?? ""}`.trim());
   if (code === "PROVIDER_AUTH" || (status === 403 && !reason))

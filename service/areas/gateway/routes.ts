@@ -9,6 +9,7 @@ import { messageOf } from "#node/errors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { chooseFetch } from "#node/vendors/call.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
+import { sendRequest } from "#node/vendors/send.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { guessDialect } from "../../guards.ts";
 import { readJson } from "../../requests.ts";
@@ -32,14 +33,7 @@ import { FORMS } from "./forms.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { findMediaFiles, findPrompt, hideTexts, listTexts, readConversation } from "./texts.ts";
-import {
-  adjustBody,
-  type Form,
-  passRequest,
-  sendToVendor,
-  speaks,
-  translateRequest,
-} from "./vendorRequest.ts";
+import { adjustBody, type Form, passRequest, speaks, translateRequest } from "./vendorRequest.ts";
 
 interface Caller {
   readonly accountId: string;
@@ -153,7 +147,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         request = translateRequest(to, asked);
         translated = { question: asked, protocol: request.protocol };
       }
-      response = await sendToVendor(request, { fetch: chooseWay(candidate), signal: stopping.signal });
+      response = await sendRequest(request, { fetch: chooseWay(candidate), signal: stopping.signal });
     } catch (failure) {
       throw explainFailedRequest(relay, failure);
     }
@@ -183,7 +177,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
           operation: "count",
         },
       );
-      const response = await sendToVendor(request, { fetch: chooseWay(candidate), signal }).catch(
+      const response = await sendRequest(request, { fetch: chooseWay(candidate), signal }).catch(
         () => undefined,
       );
       const { input_tokens, totalTokens } = asRecord(response?.ok && (await response.json()));

@@ -7,8 +7,6 @@ import type { Question } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
 import { addressOf, type VendorRequest, writeRequest } from "#node/vendors/request.ts";
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
-import type { Fetch } from "#node/wayOut.ts";
-import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
 import { setField } from "./jsonText.ts";
@@ -134,8 +132,3 @@ export function translateRequest(
   const request = writeRequest({ connection, modelId, question: asked, isStream, origin });
   return { ...request, body: JSON.stringify(request.body) };
 }
-
-export const sendToVendor = (
-  { url, headers, body }: WrittenRequest,
-  { fetch: send, signal }: { readonly fetch: Fetch; readonly signal: AbortSignal },
-): Promise<Response> => withoutRedirects(send)(url, { method: "POST", headers, body, signal });

@@ -91,7 +91,9 @@ test.each([
 test("another vendor steps in for an unpinned turn, and never for a pinned one", async () => {
   const user = await scene.newUser();
   const endpoints = keysFor("openai", "google");
-  scene.vendors.answerNext({ status: 429 }, "Geese.", { status: 429 });
+  // For less than a moment it would be asked again.
+  const busy = { status: 429, headers: { "retry-after": "60" } };
+  scene.vendors.answerNext(busy, "Geese.", busy);
   expect((await user.ask({ endpoints })).body).toMatchObject({
     answer: "Geese.",
     rate_limit_fallback: { original_vendor: "openai", fallback_vendor: "google" },

@@ -1,0 +1,72 @@
+/** Sends a vendor its question, and again where a moment later it may be taken. */
+import { setTimeout as delay } from "node:timers/promises";
+import { type Fetch, withoutHurry } from "../wayOut.ts";
+import { withoutRedirects } from "../withoutRedirects.ts";
+import { readRefusalCode } from "./refusals.ts";
+import { type VendorQuestion, type VendorRequest, writeRequest } from "./request.ts";
+
+/** As often as the vendors' own packages do. */
+const MOST_REPEATS = 2;
+const FIRST_PAUSE_MS = 500;
+/** Whoever asks to wait longer is not busy for a moment, and another model may answer. */
+const LONGEST_PAUSE_MS = 20_000;
+
+/** Some accounts must prove who they are before they may have a stream, and get the same answer whole. */
+const REFUSES_STREAM = /must be verified to stream/i;
+
+interface Sending {
+  readonly fetch: Fetch;
+  readonly signal: AbortSignal;
+}
+
+export const sendRequest = async (
+  { url, headers, body }: Pick<VendorRequest, "url" | "headers"> & { readonly body: string },
+  { fetch: send, signal }: Sending,
+): Promise<Response> =>
+  withoutRedirects(send)(url, await withoutHurry({ method: "POST", headers, body, signal }));
+
+function readRetryAfter(headers: Headers): number | undefined {
+  const ms = Number.parseFloat(headers.get("retry-after-ms") ?? "");
+  if (Number.isFinite(ms)) return ms;
+  const after = headers.get("retry-after");
+  if (!after) return undefined;
+  const seconds = Number(after);
+  const pause = Number.isFinite(seconds) ? seconds * 1_000 : Date.parse(after) - Date.now();
+  return Number.isFinite(pause) ? pause : undefined;
+}
+
+/** How long to wait before the question goes out again; undefined where that would not help. */
+function findPause({ status, headers }: Response, reply: unknown, repeats: number): number | undefined {
+  const advice = headers.get("x-should-retry");
+  const isBusy = [408, 409, 429].includes(status) || status >= 500;
+  if (repeats === MOST_REPEATS || advice === "false" || !(isBusy || advice === "true")) return undefined;
+  if (readRefusalCode(status, reply) === "PROVIDER_QUOTA") return undefined;
+  const pause = readRetryAfter(headers) ?? FIRST_PAUSE_MS * 2 ** repeats;
+  return pause <= LONGEST_PAUSE_MS ? Math.max(pause, 0) : undefined;
+}
+
+export interface SentQuestion extends Pick<VendorRequest, "protocol"> {
+  readonly response: Response;
+  /** False also where a stream was asked for and refused. */
+  readonly isStream: boolean;
+}
+
+/** `timeLeft` answers how many milliseconds there are for another try. */
+export async function sendQuestion(
+  asked: VendorQuestion,
+  options: Sending & { timeLeft(): number },
+): Promise<SentQuestion> {
+  const { protocol, url, headers, body } = writeRequest(asked);
+  const request = { url, headers, body: JSON.stringify(body) };
+  const { isStream } = asked;
+  for (let repeats = 0; ; repeats += 1) {
+    const response = await sendRequest(request, options);
+    if (response.ok) return { response, protocol, isStream };
+    const refusal = await response.text();
+    if (isStream && REFUSES_STREAM.test(refusal)) return sendQuestion({ ...asked, isStream: false }, options);
+    const pause = findPause(response, refusal, repeats);
+    if (pause === undefined || pause >= options.timeLeft())
+      return { response: new Response(refusal, response), protocol, isStream };
+    await delay(pause, undefined, { signal: options.signal });
+  }
+}
