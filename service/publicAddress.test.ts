@@ -32,6 +32,11 @@ const cookiesOf = (reply: Response) =>
     .map((cookie) => cookie.split(";")[0])
     .join("; ");
 const newcomer = (email: string) => ({ email, ...newProof(), deviceName: "Test" });
+/** With the token of the last mail. */
+const invitee = (cloud: TestCloud, email: string) => ({
+  ...newcomer(email),
+  invitation: cloud.lastLink().split(/[/=]/).at(-1),
+});
 const askForAccess = (email: string) =>
   post("/api/tester/signup", {
     email,
@@ -71,7 +76,13 @@ test("only the printed link makes the first account; later ones wait for the ope
   expect(await notices.text()).toContain("Somebody asks for access");
 
   expect((await post("/v1/admin/access-requests/ben@example.org/approve", {}, session)).status).toBe(200);
-  const joined = await post("/v1/auth/register", newcomer("ben@example.org"));
+  // Whoever knows that he was invited has not got his mail.
+  expect(await (await post("/v1/auth/register", newcomer("ben@example.org"))).json()).toMatchObject({
+    error: "invite_link_needed",
+  });
+  const joined = await post("/v1/auth/register", invitee(cloud, "ben@example.org"));
+  expect(await joined.json()).toMatchObject({ user: { email_verified: true } });
+  cloud.db.exec("UPDATE accounts SET email_verified_at = NULL WHERE email = 'ben@example.org'");
   const asked = await post("/v1/orchestrate", { prompt: "Hello" }, cookiesOf(joined));
   expect(await asked.json()).toMatchObject({ error: "keyless_email_unverified" });
 
@@ -105,11 +116,14 @@ test("a mailed invitation lets in whom it names, whose address is then confirmed
   const { id } = spaces.add(idOf("ada@example.org"), { name: "Farm", type: "team" });
   invitations.invite(idOf("ada@example.org"), id, "ben@example.org", "member");
   const accept = `/v1/invites/${cloud.lastLink().split("/").at(-1)}/accept`;
-  const [ben, eve] = [await register(cloud, "ben@example.org"), await register(cloud, "eve@example.org")];
+  const [ben, eve] = [cloud.browser(), await register(cloud, "eve@example.org")];
   expect((await eve.post(accept)).status).toBe(403);
+  invitations.invite(idOf("ada@example.org"), id, "mallory@example.org", "member");
+  const forMallory = invitee(cloud, "ben@example.org");
+  expect((await ben.post("/v1/auth/register", forMallory)).status, "another one's link").toBe(403);
+  const { body } = await ben.post("/v1/auth/register", { ...forMallory, invitation: accept.split("/")[3] });
+  expect(body.user).toMatchObject({ email: "ben@example.org", email_verified: true });
   expect((await ben.post(accept)).status).toBe(200);
-  expect(accounts.get(eve.id).email_verified_at).toBeNull();
-  expect(accounts.get(ben.id).email_verified_at).not.toBeNull();
 });
 
 test.each([
@@ -232,8 +246,9 @@ test("each request for access reaches the operator's notices, also beside older 
     post("/v1/auth/register", newcomer(`${at}@example.org`)),
   );
   expect((await Promise.all(tries)).at(-1)?.status).toBe(429);
-  const registered = await post("/v1/auth/register", newcomer("ben@example.org"));
+  const registered = await post("/v1/auth/register", invitee(cloud, "ben@example.org"));
   expect(registered.status).toBe(200);
+  cloud.db.exec("UPDATE accounts SET email_verified_at = NULL WHERE email = 'ben@example.org'");
 
   // Nobody knows yet whose the address is: only its mails may tell.
   const { id } = (await (await post("/v1/whiteboards", { title: "Plans" }, session)).json()) as {

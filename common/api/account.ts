@@ -79,6 +79,8 @@ export const signInApi = {
       authKeyHex,
       argon2Salt: salt,
       date_of_birth: z.string().max(10).optional(),
+      /** The token in the link of the mail that invited the address. Where strangers reach the service, it takes one. */
+      invitation: z.string().max(128).optional(),
       ...device,
     }),
     reply: reply<{ user: User }>(),

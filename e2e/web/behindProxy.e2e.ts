@@ -123,7 +123,16 @@ test("the operator lets a colleague in, who writes on her whiteboard, and anothe
   await ada.getByText("Somebody asks for access").click();
   await ada.getByRole("button", { name: "Let ben@example.org in" }).click();
   await expect(ada.getByText("Nobody waits for an answer.")).toBeVisible();
+  const findLink = (address: string, path: string) => {
+    const mail = mails.state.received.findLast(({ to }) => to[0] === address);
+    return new RegExp(`${origin}${path}\\S+`).exec(mail?.text ?? "")?.[0] ?? "";
+  };
+  // Whoever only knows the address is asked for its mail.
   await ben.reload();
+  await fillRegistration(ben, "ben@example.org");
+  await expect(ben.getByText("Open the link in the mail that invited you")).toBeVisible();
+  await expect.poll(() => findLink("ben@example.org", "/register")).not.toBe("");
+  await ben.goto(findLink("ben@example.org", "/register"));
   await fillRegistration(ben, "ben@example.org");
   await acceptAgreement(ben);
   await ben.waitForURL("**/app/chat");
@@ -148,9 +157,8 @@ test("the operator lets a colleague in, who writes on her whiteboard, and anothe
   await ada.getByRole("button", { name: "Create team" }).click();
   await ada.getByLabel("Email").fill("cy@example.org");
   await ada.getByRole("button", { name: "Invite", exact: true }).click();
-  const invitation = () => mails.state.received.find(({ to }) => to[0] === "cy@example.org")?.text ?? "";
-  await expect.poll(invitation).toContain(`${origin}/invite/`);
-  await cy.goto(String(/https:\S+\/invite\/\S+/.exec(invitation())));
+  await expect.poll(() => findLink("cy@example.org", "/invite/")).not.toBe("");
+  await cy.goto(findLink("cy@example.org", "/invite/"));
   await cy.getByRole("link", { name: "Create your account" }).click();
   await fillRegistration(cy, "cy@example.org");
   await acceptAgreement(cy);

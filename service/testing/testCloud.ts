@@ -145,8 +145,14 @@ export const newProof = () => ({
 export async function register(cloud: TestCloud, email: string, proof = newProof()) {
   const invitations = cloud.use(createInvitations);
   if (invitations.areNeeded()) invitations.invite(email);
+  const invitation = invitations.linkFor(email).split("=")[1];
   const browser = cloud.browser();
-  const { body } = await browser.post("/v1/auth/register", { email, ...proof, deviceName: "Test" });
+  const { body } = await browser.post("/v1/auth/register", {
+    email,
+    ...proof,
+    deviceName: "Test",
+    invitation,
+  });
   return { ...browser, email, ...proof, id: String(body.user?.id) };
 }
 

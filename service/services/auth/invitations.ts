@@ -5,8 +5,12 @@ import { refuse } from "../../errors.ts";
 import { createAccounts } from "../accounts.ts";
 import { createMailbox } from "../mailbox.ts";
 import { createAccountPeople } from "../people.ts";
+import { createOneTimeTokens, type TokenKind } from "./tokens.ts";
+
+const LINK_MINUTES = 30 * 24 * 60;
 
 export function createInvitations({ db, now, use }: ServiceContext) {
+  const tokens = use(createOneTimeTokens);
   const [accounts, mailbox, people] = [use(createAccounts), use(createMailbox), use(createAccountPeople)];
   migrate(db, "invitations", [
     `CREATE TABLE IF NOT EXISTS invitations (email TEXT PRIMARY KEY, invited_at INTEGER NOT NULL) STRICT;
@@ -18,6 +22,10 @@ export function createInvitations({ db, now, use }: ServiceContext) {
   ]);
   const invited = db.prepare("SELECT 1 FROM invitations WHERE email = ?");
   const consented = db.prepare("SELECT 1 FROM parental_consents WHERE email = ?");
+
+  /** The link in the mail shows that whoever registers is the one who gets the address's mails. */
+  const linkFor = (email: string): string =>
+    `/register?invitation=${tokens.issue("registration", { email }, { minutes: LINK_MINUTES })}`;
 
   const isInvited = (email: string) =>
     invited.get(email) !== undefined || people.invitations.isPendingFor(email);
@@ -36,11 +44,27 @@ export function createInvitations({ db, now, use }: ServiceContext) {
         to: email,
         subject: "Your invitation to Corvane",
         text: "You can create your account now, with exactly this email address.",
-        path: "/register",
+        path: linkFor(email),
       });
     },
 
     isInvited,
+    linkFor,
+
+    /** Whether the token stands in a mail that has invited this address, to the service, a space or a whiteboard. */
+    isProvenBy(email: string, token: string | undefined): boolean {
+      const read = <T>(kind: TokenKind) => {
+        const data = tokens.read<T>(kind, token);
+        return data === "expired" ? undefined : data;
+      };
+      const inSpace = read<{ id: string }>("space-invite");
+      const invited = [
+        read<{ email: string }>("registration"),
+        inSpace && people.invitations.find(inSpace.id),
+        read<{ guest?: { email: string } }>("whiteboard-invite")?.guest,
+      ];
+      return invited.some((one) => one?.email === email);
+    },
 
     check(email: string): void {
       if (!accounts.isEmpty() && !isInvited(email))

@@ -76,7 +76,13 @@ export function createSecondFactor({ db, now, use }: ServiceContext) {
     );
   }
 
+  function reset(accountId: string): void {
+    db.prepare("DELETE FROM second_factors WHERE account_id = ?").run(accountId);
+    dropCodes.run(accountId);
+  }
+
   return {
+    reset,
     isOn: (accountId: string): boolean => find.get(accountId)?.enabled === 1,
     accepts,
 
@@ -106,8 +112,7 @@ export function createSecondFactor({ db, now, use }: ServiceContext) {
 
     disable(accountId: string, code: string): void {
       if (!accepts(accountId, code)) throw refuse(400, "invalid_code", "Invalid or expired code");
-      db.prepare("DELETE FROM second_factors WHERE account_id = ?").run(accountId);
-      dropCodes.run(accountId);
+      reset(accountId);
     },
   };
 }

@@ -230,6 +230,9 @@ export function createSessions({ db, now }: ServiceContext) {
     knowsBrowser: (accountId: string, browser: string): boolean =>
       isKnown.get(accountId, hashBrowser(accountId, browser)) !== undefined,
 
+    forgetBrowsers: (accountId: string): void =>
+      void db.prepare("DELETE FROM known_browsers WHERE account_id = ?").run(accountId),
+
     isOpen: (id: string): boolean => lasting.get(id, now()) !== undefined,
 
     findByRefresh: (refreshToken: string) => find.get(hashToken(refreshToken), "refresh", now()),

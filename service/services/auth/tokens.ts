@@ -9,6 +9,7 @@ export const hashToken = (token: string): string => sha256Hex(token);
 
 export type TokenKind =
   | "verify-email"
+  | "registration"
   | "password-reset"
   | "magic-login"
   | "parental-consent"
@@ -69,6 +70,9 @@ export function createOneTimeTokens({ db, now }: ServiceContext) {
       db
         .prepare("SELECT 1 FROM one_time_tokens WHERE kind = ? AND account_id = ? AND expires_at > ?")
         .get(kind, accountId, now()) !== undefined,
+
+    revokeAll: (accountId: string): void =>
+      void db.prepare("DELETE FROM one_time_tokens WHERE account_id = ?").run(accountId),
 
     revoke: (kind: TokenKind, accountId: string) =>
       void db.prepare("DELETE FROM one_time_tokens WHERE kind = ? AND account_id = ?").run(kind, accountId),

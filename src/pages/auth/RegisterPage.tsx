@@ -22,6 +22,7 @@ import { registerAccount } from "./api.ts";
 import { newPasswordError } from "./newPassword.ts";
 import { ParentalConsent } from "./ParentalConsent.tsx";
 import { deviceFields, keepPasswordKey, userOf } from "./passwordSignIn.ts";
+import { useScrubbedToken } from "./useScrubbedToken.ts";
 import { WaysIn } from "./WaysIn.tsx";
 
 /** The code that a parent needs, from either place where the service may put it. */
@@ -34,7 +35,11 @@ function consentTokenOf(failure: unknown): string {
 export function RegisterPage() {
   const navigate = useNavigate();
   const site = useSiteConfig();
-  const next = useSearchParams()[0].get("next");
+  const [params] = useSearchParams();
+  const next = params.get("next");
+  const invitedBy = useScrubbedToken(params.get("invitation") ?? undefined, "/register");
+  // An invitation to a space or a whiteboard leads back to its own page afterwards.
+  const invitation = invitedBy || /^\/(?:invite|join)\/([\w-]+)/.exec(next ?? "")?.[1];
   useEffect(() => {
     if (next) rememberNextPath(next);
   }, [next]);
@@ -67,6 +72,7 @@ export function RegisterPage() {
       ...deviceFields(),
       rememberMe,
       ...(dateOfBirth ? { date_of_birth: dateOfBirth } : {}),
+      ...(invitation && { invitation }),
     });
     const user = userOf(answer);
     // Whoever used this browser before leaves no key for the new account to encrypt with.

@@ -50,6 +50,7 @@ interface NewAccount {
   encryption_mode: "shared";
   rememberMe: boolean;
   date_of_birth?: string;
+  invitation?: string;
 }
 
 export const registerAccount = (body: NewAccount): Promise<LoginAnswer> =>

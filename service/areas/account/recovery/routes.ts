@@ -6,6 +6,7 @@ import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, type PasswordProof } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
+import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
 import { createSignIn } from "../../../services/auth/signIn.ts";
@@ -23,6 +24,7 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, verification] = [use(createSecondFactor), use(createVerification)];
   const [tokens, limits, mailbox] = [use(createOneTimeTokens), use(createRateLimits), use(createMailbox)];
+  const { reclaim } = use(createReclaim);
   const [lentKeys, secrets] = [use(createKeys), use(createBrowserSecrets)];
 
   interface NewPassword {
@@ -33,6 +35,7 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
     readonly rewrapped: RewrappedSecrets;
   }
   const setPassword = db.transaction(({ accountId, proof, isOwnChange, rewrapped }: NewPassword) => {
+    if (!isOwnChange && accounts.get(accountId).email_verified_at === null) reclaim(accountId);
     secrets.replaceAll(accountId, rewrapped);
     accounts.setPassword(accountId, proof);
     accounts.setVerified(accountId);

@@ -83,15 +83,23 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
       // Strangers who try addresses can't use up the tries of those who were invited.
       const isExpected = !invitations.areNeeded() || invitations.isInvited(email);
       limits.take(isExpected ? "register" : "register uninvited", 20);
+      const isInvitee = invitations.areNeeded();
       invitations.check(email);
       if (accounts.find(email)) throw refuse(409, "conflict", "Conflict");
-      const account = accounts.create({
+      if (isPublic && isInvitee && !invitations.isProvenBy(email, body.invitation))
+        throw refuse(
+          403,
+          "invite_link_needed",
+          "Open the link in the mail that invited you: it shows that this address is yours. “Request alpha access” sends it again.",
+        );
+      const { id } = accounts.create({
         email,
         password: { authKeyHex, argon2Salt },
         isChild: checkConsent(email, dateOfBirth),
         dateOfBirth: dateOfBirth || undefined,
       });
-      return signIn.enter(c, account, body);
+      if (isPublic && isInvitee) accounts.setVerified(id);
+      return signIn.enter(c, accounts.get(id), body);
     },
 
     "POST /v1/auth/refresh": ({ body, c }) => {

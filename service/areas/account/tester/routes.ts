@@ -104,6 +104,12 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
         return { message: "Whoever runs this service decides on your request. You will get a mail." };
       if (!account) {
         invitations.invite(email);
+        if (isPublicOrigin(config.webOrigin))
+          return {
+            alreadyApproved: true,
+            message:
+              "You are invited. Open the link in the mail that we have sent you to create your account.",
+          };
         return {
           alreadyApproved: true,
           canRegister: true,

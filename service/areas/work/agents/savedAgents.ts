@@ -6,6 +6,7 @@ import { startOfDay } from "#common/periods.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest } from "../../../errors.ts";
 import { parsePin } from "../../../services/assistant/models.ts";
+import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { createRecords } from "../../../services/records.ts";
 import { createCronJobs, requireValidSchedule } from "../schedules.ts";
@@ -65,6 +66,11 @@ export function createSavedAgents(context: ServiceContext) {
     records.put(accountId, KIND, agent, agent.id);
     plan(accountId, agent);
     return agent;
+  });
+
+  use(createReclaim).onReclaim((accountId) => {
+    for (const agent of records.list<SavedAgent>(accountId, KIND))
+      if (agent.enabled) save(accountId, agent, { enabled: false });
   });
 
   /** The tightest of the account's daily limits in dollars. Days are counted in UTC. */

@@ -10,6 +10,7 @@ import { sha256Hex } from "#node/sha256Hex.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
+import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createItemHomes } from "../../../services/itemHomes.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
@@ -109,6 +110,10 @@ export function createRoutines(context: ServiceContext) {
     store.put(routine);
     plan(routine);
     return present(routine);
+  });
+
+  use(createReclaim).onReclaim((accountId) => {
+    for (const routine of store.list(accountId)) if (routine.enabled) save({ ...routine, enabled: false });
   });
 
   const hostFor = (budget: RunBudget): RoutineHost<{ content: string }> => ({

@@ -1,0 +1,39 @@
+/**
+ * Ends what a stranger may have set up in an account before its address was confirmed. Whoever comes by a mail to that
+ * address is its owner, but may not be the one who registered it.
+ */
+import type { ServiceContext } from "../../context.ts";
+import { createKeptKeys } from "../assistant/keptKeys.ts";
+import { createBuckets } from "../buckets/buckets.ts";
+import { createTelegram } from "../notifications/telegram.ts";
+import { createSecondFactor } from "./secondFactor.ts";
+import { createSessions } from "./sessions.ts";
+import { createOneTimeTokens } from "./tokens.ts";
+
+export function createReclaim({ use }: ServiceContext) {
+  const [sessions, secondFactor, tokens] = [
+    use(createSessions),
+    use(createSecondFactor),
+    use(createOneTimeTokens),
+  ];
+  const [keptKeys, buckets, telegram] = [use(createKeptKeys), use(createBuckets), use(createTelegram)];
+  const listeners: ((accountId: string) => void)[] = [];
+
+  return {
+    /** For what an area runs by itself. */
+    onReclaim: (switchOff: (accountId: string) => void): void => void listeners.push(switchOff),
+
+    reclaim(accountId: string): void {
+      // The ways in.
+      sessions.endAll(accountId);
+      sessions.forgetBrowsers(accountId);
+      tokens.revokeAll(accountId);
+      secondFactor.reset(accountId);
+      // The ways out. A vendor's key can name a server of the stranger's.
+      telegram.unlink(accountId);
+      buckets.remove(accountId);
+      keptKeys.dropAll(accountId);
+      for (const switchOff of listeners) switchOff(accountId);
+    },
+  };
+}
