@@ -13,6 +13,7 @@ import { createSharedCommandsProvider } from "#core/runtime/models/sharedCommand
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
 import { refuseCommand } from "#node/commands.ts";
+import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
@@ -64,16 +65,16 @@ test("without a connected model a turn says so and repeats what it was given", a
 
 test("a turn travels to the connected vendor and back, with its price, and lasts", async () => {
   expect(await daemon.connect()).toEqual({ stored: true, validated: true });
-  await createModelCatalogProvider(client).select({ vendor: "openai", modelId: "gpt-4o-mini" });
+  await createModelCatalogProvider(client).select({ vendor: "openai", modelId: GPT_MINI });
   const answer = await turn("How many geese?", { saveHistory: true });
   expect(answer).toMatchObject({
-    content: "gpt-4o-mini heard: How many geese?",
+    content: `${GPT_MINI} heard: How many geese?`,
     vendor: "openai",
-    model: "gpt-4o-mini",
+    model: GPT_MINI,
     usage: { inputTokens: 1_000, outputTokens: 100 },
     trace: [{ label: "Answer", status: "completed" }, { label: "Account history" }],
   });
-  expect(answer.usage.costUsd).toBeCloseTo(0.00021, 8);
+  expect(answer.usage.costUsd).toBeCloseTo(0.0012, 8);
   expect(await createUsageDashboardProvider(client).getUsageDashboard()).toMatchObject({
     usage: { inputTokens: 1_000 },
     vendorSpend: [{ vendor: "openai", calls: 1 }],
@@ -84,7 +85,7 @@ test("a turn travels to the connected vendor and back, with its price, and lasts
   const { conversations, total } = await history.search({ query: "gees" });
   expect(total).toBe(1);
   expect(conversations[0]).toMatchObject({ title: "How many geese?", messageCount: 2, source: "capture" });
-  expect((await turn("And ducks?")).model).toBe("gpt-4o-mini");
+  expect((await turn("And ducks?")).model).toBe(GPT_MINI);
   expect(await history.retract({ id: conversations[0]?.id ?? "" })).toEqual({ retracted: true });
   expect((await history.list({})).total).toBe(0);
 });
@@ -213,11 +214,11 @@ test("sentences propose changes of the shared settings, and a revision guards th
   await client.request("LOGOUT");
   const { resolve } = createNaturalCommandProvider(client);
   const { state, execute } = createSharedCommandsProvider(client);
-  const proposed = await resolve({ prompt: "Switch to GPT-4o mini from OpenAI and use the council" });
+  const proposed = await resolve({ prompt: "Switch to GPT-5.4 mini from OpenAI and use the council" });
   expect(proposed).toMatchObject({
     status: "confirmation_required",
     commandId: "settings.update",
-    args: { vendor: "openai", model: "gpt-4o-mini", strategy: "council" },
+    args: { vendor: "openai", model: GPT_MINI, strategy: "council" },
   });
   expect((await resolve({ prompt: "Make me a sandwich" })).status).toBe("rejected");
 
@@ -234,7 +235,7 @@ test("sentences propose changes of the shared settings, and a revision guards th
   });
   expect((await createModelCatalogProvider(client).list()).selected).toEqual({
     vendor: "openai",
-    modelId: "gpt-4o-mini",
+    modelId: GPT_MINI,
   });
 });
 

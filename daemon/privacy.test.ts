@@ -22,6 +22,7 @@ import { createSharedCommandsProvider } from "#core/runtime/models/sharedCommand
 import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
 import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
 import { dataFolderOf } from "#node/database.ts";
+import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
@@ -207,8 +208,8 @@ test("a project's preferred vendors lead only while no model is selected", async
   await projects.activate(await projects.create({ title: "Farm", preferredVendors: ["mistral"] }));
   await daemon.signIn();
   expect((await turn()).vendor).toBe("mistral");
-  await createModelCatalogProvider(daemon.client).select({ vendor: "openai", modelId: "gpt-4o" });
-  expect((await turn()).model).toBe("gpt-4o");
+  await createModelCatalogProvider(daemon.client).select({ vendor: "openai", modelId: GPT });
+  expect((await turn()).model).toBe(GPT);
 });
 
 test("a request that is no command reaches no model where the window says so", async () => {
@@ -225,8 +226,8 @@ test("a request that is no command reaches no model where the window says so", a
 });
 
 test("a private call is priced without the daemon, and counted once when it is back", async () => {
-  const model = { vendor: "openai", modelId: "gpt-4o" } as const;
-  const counts = { model: "gpt-4o", usage: { prompt_tokens: 1_000, completion_tokens: 100 } };
+  const model = { vendor: "openai", modelId: GPT } as const;
+  const counts = { model: GPT, usage: { prompt_tokens: 1_000, completion_tokens: 100 } };
   const usage = await priceCall({
     ...model,
     counts,
@@ -238,7 +239,7 @@ test("a private call is priced without the daemon, and counted once when it is b
   expect(usage).toEqual({
     inputTokens: 1_000,
     outputTokens: 100,
-    costUsd: expect.closeTo(0.0035, 6),
+    costUsd: expect.closeTo(0.004, 6),
     latencyMs: 5,
   });
   const filePath = `${daemon.folder}/unbooked.json`;

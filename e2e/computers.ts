@@ -19,6 +19,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { type Browser, chromium, expect, type Page } from "@playwright/test";
 import { startDisplay } from "#desktop/shell/testing/testShell.ts";
+import { AZURE_VERSION } from "#node/vendors/testing/sampleModels.ts";
 import { createTestCertificate } from "#node/vendors/testing/testCertificate.ts";
 import { TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
 
@@ -247,7 +248,12 @@ export async function createRoom() {
       page,
       home,
       async connectVendor() {
-        const fields = { credential: TEST_KEY, endpoint: vendor, deployment: "gpt", apiVersion: "1" };
+        const fields = {
+          credential: TEST_KEY,
+          endpoint: vendor,
+          deployment: "gpt",
+          apiVersion: AZURE_VERSION,
+        };
         await page.evaluate(
           `corvaneDesktop.connections.set(${JSON.stringify({ vendor: "azure", ...fields })})`,
         );

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { parsePrivacySettings } from "#node/privacySettings.ts";
 import { forgetLocalModels } from "#node/vendors/localModels.ts";
+import { AZURE_VERSION } from "#node/vendors/testing/sampleModels.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
@@ -22,8 +23,6 @@ const originalFetch = globalThis.fetch;
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 
 beforeAll(async () => {
-  // Other tests that ran in this process may have found some.
-  forgetLocalModels();
   vendors = await startTestVendors(({ turns }) => {
     const asked = turns[0]?.content ?? "";
     return asked.includes("status 503") ? { status: 503 } : asked.includes("be silent") ? "  " : "Twelve.";
@@ -48,7 +47,7 @@ async function start(options: Partial<PrivateModeOptions> = {}) {
         credential: TEST_KEY,
         endpoint: "https://my.azure.test/",
         deployment: "my gpt",
-        apiVersion: "2026-01-01",
+        apiVersion: AZURE_VERSION,
       });
   const store = createVectorStore();
   const provider = createPrivateModeProvider({ store, keyring, ...options });
@@ -190,7 +189,7 @@ test("a vendor that is silent, gone, elsewhere or in clear is not waited for, fo
   const unreachable = { code: "PROVIDER_UNREACHABLE", message: "The vendor could not be reached." };
   await expect(ask("openai")).rejects.toMatchObject(unreachable);
   await expect(ask("anthropic")).rejects.toMatchObject(unreachable);
-  const azure = { credential: TEST_KEY, deployment: "gpt", apiVersion: "1" };
+  const azure = { credential: TEST_KEY, deployment: "gpt", apiVersion: AZURE_VERSION };
   await keyring.set("azure", { ...azure, endpoint: "http://my.azure.test" });
   await expect(ask("azure")).rejects.toMatchObject({ code: "PROVIDER_INSECURE_URL" });
   await keyring.set("azure", azure);

@@ -27,6 +27,8 @@ beforeEach(() => {
   silent.clear();
   hanging.clear();
   vendors.reset();
+  for (const { connection, modelId } of [a, b, c])
+    vendors.liveModels[connection.vendor as "openai"].push(modelId);
 });
 afterAll(() => vendors.stop());
 

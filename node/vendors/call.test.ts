@@ -3,6 +3,8 @@ import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { callVendor, checkKey, type FailedCall, type VendorConnection } from "./call.ts";
+import { refreshLocalModels } from "./localModels.ts";
+import { AZURE_VERSION } from "./testing/sampleModels.ts";
 import { startTestVendors, TEST_KEY } from "./testing/testVendors.ts";
 
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
@@ -15,13 +17,15 @@ beforeAll(async () => {
     if (asked === "slow") await new Promise((resolve) => setTimeout(resolve, 300));
     return asked === "nothing" ? "" : "Twelve grey geese 🪿 fly.";
   });
+  vendors.localModels.push({ name: "qwen3:8b" });
+  await refreshLocalModels({ origin: vendors.origins.ollama });
 });
 afterAll(() => vendors.stop());
 
 const connectionTo = (vendor: VendorId): VendorConnection => ({
   vendor,
   credential: TEST_KEY,
-  ...(vendor === "azure" && { endpoint: "https://x.test/", deployment: "my gpt", apiVersion: "2026-01-01" }),
+  ...(vendor === "azure" && { endpoint: "https://x.test/", deployment: "my gpt", apiVersion: AZURE_VERSION }),
 });
 const ask = (vendor: VendorId, content: string, options: object = {}) =>
   callVendor({
@@ -426,7 +430,7 @@ test.each<[VendorId, string, object, object, object]>([
   async (vendor, form, tool, whole, event) => {
     const options = {
       webSearch: true,
-      modelId: vendor === "openrouter" ? "deepseek/deepseek-chat" : undefined,
+      modelId: vendor === "openrouter" ? "openai/gpt-6.1-sol" : undefined,
     };
     vendors.answerNext({ status: 200, body: whole }, { text: "Twelve.", events: [event, event] });
     const answer = await ask(vendor, "How many?", options);

@@ -13,7 +13,7 @@ import { register } from "#service/testing/testCloud.ts";
 import { type Computer, startComputer, startService, startSignedIn } from "./testing/computers.ts";
 
 const MINI = { vendor: "openai", modelId: "gpt-5.4-mini" };
-const GEMINI = { vendor: "google", modelId: "gemini-2.5-pro" };
+const GEMINI = { vendor: "google", modelId: "gemini-3.8-flash" };
 const KEY = `sk-proj-${"Ab3".repeat(16)}`;
 const onWeb = ({ vendor, modelId }: typeof MINI) => ({ vendor, model_id: modelId });
 

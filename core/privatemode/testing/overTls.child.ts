@@ -1,4 +1,5 @@
 /** Asks a vendor of each protocol over an encrypted connection. Started by the test beside it. */
+import { AZURE_VERSION } from "#node/vendors/testing/sampleModels.ts";
 import { createInMemoryKeystore } from "../../identity/keystore.ts";
 import { createVectorStore } from "../../retrieval/vectorStore.ts";
 import { createProviderKeyring } from "../keyring.ts";
@@ -16,7 +17,7 @@ const provider = createPrivateModeProvider({
   },
 });
 for (const vendor of ["openai", "anthropic", "google", "cohere", "azure"]) {
-  await keyring.set(vendor, { credential, endpoint: azure, deployment: "gpt", apiVersion: "1" });
+  await keyring.set(vendor, { credential, endpoint: azure, deployment: "gpt", apiVersion: AZURE_VERSION });
   await provider.setProviderChoice({ vendor });
   console.log((await provider.dispatch({ question: "How many geese?" })).content);
 }

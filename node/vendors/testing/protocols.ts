@@ -1,6 +1,7 @@
 /** For tests: the vendor's side of each protocol. How a request is read, and how a reply and a stream are written. */
 import type { IncomingHttpHeaders } from "node:http";
 import { asRecord } from "#common/normalise.ts";
+import type { VendorId } from "#common/vendors.ts";
 import type { VendorProtocol } from "../vendors.ts";
 
 /** Every key that begins with this one is accepted, so that a test can tell whose key was used. */
@@ -41,8 +42,7 @@ export interface Reply {
 
 interface Protocol {
   readKey(headers: IncomingHttpHeaders): unknown;
-  /** Undefined for a request that the vendor would refuse. */
-  read(body: Json, url: URL): ReadRequest | undefined;
+  read(body: Json, url: URL): ReadRequest;
   whole(text: string, reply: Reply): Json;
   openingEvents?(reply: Reply): Json[];
   textEvent(text: string, reply: Reply): Json;
@@ -132,8 +132,6 @@ const anthropic: Protocol = {
   readKey: (headers) => headers["anthropic-version"] && (headers["x-api-key"] ?? readBearer(headers)),
   read(body) {
     const { turns, files } = readMessages(list(body.messages));
-    const alternate = turns.every(({ role }, at) => role === (at % 2 === 0 ? "user" : "assistant"));
-    if (!alternate || typeof body.max_tokens !== "number") return undefined;
     return { model: String(body.model), system: textOf(body.system), turns, files };
   },
   whole: (text, { model, call, stop, inputTokens, outputTokens }) => ({
@@ -198,6 +196,7 @@ const googleReply = (parts: Json[], { model, inputTokens, outputTokens }: Reply,
 
 const googleCall = ({ name, input }: CalledTool) => ({
   functionCall: { name, args: JSON.parse(input.join("")) },
+  thoughtSignature: "c2lnbmF0dXJl",
 });
 
 const google: Protocol = {
@@ -254,7 +253,7 @@ const ollama: Protocol = {
   readKey: () => TEST_KEY,
   read(body) {
     const messages = list(body.messages);
-    const { turns, system } = openai.read({ messages }, new URL("http://localhost")) as ReadRequest;
+    const { turns, system } = openai.read({ messages }, new URL("http://localhost"));
     const images = messages.flatMap((message) => (Array.isArray(message.images) ? message.images : []));
     return {
       model: String(body.model),
@@ -315,13 +314,29 @@ export const PROTOCOLS: Record<VendorProtocol, Protocol> = {
   responses,
 };
 
-export function protocolOf({ pathname, searchParams }: URL): VendorProtocol | undefined {
-  if (pathname === "/v1/messages") return "anthropic";
-  if (pathname === "/v2/chat") return "cohere";
-  if (pathname === "/api/chat") return "ollama";
-  if (/^\/v1beta\/models\/[^/]+:(streamG|g)enerateContent$/.test(pathname)) return "google";
-  if (pathname.startsWith("/openai/deployments/"))
-    return searchParams.has("api-version") ? "azure" : undefined;
-  if (pathname === "/v1/responses") return "responses";
-  return pathname.endsWith("/chat/completions") ? "openai" : undefined;
-}
+const CHAT = /^\/v1\/chat\/completions$/;
+const RESPONSES = /^\/v1\/responses$/;
+
+/** Where each vendor takes questions, and some also texts to count. */
+const ADDRESSES: Record<VendorId, Partial<Record<VendorProtocol, RegExp>>> = {
+  anthropic: { anthropic: /^\/v1\/messages(?:\/count_tokens)?$/ },
+  openai: { openai: CHAT, responses: RESPONSES },
+  google: { google: /^\/v1beta\/models\/[^/]+:(?:streamGenerateContent|generateContent|countTokens)$/ },
+  deepseek: { openai: /^(?:\/v1)?\/chat\/completions$/ },
+  openrouter: { openai: /^\/api\/v1\/chat\/completions$/ },
+  mistral: { openai: CHAT },
+  xai: { openai: CHAT, responses: RESPONSES },
+  groq: { openai: /^\/openai\/v1\/chat\/completions$/ },
+  perplexity: { responses: RESPONSES },
+  together: { openai: CHAT },
+  fireworks: { openai: /^\/inference\/v1\/chat\/completions$/ },
+  cerebras: { openai: CHAT },
+  cohere: { cohere: /^\/v2\/chat$/ },
+  azure: { azure: /^\/openai\/(?:deployments\/[^/]+|v1)\/chat\/completions$/ },
+  ollama: { ollama: /^\/api\/chat$/ },
+};
+
+export const protocolAt = (vendor: VendorId, { pathname }: URL): VendorProtocol | undefined =>
+  (Object.entries(ADDRESSES[vendor]) as [VendorProtocol, RegExp][]).find(([, path]) =>
+    path.test(pathname),
+  )?.[0];

@@ -5,10 +5,12 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { asRecord } from "#common/normalise.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
+import { forgetLocalModels } from "../localModels.ts";
 import { VENDORS } from "../vendors.ts";
 import { type Answer, answerByPrompt, type ReceivedQuestion, type ScriptedAnswer } from "./answerByPrompt.ts";
 import { createLiveModels, findListing, isListPublic, listModels } from "./modelLists.ts";
-import { PROTOCOLS, protocolOf, type Reply, TEST_KEY } from "./protocols.ts";
+import { PROTOCOLS, protocolAt, type Reply, TEST_KEY } from "./protocols.ts";
+import { findRefusal, type Refusal, refuseKey } from "./refusals.ts";
 
 export { type Answer, type ReceivedQuestion, TEST_KEY };
 
@@ -43,6 +45,8 @@ const LEARNING = "what a user has stated about themselves";
 
 const sendJson = (response: ServerResponse, status: number, body: unknown) =>
   void response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
+
+const sendRefusal = (response: ServerResponse, { status, body }: Refusal) => sendJson(response, status, body);
 
 async function sendPieces(response: ServerResponse, contentType: string, pieces: readonly string[]) {
   response.writeHead(200, { "content-type": contentType });
@@ -100,6 +104,8 @@ export async function startTestVendors(
   answer: (question: ReceivedQuestion) => Answer | Promise<Answer> = answerByPrompt,
   certificate?: { key: string; cert: string },
 ) {
+  // Other tests that ran in this process may have found models.
+  forgetLocalModels();
   const questions: ReceivedQuestion[] = [];
   const learning: ReceivedQuestion[] = [];
   let answerLearning: (question: ReceivedQuestion) => string = () => "";
@@ -113,8 +119,6 @@ export async function startTestVendors(
     const url = new URL(request.url ?? "", "http://localhost");
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);
-    if (/count_?tokens$/i.test(url.pathname))
-      return sendJson(response, 200, { input_tokens: COUNTED_TOKENS, totalTokens: COUNTED_TOKENS });
     if (url.pathname === "/api/tags") return sendJson(response, 200, { models: localModels.map(toTag) });
     if (url.pathname === "/api/show") {
       const { model } = asRecord(JSON.parse(Buffer.concat(chunks).toString()));
@@ -124,12 +128,11 @@ export async function startTestVendors(
         : sendJson(response, 404, { error: `model '${model}' not found` });
     }
     const listed = findListing(vendor, request.method, url);
-    const protocol = listed ? VENDORS[vendor].protocol : protocolOf(url);
+    const protocol = listed ? VENDORS[vendor].protocol : protocolAt(vendor, url);
     if (!protocol) return sendJson(response, 404, { error: { message: "no such address" } });
     const key = String(PROTOCOLS[protocol].readKey(request.headers));
     const needsKey = !(listed && isListPublic(listed));
-    if (needsKey && !key.startsWith(TEST_KEY))
-      return sendJson(response, 401, { error: { message: "bad key" } });
+    if (needsKey && !key.startsWith(TEST_KEY)) return sendRefusal(response, refuseKey(vendor));
     if (listed) {
       listings.push(listed);
       return sendJson(response, 200, listModels(listed, liveModels, url));
@@ -137,7 +140,12 @@ export async function startTestVendors(
     const raw = Buffer.concat(chunks).toString();
     const body = asRecord(JSON.parse(raw));
     const read = PROTOCOLS[protocol].read(body, url);
-    if (!read) return sendJson(response, 400, { error: { message: "roles must alternate" } });
+    const isCount = /count_?tokens$/i.test(url.pathname);
+    const asked = { vendor, protocol, url, body, files: read.files, model: String(body.model ?? read.model) };
+    const refusal = findRefusal({ ...asked, isCount }, liveModels, localModels);
+    if (refusal) return sendRefusal(response, refusal);
+    if (isCount)
+      return sendJson(response, 200, { input_tokens: COUNTED_TOKENS, totalTokens: COUNTED_TOKENS });
 
     const outcome = new Promise<"answered" | "aborted">((resolve) =>
       response.once("close", () => resolve(response.writableEnded ? "answered" : "aborted")),
@@ -212,6 +220,7 @@ export async function startTestVendors(
       scripted.length = 0;
     },
     async stop(): Promise<void> {
+      forgetLocalModels();
       const closings = servers.map(({ server }) => new Promise((resolve) => server.close(resolve)));
       for (const { server } of servers) server.closeAllConnections();
       await Promise.all(closings);

@@ -654,14 +654,14 @@ test("a team's limit on an answer's length holds in every form", async () => {
   const messages = [{ role: "user", content: "Hi" }];
   await send("/v1/messages", { model: MODELS.anthropic, max_tokens: 999, messages }, headers);
   await send("/v1/messages", { model: MODELS.openai, max_tokens: 999, messages }, headers);
-  await send("/v1/chat/completions", { model: MODELS.openai, max_tokens: 99, messages }, headers);
+  await send("/v1/chat/completions", { model: MODELS.openai, max_completion_tokens: 99, messages }, headers);
   const contents = [{ parts: [{ text: "Hi" }] }];
   const generationConfig = { topK: 3 };
   await send(`/v1beta/models/${MODELS.google}:generateContent`, { contents, generationConfig }, headers);
   expect(vendors.questions.map(({ body }) => body)).toMatchObject([
     { max_tokens: 321 },
     { max_completion_tokens: 32_321 },
-    { max_tokens: 99 },
+    { max_completion_tokens: 99 },
     { generationConfig: { topK: 3, maxOutputTokens: 321 } },
   ]);
 });
@@ -672,7 +672,8 @@ test("while a team requires it, what programs ask is saved, each conversation on
   cloud.use(createAccountPeople).members.add(team.id, member.id, "member");
   const headers = { authorization: `Bearer ${member.key}` };
   const ask = async (path: string, model: string, ...messages: object[]) =>
-    (await send(path, { model, max_tokens: 99, messages }, headers)).status;
+    (await send(path, { model, messages, ...(path === "/v1/messages" && { max_tokens: 99 }) }, headers))
+      .status;
   const say = (content: string) => ({ role: "user", content });
   const listSaved = async () => (await member.get("/v1/sync/search")).body.hits;
   const readSaved = async (id: string) => {

@@ -3,6 +3,7 @@
 import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { authStore } from "../../lib/stores/auth.ts";
@@ -66,7 +67,7 @@ test("the chat defaults leave the account's privacy and plan approval alone unti
 
 test("stale favourites go in one step, and unstarring the default model clears it", async () => {
   const { account } = await startTestService();
-  const model = { vendor: "openai", model_id: "gpt-4o" };
+  const model = { vendor: "openai", model_id: GPT };
   const favorite_models = [{ vendor: "openai", model_id: "gone" }, model];
   await account.post("/v1/account/preferences", { favorite_models, default_model: model });
   renderPage(<FavoritesManager />);

@@ -12,6 +12,7 @@ import {
 } from "#common/dwp/strategyYaml.ts";
 import { KIND_STARTER_TEMPLATES, STARTER_TEMPLATES } from "#common/dwp/templates.ts";
 import { formToYaml } from "#common/dwp/writeArtifact.ts";
+import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
@@ -470,9 +471,9 @@ describe("a strategy", () => {
   it("hands a graph that costs too much to its fallback model", async () => {
     const graph = {
       nodes: [createNode("out", "generate", "anthropic")],
-      constraints: { max_total_cost_cents: 0.1 },
+      constraints: { max_total_cost_cents: 0.5 },
     };
-    await run(graph, "\n  fallback_on_budget: {vendor: openai, model_hint: gpt-4o-mini}");
-    expect(scene.vendors.questions.map(({ model }) => model)).toEqual(["gpt-4o-mini"]);
+    await run(graph, `\n  fallback_on_budget: {vendor: openai, model_hint: ${GPT_MINI}}`);
+    expect(scene.vendors.questions.map(({ model }) => model)).toEqual([GPT_MINI]);
   });
 });

@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from "vitest";
+import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
 
 const cloud = startTestCloud();
@@ -7,10 +8,10 @@ afterAll(() => cloud.close());
 test("a sentence changes the shared settings after a confirmation; a model reads what is harder", async () => {
   const browser = await register(cloud, "a@example.org");
   const resolve = async (body: object) => (await browser.post("/v1/commands/resolve", body)).body;
-  const { request } = await resolve({ prompt: "use gpt-4o-mini from OpenAI" });
+  const { request } = await resolve({ prompt: `use ${GPT_MINI} from OpenAI` });
   const command = { protocolVersion: 1, confirmed: true, surface: "web", ...request };
   const { body } = await browser.post("/v1/commands/execute", command);
-  expect(body.state).toMatchObject({ vendor: "openai", model: "openai:gpt-4o-mini", revision: 1 });
+  expect(body.state).toMatchObject({ vendor: "openai", model: `openai:${GPT_MINI}`, revision: 1 });
   expect((await browser.get("/v1/commands/state")).body.state).toEqual(body.state);
 
   const prompt = "something cleverer, please";

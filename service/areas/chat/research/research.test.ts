@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { DUZADODUDUV_STRATEGY_ID } from "#common/chat/research.ts";
+import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import type { Answer, ReceivedQuestion } from "#node/vendors/testing/testVendors.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
@@ -21,7 +22,7 @@ beforeEach(async () => {
   scene.vendors.reset();
 });
 
-const MODELS = ["openai:gpt-4o", "openai:gpt-5.4", "google:gemini-2.5-pro"];
+const MODELS = [`openai:${GPT_MINI}`, `openai:${GPT}`, `google:${GEMINI}`];
 const research = async (body: object) =>
   (await user.post("/v1/research", { prompt: "Geese of ada@example.org?", models: MODELS, ...body })).body;
 const debate = async (body: object) =>
@@ -42,9 +43,9 @@ test("compare counts agreement from the answers, and looks each claim up in them
   script = {
     "List the main claims": JSON.stringify({ claims }),
     "Several advisers": "Tell [EMAIL_ADDRESS_1] that they migrate.",
-    "gpt-4o": "Geese migrate south. Geese eat grass. Geese can bark.",
-    "gpt-5.4": "In autumn geese migrate south! They eat grass.",
-    "gemini-2.5-pro": "Geese migrate.",
+    [GPT_MINI]: "Geese migrate south. Geese eat grass. Geese can bark.",
+    [GPT]: "In autumn geese migrate south! They eat grass.",
+    [GEMINI]: "Geese migrate.",
   };
   const result = await research({ models: [...MODELS, "anthropic:claude-opus-5-5"] });
   expect(result).toMatchObject({
@@ -56,7 +57,7 @@ test("compare counts agreement from the answers, and looks each claim up in them
         quotes: [{ score: 1 }, { quote: "In autumn geese migrate south!" }, {}],
       },
       { agreement: "majority_view", verified: true },
-      { agreement: "contested", asserting_models: ["gpt-4o"] },
+      { agreement: "contested", asserting_models: [GPT_MINI] },
       { agreement: "minority", verified: false },
     ],
     sources: [
@@ -72,8 +73,8 @@ test("compare counts agreement from the answers, and looks each claim up in them
 test("a failed engine does not fail the run, a cut one says so, and no models means two of the service's choice", async () => {
   script = {
     "Several advisers": "Both.",
-    "gpt-4o": { status: 503 },
-    "gpt-5.4": { text: "Half", ending: "length" },
+    [GPT_MINI]: { status: 503 },
+    [GPT]: { text: "Half", ending: "length" },
   };
   expect((await research({})).sources).toMatchObject([
     { ok: false, error: "OpenAI cannot answer at the moment." },
@@ -93,24 +94,24 @@ test.each([
     const result = await research({ mode: "debate", rounds: 3 });
     expect(result).toMatchObject({ rounds_completed, converged_at_round });
     expect(result.transcript[1].answers[0].text).toBe("Revised.");
-    const revision = scene.vendors.questions.slice(3).find(({ model }) => model === "gpt-4o");
-    expect(revision?.raw).toContain("gemini-2.5-pro has spoken.");
+    const revision = scene.vendors.questions.slice(3).find(({ model }) => model === GPT_MINI);
+    expect(revision?.raw).toContain(`${GEMINI} has spoken.`);
   },
 );
 
 test("a pipeline hands each stage's work on, and passes over one that fails", async () => {
   const stages = [
-    { role: "planner", model: "openai:gpt-4o" },
+    { role: "planner", model: `openai:${GPT_MINI}` },
     { role: "executor", model: "" },
     { role: "verifier", model: "anthropic:claude-opus-5-5" },
-    { role: "synthesizer", model: "google:gemini-2.5-pro" },
+    { role: "synthesizer", model: `google:${GEMINI}` },
   ];
   expect(await research({ mode: "pipeline", stages })).toMatchObject({
-    answer: "gemini-2.5-pro has spoken.",
+    answer: `${GEMINI} has spoken.`,
     stages: [{ ok: true }, { ok: true }, { ok: false }, { ok: true }],
     meta: { stages_ok: 3, stages_total: 4 },
   });
-  expect(scene.lastQuestion().raw).toContain("gpt-4o has spoken.");
+  expect(scene.lastQuestion().raw).toContain(`${GPT_MINI} has spoken.`);
 });
 
 test("a structured debate gives roles and context to its participants, and ends with a verdict", async () => {
@@ -119,18 +120,18 @@ test("a structured debate gives roles and context to its participants, and ends 
   const dissent = [{ answer: 2, position: "Ducks", reason: "They are smaller." }];
   script = { "Judge this debate": JSON.stringify({ verdict: "Geese.", confidence: "high", dissent }) };
   const participants = [
-    { id: "gpt-4o", role: "skeptic" },
-    { id: "gemini-2.5-pro", role: null },
+    { id: GPT_MINI, role: "skeptic" },
+    { id: GEMINI, role: null },
   ];
   const asked = { strategy: "manual", participants, maxRounds: 2, contextLayers: ["project"] };
   expect(await debate(asked)).toMatchObject({
     verdict: { verdict: "Geese.", confidence: "high" },
-    dissent: [{ model: "gemini-2.5-pro", position: "Ducks" }],
+    dissent: [{ model: GEMINI, position: "Ducks" }],
     transcript: { rounds_taken: 2 },
     stoppedAt: "cap",
     telemetry: { totalCostUsd: expect.closeTo(bookedUsd(), 8) },
   });
-  expect(scene.vendors.questions.find(({ model }) => model === "gpt-4o")).toMatchObject({
+  expect(scene.vendors.questions.find(({ model }) => model === GPT_MINI)).toMatchObject({
     system: "Count in dozens.",
     raw: expect.stringContaining("Doubt the obvious"),
   });
@@ -141,7 +142,7 @@ test("a structured debate gives roles and context to its participants, and ends 
 
 test("the envelope holds: required and forbidden models, and the cost ceiling", async () => {
   const envelope = {
-    requiredModels: ["gpt-4o"],
+    requiredModels: [GPT],
     forbiddenModels: ["gpt-6.1-sol"],
     participantsMax: 2,
     maxRounds: 10,
@@ -150,18 +151,15 @@ test("the envelope holds: required and forbidden models, and the cost ceiling", 
   const result = await debate({ envelope });
   expect(result.stoppedAt).toBe("budget");
   expect(result.telemetry.totalCostUsd).toBeLessThanOrEqual(0.03);
-  expect([...new Set(scene.vendors.questions.map(({ model }) => model))].sort()).toEqual([
-    "gemini-3.8-flash",
-    "gpt-4o",
-  ]);
+  expect([...new Set(scene.vendors.questions.map(({ model }) => model))].sort()).toEqual([GEMINI, GPT]);
 });
 
 test.each([
-  [{ strategy: "manual", participants: [{ id: "gpt-4o" }] }, "manual_requires_participants"],
-  [{ strategy: "manual", participants: [{ id: "gpt-4o" }, { id: "claude-opus-5-5" }] }, "byok_key_missing"],
+  [{ strategy: "manual", participants: [{ id: GPT_MINI }] }, "manual_requires_participants"],
+  [{ strategy: "manual", participants: [{ id: GPT_MINI }, { id: "claude-opus-5-5" }] }, "byok_key_missing"],
   [{ strategy: "policy", domain: "" }, "policy_requires_domain"],
   [{ envelope: { participantsMax: 1 } }, "min_participants"],
-  [{ envelope: { requiredModels: ["gpt-4o"], forbiddenModels: ["gpt-4o"] } }, "forbidden_required_conflict"],
+  [{ envelope: { requiredModels: [GPT_MINI], forbiddenModels: [GPT_MINI] } }, "forbidden_required_conflict"],
   [{ envelope: { costCeilingUsd: 0 } }, "cost_cap_exceeded"],
 ])("a debate is refused before any cost: %j", async (body, code) => {
   expect((await debate(body)).error).toBe(code);

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
+import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
@@ -48,7 +49,7 @@ const spendOfTenDollars = (costUsd: number) => async (user: ChatUser) => {
     accountId: user.id,
     purpose: "chat",
     vendor: "openai",
-    modelId: "gpt-4o",
+    modelId: GPT,
     keySource: "own",
   } as const;
   scene.cloud.use(createCalls).book({ ...call, ...figures });
@@ -68,7 +69,7 @@ const like =
       accountId: user.id,
       purpose: "chat",
       vendor: "openai",
-      modelId: "gpt-4o-mini",
+      modelId: GPT_MINI,
       keySource: "own",
       taskClass,
     } as const;
@@ -254,7 +255,7 @@ const ROWS: Record<string, Row> = {
   },
   "locked reasoning": {
     set: inTeam({ locks: { reasoning: "low" } }),
-    turn: options({ reasoning: "high", model_pin: "openai:gpt-5" }),
+    turn: options({ reasoning: "high", model_pin: `openai:${GPT}` }),
     sent: ['"low"'],
   },
   "locked memory": {
@@ -344,7 +345,7 @@ const ROWS: Record<string, Row> = {
   },
   "one AI, and a pin": {
     set: prefer({ ai_preference: "solo:google" }),
-    turn: { ...TWO_VENDORS, ...options({ model_pin: "openai:gpt-4o" }) },
+    turn: { ...TWO_VENDORS, ...options({ model_pin: `openai:${GPT}` }) },
     reply: { vendor: "openai" },
   },
   "one AI without its key": { set: prefer({ ai_preference: "solo:google" }), refused: NO_KEY },
@@ -353,7 +354,7 @@ const ROWS: Record<string, Row> = {
     turn: { ...TWO_VENDORS, prompt: "Hi" },
     reply: { vendor: "google", routing_decision: expect.stringContaining("fits the task") },
   },
-  "a model that is locked in": { set: like(50), question: { model: "gpt-4o-mini" } },
+  "a model that is locked in": { set: like(50), question: { model: GPT_MINI } },
   "a model that is not locked in yet": { set: like(49), reply: NOT_LEARNED },
   "learning that was reset": { set: like(50, true), reply: NOT_LEARNED },
   "the numbers that balanced mode promises to hide": {
@@ -439,8 +440,8 @@ const ROWS: Record<string, Row> = {
   "more text than the default model reads": {
     turn: {
       attachments: [attachment("log.txt", "", "word ".repeat(150_000))],
-      endpoints: keysFor("openai", "google"),
-      ...options({ model_pin: "openai:gpt-4o", default_pin: true }),
+      endpoints: keysFor("cerebras", "openai"),
+      ...options({ model_pin: "cerebras:gpt-oss-120b", default_pin: true }),
     },
     question: { model: "gpt-6.1-sol" },
   },
@@ -459,7 +460,8 @@ const ROWS: Record<string, Row> = {
   "more text than the model reads": {
     turn: {
       attachments: [attachment("log.txt", "", "word ".repeat(150_000))],
-      ...options({ model_pin: "openai:gpt-4o" }),
+      endpoints: keysFor("cerebras"),
+      ...options({ model_pin: "cerebras:gpt-oss-120b" }),
     },
     refused: "too_long",
   },
@@ -473,19 +475,16 @@ const ROWS: Record<string, Row> = {
     kept: ["code reviewer"],
   },
   "temperature, top_p and the length limit": {
-    turn: options({
-      model_pin: "openai:gpt-4o",
-      temperature: 0.2,
-      top_p: 0.5,
-      max_tokens: 300,
-      reasoning: "high",
-    }),
-    question: { body: { temperature: 0.2, top_p: 0.5, max_completion_tokens: 300 } },
+    turn: {
+      endpoints: keysFor("mistral"),
+      ...options({ temperature: 0.2, top_p: 0.5, max_tokens: 300, reasoning: "high" }),
+    },
+    question: { body: { temperature: 0.2, top_p: 0.5, max_tokens: 300 } },
     kept: ["reasoning"],
     ignored: "reasoning",
   },
   reasoning: {
-    turn: options({ model_pin: "openai:gpt-5.4", reasoning: "high", top_p: 0.5, web_search: true }),
+    turn: options({ model_pin: `openai:${GPT}`, reasoning: "high", top_p: 0.5, web_search: true }),
     kept: ["top_p"],
     question: {
       protocol: "responses",
@@ -621,9 +620,9 @@ const ROWS: Record<string, Row> = {
   },
 
   "the default model": {
-    set: prefer({ default_model: { vendor: "google", model_id: "gemini-2.5-pro" } }),
+    set: prefer({ default_model: { vendor: "google", model_id: GEMINI } }),
     turn: { endpoints: keysFor("openai", "google") },
-    question: { model: "gemini-2.5-pro" },
+    question: { model: GEMINI },
     reply: { routing_decision: expect.stringContaining("your default model") },
   },
   "a favourite, and a blocked vendor": {
@@ -651,8 +650,8 @@ const ROWS: Record<string, Row> = {
   },
   "a critical budget, with a pin": {
     set: spendOfTenDollars(9.6),
-    turn: options({ model_pin: "openai:gpt-4o", max_tokens: 2_048 }),
-    question: { model: "gpt-4o", body: { max_completion_tokens: 512 } },
+    turn: options({ model_pin: `openai:${GPT}`, max_tokens: 2_048 }),
+    question: { model: GPT, body: { max_completion_tokens: 32_512 } },
     sent: ["brief"],
   },
   "a budget rule at its warning level": {
@@ -741,8 +740,8 @@ test.each([
     const user = await scene.newUser();
     await user.patch("/v1/prefs", { user_mode });
     const { key } = (await user.post("/v1/api-keys", { mode_scope })).body;
-    await user.ask(options({ model_pin: "openai:gpt-4o-mini" }), { authorization: `Bearer ${key}` });
-    expect(scene.lastQuestion().model === "gpt-4o-mini").toBe(mayPin);
+    await user.ask(options({ model_pin: `openai:${GPT_MINI}` }), { authorization: `Bearer ${key}` });
+    expect(scene.lastQuestion().model === GPT_MINI).toBe(mayPin);
   },
 );
 

@@ -1,6 +1,7 @@
 /** A turn from its request to its last event: modes, keys, failures, Stop and limits. */
 import { describe, expect, test, vi } from "vitest";
 import { CUT_NOTES } from "#node/vendors/stopReasons.ts";
+import { GEMINI, GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
@@ -13,7 +14,7 @@ test("an answer is streamed with its steps, its details restored, and its cost",
   await user.post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
   const trace = await user.open("/v1/orchestrate/trace/s1");
   scene.vendors.answerNext({ text: ["[PERSON_001] is at [EMAIL_", "ADDRESS_1]", "."] });
-  const prompt_options = { model_pin: "openai:gpt-4o-mini" };
+  const prompt_options = { model_pin: `openai:${GPT_MINI}` };
   const events = eventsOf(
     await user.ask({ prompt: "Is [PERSON_001] at ada@example.org?", stream: true, prompt_options }),
   );
@@ -24,14 +25,14 @@ test("an answer is streamed with its steps, its details restored, and its cost",
   expect(stages.map(({ stage }) => stage)).toEqual(STEPS.flatMap((step) => [step, step]));
   expect(eventsOf({ text: await trace.text() })).toEqual([...stages, { event: "close" }]);
 
-  const usage = { input_tokens: 1_000, output_tokens: 100, cost_usd: expect.closeTo(0.00021, 8) };
-  expect(events.at(-1)).toMatchObject({ done: true, model: "openai:gpt-4o-mini", usage });
+  const usage = { input_tokens: 1_000, output_tokens: 100, cost_usd: expect.closeTo(0.0012, 8) };
+  expect(events.at(-1)).toMatchObject({ done: true, model: `openai:${GPT_MINI}`, usage });
   expect(events.at(-1)).not.toHaveProperty("answer");
   expect(user.listCalls()).toMatchObject([
     { ...usage, purpose: "chat", conversation_id: "s1", key_source: "own" },
   ]);
   const { body: stored } = await user.get("/v1/sync/conversation/s1/trace");
-  expect(stored).toMatchObject({ model: "openai:gpt-4o-mini", tokens_in: 1_000 });
+  expect(stored).toMatchObject({ model: `openai:${GPT_MINI}`, tokens_in: 1_000 });
 });
 
 test.each([
@@ -68,7 +69,7 @@ test("a comparison with a picked model asks every vendor before a second model o
   await user.ask({
     mode: "compare",
     endpoints,
-    prompt_options: { model_pin: "google:gemini-2.5-flash" },
+    prompt_options: { model_pin: `google:${GEMINI}` },
     prefs_override: { preferred_vendor: "google" },
   });
   const asked = scene.vendors.questions.map(({ protocol }) => protocol).sort();
@@ -98,7 +99,7 @@ test("another vendor steps in for an unpinned turn, and never for a pinned one",
     answer: "Geese.",
     rate_limit_fallback: { original_vendor: "openai", fallback_vendor: "google" },
   });
-  const pinned = await user.ask({ endpoints, prompt_options: { model_pin: "openai:gpt-4o" } });
+  const pinned = await user.ask({ endpoints, prompt_options: { model_pin: `openai:${GPT}` } });
   expect(pinned).toMatchObject({ status: 429, body: { error: "provider_rate_limited" } });
 });
 
@@ -167,7 +168,7 @@ describe("with the operator's shared key", () => {
     const { keyless_allowed_models: allowed } = (await user.get("/v1/models")).body;
     expect((await user.ask({ endpoints: {} })).body.model).toBe(allowed[0]);
     expect(shared.lastQuestion().key).toBe(`${TEST_KEY}-shared`);
-    const refused = await user.ask({ endpoints: {}, prompt_options: { model_pin: "openai:gpt-4o" } });
+    const refused = await user.ask({ endpoints: {}, prompt_options: { model_pin: `openai:${GPT}` } });
     expect(refused.body).toMatchObject({ error: "keyless_model_not_allowed", allowed_models: allowed });
     expect((await user.ask({ endpoints: {}, prompt: "[[refuse 401]]" })).body.error).toBe(
       "managed_mode_unavailable",
@@ -195,9 +196,9 @@ test("a confirmation holds once, and only for the request that asked for it", as
 
 test("turns that come at once cannot pass a limit together", async () => {
   const user = await scene.newUser();
-  // Each is expected to cost a little over one cent.
-  await user.put("/v1/account/spend-limits", { per_day_usd: 0.025 });
-  const turn = { prompt: "[[silent]]", stream: true, prompt_options: { model_pin: "openai:gpt-4o" } };
+  // Each is expected to cost a little over 1.5 cents.
+  await user.put("/v1/account/spend-limits", { per_day_usd: 0.04 });
+  const turn = { prompt: "[[silent]]", stream: true, prompt_options: { model_pin: `openai:${GPT}` } };
   const replies = await Promise.all(Array.from({ length: 20 }, () => user.open("/v1/orchestrate", turn)));
   expect(replies.filter(({ ok }) => ok)).toHaveLength(2);
   await Promise.all(replies.map(({ body }) => body?.cancel()));

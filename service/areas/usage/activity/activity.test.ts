@@ -2,6 +2,7 @@
 import { expect, test } from "vitest";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { GPT, GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 import { toJsonLines } from "../../../files.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
@@ -92,7 +93,7 @@ test("a repeated file is sent once, and it and what the vendor read from its cac
   scene.vendors.answerNext({ text: "Yes.", extra: { usage } });
   await user.ask({
     prompt: "Are these the same?",
-    prompt_options: { model_pin: "openai:gpt-4o" },
+    prompt_options: { model_pin: `openai:${GPT}` },
     attachments: ["pier.txt", "copy.txt"].map((name) => attachment(name, "text/plain", text)),
   });
   const sent = scene.vendors.questions.at(-1)?.raw ?? "";
@@ -154,26 +155,26 @@ test("a blocked prompt and a blocked answer count once each, and the administrat
 test("ratings reach the learning panel, and the public leaderboard for catalogue models with ten of them", async () => {
   const user = await scene.newUser();
   for (const [modelId, count] of [
-    ["gpt-4o", 10],
-    ["gpt-4o-mini", 9],
+    [GPT, 10],
+    [GPT_MINI, 9],
     ["acme-internal", 10],
   ] as const)
     for (let n = 0; n < count; n += 1) {
       const id = bookCall(scene.cloud, user.id, { modelId, taskClass: "code.review" });
       scene.cloud.db
         .prepare("UPDATE calls SET rating = ? WHERE id = ?")
-        .run(modelId === "gpt-4o" && n < 7 ? 5 : 1, id);
+        .run(modelId === GPT && n < 7 ? 5 : 1, id);
     }
   const { body, headers } = await scene.cloud
     .browser({ origin: "https://elsewhere.example" })
     .get("/v1/telemetry/leaderboard");
-  expect(body.by_task_class).toEqual({ code_review: [{ model: "gpt-4o", win_rate: 0.7, sample_count: 10 }] });
+  expect(body.by_task_class).toEqual({ code_review: [{ model: GPT, win_rate: 0.7, sample_count: 10 }] });
   expect(headers.get("access-control-allow-origin")).toBe("*");
   expect((await user.get("/v1/analytics/learning-state")).body.task_classes).toMatchObject([
     {
       label: "Code review",
       status: "converging",
-      top_model: "openai:gpt-4o",
+      top_model: `openai:${GPT}`,
       win_rate: 0.7,
       total_trials: 29,
     },

@@ -1,6 +1,7 @@
 /** Budgets against real turns: what they stop, and whom they tell. */
 import { expect, test } from "vitest";
 import { endOfBudgetPeriod, startOfMonth } from "#common/periods.ts";
+import { GPT } from "#node/vendors/testing/sampleModels.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { explainBreach } from "../../../services/assistant/refusals.ts";
@@ -61,7 +62,7 @@ test("an agent that reaches the cap takes no further step", async () => {
 test("of twenty requests at once, only those that fit reach the vendor", async () => {
   const assistant = scene.cloud.use(createAssistant);
   const user = await newUserWithRule();
-  const request = { accountId: user.id, purpose: "agent", prompt: "Go", pin: "openai:gpt-4o" };
+  const request = { accountId: user.id, purpose: "agent", prompt: "Go", pin: `openai:${GPT}` };
   const { expectedUsd } = (await assistant.plan(request)).route;
   await user.put(user.rulePath, { ...MONTHLY_RULE, quota_usd: expectedUsd * 3.5 });
   const outcomes = await Promise.allSettled(Array.from({ length: 20 }, () => assistant.ask(request)));
@@ -103,7 +104,7 @@ test("a question that no longer fits is refused with the figures, the next start
   user.spend(0.012);
   const refused = await user.ask({
     prompt: "word ".repeat(8_000),
-    prompt_options: { model_pin: "openai:gpt-4o" },
+    prompt_options: { model_pin: `openai:${GPT}` },
   });
   const endsAt = endOfBudgetPeriod("daily", scene.cloud.clock.now);
   expect(refused.body).toMatchObject({
@@ -114,7 +115,7 @@ test("a question that no longer fits is refused with the figures, the next start
       advice: expect.stringMatching(/^OpenAI · .* would still fit\.$/),
     },
   });
-  await user.ask({ prompt: "word ".repeat(8_000), prompt_options: { model_pin: "openai:gpt-4o" } });
+  await user.ask({ prompt: "word ".repeat(8_000), prompt_options: { model_pin: `openai:${GPT}` } });
   const notices = scene.cloud.use(createNotifications).list(user.id, 10);
   expect(notices.map(({ title }) => title)).toEqual(["Budget limit reached"]);
   expect((await user.get("/v1/finops/budgets")).body.standings).toMatchObject([{ used: 0.012, quota: 0.02 }]);
