@@ -98,6 +98,12 @@ export const memoryApi = {
     body: z.object({ question: z.string().max(100_000), project_id: id.nullable() }),
     reply: reply<{ instructions: string; memories: { id: string; title: string; text: string }[] }>(),
   },
+  /** The present titles of what answers were given, by the ids that those keep: memories, conversations and sources. */
+  "POST /v1/tesk/memory/titles": {
+    access: "account",
+    body: z.object({ ids: z.array(id).max(200) }),
+    reply: reply<{ titles: Record<string, string> }>(),
+  },
   "GET /v1/tesk/memory/:id": { access: "account", reply: reply<{ memory: MemoryRecord }>() },
   "GET /v1/tesk/memory/:id/revisions": { access: "account", reply: reply<{ revisions: MemoryRevision[] }>() },
   "PATCH /v1/tesk/memory/:id": {

@@ -8,6 +8,8 @@ import { defineRoutes } from "../../routes.ts";
 import { readPrivacyMode } from "../../services/assistant/callers.ts";
 import { chooseLayers, withPromptDefaults } from "../../services/assistant/contextLayers.ts";
 import { createStandingInstructions } from "../../services/assistant/steps/standingInstructions.ts";
+import { createConversations } from "../../services/conversations/conversations.ts";
+import { createEarlierAnswers } from "../../services/conversations/earlierAnswers.ts";
 import { createCallReports } from "../../services/ledger/callReports.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createKnowledgeGraph } from "../../services/memories/knowledgeGraph.ts";
@@ -27,6 +29,7 @@ import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
 import { mergeSaved } from "../../services/mergeSaved.ts";
 import { createPreferences } from "../../services/preferences.ts";
 import { createRetrieval } from "../../services/retrieval.ts";
+import { createSources } from "../../services/sources/sources.ts";
 
 const scopeIn = (body: { scope_type: string; scope_id: string }) => ({
   type: body.scope_type,
@@ -41,6 +44,8 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [retiredWordings, retrieval] = [use(createRetiredWordings), use(createRetrieval)];
   const [preferences, writeStandingInstructions] = [use(createPreferences), use(createStandingInstructions)];
   const knowledge = use(createKnowledgeGraph);
+  const [conversations, sources] = [use(createConversations), use(createSources)];
+  use(createEarlierAnswers);
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
   return {
@@ -54,6 +59,21 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
           ? await retrieval.retrieveMemories({ accountId: account.id, question, projectId: project_id })
           : [],
       };
+    },
+    "POST /v1/tesk/memory/titles": ({ account, body: { ids } }) => {
+      const memories = new Map(
+        search
+          .findAnyByIds(scopes.listReadable(account.id), ids)
+          .map((row) => [row.id, store.stateOf(row).words.summary]),
+      );
+      const titles = ids.flatMap((id) => {
+        const title =
+          memories.get(id) ??
+          conversations.find(account.id, id)?.title ??
+          sources.find(account.id, id)?.title;
+        return title ? [[id, title] as const] : [];
+      });
+      return { titles: Object.fromEntries(titles) };
     },
     "GET /v1/tesk/memory/:id": ({ account, params }) => ({ memory: memories.get(account.id, params.id) }),
     "GET /v1/tesk/memory/:id/revisions": ({ account, params }) => ({

@@ -49,6 +49,19 @@ export const NO_WORDS: MemoryWords = {
   profileField: null,
 };
 
+/** Without the words of a conversation that was deleted. That it was a source stays known. */
+export const forgetQuotes = (state: MemoryState, conversationId: string): MemoryState => ({
+  ...state,
+  words: {
+    ...state.words,
+    sources: state.words.sources.map(({ evidence_json, ...source }) =>
+      source.source_id === conversationId || evidence_json === undefined
+        ? source
+        : { ...source, evidence_json },
+    ),
+  },
+});
+
 /** Names every field that outlasts a deletion; a new one is lost with it until it is named here. */
 export const eraseWords = (
   { scope, saidAt, sensitive, sourceTool, authority, trust, expiresAt }: MemoryState,

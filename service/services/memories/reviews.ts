@@ -12,9 +12,10 @@ import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createMemories } from "./memories.ts";
-import type { MemoryState } from "./memoryState.ts";
+import { forgetQuotes, type MemoryState } from "./memoryState.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { nestState } from "./stateSteps.ts";
 import { type Change, createMemoryStore, type MemoryRow, WORD_FOR_WORD } from "./store.ts";
@@ -26,6 +27,8 @@ interface Candidate {
   readonly isCorrection: boolean;
   readonly proposed: MemoryState;
   readonly evidence: MemoryEvidence;
+  /** Where else it was said while it waited. */
+  readonly saidAgain?: readonly MemoryEvidence[];
 }
 
 interface ReviewRow {
@@ -68,6 +71,10 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   const [store, memories, scopes] = [use(createMemoryStore), use(createMemories), use(createMemoryScopes)];
   const [encryption, prepareWording] = [use(createEncryption), use(createWording)];
   const candidateOf = (row: ReviewRow): Candidate => encryption.decryptJson(row.account_id, row.candidate);
+  const addSource = (reviewId: string, { source_type, source_id }: MemoryEvidence) => {
+    if (source_type === "conversation" && source_id)
+      db.prepare("INSERT OR IGNORE INTO memory_review_sources VALUES (?, ?)").run(source_id, reviewId);
+  };
   migrate(db, "memory-reviews", [
     `CREATE TABLE memory_reviews (
       key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -91,6 +98,15 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
         put.run(encryption.encryptJson(row.account_id, { ...candidate, proposed }), row.id);
       }
     },
+    `CREATE TABLE memory_review_sources (
+      conversation_id TEXT NOT NULL, review_id TEXT NOT NULL REFERENCES memory_reviews (id) ON DELETE CASCADE,
+      PRIMARY KEY (conversation_id, review_id)
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX memory_review_sources_by_review ON memory_review_sources (review_id)`,
+    () => {
+      for (const row of db.prepare<[], ReviewRow>("SELECT * FROM memory_reviews").all())
+        addSource(row.id, candidateOf(row).evidence);
+    },
   ]);
   const insert = db.prepare(
     `INSERT INTO memory_reviews (id, account_id, reason, state, updated_at, candidate, memory_id)
@@ -111,8 +127,32 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     "UPDATE memory_reviews SET state = ?, decision = ?, updated_at = ?, target_id = ? WHERE id = ?",
   );
 
+  const saidIn = db.prepare<[string, string], ReviewRow>(
+    `SELECT memory_reviews.* FROM memory_review_sources JOIN memory_reviews ON id = review_id
+     WHERE conversation_id = ? AND account_id = ?`,
+  );
+  const put = db.prepare("UPDATE memory_reviews SET candidate = ? WHERE id = ?");
+  const drop = db.prepare("DELETE FROM memory_reviews WHERE id = ?");
+
   // A decided candidate still holds the words that it brought into a memory.
   memories.onErased((id) => dropOfMemory.run({ id }));
+  // A candidate goes with the only conversation in which it was said; nobody has decided to keep it.
+  use(createConversations).onRemoved((accountId, conversationId) => {
+    for (const row of saidIn.all(conversationId, accountId)) {
+      const { evidence, saidAgain = [], ...candidate } = candidateOf(row);
+      const [next, ...others] = [evidence, ...saidAgain].filter(
+        ({ source_id }) => source_id !== conversationId,
+      );
+      if (next && row.state === "pending") {
+        const proposed = forgetQuotes(candidate.proposed, conversationId);
+        const left = { ...candidate, proposed, evidence: next, saidAgain: others };
+        put.run(encryption.encryptJson(accountId, left), row.id);
+        continue;
+      }
+      drop.run(row.id);
+      if (row.state === "pending" && !candidate.isCorrection) store.discard(candidate.memoryId);
+    }
+  });
 
   function requireReview(accountId: string, id: string): ReviewRow {
     const row = one.get(accountId, id);
@@ -223,15 +263,29 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
       return `\n(May be outdated: on ${day} the user said ${newer} and has not decided yet what holds.)`;
     },
 
-    queue: (accountId: string, reason: string, candidate: Candidate): void =>
-      void insert.run(
-        randomUUID(),
-        accountId,
-        reason,
-        now(),
-        encryption.encryptJson(accountId, candidate),
-        candidate.memoryId,
-      ),
+    queue(accountId: string, reason: string, candidate: Candidate): void {
+      const id = randomUUID();
+      const sealed = encryption.encryptJson(accountId, candidate);
+      insert.run(id, accountId, reason, now(), sealed, candidate.memoryId);
+      addSource(id, candidate.evidence);
+    },
+
+    /** The same statement came up in another conversation. */
+    addEvidence(accountId: string, id: string, evidence: MemoryEvidence): void {
+      const row = requireReview(accountId, id);
+      const { saidAgain = [], ...candidate } = candidateOf(row);
+      if (row.state !== "pending" || saidAgain.length >= KEPT_EVIDENCE) return;
+      const next = { ...candidate, saidAgain: [...saidAgain, evidence] };
+      put.run(encryption.encryptJson(accountId, next), id);
+      addSource(id, evidence);
+    },
+
+    /** Those that wait and were said in the conversation. */
+    listSaidIn: (accountId: string, conversationId: string): MemoryReview[] =>
+      saidIn
+        .all(conversationId, accountId)
+        .filter(({ state }) => state === "pending")
+        .map(toReview),
 
     decide(accountId: string, id: string, given: Decision): void {
       const row = requireReview(accountId, id);

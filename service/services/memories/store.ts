@@ -17,7 +17,7 @@ import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
 import { splitWords } from "../search/words.ts";
-import { eraseWords, type MemoryState } from "./memoryState.ts";
+import { eraseWords, forgetQuotes, type MemoryState } from "./memoryState.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { nestWords } from "./stateSteps.ts";
 import { ANSWER_STYLE } from "./topics.ts";
@@ -151,9 +151,10 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
   const overwriteRevision = db.prepare(
     "UPDATE memory_revisions SET account_id = ?, state = ? WHERE memory_key = ? AND number = ?",
   );
-  const numbers = db
-    .prepare<[number], number>("SELECT number FROM memory_revisions WHERE memory_key = ?")
-    .pluck();
+  const overwrite = db.prepare("UPDATE memories SET state = ? WHERE key = ?");
+  const revisionStates = db.prepare<[number], Pick<MemoryRow, "account_id" | "state"> & { number: number }>(
+    "SELECT number, account_id, state FROM memory_revisions WHERE memory_key = ?",
+  );
 
   const stateOf = ({ account_id, state }: Pick<MemoryRow, "account_id" | "state">): MemoryState =>
     encryption.decryptJson(account_id, state);
@@ -225,7 +226,7 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
       }),
       change,
     );
-    for (const number of numbers.all(row.key))
+    for (const { number } of revisionStates.all(row.key))
       overwriteRevision.run(erased.account_id, erased.state, row.key, number);
   });
 
@@ -241,10 +242,7 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
   const passOnSome = db.transaction((accountId: string, rows: number): number => {
     const shared = selectShared.all({ accountId, rows });
     for (const { heir, ...row } of shared) {
-      const earlier = numbers.all(row.key).flatMap((number) => {
-        const found = revision.get(row.key, number);
-        return found ? { number, state: stateOf(found) } : [];
-      });
+      const earlier = revisionStates.all(row.key).map((one) => ({ number: one.number, state: stateOf(one) }));
       write(row, stateOf(row), { accountId: heir, isNewOwner: true, action: "pass on", rationale });
       for (const { number, state } of earlier)
         overwriteRevision.run(heir, encryption.encryptJson(heir, state), row.key, number);
@@ -252,6 +250,15 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     return shared.length;
   });
   use(createAccountRemoval).addRelease(passOnSome);
+
+  const forgetIn = db.transaction((row: MemoryRow, conversationId: string): void => {
+    for (const { number, ...sealed } of revisionStates.all(row.key)) {
+      const state = forgetQuotes(stateOf(sealed), conversationId);
+      const next = encryption.encryptJson(sealed.account_id, state);
+      overwriteRevision.run(sealed.account_id, next, row.key, number);
+      if (number === row.revision) overwrite.run(next, row.key);
+    }
+  });
 
   // Earlier versions kept the words of a deleted memory.
   migrate(db, "memory-erasure", [
@@ -275,6 +282,8 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     /** Writes the next revision. Fields that `state` does not name stay. */
     revise: (row: MemoryRow, state: Partial<MemoryState>, change: Change): MemoryRow =>
       write(row, { ...stateOf(row), ...state }, change),
+    /** Without the words of a conversation that was deleted. What the memory itself says stays. */
+    forgetQuotes: (row: MemoryRow, conversationId: string): void => forgetIn(row, conversationId),
     /** Only for a candidate that was never remembered: a memory keeps its history. */
     discard: (id: string): void => void drop.run(id),
 

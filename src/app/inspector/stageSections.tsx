@@ -5,6 +5,7 @@ import type { ToolChainStep } from "#common/chat/wire.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Badge, type LucideIcon, SvgIcon } from "#ui/index.ts";
 import { modelOfPin } from "../../lib/chat/models.ts";
+import { useNamedSources } from "../../lib/chat/namedSources.ts";
 import { traceStageLabel } from "../../lib/inspector/stageLabels.ts";
 import { listOf, type PipelineRow, type TracedReply } from "../../lib/inspector/trace.ts";
 import { dollars, milliseconds, TraceList, TraceSection } from "./TraceSection.tsx";
@@ -37,7 +38,7 @@ function TraceStageRow({ row }: { row: PipelineRow }) {
     row.tokens_out != null && `${row.tokens_out}↓`,
     dollars(row.cost),
   );
-  const sources = listOf(row.sources);
+  const sources = useNamedSources(listOf(row.sources));
   return (
     <>
       <div className="trace-row" data-status={row.status}>

@@ -1,4 +1,6 @@
 /** A conversation as the history keeps it: one JSON document, written by the chat, the import and the paste tab. */
+
+import { withoutSourceTexts } from "#common/chat/answerSources.ts";
 import { storedIdOf } from "#common/chat/mergeMessages.ts";
 import { bytesToHex, utf8 } from "../crypto/encoding.ts";
 
@@ -77,7 +79,7 @@ export function toHistoryMessage(message: { role: string; content: string }): Hi
   if (fields._privacy === "private") kept._privacy = "private";
   for (const name of KEPT_WHEN_PRESENT) if (fields[name] != null) kept[name] = fields[name];
   for (const name of KEPT_WHEN_TRUTHY) if (fields[name]) kept[name] = fields[name];
-  return kept;
+  return withoutSourceTexts(kept);
 }
 
 /** An undated conversation is known by all its words, so that its id never depends on when it was imported. */

@@ -88,6 +88,10 @@ const MAX_ANSWER_TOKENS = 4_000;
 const EMPTY_ANSWER = "provider_empty_response";
 
 const heardText = ({ words }: Heard) => [words.certain, words.doubtful].filter(Boolean).join("\n");
+const evidenceOf = ({ conversationId }: SaidMessage, quote: string) => ({
+  ...{ source_type: "conversation", source_id: conversationId, authority: "user_statement" },
+  ...{ relation: "repetition", evidence_json: quote },
+});
 const dayOf = (at: number) => isoDate(at).slice(0, 10);
 
 export function createFactEngine({ db, log, use }: ServiceContext) {
@@ -128,33 +132,25 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
       : { type: "individual", id: accountId };
   }
 
-  function addEvidence(
-    accountId: string,
-    { row }: KnownMemory,
-    { conversationId, at }: Heard,
-    quote: string,
-  ): void {
+  function addEvidence(accountId: string, { row }: KnownMemory, message: Heard, quote: string): void {
+    const { conversationId, at } = message;
     const { words, authority, saidAt } = store.stateOf(row);
     const { sources } = words;
     const isKnown = sources.some(
       ({ source_id, evidence_json }) => source_id === conversationId && evidence_json === quote,
     );
     if (isKnown || sources.length >= MAX_EVIDENCE) return;
-    const evidence = {
-      ...{ source_type: "conversation", source_id: conversationId },
-      ...{ authority, relation: "repetition", evidence_json: quote },
-    };
+    const evidence = { ...evidenceOf(message, quote), authority };
+    learned.add(accountId, conversationId, row.id, { isRepeated: true });
     const change = { accountId, action: "evidence", rationale: "The user said it again" };
     const next = { words: { ...words, sources: [...sources, evidence] }, saidAt: Math.max(saidAt, at) };
     store.revise(row, next, change);
   }
 
-  const wasProposed = (accountId: string, text: string) =>
-    (["pending", "rejected"] as const).some((state) =>
-      reviews
-        .list(accountId, state)
-        .some(({ candidate }) => compareStatements(String(candidate?.content), text) === "same"),
-    );
+  const findProposed = (accountId: string, text: string) =>
+    (["pending", "rejected"] as const)
+      .flatMap((state) => reviews.list(accountId, state))
+      .find(({ candidate }) => compareStatements(String(candidate?.content), text) === "same");
 
   /** Fails with the assistant's refusal when no model could be asked. */
   async function ask({ accountId, vendor, signal }: Lesson, { known: memories, messages }: Reading) {
@@ -250,7 +246,9 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
           : contradicted && !isPast
             ? CONTRADICTION
             : undefined;
-    if ((isPast && doubt) || wasProposed(accountId, text)) return undefined;
+    const proposed = findProposed(accountId, text);
+    if (proposed) reviews.addEvidence(accountId, proposed.id, evidenceOf(message, fact.quote));
+    if (proposed || (isPast && doubt)) return undefined;
 
     const { people, places, projects: works } = fact;
     const names = [

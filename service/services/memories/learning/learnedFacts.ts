@@ -4,10 +4,12 @@ import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccountExport } from "../../accountExport.ts";
-import { createMemoryStore } from "../store.ts";
+import { createConversations } from "../../conversations/conversations.ts";
+import { createMemoryStore, listConversations, type MemoryRow } from "../store.ts";
 
 export function createLearnedFacts({ db, now, use }: ServiceContext) {
   const store = use(createMemoryStore);
+  const insertRow = () => db.prepare("INSERT INTO learned_facts VALUES (NULL, ?, ?, ?, ?, ?)");
   migrate(db, "learned-facts", [
     `CREATE TABLE learned_facts (
       key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -17,12 +19,21 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
     CREATE INDEX learned_facts_by_account ON learned_facts (account_id, key);
     CREATE INDEX learned_facts_by_conversation ON learned_facts (account_id, conversation_id);
     CREATE INDEX learned_facts_by_memory ON learned_facts (memory_id)`,
+    // Of a memory that was known already, and only said again.
+    "ALTER TABLE learned_facts ADD COLUMN repeated INTEGER NOT NULL DEFAULT 0",
+    () => {
+      const isKnown = db.prepare("SELECT 1 FROM learned_facts WHERE memory_id = ? AND conversation_id = ?");
+      for (const row of db.prepare<[], MemoryRow>("SELECT * FROM memories WHERE deleted = 0").all())
+        for (const conversationId of listConversations([store.stateOf(row)]))
+          if (!isKnown.get(row.id, conversationId))
+            insertRow().run(row.account_id, conversationId, row.id, row.updated_at, 1);
+    },
   ]);
-  const insert = db.prepare("INSERT INTO learned_facts VALUES (NULL, ?, ?, ?, ?)");
+  const insert = insertRow();
   const select = db.prepare<[object], { memory_id: string; conversation_id: string; at: number }>(
     `SELECT memory_id, conversation_id, at FROM learned_facts JOIN memories ON memories.id = memory_id
      WHERE learned_facts.account_id = $accountId AND conversation_id = coalesce($conversationId, conversation_id)
-       AND at >= $since AND status = 'active' ORDER BY learned_facts.key DESC LIMIT $limit`,
+       AND at >= $since AND status = 'active' AND repeated = 0 ORDER BY learned_facts.key DESC LIMIT $limit`,
   );
 
   const selectOfDeleted = db
@@ -33,14 +44,26 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
          AND NOT EXISTS (SELECT 1 FROM conversations WHERE account_id = $accountId AND id = conversation_id)`,
     )
     .pluck();
+  const selectSaidIn = db
+    .prepare<[string, string], string>(
+      "SELECT DISTINCT memory_id FROM learned_facts WHERE account_id = ? AND conversation_id = ?",
+    )
+    .pluck();
   const selectAll = db.prepare<[string], object>(
     "SELECT memory_id, conversation_id, at FROM learned_facts WHERE account_id = ? ORDER BY key",
   );
   use(createAccountExport).add((accountId) => ({ learned_facts: selectAll.all(accountId) }));
 
+  use(createConversations).onRemoved((accountId, conversationId) => {
+    for (const id of selectSaidIn.all(accountId, conversationId)) {
+      const row = store.find(id);
+      if (row) store.forgetQuotes(row, conversationId);
+    }
+  });
+
   return {
-    add: (accountId: string, conversationId: string, memoryId: string): void =>
-      void insert.run(accountId, conversationId, memoryId, now()),
+    add: (accountId: string, conversationId: string, memoryId: string, { isRepeated = false } = {}): void =>
+      void insert.run(accountId, conversationId, memoryId, now(), Number(isRepeated)),
 
     /** The memories for which deleted conversations are the only source. */
     listOrphans(accountId: string, conversationIds: readonly string[]): string[] {

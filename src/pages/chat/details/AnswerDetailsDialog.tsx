@@ -3,6 +3,7 @@ import type { ReactNode } from "react";
 import { Button, Dialog, RedactionBadge } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { formatAnsweringModel } from "../../../lib/chat/models.ts";
+import { useNamedSources } from "../../../lib/chat/namedSources.ts";
 import { AnswerMetaLine } from "../message/AnswerMetaLine.tsx";
 import { answerOriginParts, hiddenItemLabel, hiddenItems } from "../message/labels.ts";
 import { ContextQualityBadge } from "./ContextQualityBadge.tsx";
@@ -20,6 +21,8 @@ export default function AnswerDetailsDialog({
   onClose(): void;
   onOpenTrace: (() => void) | undefined;
 }) {
+  const sources = useNamedSources(message.context_meta?.sources);
+  const contextMeta = message.context_meta && { ...message.context_meta, sources };
   const model = modelName ?? formatAnsweringModel(message.model, message.attribution);
   const origin = answerOriginParts(message).join(" · ");
   const hidden = hiddenItems(message).map(hiddenItemLabel);
@@ -47,8 +50,8 @@ export default function AnswerDetailsDialog({
         )}
       </DetailsSection>
       <DetailsSection title="Memory used">
-        <MemoryUsedList contextMeta={message.context_meta} />
-        {message.context_meta !== undefined && <ContextQualityBadge meta={message.context_meta} />}
+        <MemoryUsedList contextMeta={contextMeta} />
+        {contextMeta !== undefined && <ContextQualityBadge meta={contextMeta} />}
       </DetailsSection>
       <DetailsSection title="Privacy">
         {hidden.length > 0 ? (

@@ -5,6 +5,7 @@ import { Badge, Button, cx, LinkButton } from "#ui/index.ts";
 import { type ContextPins, contextSourceId, toggleContextPin } from "../../../lib/chat/contextPins.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { costRangeLabel } from "../../../lib/chat/formats.ts";
+import { useNamedSources } from "../../../lib/chat/namedSources.ts";
 
 const PRIVACY_PLANE_LABELS = {
   smart: { label: "Smart privacy", plane: "plane-badge--cloud" },
@@ -83,9 +84,8 @@ export function ContextSourcesLine({
     .filter(Boolean)
     .join(", ");
   const isRaw = settings.contextStrategy === "off";
-  const listed = [...new Map(sources.map((source) => [contextSourceId(source), source]))].filter(
-    ([id]) => id,
-  );
+  const named = useNamedSources(sources, isListOpen);
+  const listed = [...new Map(named.map((source) => [contextSourceId(source), source]))].filter(([id]) => id);
 
   return (
     <>

@@ -19,14 +19,14 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
   /** What the button says while many are deleted. */
   const [deletingMany, setDeletingMany] = useState<string>();
 
-  /** What memory has learned from a conversation outlives it, with the quote, unless the user says otherwise. */
+  /** What memory has learned from a conversation outlives it, without the quote, unless the user says otherwise. */
   async function offerToForget(ids: string[]): Promise<void> {
     const count = await countLearnedOfDeleted(ids).catch(() => 0);
     if (count === 0) return;
     const [things, them] = count === 1 ? ["one thing", "it"] : [`${count.toLocaleString()} things`, "them"];
     const confirmed = await confirm({
       title: `Forget what was learned from ${ids.length === 1 ? "it" : "them"}, too?`,
-      message: `Corvane remembers ${things} that you said only there, with your words as a quote. Keep ${them}, or delete ${them} from memory as well.`,
+      message: `Corvane remembers ${things} that you said only there. Keep ${them}, or delete ${them} from memory as well.`,
       confirmLabel: "Delete from memory",
       cancelLabel: "Keep",
     });
