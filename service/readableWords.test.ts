@@ -39,7 +39,8 @@ const READABLE = [
 const UNTRIED = `
   access_requests artifact_revocations attached_texts audit_programs bucket_copies bucket_migrations buckets
   budget_alerts budget_envelopes bug_reports device_identities dlp_profile help_vectors kept_vendor_keys learned_facts
-  market_ratings market_scores oauth_clients outgoing_mails parental_consents passphrase_recovery read_conversations
+  market_ratings market_scores memory_review_sources oauth_clients outgoing_mails parental_consents passphrase_recovery
+  read_conversations
   read_messages readable_turns recovery_codes report_signing_key reports rule_pack_installs second_factors
   sensitive_conversations share_receipts shared_conversations team_policies telegram_links tester_applications
   turn_notes waiting_notices whiteboard_blocks whiteboard_updates work_attempts work_dependencies`;
