@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { readDeployment } from "./deployment.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createKeys } from "./services/assistant/keys.ts";
+import { createAccessRequests } from "./services/auth/accessRequests.ts";
 import { createAccountPeople } from "./services/people.ts";
 import { findSettingFaults } from "./settingFaults.ts";
 import { newProof, register, startTestCloud, type TestCloud } from "./testing/testCloud.ts";
@@ -228,6 +229,7 @@ test("each request for access reaches the operator's notices, also beside older 
       ...{ agreedTerms: true, dataAck: true, voluntaryAck: true },
     });
   expect((await ask("early@example.org")).status).toBe(409);
+  expect((await cloud.request(`${BEHIND}/api/v1/marketplace/items`)).status, "what members share").toBe(401);
   const opened = await cloud.request(BEHIND + cloud.firstAccountPath);
   const session = cookiesOf(await post("/v1/auth/register", newcomer("ada@example.org"), cookiesOf(opened)));
   const countNotices = async () => {
@@ -240,6 +242,19 @@ test("each request for access reaches the operator's notices, also beside older 
   cloud.clock.now += 3_600_000;
   await ask("ben@example.org");
   expect(await countNotices()).toBe(2);
+
+  // A flood pushes out what is older, with all that it had brought along.
+  cloud.clock.now += 1;
+  const requests = cloud.use(createAccessRequests);
+  for (let at = 0; at < 999; at++) requests.ask(`made-up-${at}@example.org`, "Made up");
+  expect(
+    requests
+      .list()
+      .slice(0, 2)
+      .map(({ email }) => email),
+  ).toEqual(["ben@example.org", "made-up-0@example.org"]);
+  const applications = cloud.db.prepare("SELECT email FROM tester_applications").pluck().all();
+  expect(applications).toEqual(["ben@example.org"]);
 
   await post("/v1/admin/access-requests/ben@example.org/approve", {}, session);
   const tries = Array.from({ length: 21 }, (_, at) =>

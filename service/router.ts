@@ -10,6 +10,7 @@ import {
   splitRouteKey,
 } from "#common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
+import { isPublicOrigin } from "./deployment.ts";
 import { NO_APPLICATION_KEY } from "./dialectErrors.ts";
 import { forbidden, refuse } from "./errors.ts";
 import { csrfGuard, limitBody, noStore, speakDialect } from "./guards.ts";
@@ -66,10 +67,10 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const endpoints: MountedEndpoint[] = [];
 
   function requireAccess(c: Context, { key, endpoint }: Route) {
-    const { access, dialect } = endpoint;
+    const { access, dialect, isForMembers } = endpoint;
     const session = access === "program" ? programs.requireSession(c) : signIn.sessionOf(c);
     if (!session) {
-      if (access === "public") return {};
+      if (access === "public" && !(isForMembers && isPublicOrigin(config.webOrigin))) return {};
       throw refuse(401, "unauthorized", dialect ? NO_APPLICATION_KEY : "Sign in first.");
     }
     if (isApplicationKey(session) && !admitsApiKeys(key, endpoint))

@@ -28,6 +28,8 @@ export interface Endpoint {
    * vendor: a key changes nothing, least of all what bounds it, such as budgets, rules and redaction.
    */
   readonly admitsKeys?: boolean;
+  /** Takes an account where strangers reach the service: for what its people show to each other. */
+  readonly isForMembers?: boolean;
   /** Values arrive as texts: use `z.coerce` for numbers. */
   readonly query?: z.ZodType;
   /** A request without a body counts as `{}`. */

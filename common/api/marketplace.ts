@@ -232,6 +232,7 @@ export const marketplaceApi = {
   /** Without `source`, only what users have published. */
   "GET /v1/marketplace/items": {
     access: "public",
+    isForMembers: true,
     query: z.object({
       ...listFilters,
       tag: word,
@@ -244,10 +245,11 @@ export const marketplaceApi = {
   },
   "GET /v1/marketplace/search": {
     access: "public",
+    isForMembers: true,
     query: z.object({ q: word, limit: pageLimit(40, 100) }),
     reply: reply<{ items: MarketplaceItem[] }>(),
   },
-  "GET /v1/marketplace/tags": { access: "public", reply: reply<string[]>() },
+  "GET /v1/marketplace/tags": { access: "public", isForMembers: true, reply: reply<string[]>() },
   "GET /v1/marketplace/categories": {
     access: "account",
     reply: reply<{ categories: { slug: string; name: string }[] }>(),
@@ -262,8 +264,8 @@ export const marketplaceApi = {
     access: "account",
     reply: reply<{ items: { slug: string; version: string }[] }>(),
   },
-  "GET /v1/marketplace/items/:slug/:version": { access: "public", reply: reply<MarketplaceItem>() },
-  "GET /v1/marketplace/items/:slug/:version/yaml": { access: "public", reply: reply<{ yaml: string }>() },
+  "GET /v1/marketplace/items/:slug/:version": { access: "public", isForMembers: true, reply: reply<MarketplaceItem>() },
+  "GET /v1/marketplace/items/:slug/:version/yaml": { access: "public", isForMembers: true, reply: reply<{ yaml: string }>() },
   "GET /v1/recommendations/onboarding": {
     access: "account",
     reply: reply<{ categories: RecommendationCategory[] }>(),

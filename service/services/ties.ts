@@ -64,6 +64,7 @@ export const TIES_OF_ACCOUNT = {
   "audit_actors.actor": "ends",
   "audit_programs.account_id": "ends",
   "reports.account_id": "ends",
+  "consents.account_id": "ends",
   "bug_reports.account_id": "ends",
   // What they were told, and what bears their name.
   "notifications.account_id": "ends",

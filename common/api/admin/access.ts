@@ -27,6 +27,13 @@ export const accessApi = {
     audit: "access_request.decline",
     reply: emptyReply,
   },
+  /** Declines all that were asked until then. */
+  "DELETE /v1/admin/access-requests": {
+    access: "operator",
+    audit: "access_requests.decline",
+    query: z.object({ until: z.iso.datetime() }),
+    reply: emptyReply,
+  },
   /** Allows the account of a child, who got the code. */
   "POST /v1/admin/parental-consents": {
     access: "operator",

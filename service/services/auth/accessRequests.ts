@@ -6,12 +6,14 @@ import type { ServiceContext } from "../../context.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { createAccounts } from "../accounts.ts";
 import { createNotifications } from "../notifications/notifications.ts";
-import { createRateLimits } from "../rateLimits.ts";
 import { createInvitations } from "./invitations.ts";
+
+/** The oldest make room for new ones: a flood of made-up requests closes the door to nobody. */
+const KEPT = 1_000;
 
 export function createAccessRequests({ db, now, use }: ServiceContext) {
   const [accounts, invitations] = [use(createAccounts), use(createInvitations)];
-  const [notifications, limits] = [use(createNotifications), use(createRateLimits)];
+  const notifications = use(createNotifications);
   migrate(db, "access-requests", [
     `CREATE TABLE access_requests (email TEXT PRIMARY KEY, name TEXT NOT NULL, asked_at INTEGER NOT NULL) STRICT;
     CREATE TRIGGER access_request_of_account AFTER INSERT ON accounts BEGIN
@@ -20,6 +22,10 @@ export function createAccessRequests({ db, now, use }: ServiceContext) {
   ]);
   const insert = db.prepare("INSERT OR IGNORE INTO access_requests VALUES (?, ?, ?)");
   const remove = db.prepare("DELETE FROM access_requests WHERE email = ?");
+  const removeUntil = db.prepare("DELETE FROM access_requests WHERE asked_at <= ?");
+  const trim = db.prepare(
+    `DELETE FROM access_requests WHERE rowid IN (SELECT rowid FROM access_requests ORDER BY asked_at DESC, rowid DESC LIMIT -1 OFFSET ${KEPT})`,
+  );
   const select = db.prepare<[], { email: string; name: string; asked_at: number }>(
     "SELECT * FROM access_requests ORDER BY asked_at",
   );
@@ -27,12 +33,19 @@ export function createAccessRequests({ db, now, use }: ServiceContext) {
     if (remove.run(email).changes === 0) throw notFound("This request has been decided already.");
   };
 
+  const approve = db.transaction((email: string): void => {
+    // What came with the request goes with it, unless it has led to an invitation.
+    invitations.letRegister(email);
+    take(email);
+    invitations.invite(email);
+  });
+
   return {
     ask(email: string, name: string): void {
       if (accounts.isEmpty())
         throw refuse(409, "not_set_up", "Whoever runs this service has not set it up yet. Ask again later.");
-      limits.take("access requests", 200, 24 * 60);
       if (insert.run(email, name, now()).changes === 0) return;
+      trim.run();
       for (const { id } of accounts.listOperators())
         notifications.notify(id, {
           kind: "access_request",
@@ -47,10 +60,9 @@ export function createAccessRequests({ db, now, use }: ServiceContext) {
       select
         .all()
         .map(({ asked_at, ...request }) => ({ ...request, asked_at: new Date(asked_at).toISOString() })),
-    approve(email: string): void {
-      take(email);
-      invitations.invite(email);
-    },
+    approve: (email: string): void => approve(email),
     decline: take,
+    /** Those that had come by then, and not what an operator has not seen yet. */
+    declineUntil: (askedAt: string): void => void removeUntil.run(Date.parse(askedAt)),
   };
 }

@@ -5,7 +5,7 @@ import { refuse } from "../../errors.ts";
 import { createAccounts } from "../accounts.ts";
 import { createMailbox } from "../mailbox.ts";
 import { createAccountPeople } from "../people.ts";
-import { createOneTimeTokens, type TokenKind } from "./tokens.ts";
+import { createOneTimeTokens, hashToken, type TokenKind } from "./tokens.ts";
 
 const LINK_MINUTES = 30 * 24 * 60;
 
@@ -25,7 +25,7 @@ export function createInvitations({ db, now, use }: ServiceContext) {
 
   /** The link in the mail shows that whoever registers is the one who gets the address's mails. */
   const linkFor = (email: string): string =>
-    `/register?invitation=${tokens.issue("registration", { email }, { minutes: LINK_MINUTES })}`;
+    `/register?invitation=${tokens.issue("registration", { address: hashToken(email) }, { minutes: LINK_MINUTES })}`;
 
   const isInvited = (email: string) =>
     invited.get(email) !== undefined || people.invitations.isPendingFor(email);
@@ -58,8 +58,9 @@ export function createInvitations({ db, now, use }: ServiceContext) {
         return data === "expired" ? undefined : data;
       };
       const inSpace = read<{ id: string }>("space-invite");
+      // Nobody's address stays in the token of an account that was deleted, or never made.
+      if (read<{ address: string }>("registration")?.address === hashToken(email)) return true;
       const invited = [
-        read<{ email: string }>("registration"),
         inSpace && people.invitations.find(inSpace.id),
         read<{ guest?: { email: string } }>("whiteboard-invite")?.guest,
       ];

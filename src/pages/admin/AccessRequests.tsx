@@ -2,9 +2,24 @@
 import { Check } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import type { AccessRequest } from "#common/api/admin/access.ts";
-import { Button, PaneEmptyState, SvgIcon, TextField, useAction, useLoad } from "#ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  PaneEmptyState,
+  SvgIcon,
+  TextField,
+  useAction,
+  useConfirmDialog,
+  useLoad,
+} from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
-import { acceptConsent, approveAccess, declineAccess, loadAccessRequests } from "./api.ts";
+import {
+  acceptConsent,
+  approveAccess,
+  declineAccess,
+  declineAccessUntil,
+  loadAccessRequests,
+} from "./api.ts";
 
 function RequestRow({ request, onDecided }: { request: AccessRequest; onDecided(): void }) {
   const decision = useAction();
@@ -72,6 +87,34 @@ function ParentalConsentForm() {
   );
 }
 
+/** Declines what stands in the list, and none that has come since. */
+function DeclineAll({ requests, onDecided }: { requests: readonly AccessRequest[]; onDecided(): void }) {
+  const [confirm, question] = useConfirmDialog();
+  const decision = useAction();
+  const latest =
+    requests
+      .map(({ asked_at }) => asked_at)
+      .sort()
+      .at(-1) ?? "";
+  const declineAll = async () => {
+    const isSure = await confirm({
+      title: `Decline all ${requests.length} requests?`,
+      message: "They hear nothing of it, and can ask again.",
+      confirmLabel: "Decline all",
+    });
+    if (isSure) await decision.run(() => declineAccessUntil(latest).then(onDecided));
+  };
+  return (
+    <div className="row">
+      <Button variant="danger" small busy={decision.busy && "Declining…"} onClick={declineAll}>
+        Decline all
+      </Button>
+      {decision.error && <AlertLine>{decision.error}</AlertLine>}
+      {question}
+    </div>
+  );
+}
+
 export default function AccessRequests() {
   const requests = useLoad(loadAccessRequests);
   return (
@@ -84,17 +127,20 @@ export default function AccessRequests() {
           items.length === 0 ? (
             <PaneEmptyState icon={<SvgIcon of={Check} />} text="Nobody waits for an answer." />
           ) : (
-            <ul className="report-list">
-              {items.map((request) => (
-                <RequestRow
-                  key={request.email}
-                  request={request}
-                  onDecided={() =>
-                    requests.setData((all) => all.filter(({ email }) => email !== request.email))
-                  }
-                />
-              ))}
-            </ul>
+            <>
+              {items.length > 1 && <DeclineAll requests={items} onDecided={requests.reload} />}
+              <ul className="report-list">
+                {items.map((request) => (
+                  <RequestRow
+                    key={request.email}
+                    request={request}
+                    onDecided={() =>
+                      requests.setData((all) => all.filter(({ email }) => email !== request.email))
+                    }
+                  />
+                ))}
+              </ul>
+            </>
           )
         }
       </ReportState>

@@ -1,9 +1,10 @@
 /** The administrators' pages against the real service. */
 import { createHash } from "node:crypto";
-import { screen, waitFor } from "@testing-library/react";
+import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test, vi } from "vitest";
 import { bookCall } from "#service/areas/usage/testing/calls.ts";
+import { createAccessRequests } from "#service/services/auth/accessRequests.ts";
 import { createInvitations } from "#service/services/auth/invitations.ts";
 import { newProof } from "#service/testing/testCloud.ts";
 import { press } from "#tests/press.ts";
@@ -101,6 +102,20 @@ test("the operator reads bug reports, and allows a child's account with the code
   await press("Allow the account");
   await screen.findByText("kim@example.org can register now.");
   expect((await register()).status).toBe(200);
+});
+
+test("the operator declines all requests that are shown at once", async () => {
+  const requests = service.cloud.use(createAccessRequests);
+  for (const name of ["ben", "eve"]) requests.ask(`${name}@example.org`, name);
+  renderPage(<AccessRequests />);
+  await press("Decline all");
+  service.cloud.clock.now += 1_000;
+  requests.ask("late@example.org", "late");
+  const question = within(await screen.findByRole("alertdialog"));
+  await userEvent.click(question.getByRole("button", { name: "Decline all" }));
+  await screen.findByText(/late@example.org/);
+  await waitFor(() => expect(screen.queryByText(/ben@example.org/)).toBeNull());
+  expect(requests.list()).toHaveLength(1);
 });
 
 test("the DLP profile cannot be saved before it has loaded; once saved it redacts", async () => {

@@ -146,6 +146,8 @@ export const approveAccess = (email: string) =>
   call("POST /v1/admin/access-requests/:email/approve", { params: { email } });
 export const declineAccess = (email: string) =>
   call("DELETE /v1/admin/access-requests/:email", { params: { email } });
+export const declineAccessUntil = (until: string) =>
+  call("DELETE /v1/admin/access-requests", { query: { until } });
 
 export const acceptConsent = (code: string) => call("POST /v1/admin/parental-consents", { body: { code } });
 

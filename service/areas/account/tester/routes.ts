@@ -37,6 +37,12 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
     `CREATE TRIGGER tester_application_of_account AFTER DELETE ON accounts BEGIN
       DELETE FROM tester_applications WHERE email = old.email;
     END`,
+    // With a request that was declined, or made room, goes what it brought along.
+    `CREATE TRIGGER tester_application_of_request AFTER DELETE ON access_requests
+      WHEN NOT EXISTS (SELECT 1 FROM invitations WHERE email = old.email)
+        AND NOT EXISTS (SELECT 1 FROM accounts WHERE email = old.email) BEGIN
+      DELETE FROM tester_applications WHERE email = old.email;
+    END`,
   ]);
   const selectApplication = db
     .prepare<[string], string>("SELECT application FROM tester_applications WHERE email = ?")

@@ -18,6 +18,10 @@ export default defineRoutes(accessApi, ({ use }) => {
       requests.decline(params.email);
       return {};
     },
+    "DELETE /v1/admin/access-requests": ({ query }) => {
+      requests.declineUntil(query.until);
+      return {};
+    },
     "POST /v1/admin/parental-consents": ({ body }) => ({ email: parentalConsent.accept(body.code) }),
   };
 });

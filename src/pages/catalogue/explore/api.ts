@@ -10,6 +10,7 @@ const LIST_SIZE = 40;
 async function fetchPublic<Reply>(address: string): Promise<Reply | null> {
   const response = await fetch(resolveApiBase() + address, { credentials: "include" });
   if (response.status === 404) return null;
+  if (response.status === 401) throw new Error("Log in to see what the people of this service share.");
   if (!response.ok) throw new Error("The catalogue could not be loaded.");
   return response.json();
 }
