@@ -264,8 +264,16 @@ export const marketplaceApi = {
     access: "account",
     reply: reply<{ items: { slug: string; version: string }[] }>(),
   },
-  "GET /v1/marketplace/items/:slug/:version": { access: "public", isForMembers: true, reply: reply<MarketplaceItem>() },
-  "GET /v1/marketplace/items/:slug/:version/yaml": { access: "public", isForMembers: true, reply: reply<{ yaml: string }>() },
+  "GET /v1/marketplace/items/:slug/:version": {
+    access: "public",
+    isForMembers: true,
+    reply: reply<MarketplaceItem>(),
+  },
+  "GET /v1/marketplace/items/:slug/:version/yaml": {
+    access: "public",
+    isForMembers: true,
+    reply: reply<{ yaml: string }>(),
+  },
   "GET /v1/recommendations/onboarding": {
     access: "account",
     reply: reply<{ categories: RecommendationCategory[] }>(),
