@@ -1,13 +1,16 @@
 /**
  * How long somebody waits while the others keep the service busy: 200 signed-in clients, 40 open event streams, 20 people
- * on one whiteboard, and an import of 10,000 conversations. An idle service is asked in turn with the busy one.
+ * on one whiteboard, and an import of 10,000 conversations; and then, while one guest sends whatever holds it up most.
+ * An idle service is asked in turn with the busy one.
  */
 import { randomBytes, randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import { WebSocket } from "ws";
 import { type CloudService, startCloudService } from "#e2e/cloudService.ts";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import type { Row } from "./row.ts";
+import { ATTACKS } from "./service/attacks.ts";
 import { watchWaits } from "./service/waits.ts";
 
 const PEOPLE = 20;
@@ -17,6 +20,7 @@ const CONVERSATIONS = Number(process.env.CORVANE_BENCH_CONVERSATIONS ?? 10_000);
 /** As many as the web app sends at once. */
 const IMPORTED_AT_ONCE = 10;
 const ALLOWED_MS = 100;
+const ATTACK_MS = Number(process.env.CORVANE_BENCH_ATTACK_MS ?? 10_000);
 /** An open page asks for something every few seconds. */
 const PAGE_PAUSE_MS = 5_000;
 
@@ -50,7 +54,7 @@ const CONFIRMED = {
   voluntaryAck: true,
 };
 
-async function signUp(service: CloudService, email: string, clients = 1): Promise<Client[]> {
+export async function signUp(service: CloudService, email: string, clients = 1): Promise<Client[]> {
   const [proof, first] = [newProof(), createClient(service)];
   await first.ask("POST", "/api/tester/signup", { email, legalName: "Somebody", ...CONFIRMED });
   await first.ask("POST", "/v1/auth/register", { email, ...proof });
@@ -109,7 +113,57 @@ async function openPage(client: Client, signal: AbortSignal): Promise<void> {
 const percentile = (times: readonly number[], part: number) =>
   times.toSorted((a, b) => a - b)[Math.ceil(times.length * part) - 1] ?? Number.NaN;
 
-export async function run(): Promise<Row[]> {
+const questionFor = ({ origin, pid }: CloudService, client: Client) => ({
+  pid,
+  url: `${origin}/api/v1/sync/search?limit=50`,
+  cookie: client.cookie(),
+});
+
+async function measureAttacks(): Promise<Row[]> {
+  const vendors = await startTestVendors();
+  const settings = { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY, CORVANE_VENDOR_URL_OPENAI: vendors.origins.openai };
+  const [attacked, idle] = [await startCloudService(settings), await startCloudService()];
+  const rows: Row[] = [];
+  try {
+    const [[asking], [aside]] = [
+      await signUp(attacked, "asking@example.org"),
+      await signUp(idle, "asking@example.org"),
+    ];
+    if (!asking || !aside) throw new Error("Nobody could sign up.");
+    for (const [what, attack] of Object.entries(ATTACKS)) {
+      // Each attacker has the whole allowance of an account.
+      const [guest] = await signUp(attacked, `${randomUUID()}@example.org`);
+      if (!guest) throw new Error("The guest could not sign up.");
+      const { key } = await guest.ask("POST", "/v1/api-keys", {});
+      const end = new AbortController();
+      const stopWatching = watchWaits([questionFor(attacked, asking), questionFor(idle, aside)]);
+      const attacking = attack({ origin: attacked.origin, cookie: guest.cookie(), key }, end.signal);
+      await sleep(ATTACK_MS);
+      const [ours = [], plain = []] = await stopWatching();
+      end.abort();
+      await attacking.catch(() => {});
+      const [ourWait, plainWait] = [percentile(ours, 1), percentile(plain, 1) + ALLOWED_MS];
+      rows.push({
+        what: `a guest sends ${what}: the longest wait of somebody else`,
+        ours: ourWait,
+        plain: plainWait,
+        ratio: ourWait / plainWait,
+        limit: 1,
+        unit: "ms",
+      });
+    }
+    return rows;
+  } finally {
+    await Promise.all([attacked.end(), idle.end(), vendors.stop()]);
+  }
+}
+
+export const run = async (): Promise<Row[]> => [
+  ...(CONVERSATIONS > 0 ? await measureWork() : []),
+  ...(await measureAttacks()),
+];
+
+async function measureWork(): Promise<Row[]> {
   const [busy, idle] = [await startCloudService(), await startCloudService()];
   const end = new AbortController();
   try {
@@ -143,11 +197,6 @@ export async function run(): Promise<Row[]> {
         for await (const _ of body ?? []);
       }),
     ];
-    const questionFor = ({ origin, pid }: CloudService, client: Client) => ({
-      pid,
-      url: `${origin}/api/v1/sync/search?limit=50`,
-      cookie: client.cookie(),
-    });
     // By then everybody is connected.
     await sleep(2 * PAGE_PAUSE_MS);
     const stopWatching = watchWaits([questionFor(busy, asking), questionFor(idle, aside)]);

@@ -9,13 +9,14 @@ import {
   type RouteKey,
   splitRouteKey,
 } from "#common/api/contract.ts";
+import { createBodies, LARGE_BODY, lengthOf } from "./bodies.ts";
 import type { ServiceContext } from "./context.ts";
 import { isPublicOrigin } from "./deployment.ts";
 import { NO_APPLICATION_KEY } from "./dialectErrors.ts";
 import { forbidden, refuse } from "./errors.ts";
 import { csrfGuard, limitBody, noStore, speakDialect } from "./guards.ts";
 import { createLoopTurns } from "./loopTurns.ts";
-import { parseInput, readJson } from "./requests.ts";
+import { parseInput } from "./requests.ts";
 import type { Route } from "./routes.ts";
 import { createAccessLog } from "./services/accessLog.ts";
 import { createAccounts } from "./services/accounts.ts";
@@ -23,6 +24,7 @@ import { serveProgram } from "./services/auth/callingProgram.ts";
 import { createPrograms } from "./services/auth/programs.ts";
 import { isApplicationKey } from "./services/auth/sessions.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
+import { createByteRoom } from "./services/byteRoom.ts";
 import { createErasure } from "./services/erasure.ts";
 import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
@@ -32,9 +34,6 @@ export interface MountedEndpoint {
   readonly path: string;
   readonly access: Access;
 }
-
-/** A smaller one is read faster than it is sent to another thread. */
-const LARGE_BODY = 512 * 1_024;
 
 /** Sorts fixed words before parameters, so that `/keys/:vendor` can't swallow `/keys/migrate`. */
 const specificityOf = (path: string) => path.replace(/\/(:?)[^/]*/g, (_, colon) => (colon ? "1" : "0"));
@@ -61,7 +60,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const [accounts, signIn] = [use(createAccounts), use(createSignIn)];
   const [programs, accessLog] = [use(createPrograms), use(createAccessLog)];
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
-  const heavyWork = use(createHeavyWork);
+  const [heavyWork, bodies, byteRoom] = [use(createHeavyWork), use(createBodies), use(createByteRoom)];
   const takeTurn = createLoopTurns();
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
@@ -82,22 +81,24 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     return { account, session };
   }
 
-  /** Answers with what parses the body: many arrive together, and are parsed one by one. */
-  async function receiveBody({ req }: Context, accountId: string): Promise<() => unknown> {
-    if (!(Number(req.header("content-length")) >= LARGE_BODY) || !req.raw.body || req.raw.bodyUsed) {
-      const text = await req.text();
-      return () => readJson(text);
+  /** A large body waits here before any of it is read. */
+  async function serveInRoom(c: Context, route: Route): Promise<Response> {
+    const largest = maxBodyBytesOf(route.endpoint);
+    const length = c.req.header("transfer-encoding") ? largest : lengthOf(c);
+    if (!(length >= LARGE_BODY)) return serve(c, route);
+    const caller: ReturnType<typeof requireAccess> = c.get("caller");
+    const release = await byteRoom.enter(caller.account?.id ?? "", length);
+    try {
+      return await serve(c, route);
+    } finally {
+      release();
     }
-    const pieces: Uint8Array[] = [];
-    for await (const piece of req.raw.body) pieces.push(piece);
-    const body = await heavyWork.run(accountId, "readJson", pieces);
-    return () => body;
   }
 
   async function serve(c: Context, { key, endpoint, handle }: Route): Promise<Response> {
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
     const accountId = caller.account?.id ?? "";
-    const parseBody = endpoint.body && (await receiveBody(c, accountId));
+    const parseBody = endpoint.body && (await bodies.receive(c, accountId));
     await takeTurn(accountId);
     const request = {
       ...caller,
@@ -133,7 +134,9 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     const speak = speakDialect(route.endpoint.dialect);
     const guards = acceptsOtherSites ? [admit, limit] : [blockOtherSites, admit, limit];
     // The web app puts /api in front of every path when it has no other address for the service.
-    app.on(method, [path, `/api${path}`], every(speak, noStore), every(...guards), (c) => serve(c, route));
+    app.on(method, [path, `/api${path}`], every(speak, noStore), every(...guards), (c) =>
+      serveInRoom(c, route),
+    );
     endpoints.push({ method, path, access });
   }
   return { app, endpoints };

@@ -38,6 +38,8 @@ export interface PseudonymSpan extends Detection {
 }
 
 export interface Pseudonyms {
+  /** Takes what the mode's own detectors find in a text from whoever has searched it already. */
+  know(text: string, detections: readonly Detection[]): void;
   /** What `hide` replaces in the text, from left to right and without overlaps. */
   spans(text: string): PseudonymSpan[];
   hide(text: string): string;
@@ -67,6 +69,7 @@ export function replaceSpans(
 /** `extraDetectors`, such as those of a privacy pack, find what the mode's own have left. */
 export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly Detector[] = []): Pseudonyms {
   const groups = [...GROUPS[mode], extraDetectors];
+  const known = new Map<string, readonly Detection[]>();
   const byValue = new Map<string, Pseudonym>();
   const byToken = new Map<string, string>();
   const counts = new Map<string, number>();
@@ -86,13 +89,17 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
     byToken.set(token, value);
     return token;
   }
-  const spans = (text: string) =>
-    detect(text, groups).map((found) => ({
-      ...found,
-      token: tokenFor(found.rule.label, text.slice(found.start, found.end)),
+  function spans(text: string): PseudonymSpan[] {
+    const found = known.get(text);
+    const detections = found ? detect(text, [extraDetectors], found) : detect(text, groups);
+    return detections.map((one) => ({
+      ...one,
+      token: tokenFor(one.rule.label, text.slice(one.start, one.end)),
     }));
+  }
 
   return {
+    know: (text, detections) => void known.set(text, detections),
     spans,
     hide: (text) => replaceSpans(text, spans(text)),
     reveal: (text) => text.replace(TOKEN, (token) => byToken.get(token) ?? token),

@@ -31,9 +31,13 @@ function listReadings(text: string): string[] {
   return unescaped === text ? [text] : [unescaped, text];
 }
 
-/** What the detectors find, from left to right and without overlaps. */
-export function detect(text: string, groups: readonly (readonly Detector[])[] = DETECTORS): Detection[] {
-  let kept: Detection[] = [];
+/** What the detectors find, from left to right and without overlaps. What was found before comes first. */
+export function detect(
+  text: string,
+  groups: readonly (readonly Detector[])[] = DETECTORS,
+  known: readonly Detection[] = [],
+): Detection[] {
+  let kept = [...known];
   const readings = listReadings(text);
   for (const [group, reading] of groups.flatMap((group) =>
     readings.map((reading) => [group, reading] as const),

@@ -7,7 +7,7 @@ import { dirname, join, sep } from "node:path";
 import { pathToFileURL } from "node:url";
 import { Worker } from "node:worker_threads";
 import { CodedError } from "../errors.ts";
-import { createKeyedQueue } from "../queue.ts";
+import { createFairQueue } from "../fairQueue.ts";
 import { PDF_TEXT_WORKER } from "./pdfTextWorker.ts";
 
 export interface PdfText {
@@ -59,8 +59,14 @@ export class PdfError extends CodedError {
 
 type Answer = { pages: string[]; pageCount: number } | { failure: string };
 
-const queue = createKeyedQueue();
-let started = 0;
+const queue = createFairQueue(THREADS);
+
+/** Who has a file read, where several people wait for theirs. */
+export interface PdfReader {
+  readonly id: string;
+  /** Called as the reading begins. It may refuse, and answers with what is called at the end. */
+  readonly countTime: () => () => void;
+}
 
 function startThread(bytes: Uint8Array, { maxPages, maxLength }: PdfBounds): Worker {
   const library = createRequire(import.meta.url).resolve("pdfjs-dist/legacy/build/pdf.mjs");
@@ -100,11 +106,17 @@ async function readInThread(bytes: Uint8Array, bounds: PdfBounds): Promise<Answe
 }
 
 /** Fails with a `PdfError` when the file has no text that can be read. */
-export async function readPdfText(bytes: Uint8Array, bounds: Partial<PdfBounds> = {}): Promise<PdfText> {
+export async function readPdfText(
+  bytes: Uint8Array,
+  bounds: Partial<PdfBounds> = {},
+  reader?: PdfReader,
+): Promise<PdfText> {
   const all = { ...USUAL_BOUNDS, ...bounds };
   if (bytes.byteLength > all.maxBytes) throw new PdfError("PDF_TOO_LARGE");
-  started += 1;
-  const answer = await queue.run(String(started % THREADS), () => readInThread(bytes, all));
+  const answer = await queue.run(reader?.id, async () => {
+    const endTime = reader?.countTime();
+    return readInThread(bytes, all).finally(endTime);
+  });
   if ("failure" in answer)
     throw new PdfError(answer.failure === "PasswordException" ? "PDF_ENCRYPTED" : "PDF_DAMAGED");
   const { pages, pageCount } = answer;

@@ -134,6 +134,7 @@ function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms
   }
 
   return {
+    know: pseudonyms.know,
     spans,
     hide: (text) => replaceSpans(text, spans(text)),
     reveal: pseudonyms.reveal,

@@ -54,6 +54,8 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
   return {
     openTime,
     count,
+    /** For a queue in which each account has one place, and whose time counts as the account's. */
+    placeOf: (accountId: string) => ({ id: accountId, countTime: () => openTime(accountId) }),
 
     /** Counts a try, or refuses it with 429. */
     take(what: string, most: number, minutes = 1): void {

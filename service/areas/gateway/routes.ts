@@ -10,9 +10,9 @@ import { modelOf } from "#node/models/askModels.ts";
 import { chooseFetch } from "#node/vendors/call.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import { sendRequest } from "#node/vendors/send.ts";
+import { createBodies } from "../../bodies.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { guessDialect } from "../../guards.ts";
-import { readJson } from "../../requests.ts";
 import { defineRoutes } from "../../routes.ts";
 import type { Account } from "../../services/accounts.ts";
 import { readProgramMode } from "../../services/assistant/callers.ts";
@@ -56,6 +56,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     chooseFetch(connection, { origins: config.vendorOrigins, fetchNamed });
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
   const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
+  const bodies = use(createBodies);
 
   async function openRequest({ accountId, program, form, raw, body, model, signal, c }: Question) {
     if (typeof model !== "string" || model === "")
@@ -74,7 +75,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         privacyMode: readProgramMode(c, preferences.get(accountId)),
       },
       async (screen) => {
-        await screen.learnNames(() => listTexts(raw));
+        await screen.readAhead(() => listTexts(raw), raw.length);
         hidden = await screen.policies.runSearches(() => hideTexts(raw, body, passed, screen));
         return hidden.length;
       },
@@ -188,8 +189,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   }
 
   async function readQuestion(caller: Caller, form: Form, signal: AbortSignal, c: Context) {
-    const sent = await c.req.text();
-    const given = asRecord(readJson(sent));
+    const { json: sent, value } = await bodies.receiveQuestion(c, caller.accountId);
+    const given = asRecord(value);
     const isOther = form === "chat" && isNewerForm(given);
     const body = isOther ? writeChatBody(given) : given;
     const raw = isOther ? JSON.stringify(body) : sent;

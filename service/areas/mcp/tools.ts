@@ -69,9 +69,9 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   ): Promise<(text: string) => Promise<string>> {
     const { default_privacy_mode: privacyMode } = preferences.get(accountId);
     const turn = resolveTurn({ accountId, purpose: ASKED_ELSEWHERE, prompt, privacyMode });
-    const { learnNames, screen } = await policyPre.run(turn, classify(turn).classification);
+    const { readAhead, screen } = await policyPre.run(turn, classify(turn).classification);
     return async (text) => {
-      await learnNames(() => [text]);
+      await readAhead(() => [text]);
       return screen(text);
     };
   }

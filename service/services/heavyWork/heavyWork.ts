@@ -5,6 +5,7 @@
 import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
 import { isRecord } from "#common/normalise.ts";
+import { createFairQueue } from "#node/fairQueue.ts";
 import { startThread } from "#node/startThread.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
@@ -21,13 +22,6 @@ const IDLE_MS = 60_000;
 /** Shorter texts are read faster than they are sent. */
 const LONG_TEXT = 4_000;
 
-interface Job extends ThreadTask {
-  /** Empty for a stranger. */
-  readonly accountId: string;
-  readonly resolve: (value: never) => void;
-  readonly reject: (failure: Error) => void;
-}
-
 function* listLongTexts(value: unknown): Generator<string> {
   if (typeof value === "string" && value.length >= LONG_TEXT) yield value;
   if (Array.isArray(value) || isRecord(value))
@@ -36,63 +30,49 @@ function* listLongTexts(value: unknown): Generator<string> {
 
 export function createHeavyWork({ config: { heavyThread }, onClose, use }: ServiceContext) {
   const limits = use(createRateLimits);
-  const waiting: Job[] = [];
-  /** Whose work is under way: one account has one thread at a time. */
-  const busy = new Set<string>();
+  const queue = createFairQueue(THREADS);
   const idle: { thread: Worker; timer: NodeJS.Timeout }[] = [];
-  let running = 0;
 
-  /** False when the thread can't be used again. */
-  async function runIn(thread: Worker, { name, args, resolve, reject }: Job): Promise<boolean> {
+  /** The answer, or undefined when the thread hangs and can't be used again. */
+  async function ask(thread: Worker, task: ThreadTask): Promise<ThreadAnswer | undefined> {
     const limit = new AbortController();
     const timer = setTimeout(() => limit.abort(), LIMIT_MS);
     try {
       const answered = once(thread, "message", { signal: limit.signal });
-      thread.postMessage({ name, args });
+      // Large bodies move to the thread and are not copied.
+      const moved = task.args.flatMap((part) => (part instanceof ArrayBuffer ? part : []));
+      thread.postMessage(task, moved);
       const [answer]: ThreadAnswer[] = await answered;
-      if (!answer || "failure" in answer) reject(new Error(answer?.failure));
-      else if ("value" in answer) resolve(answer.value as never);
-      else reject(refuse(answer.refusal.status, answer.refusal.code, answer.refusal.message));
-      return true;
+      return answer;
     } catch (failure) {
-      reject(
-        limit.signal.aborted ? refuse(422, "too_slow", "That took too long to read.") : (failure as Error),
-      );
-      return false;
+      if (limit.signal.aborted) return undefined;
+      throw failure;
     } finally {
       clearTimeout(timer);
     }
   }
 
-  async function startNext(module: URL): Promise<void> {
-    if (running >= THREADS) return;
-    const next = waiting.findIndex(({ accountId }) => !busy.has(accountId));
-    const [job] = next < 0 ? [] : waiting.splice(next, 1);
-    if (!job) return;
-    let countTime: (() => void) | undefined;
-    try {
-      // Strangers share no allowance: one of them would use up everybody's. Reading a body takes no longer than sending it,
-      // and an import of ten years sends many.
-      countTime =
-        job.accountId === "" || job.name === "readJson" ? undefined : limits.openTime(job.accountId);
-    } catch (refusal) {
-      job.reject(refusal as Error);
-      return startNext(module);
-    }
-    running += 1;
-    busy.add(job.accountId);
+  async function runInThread(module: URL, accountId: string, task: ThreadTask): Promise<unknown> {
+    // Strangers share no allowance: one of them would use up everybody's. Reading a body takes no longer than sending it,
+    // and an import of ten years sends many.
+    const countTime = accountId === "" || task.name === "readJson" ? undefined : limits.openTime(accountId);
     const rested = idle.pop();
     clearTimeout(rested?.timer);
     const thread = rested?.thread ?? startThread(module);
     // A failure between two tasks ends this thread, not the service.
     if (!rested) thread.on("error", () => endIdle(thread)).unref();
-    if (await runIn(thread, job))
-      idle.push({ thread, timer: setTimeout(() => endIdle(thread), IDLE_MS).unref() });
-    else void thread.terminate();
-    countTime?.();
-    busy.delete(job.accountId);
-    running -= 1;
-    void startNext(module);
+    let answer: ThreadAnswer | undefined;
+    try {
+      answer = await ask(thread, task);
+    } finally {
+      countTime?.();
+      if (answer) idle.push({ thread, timer: setTimeout(() => endIdle(thread), IDLE_MS).unref() });
+      else void thread.terminate();
+    }
+    if (!answer) throw refuse(422, "too_slow", "That took too long to read.");
+    if ("failure" in answer) throw new Error(answer.failure);
+    if ("refusal" in answer) throw refuse(answer.refusal.status, answer.refusal.code, answer.refusal.message);
+    return answer.value;
   }
 
   function endIdle(thread: Worker): void {
@@ -111,13 +91,14 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
     ...args: Parameters<HeavyTasks[Name]>
   ): Promise<ReturnType<HeavyTasks[Name]>> {
     if (!heavyThread) return (heavyTasks[name] as (...args: unknown[]) => never)(...args);
-    return new Promise((resolve, reject) => {
-      waiting.push({ accountId, name, args, resolve, reject });
-      void startNext(heavyThread);
-    });
+    return queue.run(accountId, () => runInThread(heavyThread, accountId, { name, args })) as Promise<
+      ReturnType<HeavyTasks[Name]>
+    >;
   }
 
   return {
+    /** Without any, nothing is won by searching a text ahead of its use. */
+    hasThreads: heavyThread !== undefined,
     run,
     /** Reads a request's documents and patterns, so that whoever handles it finds them known. */
     async readAhead(accountId: string, body: unknown): Promise<void> {

@@ -1,4 +1,8 @@
 /** What can keep a thread busy for long. No task needs the database or the settings, so each can run in any thread. */
+import type { Detector } from "#common/redaction/detectors.ts";
+import { detectorsOf, type PseudonymMode } from "#common/redaction/pseudonyms.ts";
+import { type Detection, detect, type RedactionRule } from "#common/redaction/redaction.ts";
+import { refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
 import {
@@ -14,10 +18,69 @@ export interface ReadAhead {
   readonly patterns: readonly PatternProblem[];
 }
 
+/** More than the largest context window holds. */
+export const MAX_CHARACTERS = 4_500_000;
+export const tooLong = () =>
+  refuse(413, "too_long", "This is more text than any model can read. Send less, or start a new chat.");
+
+/** A picture or document, as the vendors' formats hold it. What a tool is called with or answers is text all the same. */
+const isMedia = (name: string, text: string) =>
+  /(?:^|_)(?:data|url)$/.test(name) && /^(?:data:|[A-Za-z0-9+/]{200})/.test(text);
+const TOOL_FIELDS = ["input", "args", "response", "arguments"];
+
+function countText(value: unknown, name = "", isOfTool = false): number {
+  if (typeof value === "string") return !isOfTool && isMedia(name, value) ? 0 : value.length;
+  if (typeof value !== "object" || value === null) return 0;
+  let count = 0;
+  for (const [key, part] of Object.entries(value))
+    count += countText(
+      part,
+      Array.isArray(value) ? name : key,
+      isOfTool || (name !== "" && TOOL_FIELDS.includes(key)),
+    );
+  return count;
+}
+
+/** A program's question to a model, as it came and as a value. */
+export interface Question {
+  readonly json: string;
+  readonly value: unknown;
+}
+
+/** Refuses one that no model can read, before anybody looks into it. */
+export function readQuestion(json: string): Question {
+  const value = readJson(json);
+  if (json.length > MAX_CHARACTERS && countText(value) > MAX_CHARACTERS) throw tooLong();
+  return { json, value };
+}
+
+/** Each find as its start, its end and the place of its rule among the mode's detectors: a thread can't send more. */
+type PackedDetections = Uint32Array;
+
+export function unpackDetections(mode: PseudonymMode, packed: PackedDetections): Detection[] {
+  const rules = detectorsOf(mode).flat();
+  return Array.from({ length: packed.length / 3 }, (_, at) => {
+    const [start = 0, end = 0, rule = 0] = packed.subarray(3 * at);
+    return { start, end, rule: rules[rule] as Detector };
+  });
+}
+
 export const heavyTasks = {
-  /** A large body, in the pieces in which it came. */
-  readJson: (pieces: readonly Uint8Array[]): unknown =>
-    readJson(new TextDecoder().decode(Buffer.concat(pieces))),
+  /** A large body. */
+  readJson: (body: ArrayBuffer): unknown => readJson(new TextDecoder().decode(body)),
+
+  readQuestion: (body: ArrayBuffer): Question => readQuestion(new TextDecoder().decode(body)),
+
+  /** What a mode hides in each of the texts. */
+  findDetails(mode: PseudonymMode, texts: readonly string[]): PackedDetections[] {
+    const groups = detectorsOf(mode);
+    const places = new Map(groups.flat().map((rule, place) => [rule as RedactionRule, place]));
+    return texts.map((text) =>
+      Uint32Array.from(
+        detect(text, groups).flatMap(({ rule, start, end }) => [start, end, places.get(rule) ?? 0]),
+      ),
+    );
+  },
 
   /** Reads the documents, and checks the patterns in them and in the rest of a request. */
   readAhead(texts: readonly string[], body: unknown): ReadAhead {

@@ -119,7 +119,7 @@ export function createSources({ db, now, use }: ServiceContext) {
     const row = one.get(id);
     if (!row?.url) return;
     setStatus.run("ingesting", null, id);
-    await reader.read(row.type, row.url).then(
+    await reader.read(row.account_id, row.type, row.url).then(
       (text) => storeText(id, text),
       (failure) => setStatus.run("error", messageOf(failure), id),
     );

@@ -2,9 +2,9 @@
 import type { TurnBody } from "#common/api/chat.ts";
 import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { decodeText } from "#common/decodeText.ts";
-import { PdfError, readPdfText } from "#node/documents/pdfText.ts";
+import { PdfError, type PdfReader, readPdfText } from "#node/documents/pdfText.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
-import { badRequest } from "../../../errors.ts";
+import { badRequest, Refusal } from "../../../errors.ts";
 import type { TextFile } from "../../../services/assistant/types.ts";
 
 const MAX_MEDIA_BYTES = ATTACHMENT_LIMITS.maxBinaryMib * MIB;
@@ -43,12 +43,14 @@ export function readAttachments(attachments: TurnBody["attachments"]) {
 /** The text of a PDF that is only one part of a question: one that takes longer is sent without it. */
 const PDF_BOUNDS = { maxBytes: MAX_MEDIA_BYTES, maxMs: 15_000 };
 
-async function withText(file: MediaFile): Promise<MediaFile> {
+async function withText(file: MediaFile, reader: PdfReader): Promise<MediaFile> {
   if (!isPdf(file)) return file;
   try {
-    const { text } = await readPdfText(Buffer.from(file.base64, "base64"), PDF_BOUNDS);
+    const { text } = await readPdfText(Buffer.from(file.base64, "base64"), PDF_BOUNDS, reader);
     return { ...file, text };
   } catch (failure) {
+    // The account's time for such work is used up.
+    if (failure instanceof Refusal) return file;
     if (!(failure instanceof PdfError)) throw failure;
     // No vendor can open it either. Any other PDF may still be read from the pictures of its pages.
     if (failure.code === "PDF_ENCRYPTED") throw badRequest(`"${file.name}" ${failure.reason}.`);
@@ -57,5 +59,5 @@ async function withText(file: MediaFile): Promise<MediaFile> {
 }
 
 /** Gives each PDF its text, for models that read no PDFs and for the conversation's later questions. */
-export const addPdfTexts = (files: readonly MediaFile[] = []): Promise<MediaFile[]> =>
-  Promise.all(files.map(withText));
+export const addPdfTexts = (reader: PdfReader, files: readonly MediaFile[] = []): Promise<MediaFile[]> =>
+  Promise.all(files.map((file) => withText(file, reader)));

@@ -17,6 +17,7 @@ import { isApplicationKey } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { createPreferences } from "../../../services/preferences.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
 import { addPdfTexts } from "./attachments.ts";
 import { createBoardQuestions } from "./boardQuestions.ts";
 import { createConfirmations } from "./confirmations.ts";
@@ -48,7 +49,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     use(createStrategies),
   ];
 
-  const [apiKeys, preferences] = [use(createApiKeys), use(createPreferences)];
+  const [apiKeys, preferences, limits] = [use(createApiKeys), use(createPreferences), use(createRateLimits)];
   const [resolveTurn, instructions] = [use(createTurnResolver), use(createInstructions)];
   const askOnBoard = use(createBoardQuestions);
 
@@ -77,7 +78,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     const sentRequest = readTurnRequest(body, caller);
     const request = {
       ...sentRequest,
-      mediaFiles: await addPdfTexts(sentRequest.mediaFiles),
+      mediaFiles: await addPdfTexts(limits.placeOf(accountId), sentRequest.mediaFiles),
       signal: AbortSignal.any([c.req.raw.signal, stop.signal]),
       isCostConfirmed: confirmations.redeem(accountId, body),
     };

@@ -52,8 +52,8 @@ export default defineRoutes(sourcesApi, ({ use }) => {
     return project.id;
   }
 
-  const readPdf = (base64: string) =>
-    reader.readPdf(Buffer.from(base64, "base64")).catch((failure: unknown) => {
+  const readPdf = (accountId: string, base64: string) =>
+    reader.readPdf(accountId, Buffer.from(base64, "base64")).catch((failure: unknown) => {
       throw failure instanceof PdfError ? badRequest(failure.message) : failure;
     });
 
@@ -64,7 +64,7 @@ export default defineRoutes(sourcesApi, ({ use }) => {
       const pdf = body.type === "pdf" ? body.pdf : undefined;
       const origin = pdf ? undefined : requireOrigin(body);
       if (pdf || (origin && "url" in origin)) limitReadings(account.id);
-      const from = origin ?? { text: await readPdf(pdf ?? "") };
+      const from = origin ?? { text: await readPdf(account.id, pdf ?? "") };
       return { source: sources.add(account.id, { type: body.type, title: body.title, projectId, from }) };
     },
     "POST /v1/sources/:id/reingest": ({ account, params }) => {

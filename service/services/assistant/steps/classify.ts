@@ -3,6 +3,13 @@ import { classifyPrompt, type PromptClassification } from "#common/classifier/cl
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import type { StepResult, Turn } from "../types.ts";
 
+/** What is asked stands at the beginning or the end. All of a long text would hold up everybody else. */
+const READ_AT_EACH_END = 50_000;
+const cutMiddle = (text: string) =>
+  text.length <= 2 * READ_AT_EACH_END
+    ? text
+    : `${text.slice(0, READ_AT_EACH_END)}\n${text.slice(-READ_AT_EACH_END)}`;
+
 export interface Classified extends StepResult {
   readonly classification: PromptClassification;
 }
@@ -15,7 +22,7 @@ export function classify({
   routing,
 }: Turn): Classified {
   const context = [...messages.map(({ content }) => content), ...textFiles.map(({ text }) => text)];
-  const classification = classifyPrompt(prompt, {
+  const classification = classifyPrompt(cutMiddle(prompt), {
     attachments: mediaFiles
       .filter(({ isEarlier }) => !isEarlier)
       .map(({ mediaType }) => ({ type: mediaType })),

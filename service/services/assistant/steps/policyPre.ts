@@ -4,12 +4,15 @@
  */
 import type { PolicyAction } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
+import { sumBy } from "#common/figures.ts";
 import { hideKnown } from "#common/redaction/knownValues.ts";
 import type { PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createDlp, type GuardedPseudonyms } from "../../dlp.ts";
+import { createHeavyWork } from "../../heavyWork/heavyWork.ts";
+import { MAX_CHARACTERS, tooLong, unpackDetections } from "../../heavyWork/tasks.ts";
 import { createPrivacyPacks } from "../../privacyPacks/privacyPacks.ts";
 import { createPolicies, type TurnPolicies } from "../rules/policies.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
@@ -17,8 +20,11 @@ import type { StepResult, TextFile, Turn } from "../types.ts";
 /** What makes the texts of one turn fit to leave, and its answer fit to be read. */
 export interface Screen {
   readonly policies: TurnPolicies;
-  /** Must have read every text before it is screened, where the administrators have names hidden. */
-  learnNames(listTexts: () => readonly string[]): Promise<void>;
+  /**
+   * Must have read every text before it is screened, where the administrators have names hidden. Long texts are searched
+   * in a thread here. With `length`, short ones need not be listed for that.
+   */
+  readAhead(listTexts: () => readonly string[], length?: number): Promise<void>;
   /** For what the user sends in this turn. It may refuse the turn. */
   screenInput(text: string): string;
   /** For an earlier message, which refuses nothing. */
@@ -43,8 +49,8 @@ export interface Screened extends StepResult, Screen {
   readonly textFiles: readonly TextFile[];
 }
 
-/** More than the largest context window holds; refused before any time is spent on it. */
-const MAX_CHARACTERS = 4_500_000;
+/** Longer texts would hold up everybody else while they are searched. */
+const LONG = 100_000;
 
 const mustRedact = ({ privacyMode, redaction }: Turn) => privacyMode === "private" || redaction === "always";
 
@@ -70,18 +76,14 @@ function requireSendable(turn: Turn): void {
       "files_not_private",
       "Pictures and PDFs cannot be pseudonymised, so private mode sends none.",
     );
-  if (listTexts(turn).reduce((sum, text) => sum + text.length, 0) > MAX_CHARACTERS)
-    throw refuse(
-      413,
-      "too_long",
-      "This is more text than any model can read. Send less, or start a new chat.",
-    );
+  if (sumBy(listTexts(turn), ({ length }) => length) > MAX_CHARACTERS) throw tooLong();
 }
 
 export function createPolicyPre({ use }: ServiceContext) {
   const dlp = use(createDlp);
   const accountPolicies = use(createPolicies);
   const privacyPacks = use(createPrivacyPacks);
+  const heavyWork = use(createHeavyWork);
   /** The preview of a prompt uses the same ones, so it shows what the turn will do. */
   function createTurnPseudonyms(turn: Turn): GuardedPseudonyms {
     const mode = redactionModeOf(turn);
@@ -95,9 +97,20 @@ export function createPolicyPre({ use }: ServiceContext) {
     const mode = redactionModeOf(turn);
     const screenKnown = (text: string) => hideKnown(text, pseudonyms.found);
     const hide = (text: string) => screenKnown(pseudonyms.hide(text));
+
+    async function readAhead(listAll: () => readonly string[], length = LONG): Promise<void> {
+      await pseudonyms.learnNames(listAll);
+      if (length < LONG || mode === "off" || !heavyWork.hasThreads) return;
+      const texts = [...new Set(listAll())];
+      if (sumBy(texts, (text) => text.length) < LONG) return;
+      const found = await heavyWork.run(turn.accountId, "findDetails", mode, texts);
+      for (const [at, text] of texts.entries())
+        pseudonyms.know(text, unpackDetections(mode, found[at] ?? new Uint32Array()));
+    }
+
     return {
       policies,
-      learnNames: pseudonyms.learnNames,
+      readAhead,
       screenInput: (text) => hide(policies.checkInput(text)),
       screenEarlier: (text) => hide(policies.maskEarlierMessage(text)),
       screen: (text) => hide(policies.mask(text)),
@@ -126,7 +139,7 @@ export function createPolicyPre({ use }: ServiceContext) {
 
     async run(turn: Turn, _classification: PromptClassification): Promise<Screened> {
       const opened = open(turn);
-      await opened.learnNames(() => listTexts(turn));
+      await opened.readAhead(() => listTexts(turn));
       const { policies, screen, screenInput, screenEarlier } = opened;
       const { runSearches } = policies;
       const prompt = await runSearches(() => screenInput(turn.prompt));

@@ -241,7 +241,7 @@ export function createRetrieve({ use }: ServiceContext) {
         knowledge.text,
         turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
       ]);
-      await screened.learnNames(() => [standingText, furtherText]);
+      await screened.readAhead(() => [standingText, furtherText]);
       // The next question brings other knowledge, and a cache holds only what comes again word for word.
       const hide = (text: string) => screened.policies.runSearches(() => screened.screen(text));
       const cachedPrefix =

@@ -1,0 +1,70 @@
+/** What a guest with an account can send to hold up the others. Each attack goes on until it is told to end. */
+import { randomUUID } from "node:crypto";
+import { request } from "node:http";
+
+const MB = 1_024 * 1_024;
+
+export interface Attacker {
+  readonly origin: string;
+  readonly cookie: string;
+  /** An API key. */
+  readonly key: string;
+}
+
+type Attack = (attacker: Attacker, signal: AbortSignal) => Promise<void>;
+
+async function post({ origin, cookie }: Attacker, path: string, body: string, headers: object = {}) {
+  const reply = await fetch(`${origin}${path}`, {
+    method: "POST",
+    headers: { "content-type": "application/json", ...(path.startsWith("/api") && { cookie }), ...headers },
+    body,
+  });
+  await reply.arrayBuffer();
+}
+
+/** A request that is refused as often as it likes: only its cost to others counts. */
+const repeat =
+  (path: string, body: string, atOnce = 1, headersOf = (_: Attacker): object => ({})): Attack =>
+  async (attacker, signal) => {
+    const loop = async () => {
+      while (!signal.aborted) await post(attacker, path, body, headersOf(attacker));
+    };
+    await Promise.all(Array.from({ length: atOnce }, loop));
+  };
+
+const withKey = ({ key }: Attacker) => ({ authorization: `Bearer ${key}` });
+const LINE =
+  "  const address = settings.get('address') ?? `http://127.0.0.1`; // read again after a change\n";
+const textOf = (length: number, line = LINE) => line.repeat(Math.ceil(length / line.length)).slice(0, length);
+const question = (...contents: string[]) =>
+  JSON.stringify({
+    model: "gpt-4o-mini",
+    messages: contents.map((content, at) => ({ role: at % 2 === 0 ? "user" : "assistant", content })),
+  });
+const upload = (messages: object[]) =>
+  JSON.stringify({ conversationId: randomUUID(), tool: "claude", blob: JSON.stringify({ messages }) });
+
+/** Says that it brings 60 MB, sends most of them, and never ends. */
+const leaveUploadsOpen: Attack = async ({ origin, cookie }, signal) => {
+  const uploads = Array.from({ length: 40 }, () => {
+    const sent = request(`${origin}/api/v1/sync/upload`, {
+      method: "POST",
+      headers: { cookie, "content-type": "application/json", "content-length": 60 * MB },
+    });
+    sent.on("error", () => {});
+    for (let at = 0; at < 38; at++) sent.write(Buffer.alloc(MB, 32));
+    return sent;
+  });
+  await new Promise((resolve) => signal.addEventListener("abort", resolve, { once: true }));
+  for (const sent of uploads) sent.destroy();
+};
+
+export const ATTACKS: Readonly<Record<string, Attack>> = {
+  "a 30 MB message to the gateway": repeat("/v1/chat/completions", question(textOf(30 * MB)), 2, withKey),
+  "a 4 MB message to the gateway": repeat("/v1/chat/completions", question(textOf(4 * MB)), 2, withKey),
+  "a conversation of 60 MB": repeat(
+    "/api/v1/sync/upload",
+    upload([{ role: "user", content: textOf(50 * MB) }]),
+  ),
+  "40 uploads that never end": leaveUploadsOpen,
+};

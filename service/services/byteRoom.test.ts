@@ -1,0 +1,28 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createByteRoom } from "./byteRoom.ts";
+
+const MB = 1_024 * 1_024;
+
+test("an account's uploads wait for each other and never for long, and nobody else waits for them", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const room = createByteRoom();
+  const entered: string[] = [];
+  const enter = (accountId: string, bytes: number) =>
+    room.enter(accountId, bytes).then((release) => {
+      entered.push(accountId);
+      return release;
+    });
+  const first = await enter("ada", 64 * MB);
+  await enter("ada", 64 * MB);
+  const third = enter("ada", 1 * MB);
+  const fourth = enter("ada", 64 * MB);
+  await enter("ben", 64 * MB);
+  expect(entered).toEqual(["ada", "ada", "ben"]);
+  first();
+  await third;
+  expect(entered).toHaveLength(4);
+  const refused = expect(fourth).rejects.toMatchObject({ status: 429 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  await refused;
+});
