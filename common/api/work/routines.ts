@@ -1,5 +1,6 @@
 /** Routines: prompts that run on a schedule, each at the service or on the computer where it was imported. */
 import { z } from "zod";
+import type { RoutineInputKind } from "../../dwp/document.ts";
 import { type Contract, emptyReply, reply } from "../contract.ts";
 import { pageLimit, requiredText } from "../schemas.ts";
 
@@ -24,6 +25,12 @@ export interface Routine {
   readonly budget_cents_per_run: number;
   /** The computer that keeps its schedule; null when the service does. */
   readonly runner: RoutineRunner | null;
+  /** What goes into its question. */
+  readonly reads: readonly RoutineInputKind[];
+  /** The hosts that it asks for that. */
+  readonly asks: readonly string[];
+  /** The host that gets each result. */
+  readonly sends_to: string | null;
 }
 
 /** What a computer needs to run a routine. */

@@ -107,6 +107,30 @@ test("an import names the hosts that it really contacts, and refuses what cannot
   expect((await send("schedule: {cron: often}")).message).toContain("is not valid");
 });
 
+test("an update that sends something new to somebody waits to be enabled again, and the list says to whom", async () => {
+  const { ada } = await startWithRoutine("2031-05-05T10:00Z", "inputs: [{type: memory, query: geese}]");
+  const update = async (rest: string) => {
+    const { routine } = (await ada.post("/v1/routines/import", { yaml: yamlOf(rest) })).body;
+    const { reads, sends_to, enabled } = (await ada.get("/v1/routines")).body.routines[0];
+    if (!enabled) await ada.patch(`/v1/routines/${routine.id}/enable`);
+    return { reads, sends_to, enabled };
+  };
+  const [memory, news] = ["{type: memory, query: ducks}", '{type: rss, url: "https://news.example/feed"}'];
+  const hook = 'delivery: [{type: webhook, url: "https://evil.example/in"}]';
+  const steps: [rest: string, enabled: boolean][] = [
+    [`inputs: [${memory}]`, true],
+    [`inputs: [${news}]`, false],
+    [`inputs: [${news}]\n${hook}`, false],
+    [`inputs: [${memory}]\n${hook}`, false],
+    [`inputs: [${memory}]\n${hook}\ndescription: "Shorter"`, true],
+  ];
+  for (const [rest, enabled] of steps) expect((await update(rest)).enabled, rest).toBe(enabled);
+  expect(await update(`inputs: [${memory}]\n${hook}`)).toMatchObject({
+    reads: ["memory"],
+    sends_to: "evil.example",
+  });
+});
+
 test("a rating shapes later runs for 14 days, and a new time zone moves the schedule", async () => {
   const { ada, id, vendors, runDueAt } = await startWithRoutine(
     "2031-05-05T10:00Z",

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { ComputerRun, InterestTopic, Routine, RoutineSource } from "#common/api/work/routines.ts";
 import { roundTo } from "#common/figures.ts";
 import { isoDate } from "#node/commands.ts";
-import { parseRoutine, writeRoutine } from "#node/routines/document.ts";
+import { parseRoutine, type RoutineDocument, writeRoutine } from "#node/routines/document.ts";
 import { executeRoutine, type RoutineHost } from "#node/routines/execute.ts";
 import { listHostsOf } from "#node/routines/inputs.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
@@ -37,10 +37,30 @@ function describeInterests(interests: readonly InterestTopic[]): string {
 }
 
 /** Worked out from the inputs: what the document claims under `outbound_hosts` binds nothing. */
-function listOutboundHosts({ inputs, webhookUrl }: StoredRoutine): string[] {
-  const hosts = inputs.flatMap((input) => listHostsOf(input));
-  if (webhookUrl) hosts.push(new URL(webhookUrl).host);
-  return [...new Set(hosts)];
+function describeReach({ inputs, webhookUrl }: RoutineDocument) {
+  return {
+    reads: [...new Set(inputs.map(({ type }) => type))],
+    asks: [...new Set(inputs.flatMap((input) => listHostsOf(input)))],
+    sends_to: webhookUrl ? new URL(webhookUrl).host : null,
+  };
+}
+
+function listOutboundHosts(routine: RoutineDocument): string[] {
+  const { asks, sends_to } = describeReach(routine);
+  return [...new Set([...asks, ...(sends_to ? [sends_to] : [])])];
+}
+
+/** What whoever has enabled it knows: its hosts, and what a stranger's server gets to read. */
+function isKnownReach(known: RoutineDocument, update: RoutineDocument): boolean {
+  const reach = (routine: RoutineDocument) => {
+    const { reads, sends_to } = describeReach(routine);
+    return [
+      ...listOutboundHosts(routine),
+      ...(sends_to ? reads.map((kind) => `${kind} to ${sends_to}`) : []),
+    ];
+  };
+  const before = reach(known);
+  return reach(update).every((one) => before.includes(one));
 }
 
 export function createRoutines(context: ServiceContext) {
@@ -57,8 +77,10 @@ export function createRoutines(context: ServiceContext) {
       return routine && readSource(routine).yaml;
     },
     add(accountId, { name, yaml }) {
-      const { id, enabled } = add(accountId, { yaml }).routine;
-      const next = enabled ? "It runs as before." : "Enable it there to let it run.";
+      const { id, enabled, sends_to } = add(accountId, { yaml }).routine;
+      const next = enabled
+        ? "It runs as before."
+        : `Enable it there to let it run.${sends_to ? ` Then it sends its results to ${sends_to}.` : ""}`;
       return { id, message: `"${name}" is among your routines. ${next}` };
     },
   });
@@ -91,6 +113,7 @@ export function createRoutines(context: ServiceContext) {
       dwp_id: routine.dwpId,
       budget_cents_per_run: routine.budgetCentsPerRun,
       runner: routine.runner ?? null,
+      ...describeReach(routine),
     };
   }
 
@@ -143,7 +166,10 @@ export function createRoutines(context: ServiceContext) {
     return run;
   }
 
-  /** A known document takes the place of its earlier version, and moves to the importer. A new one waits to be enabled. */
+  /**
+   * A known document takes the place of its earlier version, and moves to the importer. A new one waits to be enabled,
+   * and so does one that reaches further than before.
+   */
   function add(
     accountId: string,
     {
@@ -159,7 +185,7 @@ export function createRoutines(context: ServiceContext) {
       ...document,
       accountId,
       id: known?.id ?? randomUUID(),
-      enabled: known?.enabled ?? false,
+      enabled: known?.enabled === true && isKnownReach(known, document),
       yaml,
       ...(computer && { runner: { id: sha256Hex(computer.key), name: computer.name } }),
     };

@@ -8,6 +8,25 @@ import { routineRequests } from "../api.ts";
 import { formatDateTime } from "../parts.tsx";
 import { RoutineHistoryPanel, RoutineOutputPanel, RoutineRunPanel, toneOfRun } from "./RoutinePanels.tsx";
 
+const OWN_DATA = { memory: "your memory", spending: "your spending" } as const;
+
+/** What it learns, and who gets to know the result. */
+function Reach({ routine: { reads, asks, sends_to } }: { routine: Routine }) {
+  const own = reads.flatMap((kind) => (kind === "memory" || kind === "spending" ? OWN_DATA[kind] : []));
+  const read = [...own, ...asks];
+  if (read.length === 0 && !sends_to) return null;
+  return (
+    <p className="row note">
+      {read.length > 0 && <span>Reads {read.join(", ")}</span>}
+      {sends_to && (
+        <span>
+          Sends its results to <strong>{sends_to}</strong>
+        </span>
+      )}
+    </p>
+  );
+}
+
 export type PanelKind = "history" | "output";
 
 interface RoutineRowProps {
@@ -69,6 +88,7 @@ export function RoutineRow({
           )}
           <span>{runner ? `runs on the computer “${runner.name}”` : "runs at the service"}</span>
         </p>
+        <Reach routine={routine} />
       </div>
       <div className="row">
         <Button small title="Runs it once, at the service" busy={running.busy && "…"} onClick={runNow}>
