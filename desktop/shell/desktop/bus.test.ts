@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { rmSync } from "node:fs";
 import { join } from "node:path";
-import dbus from "dbus-next";
+import * as dbus from "dbus-next";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { temporaryFolder, until } from "../testing/testShell.ts";
 import { type Bus, isKeyringOpen, openBus } from "./bus.ts";
@@ -11,37 +11,24 @@ import { followPower } from "./power.ts";
 let folder: string;
 let daemon: ChildProcess;
 let desktop: dbus.MessageBus;
-const shown: { title: string; body: string }[] = [];
+const shown: { title: string | undefined; body: string | undefined }[] = [];
+
+const NOTIFICATIONS = "org.freedesktop.Notifications";
 
 /** The desktop's services, played by the test on a bus of its own. */
-const { Interface } = dbus.interface;
-class Notifications extends Interface {
-  GetCapabilities() {
-    return ["actions", "body-markup"];
+function answer(message: dbus.Message): boolean {
+  const reply = (signature: string, value: unknown) =>
+    desktop.send(dbus.Message.newMethodReturn(message, signature, [value]));
+  if (message.interface !== NOTIFICATIONS) return false;
+  if (message.member === "GetCapabilities") reply("as", ["actions", "body-markup"]);
+  else {
+    const [, , , title, body] = message.body as string[];
+    reply("u", shown.push({ title, body }));
   }
-  Notify(_name: string, _replaces: number, _icon: string, title: string, body: string) {
-    return shown.push({ title, body });
-  }
-  ActionInvoked(id: number, action: string) {
-    return [id, action];
-  }
-  NotificationClosed(id: number, reason: number) {
-    return [id, reason];
-  }
+  return true;
 }
-Notifications.configureMembers({
-  methods: {
-    GetCapabilities: { outSignature: "as" },
-    Notify: { inSignature: "susssasa{sv}i", outSignature: "u" },
-  },
-  signals: { ActionInvoked: { signature: "us" }, NotificationClosed: { signature: "uu" } },
-});
-class Login extends Interface {
-  PrepareForSleep(begins: boolean) {
-    return begins;
-  }
-}
-Login.configureMembers({ signals: { PrepareForSleep: { signature: "b" } } });
+const signal = (path: string, from: string, member: string, signature: string, ...body: unknown[]) =>
+  desktop.send(dbus.Message.newSignal(path, from, member, signature, body));
 
 beforeAll(async () => {
   folder = temporaryFolder();
@@ -53,6 +40,7 @@ beforeAll(async () => {
   vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", address);
   vi.stubEnv("DBUS_SYSTEM_BUS_ADDRESS", address);
   desktop = dbus.sessionBus();
+  desktop.addMethodHandler(answer);
 });
 afterAll(() => {
   desktop.disconnect();
@@ -62,14 +50,12 @@ afterAll(() => {
 });
 
 test("shows notifications and hears the click on its own ones", async () => {
-  const server = new Notifications("org.freedesktop.Notifications");
   const { facility, connect } = createNotifications({ application: "Corvane Desktop" });
   const bus = (await openBus("session")) as Bus;
   await expect(connect(bus)).rejects.toThrow();
   expect(facility.supported()).toBe(false);
 
-  desktop.export("/org/freedesktop/Notifications", server);
-  await desktop.requestName("org.freedesktop.Notifications", 0);
+  await desktop.requestName(NOTIFICATIONS, 0);
   await connect(bus);
   expect(facility.supported()).toBe(true);
   const clicked: string[] = [];
@@ -77,11 +63,13 @@ test("shows notifications and hears the click on its own ones", async () => {
   facility.show({ title: "Second", body: "", onClick: () => clicked.push("second") });
   await until(() => shown.length === 2);
   expect(shown[0]).toEqual({ title: "Run finished", body: "a &lt; b &amp; c" });
-  server.ActionInvoked(77, "default");
-  server.ActionInvoked(2, "default");
-  server.NotificationClosed(2, 2);
-  server.ActionInvoked(2, "default");
-  server.ActionInvoked(1, "default");
+  const tell = (member: string, signature: string, ...body: unknown[]) =>
+    signal("/org/freedesktop/Notifications", NOTIFICATIONS, member, signature, ...body);
+  tell("ActionInvoked", "us", 77, "default");
+  tell("ActionInvoked", "us", 2, "default");
+  tell("NotificationClosed", "uu", 2, 2);
+  tell("ActionInvoked", "us", 2, "default");
+  tell("ActionInvoked", "us", 1, "default");
   await until(() => clicked.length === 2);
   expect(clicked).toEqual(["second", "first"]);
   expect(await isKeyringOpen(bus)).toBe(false);
@@ -89,14 +77,12 @@ test("shows notifications and hears the click on its own ones", async () => {
 });
 
 test("tells of sleep and waking, and of nothing where there is no bus", async () => {
-  const login = new Login("org.freedesktop.login1.Manager");
-  desktop.export("/org/freedesktop/login1", login);
   await desktop.requestName("org.freedesktop.login1", 0);
   const heard: string[] = [];
   const bus = (await openBus("system")) as Bus;
   await followPower(bus, (event) => heard.push(event));
-  login.PrepareForSleep(true);
-  login.PrepareForSleep(false);
+  for (const begins of [true, false])
+    signal("/org/freedesktop/login1", "org.freedesktop.login1.Manager", "PrepareForSleep", "b", begins);
   await until(() => heard.length === 2);
   expect(heard).toEqual(["suspend", "resume"]);
   bus.close();

@@ -1,6 +1,7 @@
 /** A message bus of the desktop, or none: servers and small systems have no bus, and that is no failure. */
+import type { EventEmitter } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
-import dbus from "dbus-next";
+import * as dbus from "dbus-next";
 
 export interface Signal {
   sender: string;
@@ -33,7 +34,7 @@ export async function openBus(kind: "session" | "system"): Promise<Bus | undefin
   }
   const connected = await new Promise<boolean>((resolve) => {
     // Stays for good: a bus that ends later must not end the application.
-    bus.on("error", () => resolve(false));
+    (bus as EventEmitter).on("error", () => resolve(false));
     bus.on("connect", () => resolve(true));
     setTimeout(() => resolve(false), PATIENCE).unref();
   });

@@ -1,5 +1,5 @@
 /** Native notifications over the session bus, with the click on one of ours. */
-import dbus from "dbus-next";
+import * as dbus from "dbus-next";
 import type { Shell } from "#core/shell/types.ts";
 import type { Bus } from "./bus.ts";
 
