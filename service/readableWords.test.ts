@@ -38,7 +38,7 @@ const READABLE = [
 /** Tables into which no area's `testing/access.ts` writes, so that this test knows nothing of them. */
 const UNTRIED = `
   access_requests artifact_revocations attached_texts audit_programs bucket_copies bucket_migrations buckets
-  budget_alerts budget_envelopes bug_reports device_identities dlp_profile help_vectors kept_vendor_keys learned_facts
+  budget_alerts budget_envelopes bug_reports consents device_identities dlp_profile help_vectors kept_vendor_keys learned_facts
   market_ratings market_scores memory_review_sources oauth_clients outgoing_mails parental_consents passphrase_recovery
   read_conversations
   read_messages readable_turns recovery_codes report_signing_key reports rule_pack_installs second_factors
@@ -68,6 +68,9 @@ test("the users' words can be read in no other place of the database", async () 
       ),
     ),
   );
-  expect([...new Set(readable)].sort()).toEqual(READABLE);
-  expect(tables.filter((table) => rowsOf(table).length === 0)).toEqual(UNTRIED.trim().split(/\s+/));
+  expect([...new Set(readable)].sort(), "encrypt a new column, or tell README's readers").toEqual(READABLE);
+  const empty = tables.filter((table) => rowsOf(table).length === 0);
+  expect(empty, "write the secret into a new table in the area's testing/access.ts").toEqual(
+    UNTRIED.trim().split(/\s+/),
+  );
 });
