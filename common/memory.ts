@@ -115,6 +115,8 @@ export interface MemoryReview {
     content: unknown;
     saidAt?: string;
     targetMemoryId?: string | null;
+    /** What that memory says at present. */
+    known?: { content: unknown; saidAt: string };
     relation?: string;
     confidence?: number;
     trust?: number;

@@ -173,7 +173,8 @@ export const memoryApi = {
   "GET /v1/tesk/memory/learned": {
     access: "account",
     query: z.object({ conversation_id: id.optional(), days: z.coerce.number().min(1).max(365).default(7) }),
-    reply: reply<{ learned: LearnedFact[] }>(),
+    /** `waiting`: what one conversation has told and the user has to decide on. */
+    reply: reply<{ learned: LearnedFact[]; waiting: MemoryReview[] }>(),
   },
   /** Of conversations that were deleted: counts what memory has from them alone, or erases it. */
   "POST /v1/tesk/memory/learned/of-deleted": {
@@ -254,6 +255,8 @@ export const vendorMemoryApi = {
     body: z.object({
       content: z.string().max(20_000).optional(),
       excluded: z.boolean().optional(),
+      /** Its words have moved into memory: the entry is listed no more, and comes back with no further import. */
+      remembered: z.literal(true).optional(),
       base: saveBase,
     }),
     reply: reply<VendorMemoryEntry>(),

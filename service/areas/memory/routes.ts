@@ -136,6 +136,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
 
     "GET /v1/tesk/memory/learned": ({ account, query: { conversation_id: conversationId, days } }) => ({
       learned: learnedFacts.list(account.id, { conversationId, since: now() - days * DAY_MS, limit: 50 }),
+      waiting: conversationId ? reviews.listSaidIn(account.id, conversationId) : [],
     }),
     "POST /v1/tesk/memory/learned/of-deleted": ({ account, body: { conversation_ids, erase } }) => {
       const orphans = learnedFacts.listOrphans(account.id, conversation_ids);

@@ -162,6 +162,8 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
 
   function toReview(row: ReviewRow): MemoryReview {
     const { memoryId, isCorrection, proposed, evidence } = candidateOf(row);
+    const target = isCorrection && row.state === "pending" ? store.find(memoryId) : undefined;
+    const known = target && store.stateOf(target);
     return {
       id: row.id,
       reason: row.reason,
@@ -174,6 +176,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
         content: proposed.words.body,
         saidAt: isoDate(proposed.saidAt),
         targetMemoryId: isCorrection ? memoryId : null,
+        ...(known && { known: { content: known.words.body, saidAt: isoDate(known.saidAt) } }),
         relation: evidence.relation,
         confidence: proposed.confidence ?? WORD_FOR_WORD,
         trust: proposed.trust,

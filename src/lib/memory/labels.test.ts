@@ -15,6 +15,14 @@ it.each([
   ).toBe(label);
 });
 
+it("what an old chat said is as old as that chat", () => {
+  const memory = { created_at: "2026-05-01T08:00:00Z", said_at: "2023-04-01T08:00:00Z" };
+  expect(memoryAgeLabel(memory, Date.parse("2026-05-01T09:00:00Z"))).toBe("Said 3 years ago");
+  expect(memoryAgeLabel({ ...memory, said_at: memory.created_at }, Date.parse("2026-05-03T09:00:00Z"))).toBe(
+    "Added 2 days ago",
+  );
+});
+
 it("titles a memory without a summary by the opening of its body", () => {
   expect(memoryTitle({ summary: " ", body: { a: "x".repeat(90) } })).toBe(`{"a":"${"x".repeat(74)}…`);
   expect(memoryTitle({})).toBe("Memory record");

@@ -20,6 +20,12 @@ export function memoryTitle({ summary, body }: Partial<MemoryRecord>): string {
 export const memoryRecordedDate = (memory: Partial<MemoryRecord>): Date | null =>
   parseDate(memory.created_at) ?? parseDate(memory.updated_at);
 
+/** When the user said it, where that was on an earlier day than the one on which it was recorded. */
+export function memorySaidDate(memory: Partial<MemoryRecord>): Date | null {
+  const [said, recorded] = [parseDate(memory.said_at), memoryRecordedDate(memory)];
+  return said && recorded && recorded.getTime() - said.getTime() >= DAY_MS ? said : null;
+}
+
 export function memoryProvenanceRows(memory: Partial<MemoryRecord>): { label: string; value: string }[] {
   const source = memory.sources?.find(({ source_id }) => source_id);
   return [
@@ -28,20 +34,23 @@ export function memoryProvenanceRows(memory: Partial<MemoryRecord>): { label: st
     source?.source_type === "conversation"
       ? { label: "Source", value: "A conversation" }
       : { label: `Source ${source?.source_type ?? ""}`.trim(), value: source?.source_id ?? "" },
+    { label: "Said", value: memorySaidDate(memory)?.toLocaleDateString() ?? "" },
     { label: "Recorded", value: memoryRecordedDate(memory)?.toLocaleDateString() ?? "" },
   ].filter(({ value }) => value);
 }
 
 export function memoryAgeLabel(memory: Partial<MemoryRecord>, now = Date.now()): string | null {
-  const recorded = memoryRecordedDate(memory);
-  if (!recorded) return null;
-  const days = Math.floor((now - recorded.getTime()) / DAY_MS);
-  if (days <= 0) return "Added today";
-  if (days === 1) return "Added yesterday";
-  if (days < 30) return `Added ${days} days ago`;
+  const said = memorySaidDate(memory);
+  const date = said ?? memoryRecordedDate(memory);
+  if (!date) return null;
+  const verb = said ? "Said" : "Added";
+  const days = Math.floor((now - date.getTime()) / DAY_MS);
+  if (days <= 0) return `${verb} today`;
+  if (days === 1) return `${verb} yesterday`;
+  if (days < 30) return `${verb} ${days} days ago`;
   const months = Math.floor(days / 30);
   const [count, unit] = months < 12 ? [months, "month"] : [Math.floor(months / 12), "year"];
-  return `Added ${pluralize(count, unit)} ago`;
+  return `${verb} ${pluralize(count, unit)} ago`;
 }
 
 export function memoryUseLabel({ use_count, last_used_at }: Partial<MemoryRecord>): string {

@@ -6,13 +6,13 @@ export type { LearnedFact };
 
 const call = clientFor<typeof memoryApi>();
 
-/** Of one conversation, however long ago, or of all in the last week. */
-export const listLearnedFacts = async (conversationId?: string) =>
-  (
-    await call("GET /v1/tesk/memory/learned", {
-      query: { conversation_id: conversationId, ...(conversationId && { days: 365 }) },
-    })
-  ).learned;
+/** Those of the last week. */
+export const listLearnedFacts = async () =>
+  (await call("GET /v1/tesk/memory/learned", { query: {} })).learned;
+
+/** Those of one conversation, however long ago, with what waits for the user's decision. */
+export const listToldFacts = (conversation_id: string) =>
+  call("GET /v1/tesk/memory/learned", { query: { conversation_id, days: 365 } });
 
 /** Its words stay on the record's page, so that the next chat that repeats them does not bring them back. */
 export const undoLearnedFact = ({ memory_id }: LearnedFact) =>

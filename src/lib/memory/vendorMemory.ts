@@ -8,19 +8,17 @@ const call = clientFor<typeof vendorMemoryApi>();
 export type MemoryVendor = "openai" | "anthropic" | "google";
 
 export const NO_VENDOR_MEMORY =
-  "No assistant offers its memory by API at present, so a sync brings nothing. What a ChatGPT export holds of its memory comes along when you import your history.";
+  "No assistant offers its memory by API at present. What a ChatGPT export holds of its memory comes along when you import your history.";
 export const ENTRY_PREVIEW_LENGTH = 120;
 
 export const listVendorEntries = async (project_id?: string) =>
   (await call("GET /v1/vendor-memory", { query: { project_id } })).entries;
 export const changeVendorEntry = (
   id: string,
-  body: { content?: string; excluded?: boolean; base?: Record<string, unknown> },
+  body: { content?: string; excluded?: boolean; remembered?: true; base?: Record<string, unknown> },
 ) => call("PUT /v1/vendor-memory/:id", { params: { id }, body });
 export const deleteVendorEntry = (id: string) => call("DELETE /v1/vendor-memory/:id", { params: { id } });
 export const getVendorStatus = async () => (await call("GET /v1/vendor-memory/status")).vendors;
-export const syncVendor = (vendor: MemoryVendor, apiKey?: string) =>
-  call("POST /v1/vendor-memory/sync", { body: { vendor, apiKey } });
 /** Resolves with how many of them are new. */
 export const saveVendorNotes = async (vendor: MemoryVendor, notes: readonly string[]) =>
   (
@@ -28,9 +26,6 @@ export const saveVendorNotes = async (vendor: MemoryVendor, notes: readonly stri
       body: { vendor, notes: notes.slice(0, 2_000).map((note) => note.slice(0, 20_000)) },
     })
   ).added;
-export const disconnectVendor = (vendor: MemoryVendor) =>
-  call("DELETE /v1/vendor-memory/disconnect/:vendor", { params: { vendor } });
-
 export const entryPreview = ({ content = "" }: VendorMemoryEntry): string =>
   content.length > ENTRY_PREVIEW_LENGTH ? `${content.slice(0, ENTRY_PREVIEW_LENGTH)}…` : content;
 

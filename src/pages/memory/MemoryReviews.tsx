@@ -21,6 +21,8 @@ export default function MemoryReviews() {
   const [state, setState] = useState<MemoryReviewState>("pending");
   const { data: reviews, error, reload, setData } = useLoad(() => listReviews(state), { key: state });
 
+  const isDecided = state === "approved" || state === "rejected";
+
   return (
     <div className="page flow">
       <PageIntro
@@ -46,13 +48,25 @@ export default function MemoryReviews() {
           text="Candidates appear here only when the engine cannot safely decide."
         />
       )}
-      {reviews?.map((review) => (
-        <MemoryReviewCard
-          key={review.id}
-          listed={review}
-          onDecided={() => setData((listed) => listed.filter(({ id }) => id !== review.id))}
-        />
-      ))}
+      {reviews && reviews.length > 0 && (
+        <section className="flow">
+          <div className="memory-section__head">
+            <div>
+              <h2 className="heading">{isDecided ? "Decided" : "Decision required"}</h2>
+              <p>Corvane will not choose truth between conflicting sources.</p>
+            </div>
+          </div>
+          <ul className="memory-reviews">
+            {reviews.map((review) => (
+              <MemoryReviewCard
+                key={review.id}
+                listed={review}
+                onDecided={() => setData((listed) => listed.filter(({ id }) => id !== review.id))}
+              />
+            ))}
+          </ul>
+        </section>
+      )}
     </div>
   );
 }

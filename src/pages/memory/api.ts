@@ -2,13 +2,12 @@
 import type { InputOf } from "#common/api/contract.ts";
 import type { historyApi } from "#common/api/history.ts";
 import type { memoryApi } from "#common/api/memory.ts";
-import type { preferencesApi } from "#common/api/settings/preferences.ts";
-import type { MemoryDecision, MemoryReviewState, MemoryScope, TopicPreference } from "#common/memory.ts";
-import { textList } from "#common/normalise.ts";
+import type { MemoryReviewState, MemoryScope, TopicPreference } from "#common/memory.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { randomId } from "../../lib/randomId.ts";
+import { authStore } from "../../lib/stores/auth.ts";
 
-const call = clientFor<typeof memoryApi & typeof historyApi & typeof preferencesApi>();
+const call = clientFor<typeof memoryApi & typeof historyApi>();
 
 export type MemoryListQuery = InputOf<(typeof memoryApi)["GET /v1/tesk/memory"], "query">;
 export type MemoryAssertion = InputOf<(typeof memoryApi)["POST /v1/tesk/memory/assert"], "body">;
@@ -18,6 +17,13 @@ export const IN_FORCE = { status: "active", expiry: "active" } as const;
 
 export const listMemories = (query: MemoryListQuery) => call("GET /v1/tesk/memory", { query });
 export const assertMemory = (body: MemoryAssertion) => call("POST /v1/tesk/memory/assert", { body });
+
+/** A new fact about the user, in their own words. */
+export const rememberText = (content: string) =>
+  assertMemory({
+    ...{ content: content.trim(), intent: "assertion", relation: "new" },
+    ...{ scope_type: "individual", scope_id: authStore.getState().user?.id ?? "" },
+  });
 
 export const getMemory = async (id: string) =>
   (await call("GET /v1/tesk/memory/:id", { params: { id } })).memory;
@@ -81,21 +87,6 @@ export const listReviews = async (state: MemoryReviewState) =>
 export const getReview = async (id: string) =>
   (await call("GET /v1/tesk/memory/reviews/:id", { params: { id } })).review;
 
-export const decideReview = (
-  id: string,
-  decision: MemoryDecision,
-  given: { content: string; targetId: string },
-) =>
-  call("POST /v1/tesk/memory/reviews/:id/decision", {
-    params: { id },
-    body: {
-      decision,
-      rationale: `User selected ${decision} in the memory review inbox`,
-      ...(decision === "edit" && { content: given.content }),
-      ...((decision === "merge" || decision === "authoritative") && { target_memory_id: given.targetId }),
-    },
-  });
-
 export const getProfile = ({ scope_type: scopeType, scope_id: scopeId }: MemoryScope) =>
   call("GET /v1/tesk/memory/profiles/:scopeType/:scopeId", { params: { scopeType, scopeId } });
 
@@ -112,11 +103,6 @@ export const setTopicPolicy = async (wanted: TopicPreference, seen: TopicPrefere
   });
   return reply.preference;
 };
-
-export const getDailyVendors = async () =>
-  textList((await call("GET /v1/prefs")).prefs.memory_auto_sync_vendors, 10, 32);
-export const setDailyVendors = (vendors: string[]) =>
-  call("PATCH /v1/prefs", { body: { memory_auto_sync_vendors: vendors } });
 
 export const listPromotable = (cursor?: string) => call("GET /v1/context/promotable", { query: { cursor } });
 export const setContextScope = (conversation_id: string, scope: ContextScope) =>

@@ -9,7 +9,10 @@ import { createLearnedFacts } from "#service/services/memories/learning/learnedF
 import { createRecords } from "#service/services/records.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
+import { useLoad } from "#ui/index.ts";
+import { ToldFacts } from "../../components/ToldFacts.tsx";
 import { ACTIVE_PRIVACY_KEY } from "../../lib/api/privacyMode.ts";
+import { listToldFacts } from "../../lib/memory/learned.ts";
 import Memory from "./Memory.tsx";
 import MemoryDetail from "./MemoryDetail.tsx";
 import MemoryEntries from "./MemoryEntries.tsx";
@@ -112,7 +115,8 @@ it("an edited candidate is remembered as edited; a failed decision keeps what wa
   const [{ id }] = (await read("/v1/tesk/memory/reviews")).reviews;
   const mend = service.fail(`POST /v1/tesk/memory/reviews/${id}/decision`);
   renderPage(<MemoryReviews />);
-  fireEvent.change(await screen.findByLabelText(/Candidate content/), { target: { value: "No smoke" } });
+  await press("Details");
+  fireEvent.change(screen.getByLabelText(/Candidate content/), { target: { value: "No smoke" } });
   await press("Approve edited");
   await screen.findByText("That did not work.");
   mend();
@@ -169,9 +173,8 @@ it.each([
   expect(screen.getByLabelText(label)).toHaveProperty("value", left);
 });
 
-it("adding a listed topic leaves its policy alone, and a daily box that was not saved goes back", async () => {
+it("adding a listed topic leaves its policy alone", async () => {
   await service.account.put("/v1/tesk/memory/preferences/health", { policy: "never" });
-  service.fail("PATCH /v1/prefs");
   renderPage(<MemorySettings />);
   await screen.findByLabelText("health retention");
   await userEvent.type(screen.getByLabelText("New memory topic"), "Health!{Enter}pe ts{Enter}");
@@ -180,12 +183,40 @@ it("adding a listed topic leaves its policy alone, and a daily box that was not 
     { policy: "never" },
     { policy: "ask" },
   ]);
+});
 
-  const [daily] = screen.getAllByLabelText<HTMLInputElement>("Update every day") as [HTMLInputElement];
-  await waitFor(() => expect(daily.disabled).toBe(false));
-  await userEvent.click(daily);
-  await screen.findByText("That did not work.");
-  expect(daily.checked).toBe(false);
+it("a note of another assistant moves into memory with one click, and no later import brings it back", async () => {
+  const importNote = () =>
+    service.account.post("/v1/vendor-memory/notes", { vendor: "openai", notes: ["Keeps geese"] });
+  await importNote();
+  renderPage(<MemoryEntries />);
+  await press("Remember");
+  await screen.findByRole("link", { name: "Remembered" });
+  expect(await stored()).toMatchObject([{ body: "Keeps geese", status: "active" }]);
+  expect((await importNote()).body).toEqual({ added: 0 });
+  expect((await read("/v1/vendor-memory")).entries).toEqual([]);
+});
+
+function Told() {
+  const { data } = useLoad(() => listToldFacts("chat-1"));
+  return data ? <ToldFacts title="Remembered" {...data} /> : null;
+}
+
+it("what waits is remembered or dropped where it was said", async () => {
+  const tell = (content: string) =>
+    service.cloud.use(createAssertions).remember(service.account.id, {
+      ...{ origin: "conversation", content, sourceId: "chat-1" },
+      finding: {
+        ...{ quote: content, confidence: 1, kind: "fact", names: [], topics: [] },
+        doubt: "sensitive_without_consent",
+      },
+    });
+  for (const content of ["I have asthma", "I have debts"]) tell(content);
+  renderPage(<Told />);
+  await press("Remember: I have asthma");
+  await press("Do not remember: I have debts");
+  await screen.findByText("Not remembered");
+  expect(await stored()).toMatchObject([{ body: "I have asthma", status: "active" }]);
 });
 
 it("a vendor's entry is edited and excluded", async () => {
@@ -243,6 +274,7 @@ it("a contradiction shows the memory that it names; another one is found by its 
   });
   renderPage(<MemoryReviews />);
   await screen.findByText("My dog is Rex");
+  await press("Details");
   await userEvent.type(screen.getByLabelText("Find another memory"), "gee");
   await press("Choose: Geese");
   await press("Merge");

@@ -1,4 +1,4 @@
-/** Entries that came from other assistants' memory. They stay apart from memory, and no answer draws on them. */
+/** Entries that came from other assistants' memory. No answer draws on them before the user takes them into memory. */
 
 import { vendorMemoryApi } from "#common/api/memory.ts";
 import type { VendorMemoryEntry, VendorMemoryStatus } from "#common/memory.ts";
@@ -15,7 +15,9 @@ const KIND = "vendor-memory";
 export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
   const records = use(createRecords);
   const entriesOf = (accountId: string) =>
-    records.list<VendorMemoryEntry & { project_id?: string }>(accountId, KIND);
+    records
+      .list<VendorMemoryEntry & { project_id?: string; remembered?: true }>(accountId, KIND)
+      .filter(({ remembered }) => !remembered);
 
   return {
     "GET /v1/vendor-memory": ({ account, query }) => ({
@@ -25,7 +27,10 @@ export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
     }),
     "PUT /v1/vendor-memory/:id": ({ account, params, body }) => {
       const stored = records.get<VendorMemoryEntry>(account.id, KIND, params.id);
-      const entry = { ...stored, ...mergeSaved(stored, body) };
+      const entry = {
+        ...stored,
+        ...(body.remembered ? { content: "", remembered: true } : mergeSaved(stored, body)),
+      };
       records.put(account.id, KIND, entry, params.id);
       return entry;
     },

@@ -1,7 +1,8 @@
-/** Under the latest answer, once the chat has rested: what memory has learned from it, with "Undo". */
+/** Under the latest answer, once the chat has rested: what memory has learned from it, and what waits for a decision. */
 import { useEffect, useState } from "react";
-import { LearnedFacts } from "../../../components/LearnedFacts.tsx";
-import { type LearnedFact, listLearnedFacts } from "../../../lib/memory/learned.ts";
+import type { MemoryReview } from "#common/memory.ts";
+import { ToldFacts } from "../../../components/ToldFacts.tsx";
+import { type LearnedFact, listToldFacts } from "../../../lib/memory/learned.ts";
 
 /** The chat rests for a minute, and then a model reads it, which may take a while. */
 const LOOKS_AFTER_MS = [75_000, 100_000, 150_000];
@@ -14,12 +15,20 @@ export default function LearnedFromTurn({
   answeredAt: string;
 }) {
   const [facts, setFacts] = useState<LearnedFact[]>([]);
+  const [waiting, setWaiting] = useState<MemoryReview[]>([]);
   useEffect(() => {
     if (!conversationId) return;
     const age = Date.now() - Date.parse(answeredAt);
     const look = () =>
-      listLearnedFacts(conversationId).then(
-        (learned) => setFacts(learned.filter(({ learned_at }) => learned_at > answeredAt)),
+      listToldFacts(conversationId).then(
+        (told) => {
+          setFacts(told.learned.filter(({ learned_at }) => learned_at > answeredAt));
+          // What was decided on here stays, and says so.
+          setWaiting((shown) => [
+            ...shown,
+            ...told.waiting.filter(({ id }) => !shown.some((known) => known.id === id)),
+          ]);
+        },
         () => {},
       );
     const timers = LOOKS_AFTER_MS.filter((after) => after > age).map((after) =>
@@ -32,11 +41,10 @@ export default function LearnedFromTurn({
     };
   }, [conversationId, answeredAt]);
 
-  if (facts.length === 0) return null;
+  if (facts.length === 0 && waiting.length === 0) return null;
   return (
     <div className="flow" role="status">
-      <p className="note">Remembered from this chat</p>
-      <LearnedFacts facts={facts} />
+      <ToldFacts title="Remembered from this chat" learned={facts} waiting={waiting} />
     </div>
   );
 }

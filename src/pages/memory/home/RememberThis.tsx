@@ -4,8 +4,7 @@ import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
-import { authStore } from "../../../lib/stores/auth.ts";
-import { assertMemory } from "../api.ts";
+import { rememberText } from "../api.ts";
 import { ReviewLink, Section } from "../parts.tsx";
 
 export function RememberThis({ onSaved }: { onSaved(): void }) {
@@ -15,13 +14,7 @@ export function RememberThis({ onSaved }: { onSaved(): void }) {
 
   async function save() {
     setOutcome("");
-    const { action } = await assertMemory({
-      content: text.trim(),
-      intent: "assertion",
-      relation: "new",
-      scope_type: "individual",
-      scope_id: authStore.getState().user?.id ?? "",
-    });
+    const { action } = await rememberText(text);
     removeSent(text);
     setOutcome(action);
     onSaved();

@@ -1,6 +1,8 @@
-/** One entry from another assistant's memory, to edit, exclude or delete. */
+/** One entry from another assistant's memory, to remember, edit, exclude or delete. */
 
 import { useState } from "react";
+import { Link } from "react-router";
+import type { AssertionOutcome } from "#common/api/memory.ts";
 import type { VendorMemoryEntry } from "#common/memory.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, cx, InlineConfirm, LinkButton, useAction } from "#ui/index.ts";
@@ -8,6 +10,7 @@ import { ActionError } from "../../../components/ActionError.tsx";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
+import { isMemoryOpen } from "../../../lib/memory/gate.ts";
 import {
   changeVendorEntry,
   deleteVendorEntry,
@@ -15,6 +18,9 @@ import {
   entryDate,
   entryPreview,
 } from "../../../lib/memory/vendorMemory.ts";
+
+import { rememberText } from "../api.ts";
+import { ReviewLink } from "../parts.tsx";
 
 export function VendorMemoryEntryRow({
   entry,
@@ -32,7 +38,9 @@ export function VendorMemoryEntryRow({
   const isEditing = isOpen || form.hasChanges;
   const [expanded, setExpanded] = useState(false);
   const [confirming, setConfirming] = useState(false);
-  const [excluding, deleting] = [useAction(), useAction()];
+  const [excluding, deleting, remembering] = [useAction(), useAction(), useAction()];
+  /** What became of it in memory. */
+  const [outcome, setOutcome] = useState<AssertionOutcome>();
 
   async function save() {
     if (!(await form.submit("Save failed"))) return;
@@ -42,6 +50,10 @@ export function VendorMemoryEntryRow({
   function cancel() {
     form.discard();
     setOpen(false);
+  }
+  async function remember() {
+    setOutcome(await rememberText(content));
+    await changeVendorEntry(id, { remembered: true });
   }
   async function toggleExclusion() {
     await changeVendorEntry(id, { excluded: !excluded });
@@ -93,13 +105,29 @@ export function VendorMemoryEntryRow({
       </td>
       <td>{entryDate(entry)}</td>
       <td className="number memory-entry__actions">
-        {!isEditing && (
+        {outcome &&
+          (outcome.action === "review" ? (
+            <ReviewLink />
+          ) : (
+            <Link to={`/app/memory/library/${outcome.memory_id}`}>Remembered</Link>
+          ))}
+        {!isEditing && !outcome && (
           <>
-            <ActionError text={deleting.error} />
+            <ActionError text={deleting.error || remembering.error} />
             {!confirming && (
-              <Button small variant="quiet" onClick={() => setOpen(true)}>
-                Edit
-              </Button>
+              <>
+                <Button
+                  small
+                  disabled={!isMemoryOpen() || content === ""}
+                  busy={remembering.busy && "Saving…"}
+                  onClick={() => remembering.run(remember)}
+                >
+                  Remember
+                </Button>
+                <Button small variant="quiet" onClick={() => setOpen(true)}>
+                  Edit
+                </Button>
+              </>
             )}
             <Button
               small

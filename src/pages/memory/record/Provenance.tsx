@@ -15,6 +15,7 @@ export function WhyRemembered({ memory }: { memory: MemoryRecord }) {
         pairs={[
           ["Authority: ", memory.authority],
           ["Source tool: ", memory.source_tool && toolLabel(memory.source_tool)],
+          ["Said: ", memory.said_at ? localTime(memory.said_at) : ""],
           ["Trust: ", twoDecimals(memory.trust)],
           ["Confidence: ", twoDecimals(memory.confidence)],
           ["Expires: ", memory.expires_at ? localTime(memory.expires_at) : "Never"],

@@ -1,51 +1,80 @@
-/** One candidate for memory, with its evidence and the five decisions on it. */
-import { editableText, type MemoryCitation, type MemoryDecision, type MemoryReview } from "#common/memory.ts";
+/** One candidate for memory. What it says and the usual decisions stand in sight, its evidence and the others behind "Details". */
+import { useState } from "react";
+import {
+  editableText,
+  type MemoryCitation,
+  type MemoryDecision,
+  type MemoryReview,
+  memoryBodyText,
+} from "#common/memory.ts";
 import { asRecord } from "#common/normalise.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, type ButtonVariant, LoadingState, Notice, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { useFormDraft } from "../../../lib/drafts/useDraft.ts";
-import { decideReview, getReview } from "../api.ts";
+import { decideReview } from "../../../lib/memory/reviews.ts";
+import { getReview } from "../api.ts";
 import { twoDecimals } from "../parts.tsx";
 import { listDecisions } from "./decisions.ts";
 import { MemoryChoice } from "./MemoryChoice.tsx";
 
 const UNCHANGED: { content?: string; targetId?: string } = {};
-const VARIANTS: Partial<Record<MemoryDecision, ButtonVariant>> = { approve: "primary", reject: "danger" };
+const VARIANTS: Partial<Record<MemoryDecision, ButtonVariant>> = { reject: "quiet" };
+/** Possible without a look at the details. */
+const USUAL: readonly MemoryDecision[] = ["approve", "reject"];
 
 const citedText = (citation: MemoryCitation) =>
   editableText(citation.quote ?? asRecord(citation.evidence).excerpt ?? citation.evidence ?? citation);
+const localDate = (time: string | undefined) => time && new Date(time).toLocaleDateString();
 
 export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; onDecided(): void }) {
   const completed = useLoad(() => getReview(listed.id), { enabled: !listed.candidate });
   const review = { ...listed, ...completed.data };
   const { candidate } = review;
   const [typed, changeTyped] = useFormDraft(`memory-review:${listed.id}`, UNCHANGED);
+  // What was typed before a reload must not hide.
+  const [isOpened, setOpened] = useState<boolean>();
+  const isOpen = isOpened ?? Object.keys(typed).length > 0;
   const given = {
     content: editableText(candidate?.content),
     targetId: candidate?.targetMemoryId ?? "",
     ...typed,
   };
   const { busy, error, run } = useAction();
-  const isOpen = review.state !== "approved" && review.state !== "rejected";
+  const isDecided = review.state === "approved" || review.state === "rejected";
 
   async function decide(decision: MemoryDecision) {
     await decideReview(review.id, decision, given);
     changeTyped();
     onDecided();
   }
+  const listButtons = (wanted: (decision: MemoryDecision) => boolean) =>
+    listDecisions(review, given)
+      .filter(({ decision }) => wanted(decision))
+      .map(({ decision, label, enabled }) => (
+        <Button
+          key={decision}
+          small
+          variant={VARIANTS[decision] ?? "plain"}
+          disabled={busy || !enabled}
+          onClick={() => run(() => decide(decision))}
+        >
+          {label}
+        </Button>
+      ));
 
   return (
-    <article className="flow memory-panel">
-      <div className="memory-spread">
-        <div>
-          <p className="note">
-            {listed.reason.replaceAll("_", " ")} · {listed.scopeType ?? listed.scope_type}
-          </p>
-          <h2 className="heading">{isOpen ? "Decision required" : "Decided"}</h2>
-        </div>
-        <span className="note">{toolLabel(listed.sourceTool ?? listed.source_tool ?? "")}</span>
-      </div>
+    <li className="memory-review">
+      <p className="memory-spread note">
+        <span>
+          {listed.reason.replaceAll("_", " ")} · {listed.scopeType ?? listed.scope_type}
+        </span>
+        <span>
+          {[toolLabel(listed.sourceTool ?? listed.source_tool ?? ""), localDate(candidate?.saidAt)]
+            .filter(Boolean)
+            .join(" · ")}
+        </span>
+      </p>
       {review.sourceAvailable === false ? (
         <Notice kind="warning">
           The evidence object is temporarily unavailable. Approval and merge are disabled; you can still
@@ -54,8 +83,29 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
       ) : (
         completed.loading && <LoadingState inline label="Loading candidate evidence…" />
       )}
-      {candidate && (
-        <>
+      <div className="memory-review__line">
+        {candidate && (
+          <p className="memory-review__text named">
+            <bdi>{memoryBodyText(candidate.content)}</bdi>
+          </p>
+        )}
+        <div className="row">
+          {!isDecided && listButtons((decision) => USUAL.includes(decision))}
+          {candidate && (
+            <Button small variant="quiet" aria-expanded={isOpen} onClick={() => setOpened(!isOpen)}>
+              Details
+            </Button>
+          )}
+        </div>
+      </div>
+      {candidate?.known && !isOpen && (
+        <p className="memory-review__known">
+          <span className="note">Remembered so far, said {localDate(candidate.known.saidAt)}</span>
+          <bdi>{memoryBodyText(candidate.known.content)}</bdi>
+        </p>
+      )}
+      {isOpen && candidate && (
+        <div className="flow memory-review__details">
           <textarea
             className="input"
             aria-label={`Candidate content ${review.id}`}
@@ -82,42 +132,29 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
               {citedText(citation)}
             </blockquote>
           ))}
-          {isOpen && (
-            <MemoryChoice
-              chosenId={given.targetId}
-              isContradicted={
-                listed.reason === "contradicts_a_memory" && given.targetId === candidate.targetMemoryId
-              }
-              onChoose={(targetId) => changeTyped({ targetId })}
-            />
+          {!isDecided && (
+            <>
+              <MemoryChoice
+                chosenId={given.targetId}
+                isContradicted={
+                  listed.reason === "contradicts_a_memory" && given.targetId === candidate.targetMemoryId
+                }
+                onChoose={(targetId) => changeTyped({ targetId })}
+              />
+              <div className="row">{listButtons((decision) => !USUAL.includes(decision))}</div>
+              {given.targetId && (
+                <p className="note">
+                  {given.targetId === candidate.targetMemoryId
+                    ? "“Approve” replaces the existing memory, "
+                    : "“Approve” remembers this beside the existing memory, "}
+                  “Merge” keeps both texts in it, and “Choose existing as truth” drops this candidate.
+                </p>
+              )}
+            </>
           )}
-        </>
+        </div>
       )}
       <ActionError text={error || completed.error?.message} />
-      <div className="row">
-        {listDecisions(review, given).map(({ decision, label, enabled }) => (
-          <Button
-            key={decision}
-            variant={VARIANTS[decision] ?? "plain"}
-            disabled={busy || !enabled}
-            onClick={() => run(() => decide(decision))}
-          >
-            {label}
-          </Button>
-        ))}
-      </div>
-      <p className="note">
-        Corvane will not choose truth between conflicting sources.
-        {isOpen && given.targetId && (
-          <>
-            {" "}
-            {given.targetId === candidate?.targetMemoryId
-              ? "“Approve” replaces the existing memory, "
-              : "“Approve” remembers this beside the existing memory, "}
-            “Merge” keeps both texts in it, and “Choose existing as truth” drops this candidate.
-          </>
-        )}
-      </p>
-    </article>
+    </li>
   );
 }

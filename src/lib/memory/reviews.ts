@@ -1,0 +1,22 @@
+/** Deciding on what waits before it is remembered. */
+import type { memoryApi } from "#common/api/memory.ts";
+import type { MemoryDecision } from "#common/memory.ts";
+import { clientFor } from "../api/clientFor.ts";
+
+const call = clientFor<typeof memoryApi>();
+
+export const decideReview = (
+  id: string,
+  decision: MemoryDecision,
+  given: { content: string; targetId: string } = { content: "", targetId: "" },
+  place = "in the memory review inbox",
+) =>
+  call("POST /v1/tesk/memory/reviews/:id/decision", {
+    params: { id },
+    body: {
+      decision,
+      rationale: `User selected ${decision} ${place}`,
+      ...(decision === "edit" && { content: given.content }),
+      ...((decision === "merge" || decision === "authoritative") && { target_memory_id: given.targetId }),
+    },
+  });
