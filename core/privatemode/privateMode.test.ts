@@ -5,7 +5,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { parsePrivacySettings } from "#node/privacySettings.ts";
-import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { AZURE_VERSION } from "#node/vendors/testing/sampleModels.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
@@ -77,7 +76,6 @@ test("a model on this computer answers offline, without a key or a choice, and c
     body: { options: { num_ctx: 8_192 } },
   });
   vendors.localModels.length = 0;
-  forgetLocalModels();
 });
 
 test.each(PROVIDER_VENDORS.filter((vendor) => vendor !== "groq"))("%s answers", async (vendor) => {
@@ -130,7 +128,8 @@ test("no secret reaches the vendor or the disk, and the ledger shows the one req
   expect(sent).toContain("[REDACTED:private_key]");
   expect(sent).not.toMatch(/aB3dE5fG7hJ9|4111/);
 
-  const [entry, ...others] = ledger.list();
+  // The vendor is also asked which models it has, with the key alone.
+  const [entry, ...others] = ledger.list().filter(({ summary }) => summary !== "GET /v1/models");
   expect(others).toEqual([]);
   expect(entry).toMatchObject({
     destination: "api.anthropic.com",
@@ -142,7 +141,7 @@ test("no secret reaches the vendor or the disk, and the ledger shows the one req
     ),
   });
   const { preview, status, ...written } = entry ?? {};
-  expect(readFileSync(filePath, "utf8")).toBe(`${JSON.stringify(written)}\n`);
+  expect(readFileSync(filePath, "utf8").split("\n")).toContain(JSON.stringify(written));
 });
 
 test("each refusal says what is missing, in order", async () => {
@@ -150,7 +149,7 @@ test("each refusal says what is missing, in order", async () => {
   const { provider, ask } = await start({ isOnline: () => isOnline });
   const question = "How many?";
   await expect(provider.dispatch({ question })).rejects.toMatchObject({ code: "PROVIDER_NOT_CHOSEN" });
-  expect(() => provider.setProviderChoice({ vendor: "constructor" })).toThrow("not supported");
+  await expect(provider.setProviderChoice({ vendor: "constructor" })).rejects.toThrow("not supported");
   await expect(ask("groq")).rejects.toMatchObject({
     code: "PROVIDER_NOT_CONNECTED",
     message: "That vendor has no stored key on this computer.",

@@ -7,12 +7,13 @@ import { RULES } from "#common/redaction/redaction.ts";
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
-import { forgetLocalModels, listLocalModels } from "#node/vendors/localModels.ts";
+import type { findSuccessor } from "#node/vendors/catalogue.ts";
+import { isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
 import { readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
 import { type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
-import { STREAM_TIMEOUT_MS } from "#node/vendors/vendors.ts";
+import { STREAM_TIMEOUT_MS, type VendorConnection } from "#node/vendors/vendors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { hideInMessages, type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
@@ -23,13 +24,16 @@ import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoi
 import type { ProviderKeyring } from "./keyring.ts";
 import {
   buildVendorQuestion,
-  findLocalModels,
+  createFoundModels,
+  type FoundModels,
   finishAnswer,
+  isProvider,
   PROVIDER_VENDORS,
-  providerOf,
   unsupportedProvider,
 } from "./providers.ts";
 import { type BookedCall, priceCall } from "./usageBook.ts";
+
+type Reached = Omit<VendorConnection, "credential">;
 
 const REQUEST_TIMEOUT_MS = 90_000;
 
@@ -37,6 +41,7 @@ export interface PrivateModeOptions extends ShaperOptions {
   readonly keyring: Pick<ProviderKeyring, "get">;
   /** The process's present fetch, behind which "Local only" and the trace ledger stand. */
   readonly fetchImpl?: typeof fetch;
+  readonly found?: FoundModels;
   readonly choices?: ChoiceStore;
   readonly isOnline?: () => boolean;
   readonly timeoutMs?: number;
@@ -47,13 +52,22 @@ export interface PrivateModeOptions extends ShaperOptions {
   readonly liveAnswers?: LiveAnswers;
 }
 
-/** Azure's model is whatever its user has deployed. */
-const modelOf = ({ vendor, model }: ProviderChoice) =>
-  model ?? providerOf(vendor)?.defaultModel ?? "deployment";
+/** The chosen model or what replaces it, else the vendor's quick one. Azure's is whatever its user has deployed. */
+async function findModelId(connection: Reached, model: string | undefined): Promise<string> {
+  const { vendor, deployment } = connection;
+  if (vendor === "azure") return model ?? deployment ?? "deployment";
+  if (model && (vendor === "ollama" || isOffered(connection, model))) return model;
+  return (model && (await findNext(connection, model))) || smallModelOf(connection);
+}
+
+/** The tables of prices are large, and the window's start is not to wait for them. */
+const findNext = async (...gone: Parameters<typeof findSuccessor>) =>
+  (await import("#node/vendors/catalogue.ts")).findSuccessor(...gone);
 
 export function createPrivateModeProvider({
   keyring,
   fetchImpl = currentFetch,
+  found = createFoundModels(fetchImpl),
   choices = createChoiceStore(),
   isOnline = () => true,
   timeoutMs = REQUEST_TIMEOUT_MS,
@@ -112,13 +126,26 @@ export function createPrivateModeProvider({
 
   /** For a question: its user may have started Ollama a moment ago. */
   function findLocalModelsNow() {
-    if (listLocalModels().length === 0) forgetLocalModels();
-    return findLocalModels(fetchImpl);
+    if (found.local.list().length === 0) found.local.forget();
+    return found.local.refresh();
+  }
+
+  /** With the models that the key reaches. Undefined for a vendor that has no key here. */
+  async function open(vendor: VendorId): Promise<VendorConnection | undefined> {
+    if (vendor === "ollama") return found.local.connection();
+    const key = await keyring.get(vendor);
+    if (!key) return undefined;
+    return found.lists.describe({ ...key, vendor });
+  }
+
+  async function describeChoice({ vendor, model }: ProviderChoice): Promise<string> {
+    if (!isProvider(vendor)) return model ?? "";
+    return findModelId((await open(vendor).catch(() => undefined)) ?? { vendor }, model);
   }
 
   /** Who has chosen nothing yet is offered the models on this computer. */
   const findChoice = (contextId?: string): ProviderChoice | undefined =>
-    choices.get(contextId) ?? (listLocalModels().length > 0 ? { vendor: "ollama" } : undefined);
+    choices.get(contextId) ?? (found.local.list().length > 0 ? { vendor: "ollama" } : undefined);
 
   return {
     shapePrompt: (input) => shapeQuestion(shaper, input),
@@ -130,28 +157,29 @@ export function createPrivateModeProvider({
         const unavailableReason = !online ? "offline" : !connected ? "not-connected" : undefined;
         return {
           vendor,
-          label: providerOf(vendor)?.label ?? vendor,
+          label: vendorLabel(vendor),
           connected,
           available: !unavailableReason,
           ...(unavailableReason && ({ unavailableReason } as const)),
         };
       });
-      const local = (await findLocalModels(fetchImpl)).length > 0;
+      const local = (await found.local.refresh()).length > 0;
       const here = { vendor: "ollama", label: vendorLabel("ollama"), connected: true, available: true };
       return { online, providers: [...(local ? [here] : []), ...(await Promise.all(providers))] };
     },
 
     async getProviderChoice({ contextId = DEFAULT_CONTEXT }) {
-      await findLocalModels(fetchImpl);
+      await found.local.refresh();
       const choice = findChoice(contextId);
-      return { contextId, ...(choice && { choice, model: modelOf(choice) }) };
+      return { contextId, ...(choice && { choice, model: await describeChoice(choice) }) };
     },
 
-    setProviderChoice({ contextId = DEFAULT_CONTEXT, vendor, model }) {
-      if (!providerOf(vendor)) throw unsupportedProvider();
+    async setProviderChoice({ contextId = DEFAULT_CONTEXT, vendor, model }) {
+      if (!isProvider(vendor)) throw unsupportedProvider();
       const choice = { vendor, ...(model && { model }) };
       choices.set(contextId, choice);
-      return findLocalModels(fetchImpl).then(() => ({ contextId, choice, model: modelOf(choice) }));
+      await found.local.refresh();
+      return { contextId, choice, model: await describeChoice(choice) };
     },
 
     listRules: () => ({ rules: [...RULES] }),
@@ -182,21 +210,31 @@ export function createPrivateModeProvider({
         "Cloud vendors are unavailable while this computer is offline. Local search and shaping still work.",
       );
     const { vendor, model } = choice;
-    if (!providerOf(vendor)) throw unsupportedProvider();
+    if (!isProvider(vendor)) throw unsupportedProvider();
     // Who asks again after refusing to unlock the keyring is asked for its password again.
     allowUnlockQuestion();
-    const connection = isLocal ? { credential: "" } : await keyring.get(vendor);
+    const connection = await open(vendor);
     if (!connection)
       throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key on this computer.");
     const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, asked);
     const earlier = hideInMessages(messages, (await shaper.readRedactionMode?.()) ?? "off");
     const started = performance.now();
-    const called = { vendor: vendor as VendorId, modelId: modelOf(choice) };
-    const stream = live.onText !== undefined;
-    const { received, failure } = await send(
-      buildVendorQuestion({ ...connection, vendor, model, prompt, earlier, stream }),
-      live,
-    );
+    const question = { ...connection, prompt, earlier, stream: live.onText !== undefined };
+    const called = { vendor, modelId: await findModelId(connection, model) };
+    const refused: string[] = [];
+    /** A model that its vendor has retired never ends a question: the vendor's next one is asked. */
+    const ask = (): ReturnType<typeof send> =>
+      send(buildVendorQuestion({ ...question, model: called.modelId }), live).catch(async (failure) => {
+        if (!isCodedError(failure) || failure.code !== "PROVIDER_MODEL_GONE") throw failure;
+        found.lists.forgetModel(connection, called.modelId);
+        refused.push(called.modelId);
+        const next = await findNext(connection, called.modelId, refused);
+        if (!next) throw failure;
+        called.modelId = next;
+        return ask();
+      });
+    const { received, failure } = await ask();
+    void found.lists.refresh([connection]);
     // Booked before it is read: an answer that is empty or was stopped is paid for too.
     const usage = await priceCall({
       ...called,
@@ -214,7 +252,7 @@ export function createPrivateModeProvider({
     const said = {
       content: failure ? withCutNote({ text: received.text, cut }) : finishAnswer(called.vendor, received),
       vendor,
-      model: modelOf(choice),
+      model: called.modelId,
     };
     const unsaved = sessionId && (await record({ ...said, turnId, sessionId, prompt: asked.question }));
     return { ...said, usage, sourceCount, redactions, sources, ...(unsaved && { unsaved }) };

@@ -13,7 +13,7 @@ import { createOutgoing } from "../privatemode/outgoing.ts";
 import { createPrivacySettingsStore } from "../privatemode/privacySettings.ts";
 import { readProjectContext, recallAccountChats } from "../privatemode/projectContext.ts";
 import { createPrivateModeProvider } from "../privatemode/provider.ts";
-import { findLocalModels } from "../privatemode/providers.ts";
+import { createFoundModels } from "../privatemode/providers.ts";
 import { createTraceLedger } from "../privatemode/traceLedger.ts";
 import { createUsageBook } from "../privatemode/usageBook.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
@@ -62,11 +62,12 @@ export function createPrivacyGroup(
     attachWindow: (window) => void window.onWindow("page-gone", liveAnswers.stopAll),
     providers() {
       const keyring = createProviderKeyring({ keystore: stores.getProductionKeystore() });
-      const choices = getChoices();
+      const [choices, found] = [getChoices(), createFoundModels()];
       return {
         primaryStageProvider: createPrivateModeProvider({
           store: getRetrievalStore(),
           keyring,
+          found,
           choices,
           readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
           recallFiles: async (question) =>
@@ -84,7 +85,7 @@ export function createPrivacyGroup(
         }),
         vendorConnectionsProvider: choosingFirstConnected(
           withKeyringSync(createVendorConnectionsProvider(), keyring),
-          { choices, keyring, findLocalModels },
+          { choices, keyring, findLocalModels: found.local.refresh },
         ),
         traceLedger: getLedger(),
       };

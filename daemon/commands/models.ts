@@ -2,8 +2,8 @@
 
 import { asRecord } from "#common/normalise.ts";
 import { LONGEST_FALLBACK_CHAIN } from "#common/preferences.ts";
-import { defaultModelOf } from "#node/vendors/call.ts";
 import type { ModelRef } from "#node/vendors/catalogue.ts";
+import { firstModelOf } from "#node/vendors/chatModels.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 const toAccountModel = ({ vendor, modelId }: ModelRef) => ({ vendor, model_id: modelId });
@@ -16,12 +16,12 @@ export const models = (({ choices, choicesSync, connections, sharedSettings, pri
       const asksAccount = (await choicesSync.followsAccount()) && !privacy.isLocalOnly();
       if (asksAccount) await choicesSync.refresh();
       const isSynced = asksAccount && choicesSync.isInStep();
-      const usable = await connections.usable();
+      const usable = await connections.usable({ waitsForLists: true });
       const [only] = usable;
       // Without any connected vendor, it is the first model on this computer that answers.
       const local = usable.length === 1 && only?.vendor === "ollama" ? only : undefined;
       const selected =
-        choices.selected() ?? (local && { vendor: local.vendor, modelId: defaultModelOf(local) });
+        choices.selected() ?? (local && { vendor: local.vendor, modelId: firstModelOf(local) });
       return {
         models: choices.models(),
         favorites: choices.favorites().map(choices.labelled),

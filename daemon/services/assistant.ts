@@ -212,6 +212,7 @@ export function createAssistant(options: {
       timeoutMs: onText ? STREAM_TIMEOUT_MS : TURN_TIMEOUT_MS,
       idleTimeoutMs: TURN_TIMEOUT_MS,
       onCall: book,
+      onModelGone: ({ connection, modelId }) => connections.forgetModel(connection, modelId),
       onStage({ status, vendor, modelId }) {
         if (status === "running") unfinished.writer = { vendor, modelId };
       },

@@ -4,13 +4,19 @@
  */
 
 import type { ModelRef as AccountModel } from "#common/preferences.ts";
-import { isVendorId } from "#common/vendors.ts";
+import { isVendorId, VENDOR_IDS, vendorLabel } from "#common/vendors.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { type Candidate, dedupeCandidates } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
-import { defaultModelOf, type VendorConnection } from "#node/vendors/call.ts";
-import { type CatalogueModel, findModel, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
-import { vendorOf } from "#node/vendors/chatModels.ts";
+import type { VendorConnection } from "#node/vendors/call.ts";
+import {
+  type CatalogueModel,
+  describeModel,
+  findSuccessor,
+  listModelsOf,
+  type ModelRef,
+} from "#node/vendors/catalogue.ts";
+import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
 import type { AccountChoicesCopy } from "./accountChoices.ts";
 import type { VendorConnections } from "./connections.ts";
 import type { Documents } from "./documents.ts";
@@ -34,7 +40,7 @@ function notConnected({ vendor, modelId }: ModelRef) {
       "PROVIDER_NOT_CONNECTED",
       `Ollama has no model ${modelId} ready on this computer. Start it, or pick another model.`,
     );
-  const label = isVendorId(vendor) ? vendorOf(vendor).label : "That vendor";
+  const label = isVendorId(vendor) ? vendorLabel(vendor) : "That vendor";
   return refuseCommand(
     "PROVIDER_NOT_CONNECTED",
     `${label} is not connected. Store its key under Connections.`,
@@ -80,11 +86,20 @@ export function createChoices(options: {
         : [],
     );
 
+  /** What the connected vendors say that they have, and for all others the application's own list. */
+  function models(): CatalogueModel[] {
+    const reached = connections.reached();
+    return [
+      ...VENDOR_IDS.filter((vendor) => vendor !== "azure").flatMap((vendor) =>
+        listModelsOf(reached.find((connection) => connection.vendor === vendor) ?? { vendor }),
+      ),
+      ...deployments(),
+    ];
+  }
+
   function known(vendor: unknown, modelId: unknown): ModelRef {
-    const model =
-      findModel(String(vendor), String(modelId)) ?? deployments().find((own) => own.modelId === modelId);
-    if (!model || model.vendor !== vendor)
-      throw refuseCommand("MODEL_UNKNOWN", "That model is not in the catalogue.");
+    const model = models().find((offered) => offered.vendor === vendor && offered.modelId === modelId);
+    if (!model) throw refuseCommand("MODEL_UNKNOWN", "That model is not in the catalogue.");
     return { vendor: model.vendor, modelId: model.modelId };
   }
 
@@ -99,11 +114,11 @@ export function createChoices(options: {
     favorites,
     fallbacks,
     known,
-    models: () => [...listModels(), ...deployments()],
+    models,
     labelled: ({ vendor, modelId }: ModelRef) => ({
       vendor,
       modelId,
-      label: findModel(vendor, modelId)?.displayName ?? modelId,
+      label: vendor === "azure" ? modelId : describeModel({ vendor, modelId }).displayName,
     }),
 
     selectOwn: (model: ModelRef) => documents.set("selected-model", model),
@@ -124,13 +139,20 @@ export function createChoices(options: {
       const reach = ({ vendor, modelId }: ModelRef): Candidate[] =>
         usable
           .filter((connection) => connection.vendor === vendor)
-          .map((connection) => ({ connection, modelId }));
+          .map((connection) => ({
+            connection,
+            // A stored choice that its vendor has retired leads to what replaces it.
+            modelId:
+              vendor === "ollama" || vendor === "azure" || isOffered(connection, modelId)
+                ? modelId
+                : (findSuccessor(connection, modelId) ?? modelId),
+          }));
 
       // The models on this computer answer unasked only for who has connected no vendor.
       const connected = usable.filter(({ vendor }) => vendor !== "ollama");
       const defaults = (connected.length > 0 ? connected : usable).map((connection) => ({
         connection,
-        modelId: defaultModelOf(connection),
+        modelId: firstModelOf(connection),
       }));
       const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
       // The window names the selected model, so a project's vendors lead only while there is none.
@@ -150,7 +172,7 @@ export function createChoices(options: {
       ]);
       // One connected vendor still gives two opinions where it has two models.
       const [only] = candidates;
-      const second = only && vendorOf(only.connection.vendor).models.find((id) => id !== only.modelId);
+      const second = only && listOffered(only.connection).find((id) => id !== only.modelId);
       if (candidates.length === 1 && only && second)
         candidates.push({ connection: only.connection, modelId: second });
       return { candidates, fallbacks: standIns };

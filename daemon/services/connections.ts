@@ -1,15 +1,19 @@
 /** The model vendors whose keys the user has stored. The keys lie in the credential store, the rest here. */
 
+import { setTimeout as delay } from "node:timers/promises";
 import { KEY_VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import type { Keystore } from "#node/keystore.ts";
 import { checkKey, type VendorConnection } from "#node/vendors/call.ts";
-import { refreshLocalModels } from "#node/vendors/localModels.ts";
+import { createLocalModels } from "#node/vendors/localModels.ts";
+import { createModelLists } from "#node/vendors/modelLists.ts";
 import type { Documents } from "./documents.ts";
 
 interface Details extends Omit<VendorConnection, "credential"> {
   readonly label?: string;
   readonly updatedAt: string;
 }
+
+const VENDOR_PATIENCE_MS = 2_000;
 
 const account = (vendor: VendorId) => `vendor:${vendor}`;
 
@@ -25,6 +29,9 @@ export function createVendorConnections(options: {
   wasDataLost?: boolean;
 }) {
   const { documents, secrets, now, origins, fetch: send, wasDataLost } = options;
+  const localModels = createLocalModels({ origin: origins.ollama, fetch: send });
+  const lists = createModelLists({ origins, fetch: send, now });
+  let reached: readonly VendorConnection[] = [];
   const list = () => documents.get<Details[]>("vendor-connections", []);
   const save = (details: readonly Details[]) => documents.set("vendor-connections", details);
 
@@ -58,8 +65,11 @@ export function createVendorConnections(options: {
       save(list().filter((details) => details.vendor !== vendor));
     },
 
-    /** Those that can be asked now. One whose key is gone from the credential store cannot. */
-    async usable(): Promise<VendorConnection[]> {
+    /**
+     * Those that can be asked now, with their models. One whose key is gone from the credential store cannot. A list of
+     * models waits a moment for vendors that have not said yet what they have, a question does not.
+     */
+    async usable({ waitsForLists = false } = {}): Promise<readonly VendorConnection[]> {
       await complete;
       const found = await Promise.all(
         list().map(async ({ label: _, updatedAt: __, ...details }) => {
@@ -67,17 +77,30 @@ export function createVendorConnections(options: {
           return credential ? [{ ...details, credential }] : [];
         }),
       );
-      // The model server on this computer needs no key.
-      const local = await refreshLocalModels({ origin: origins.ollama, fetch: send });
-      return [...found.flat(), ...(local.length > 0 ? [{ vendor: "ollama", credential: "" } as const] : [])];
+      const withKey = found.flat();
+      const asking = lists.refresh(withKey);
+      if (waitsForLists) await Promise.race([asking, delay(VENDOR_PATIENCE_MS, undefined, { ref: false })]);
+      await localModels.refresh();
+      reached = [...withKey.map(lists.describe), ...[localModels.connection() ?? []].flat()];
+      return reached;
     },
+
+    /** Those of the last look. */
+    reached: () => reached,
+    forgetModel: lists.forgetModel,
 
     /** Fails, with the reason, where the credential store does not hand out a key that it holds. */
     async requireReadable(): Promise<void> {
       for (const { vendor } of list()) await secrets.getSecret(account(vendor));
     },
 
-    check: (connection: VendorConnection, signal?: AbortSignal) =>
-      checkKey(connection, { origins, ...(send && { fetch: send }), ...(signal && { signal }) }),
+    async check(connection: VendorConnection, signal?: AbortSignal) {
+      await lists.refresh([connection]);
+      return checkKey(lists.describe(connection), {
+        origins,
+        ...(send && { fetch: send }),
+        ...(signal && { signal }),
+      });
+    },
   };
 }

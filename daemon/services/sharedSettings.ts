@@ -6,7 +6,8 @@ import { asRecord, cutText } from "#common/normalise.ts";
 import { isVendorId } from "#common/vendors.ts";
 import { createSharedSettings, type SettingsCommand, type SharedState } from "#node/models/sharedSettings.ts";
 import { sharePending } from "#node/queue.ts";
-import { firstModelOf, type ModelRef } from "#node/vendors/catalogue.ts";
+import type { ModelRef } from "#node/vendors/catalogue.ts";
+import { firstModelOf } from "#node/vendors/chatModels.ts";
 import type { AccountService } from "./accountService.ts";
 import type { Choices } from "./choices.ts";
 import type { ChoicesSync } from "./choicesSync.ts";
@@ -72,7 +73,7 @@ export function createDaemonSharedSettings(options: {
     // A vendor alone leaves one of its models selected.
     const keepsModel = !model && choices.selected()?.vendor === vendor;
     if (choosesModel(command, result) && isVendorId(vendor) && !keepsModel)
-      choices.selectOwn({ vendor, modelId: model ?? firstModelOf(vendor) });
+      choices.selectOwn({ vendor, modelId: model ?? firstModelOf({ vendor }) });
     return result;
   }
 

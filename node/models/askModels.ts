@@ -4,6 +4,7 @@
  */
 import { setTimeout as delay } from "node:timers/promises";
 import { asRecord, oneOf } from "#common/normalise.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import { isCodedError } from "../errors.ts";
 import {
   type AnsweredCall,
@@ -15,8 +16,13 @@ import {
   type VendorConnection,
 } from "../vendors/call.ts";
 import type { AnswerSettings } from "../vendors/capabilities.ts";
-import { findModel, type ModelRef } from "../vendors/catalogue.ts";
-import { vendorOf } from "../vendors/chatModels.ts";
+import {
+  describeModel,
+  findSuccessor,
+  type ModelRef,
+  type ReachedModel,
+  refer,
+} from "../vendors/catalogue.ts";
 import type { MediaFile, Message } from "../vendors/messages.ts";
 import { fitFiles } from "./readableFiles.ts";
 
@@ -37,6 +43,11 @@ export interface Stage extends ModelRef {
   errorCode?: string;
   error?: string;
 }
+
+const MODEL_GONE = "PROVIDER_MODEL_GONE";
+
+/** The vendor no longer has the model, and another of its models was asked in its place. */
+export const isGone = ({ errorCode }: Stage): boolean => errorCode === MODEL_GONE;
 
 /** An answer with the label of the stage that asked for it. */
 export interface Contribution extends VendorAnswer {
@@ -66,6 +77,8 @@ export interface QuestionOptions
   /** Runs for every call that a vendor has answered, also when the turn fails in the end. */
   readonly onCall?: (call: AnsweredCall, label: string) => void;
   readonly onFailedCall?: (call: FailedCall, label: string) => void;
+  /** Runs when a vendor has refused a model because of its name. */
+  readonly onModelGone?: (candidate: Candidate) => void;
   /** Runs whenever a stage begins or ends, with the stage's place among all. */
   readonly onStage?: (stage: Stage, index: number) => void;
   readonly timeoutMs?: number;
@@ -83,13 +96,10 @@ export const PANEL_SIZE = 4;
 /** Of the time that is left: a model that hangs leaves the rest to whoever comes after it. */
 const PATIENCE = 0.6;
 
-export const modelOf = ({ connection, modelId }: Candidate): ModelRef => ({
-  vendor: connection.vendor,
-  modelId,
-});
+export const modelOf = ({ connection, modelId }: Candidate): ReachedModel => refer(connection, modelId);
 
-export const describeCandidate = ({ connection, modelId }: Candidate): string =>
-  `${vendorOf(connection.vendor).label} · ${findModel(connection.vendor, modelId)?.displayName ?? modelId}`;
+export const describeCandidate = (candidate: Candidate): string =>
+  `${vendorLabel(candidate.connection.vendor)} · ${describeModel(modelOf(candidate)).displayName}`;
 
 export const isSameCandidate = (one: Candidate, other: Candidate): boolean =>
   one.modelId === other.modelId && one.connection.vendor === other.connection.vendor;
@@ -124,6 +134,9 @@ export function createQuestions(turn: QuestionOptions) {
   const calls: AnsweredCall[] = [];
   const contributions: Contribution[] = [];
   const failed: Candidate[] = [];
+  /** Who answers for models that their vendors have retired. */
+  const successors = new Map<string, Candidate>();
+  const idOf = ({ connection, modelId }: Candidate) => `${connection.vendor}:${modelId}`;
   let written = false;
   const timeLeft = () => Math.max(deadline - Date.now(), 1);
   const onText = (piece: string) => {
@@ -131,7 +144,7 @@ export function createQuestions(turn: QuestionOptions) {
     turn.onText?.(piece);
   };
 
-  async function ask(
+  async function askOne(
     label: string,
     candidate: Candidate,
     content: string,
@@ -139,7 +152,8 @@ export function createQuestions(turn: QuestionOptions) {
   ): Promise<VendorAnswer> {
     const stage: Stage = {
       label,
-      ...modelOf(candidate),
+      vendor: candidate.connection.vendor,
+      modelId: candidate.modelId,
       detail: describeCandidate(candidate),
       status: "running",
     };
@@ -182,6 +196,28 @@ export function createQuestions(turn: QuestionOptions) {
     }
   }
 
+  /** A model that its vendor has retired never ends a question: the vendor's next one is asked. */
+  async function ask(
+    label: string,
+    candidate: Candidate,
+    content: string,
+    asking?: Asking,
+  ): Promise<VendorAnswer> {
+    const wanted = successors.get(idOf(candidate)) ?? candidate;
+    try {
+      return await askOne(label, wanted, content, asking);
+    } catch (failure) {
+      if (!isCodedError(failure) || failure.code !== MODEL_GONE) throw failure;
+      const { connection, modelId } = wanted;
+      turn.onModelGone?.(wanted);
+      const refused = stages.filter(isGone).map((stage) => stage.modelId);
+      const successor = findSuccessor(connection, modelId, refused);
+      if (!successor) throw failure;
+      successors.set(idOf(candidate), { connection, modelId: successor });
+      return ask(label, candidate, content, asking);
+    }
+  }
+
   /** The first candidate that answers. When none does, the first one's failure is the one to report. */
   async function askFirst(
     label: string,
@@ -214,7 +250,8 @@ export function createQuestions(turn: QuestionOptions) {
     onAnswer: (answer: PanelAnswer, index: number) => void = () => {},
   ): Promise<{ panel: PanelAnswer[]; answers: [VendorAnswer, ...VendorAnswer[]] }> {
     const panelAnswer = (outcome: PromiseSettledResult<VendorAnswer>, at: number): PanelAnswer => {
-      const candidate = asked[at] as Candidate;
+      const wanted = asked[at] as Candidate;
+      const candidate = successors.get(idOf(wanted)) ?? wanted;
       return outcome.status === "fulfilled"
         ? { candidate, answer: outcome.value }
         : { candidate, error: failureText(outcome.reason) };

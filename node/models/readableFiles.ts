@@ -1,6 +1,6 @@
 /** The files of a question as one model can take them. */
 import { supports } from "../vendors/capabilities.ts";
-import type { ModelRef } from "../vendors/catalogue.ts";
+import type { ReachedModel } from "../vendors/catalogue.ts";
 import { isPdf, type MediaFile } from "../vendors/messages.ts";
 
 export const kindOf = (file: MediaFile) => (isPdf(file) ? "pdf" : "pictures");
@@ -10,11 +10,11 @@ export const showFile = ({ name, text }: { name: string; text: string }): string
   `<file>\nName: ${name}\n\n${text}\n</file>`;
 
 /** Also by its text alone. */
-export const canRead = (model: ModelRef, file: MediaFile): boolean =>
+export const canRead = (model: ReachedModel, file: MediaFile): boolean =>
   supports(model, kindOf(file)) || file.text !== undefined;
 
 /** A PDF's text stands before the question where the model reads no PDFs. What it can't read at all stays out. */
-export function fitFiles(model: ModelRef, content: string, files: readonly MediaFile[]) {
+export function fitFiles(model: ReachedModel, content: string, files: readonly MediaFile[]) {
   const taken = files.filter((file) => supports(model, kindOf(file)));
   const texts = files
     .filter((file) => !taken.includes(file))

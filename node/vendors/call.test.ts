@@ -3,7 +3,6 @@ import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { callVendor, checkKey, type FailedCall, type VendorConnection } from "./call.ts";
-import { refreshLocalModels } from "./localModels.ts";
 import { AZURE_VERSION } from "./testing/sampleModels.ts";
 import { startTestVendors, TEST_KEY } from "./testing/testVendors.ts";
 
@@ -18,13 +17,13 @@ beforeAll(async () => {
     return asked === "nothing" ? "" : "Twelve grey geese 🪿 fly.";
   });
   vendors.localModels.push({ name: "qwen3:8b" });
-  await refreshLocalModels({ origin: vendors.origins.ollama });
 });
 afterAll(() => vendors.stop());
 
 const connectionTo = (vendor: VendorId): VendorConnection => ({
   vendor,
   credential: TEST_KEY,
+  ...(vendor === "ollama" && { models: [{ modelId: "qwen3:8b" }] }),
   ...(vendor === "azure" && { endpoint: "https://x.test/", deployment: "my gpt", apiVersion: AZURE_VERSION }),
 });
 const ask = (vendor: VendorId, content: string, options: object = {}) =>

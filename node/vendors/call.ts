@@ -5,7 +5,7 @@ import { CodedError, isCodedError } from "../errors.ts";
 import { type Fetch, fetchKnown, fetchPublic } from "../wayOut.ts";
 import { type AnswerSettings, findMostCharacters } from "./capabilities.ts";
 import type { ModelRef, TokenUsage } from "./catalogue.ts";
-import { vendorOf } from "./chatModels.ts";
+import { firstModelOf, vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
 import { createReplyReader, readRefusal } from "./replies.ts";
@@ -60,9 +60,6 @@ export const CALL_TIMEOUT_MS = 110_000;
 const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
 const NAMES_THE_LIMIT = /max_?(?:completion_|output_?)?tokens/i;
 
-export const defaultModelOf = ({ vendor, deployment }: VendorConnection): string =>
-  vendor === "azure" ? (deployment ?? "") : (vendorOf(vendor).models[0] ?? "");
-
 export const chooseFetch = (
   { vendor, endpoint }: VendorConnection,
   { origins, fetchNamed = fetchPublic }: Pick<VendorCall, "origins" | "fetchNamed">,
@@ -108,7 +105,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   } = call;
   const { vendor } = connection;
   const { label } = vendorOf(vendor);
-  const model = { vendor, modelId: call.modelId || defaultModelOf(connection) };
+  const model = { vendor, modelId: call.modelId || firstModelOf(connection) };
   signal?.throwIfAborted();
 
   const timeout = new AbortController();
@@ -123,7 +120,8 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   const reader = createReplyReader(connection, findMostCharacters(model, call));
   const started = performance.now();
   const figures = (): AnsweredCall => ({
-    ...model,
+    vendor,
+    modelId: model.modelId,
     ...spentOn(model, {
       counts: reader.received.counts,
       sentLength: lengthOf(call),

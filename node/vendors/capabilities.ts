@@ -1,8 +1,7 @@
 /** What each model takes besides text, and what it refuses. */
 
 import { isVendorId, type VendorId } from "#common/vendors.ts";
-import type { ModelRef } from "./catalogue.ts";
-import { listLocalModels } from "./localModels.ts";
+import type { ModelRef, ReachedModel } from "./catalogue.ts";
 import type { Capability } from "./vendors.ts";
 
 export const REASONING_EFFORTS = ["low", "medium", "high"] as const;
@@ -52,19 +51,18 @@ const RULES: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Capab
   cerebras: OPEN_MODELS,
 };
 
-function capabilitiesOf({ vendor, modelId }: ModelRef): readonly Capability[] {
-  if (vendor === "ollama")
-    return listLocalModels().find((model) => model.modelId === modelId)?.capabilities ?? SAMPLING;
+function capabilitiesOf({ vendor, modelId, listed }: ReachedModel): readonly Capability[] {
+  if (listed?.capabilities) return listed.capabilities;
   const maker = makerOf({ vendor, modelId });
   if (maker.vendor !== vendor) return [...new Set([...capabilitiesOf(maker), "webSearch" as const])];
   return RULES[vendor]?.find(([pattern]) => pattern.test(modelId))?.[1] ?? SAMPLING;
 }
 
-export const supports = (model: ModelRef, capability: Capability): boolean =>
+export const supports = (model: ReachedModel, capability: Capability): boolean =>
   capabilitiesOf(model).includes(capability);
 
 /** Perplexity's models always do: it is what they are for. */
-export const searchesWeb = (model: ModelRef, { webSearch = false }: AnswerSettings): boolean =>
+export const searchesWeb = (model: ReachedModel, { webSearch = false }: AnswerSettings): boolean =>
   model.vendor === "perplexity" || (webSearch && supports(model, "webSearch"));
 
 /** What the models of one vendor refuse although it is usual in their format. */
@@ -116,7 +114,7 @@ export function thinks({ vendor, modelId }: ModelRef, isAsked: boolean): boolean
 }
 
 /** The settings as the model takes them. `limit` is for thoughts and answer together. */
-export function settingsFor(model: ModelRef, settings: AnswerSettings) {
+export function settingsFor(model: ReachedModel, settings: AnswerSettings) {
   const taken = <Name extends "temperature" | "topP" | "reasoning">(name: Name) =>
     supports(model, name) ? settings[name] : undefined;
   const effort = taken("reasoning");

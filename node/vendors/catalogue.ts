@@ -1,11 +1,19 @@
 /** Names, sizes and prices of the models, from the tables that the price package carries. */
 
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
-import { vendorOf } from "./chatModels.ts";
-import { listLocalModels } from "./localModels.ts";
-import { isFree, type ModelRef, priceOf } from "./prices.ts";
+import { listFurther, listOffered } from "./chatModels.ts";
+import { isFree, type ModelRef, priceOf, type ReachedModel } from "./prices.ts";
+import type { VendorConnection } from "./vendors.ts";
 
-export { cacheSavingOf, costOf, findVendorOf, type ModelRef, type TokenUsage, usageOf } from "./prices.ts";
+export {
+  cacheSavingOf,
+  costOf,
+  findVendorOf,
+  type ModelRef,
+  type ReachedModel,
+  type TokenUsage,
+  usageOf,
+} from "./prices.ts";
 
 export interface CatalogueModel extends ModelRef {
   readonly displayName: string;
@@ -16,6 +24,8 @@ export interface CatalogueModel extends ModelRef {
   readonly capabilities: readonly string[];
   /** It answers on this computer, and costs nothing. */
   readonly local?: true;
+  /** The vendor lists it, and the application's own list does not: it is picked by its name, and never by itself. */
+  readonly further?: true;
   /** US dollars. */
   readonly pricing?: { readonly inputPerMillion: number; readonly outputPerMillion: number };
 }
@@ -24,32 +34,31 @@ export interface CatalogueModel extends ModelRef {
 const tidyName = (name: string) =>
   name.replace(/^gpt[ -]/i, "GPT-").replace(/^[a-z]/, (letter) => letter.toUpperCase());
 
-function describeLocalModel(modelId: string): CatalogueModel {
-  const contextWindow = listLocalModels().find((model) => model.modelId === modelId)?.contextWindow;
-  return {
-    vendor: "ollama",
-    modelId,
-    displayName: modelId.replace(/:latest$/, ""),
-    tier: "fast",
-    // "Free" means a shared model of a vendor that may learn from what it is asked.
-    free: false,
-    local: true,
-    deprecated: false,
-    ...(contextWindow && { contextWindow }),
-    capabilities: ["streaming"],
-  };
-}
+const describeLocalModel = ({ vendor, modelId, listed }: ReachedModel): CatalogueModel => ({
+  vendor,
+  modelId,
+  displayName: modelId.replace(/:latest$/, ""),
+  tier: "fast",
+  // "Free" means a shared model of a vendor that may learn from what it is asked.
+  free: false,
+  local: true,
+  deprecated: false,
+  ...(listed?.contextWindow && { contextWindow: listed.contextWindow }),
+  capabilities: ["streaming"],
+});
 
 /** Also for a model that the catalogue does not offer. */
-export function describeModel({ vendor, modelId }: ModelRef): CatalogueModel {
-  if (vendor === "ollama") return describeLocalModel(modelId);
+export function describeModel(model: ReachedModel): CatalogueModel {
+  const { vendor, modelId, listed } = model;
+  if (vendor === "ollama") return describeLocalModel(model);
   const price = priceOf(vendor, modelId, { input_tokens: 1, output_tokens: 1 });
   const perMillion = (part: unknown) =>
     typeof part === "number" ? part : ((part as { base?: number } | undefined)?.base ?? 0);
   const inputPerMillion = perMillion(price?.model_price.input_mtok);
   const outputPerMillion = perMillion(price?.model_price.output_mtok);
   const free = isFree({ vendor, modelId });
-  const name = price?.model.name ?? modelId.split("/").at(-1) ?? modelId;
+  const name = price?.model.name ?? listed?.displayName ?? modelId.split("/").at(-1) ?? modelId;
+  const contextWindow = price?.model.context_window ?? listed?.contextWindow;
   return {
     vendor,
     modelId,
@@ -57,7 +66,7 @@ export function describeModel({ vendor, modelId }: ModelRef): CatalogueModel {
     tier: outputPerMillion < 2 ? "fast" : outputPerMillion <= 15 ? "mid" : "top",
     free,
     deprecated: price?.model.deprecated === true,
-    ...(price?.model.context_window && { contextWindow: price.model.context_window }),
+    ...(contextWindow && { contextWindow }),
     capabilities: ["streaming"],
     ...(price && !free && { pricing: { inputPerMillion, outputPerMillion } }),
   };
@@ -65,23 +74,54 @@ export function describeModel({ vendor, modelId }: ModelRef): CatalogueModel {
 
 let catalogue: readonly CatalogueModel[] | undefined;
 
-/** Those of the vendors, then those on this computer. */
+/** The application's own list, for whoever has no connection to ask. */
 export function listModels(): readonly CatalogueModel[] {
   catalogue ??= KEY_VENDOR_IDS.flatMap((vendor) =>
-    vendorOf(vendor).models.map((modelId) => describeModel({ vendor, modelId })),
+    listOffered({ vendor }).map((modelId) => describeModel({ vendor, modelId })),
   );
-  const local = listLocalModels();
-  return local.length === 0
-    ? catalogue
-    : [...catalogue, ...local.map(({ modelId }) => describeLocalModel(modelId))];
+  return catalogue;
+}
+
+type Reached = Omit<VendorConnection, "credential">;
+
+/** The model with what its vendor's list says of it. */
+export function refer({ vendor, models }: Reached, modelId: string): ReachedModel {
+  const listed = models?.find((model) => model.modelId === modelId);
+  return { vendor, modelId, ...(listed && { listed }) };
+}
+
+/** What a connection reaches: what may answer by itself first, then what can be picked besides. */
+export function listModelsOf(connection: Reached): readonly CatalogueModel[] {
+  const offered = listOffered(connection);
+  const further = listFurther(connection).filter((modelId) => !offered.includes(modelId));
+  return [
+    ...offered.map((modelId) => describeModel(refer(connection, modelId))),
+    ...further.map((modelId) => ({ ...describeModel(refer(connection, modelId)), further: true as const })),
+  ];
 }
 
 export const findModel = (vendor: string, modelId: string): CatalogueModel | undefined =>
   listModels().find((model) => model.vendor === vendor && model.modelId === modelId);
 
-/** Who answers when only a vendor is chosen. Azure lists no models: its user's deployment answers. */
-export const firstModelOf = (vendor: string): string =>
-  listModels().find((model) => model.vendor === vendor && !model.deprecated)?.modelId ?? "deployment";
-
 /** Close enough for a figure that is shown as an estimate. */
 export const estimateTokens = (characters: number): number => Math.ceil(characters / 4);
+
+/**
+ * Who answers in place of a model that its vendor has retired: the one of its vendor whose price is nearest, since that
+ * is what the model was chosen for. Undefined where nobody is left.
+ */
+export function findSuccessor(
+  connection: Reached,
+  modelId: string,
+  refused: readonly string[] = [],
+): string | undefined {
+  const offered = listOffered(connection).filter((id) => id !== modelId && !refused.includes(id));
+  const levelOf = (id: string) => {
+    const { pricing } = describeModel({ vendor: connection.vendor, modelId: id });
+    return pricing && Math.log(pricing.inputPerMillion + pricing.outputPerMillion);
+  };
+  const wanted = levelOf(modelId);
+  if (wanted === undefined) return offered[0];
+  const distance = (id: string) => Math.abs((levelOf(id) ?? Number.MAX_VALUE) - wanted);
+  return [...offered].sort((a, b) => distance(a) - distance(b))[0];
+}

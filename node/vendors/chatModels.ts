@@ -1,74 +1,120 @@
-/** What the model vendors offer: their chat models. */
+/** What the model vendors offer: the application's own list of their chat models, held against the vendors' lists. */
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
-import { listLocalModels } from "./localModels.ts";
-import { VENDORS, type Vendor } from "./vendors.ts";
+import { VENDORS, type Vendor, type VendorConnection } from "./vendors.ts";
 
 interface Offer {
   /** Chat models, the one that answers by default first. */
   readonly models: readonly string[];
+  /** The one for quick and cheap work, where that is not the first. */
+  readonly small?: string;
 }
 
 const OFFERS: Record<VendorId, Offer> = {
   anthropic: {
     models: ["claude-sonnet-5-5", "claude-opus-5-5", "claude-haiku-5-5", "claude-haiku-4-5"],
+    small: "claude-haiku-5-5",
   },
   openai: {
-    models: ["gpt-6.1-sol", "gpt-6-astra", "gpt-6-luna", "gpt-5.4", "gpt-5.4-mini", "gpt-4o", "gpt-4o-mini"],
+    models: ["gpt-6.1-sol", "gpt-6-astra", "gpt-6-luna", "gpt-5.4", "gpt-5.4-mini"],
+    small: "gpt-6-luna",
   },
   google: {
-    models: [
-      "gemini-3.8-flash",
-      "gemini-4-argon",
-      "gemini-3.5-flash-lite",
-      "gemini-2.5-pro",
-      "gemini-2.5-flash",
-    ],
+    models: ["gemini-3.8-flash", "gemini-4-argon", "gemini-3.5-flash-lite"],
+    small: "gemini-3.5-flash-lite",
   },
   deepseek: {
-    models: ["deepseek-chat", "deepseek-reasoner"],
+    models: ["deepseek-flash", "deepseek-v4-pro"],
   },
   openrouter: {
     models: [
-      "openai/gpt-4o-mini",
+      "google/gemini-3.5-flash",
       "anthropic/claude-sonnet-5.5",
       "openai/gpt-6.1-sol",
-      "google/gemini-3.5-flash",
       "google/gemma-4-31b-it:free",
       "nvidia/nemotron-3-ultra-550b-a55b:free",
     ],
   },
   mistral: {
     models: ["mistral-medium-latest", "mistral-large-latest", "mistral-small-latest", "codestral-latest"],
+    small: "mistral-small-latest",
   },
   xai: {
-    models: ["grok-4.7", "grok-4-1-fast-reasoning", "grok-3-mini"],
+    models: ["grok-4.7", "grok-4.3"],
+    small: "grok-4.3",
   },
   groq: {
-    models: ["llama-3.3-70b-versatile", "openai/gpt-oss-120b", "llama-3.1-8b-instant"],
+    models: ["openai/gpt-oss-120b", "openai/gpt-oss-20b", "qwen/qwen3.8-27b"],
   },
   perplexity: {
-    models: ["sonar", "sonar-pro", "sonar-reasoning-pro"],
+    models: ["sonar"],
   },
   together: {
-    models: ["meta-llama/Llama-3.3-70B-Instruct-Turbo", "meta-llama/Llama-4-Maverick-17B-128E-Instruct-FP8"],
+    models: ["zai-org/GLM-5.3", "deepseek-ai/DeepSeek-V4.1-Flash", "moonshotai/Kimi-K3"],
   },
   fireworks: {
-    models: ["accounts/fireworks/models/gpt-oss-120b", "accounts/fireworks/models/kimi-k3"],
+    models: [
+      "accounts/fireworks/models/kimi-k3",
+      "accounts/fireworks/models/minimax-m3",
+      "accounts/fireworks/models/glm-5p3",
+    ],
   },
   cerebras: {
     models: ["gpt-oss-120b", "qwen-3.8-27b"],
   },
   cohere: {
-    models: ["command-a-03-2025", "command-r-plus", "command-r7b-12-2024"],
+    models: ["command-a-03-2025", "command-r-plus-08-2024", "command-r7b-12-2024"],
   },
   azure: { models: [] },
   ollama: { models: [] },
 };
 
-/** Those of Ollama are the ones that it has at the moment. */
-export const vendorOf = (id: VendorId): Vendor & Offer & { readonly label: string } => ({
+export const vendorOf = (id: VendorId): Vendor & { readonly label: string } => ({
   label: vendorLabel(id),
   ...VENDORS[id],
-  ...OFFERS[id],
-  ...(id === "ollama" && { models: listLocalModels().map(({ modelId }) => modelId) }),
 });
+
+/** Their lists also name many models that no usual key may ask, so they add nothing to the application's own. */
+const LIST_TOO_MUCH: readonly VendorId[] = ["together", "fireworks"];
+
+/** Vendors list some models under the dated names that the undated ones stand for. */
+const DATE = /^[-@](?:\d{8}|\d{4}(?:-\d{2}-\d{2})?)$/;
+const standsFor = (modelId: string, listed: string) =>
+  listed === modelId || (listed.startsWith(modelId) && DATE.test(listed.slice(modelId.length)));
+
+type Reached = Omit<VendorConnection, "credential">;
+
+/** Whether the vendor still answers to the name, as far as it has said so. */
+export function isOffered({ models, retiredModels = [] }: Reached, modelId: string): boolean {
+  if (retiredModels.includes(modelId)) return false;
+  return !models || models.some((listed) => standsFor(modelId, listed.modelId));
+}
+
+/** The models of the application's list that the connection reaches, the one that answers by default first. */
+const listKnown = (connection: Reached): readonly string[] =>
+  OFFERS[connection.vendor].models.filter((modelId) => isOffered(connection, modelId));
+
+/** What the vendor lists besides. They can be picked, and answer by themselves where nothing else is left. */
+export function listFurther({ vendor, models = [], retiredModels = [] }: Reached): readonly string[] {
+  if (LIST_TOO_MUCH.includes(vendor)) return [];
+  const known = OFFERS[vendor].models;
+  return models
+    .map(({ modelId }) => modelId)
+    .filter((listed) => !known.some((id) => standsFor(id, listed)) && !retiredModels.includes(listed));
+}
+
+/** What may answer by itself, the vendor's default first. Azure lists no models: its user's deployment answers. */
+export function listOffered(connection: Reached): readonly string[] {
+  const { vendor, deployment } = connection;
+  if (vendor === "azure") return deployment ? [deployment] : [];
+  const choices = [listKnown(connection), listFurther(connection), OFFERS[vendor].models];
+  return choices.find(({ length }) => length > 0) ?? [];
+}
+
+/** Who answers when only a vendor is chosen. Empty where nobody can. */
+export const firstModelOf = (connection: Reached): string => listOffered(connection)[0] ?? "";
+
+/** Who answers where quick and cheap answers are wanted. */
+export function smallModelOf(connection: Reached): string {
+  const { small } = OFFERS[connection.vendor];
+  return small && isOffered(connection, small) ? small : firstModelOf(connection);
+}

@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { callVendor, type VendorCall } from "./call.ts";
-import { findModel } from "./catalogue.ts";
-import { forgetLocalModels, listLocalModels, refreshLocalModels } from "./localModels.ts";
+import { describeModel, refer } from "./catalogue.ts";
+import { createLocalModels, type LocalModels } from "./localModels.ts";
 import { startTestVendors } from "./testing/testVendors.ts";
 
+let models: LocalModels;
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 beforeAll(async () => {
   vendors = await startTestVendors();
@@ -17,21 +18,21 @@ beforeEach(async () => {
     { name: "gpt-oss:120b-cloud" },
     { name: "renamed", remoteHost: "https://ollama.example" },
   );
-  forgetLocalModels();
-  await refreshLocalModels({ origin: vendors.origins.ollama });
+  models = createLocalModels({ origin: vendors.origins.ollama });
+  await models.refresh();
 });
 afterAll(() => vendors.stop());
 
 const ask = (options: Partial<VendorCall>) =>
   callVendor({
-    connection: { vendor: "ollama", credential: "" },
+    connection: { vendor: "ollama", credential: "", models: models.list() },
     messages: [{ role: "user", content: "Why? [[say: Because.]]" }],
     origins: vendors.origins,
     ...options,
   });
 
 test("only chat models that answer on this computer are listed, with what they can do", async () => {
-  expect(listLocalModels()).toEqual([
+  expect(models.list()).toEqual([
     {
       modelId: "qwen3:8b",
       capabilities: ["temperature", "topP", "reasoning", "tools"],
@@ -39,9 +40,9 @@ test("only chat models that answer on this computer are listed, with what they c
     },
     { modelId: "llava:latest", capabilities: ["temperature", "topP", "pictures"], contextWindow: 40_960 },
   ]);
-  expect(findModel("ollama", "llava:latest")).toMatchObject({ displayName: "llava", local: true });
-  forgetLocalModels();
-  expect(await refreshLocalModels({ origin: "http://127.0.0.1:1" })).toEqual([]);
+  const llava = refer({ vendor: "ollama", models: models.list() }, "llava:latest");
+  expect(describeModel(llava)).toMatchObject({ displayName: "llava", local: true, contextWindow: 40_960 });
+  expect(await createLocalModels({ origin: "http://127.0.0.1:1" }).refresh()).toEqual([]);
 });
 
 test("a model is asked in Ollama's own form, with a context that holds the chat", async () => {

@@ -1,17 +1,10 @@
 /**
- * The models of the Ollama server on this computer. They come and go while the program runs, so they are asked for;
- * `listModels` and its like see those of the last refresh. Models that the server only passes on to a cloud are left out.
+ * The models of the Ollama server on this computer. They come and go while a program runs, so it makes one of these and
+ * asks anew. Models that the server only passes on to a cloud are left out.
  */
 import { asRecord, capList, cutText, isRecord } from "#common/normalise.ts";
 import { type Fetch, fetchKnown } from "../wayOut.ts";
-import { type Capability, VENDORS } from "./vendors.ts";
-
-export interface LocalModel {
-  readonly modelId: string;
-  readonly capabilities: readonly Capability[];
-  /** The longest context that the model can take, in tokens. */
-  readonly contextWindow?: number;
-}
+import { type ListedModel, VENDORS, type VendorConnection } from "./vendors.ts";
 
 const FRESH_MS = 5_000;
 /** Who has none may be starting one, to ask again at once. */
@@ -25,14 +18,6 @@ const CAPABILITIES = [
   ["thinking", "reasoning"],
   ["tools", "tools"],
 ] as const;
-
-let known: readonly LocalModel[] = [];
-let knownAt = Number.NEGATIVE_INFINITY;
-let refreshing: Promise<readonly LocalModel[]> | undefined;
-/** By the digest of a model's files, which changes with them. */
-const described = new Map<string, LocalModel | undefined>();
-
-export const listLocalModels = (): readonly LocalModel[] => known;
 
 interface Server {
   /** Undefined for the usual address. */
@@ -56,7 +41,7 @@ async function call(
 }
 
 /** Undefined for a model that is not for chats, or that answers elsewhere. */
-async function describe(server: Server, modelId: string): Promise<LocalModel | undefined> {
+async function describe(server: Server, modelId: string): Promise<ListedModel | undefined> {
   const { capabilities, model_info, remote_host, remote_model } = await call(server, "/api/show", {
     model: modelId,
   });
@@ -75,43 +60,62 @@ async function describe(server: Server, modelId: string): Promise<LocalModel | u
   };
 }
 
-async function readModels(server: Server): Promise<LocalModel[]> {
-  const { models } = await call(server, "/api/tags");
-  const local = capList(models, MAX_MODELS, (model) => {
-    const { name, digest, remote_host, remote_model } = asRecord(model);
-    const modelId = cutText(name, 200);
-    return modelId === "" || remote_host || remote_model || CLOUD_NAME.test(modelId)
-      ? undefined
-      : { modelId, key: `${modelId} ${digest}` };
-  }).filter(isRecord) as { modelId: string; key: string }[];
-  await Promise.all(
-    local.map(async ({ modelId, key }) => {
-      // One that can't be described now is asked about again at the next refresh.
-      if (!described.has(key)) described.set(key, await describe(server, modelId));
-    }),
-  );
-  return local.flatMap(({ key }) => described.get(key) ?? []);
-}
+export type LocalModels = ReturnType<typeof createLocalModels>;
 
-/** Empty while no server runs. Never fails. */
-export function refreshLocalModels(server: Server = {}): Promise<readonly LocalModel[]> {
-  if (performance.now() - knownAt < (known.length > 0 ? FRESH_MS : FRESH_WITHOUT_MS))
-    return Promise.resolve(known);
-  refreshing ??= readModels(server)
-    .catch(() => [])
-    .then((models) => {
-      known = models;
-      knownAt = performance.now();
-      refreshing = undefined;
-      return models;
-    });
-  return refreshing;
-}
+export function createLocalModels(server: Server = {}) {
+  let known: readonly ListedModel[] = [];
+  let knownAt = Number.NEGATIVE_INFINITY;
+  let refreshing: Promise<readonly ListedModel[]> | undefined;
+  /** By the digest of a model's files, which changes with them. */
+  const described = new Map<string, ListedModel | undefined>();
 
-/** Makes the next refresh ask anew, also right after the last one. */
-export function forgetLocalModels(): void {
-  known = [];
-  knownAt = Number.NEGATIVE_INFINITY;
+  async function readModels(): Promise<ListedModel[]> {
+    const { models } = await call(server, "/api/tags");
+    const local = capList(models, MAX_MODELS, (model) => {
+      const { name, digest, remote_host, remote_model } = asRecord(model);
+      const modelId = cutText(name, 200);
+      return modelId === "" || remote_host || remote_model || CLOUD_NAME.test(modelId)
+        ? undefined
+        : { modelId, key: `${modelId} ${digest}` };
+    }).filter(isRecord) as { modelId: string; key: string }[];
+    await Promise.all(
+      local.map(async ({ modelId, key }) => {
+        // One that can't be described now is asked about again at the next refresh.
+        if (!described.has(key)) described.set(key, await describe(server, modelId));
+      }),
+    );
+    return local.flatMap(({ key }) => described.get(key) ?? []);
+  }
+
+  return {
+    /** Those of the last refresh. */
+    list: (): readonly ListedModel[] => known,
+
+    /** The server as a vendor that needs no key; undefined while it has no model. */
+    connection: (): VendorConnection | undefined =>
+      known.length > 0 ? { vendor: "ollama", credential: "", models: known } : undefined,
+
+    /** Empty while no server runs. Never fails. */
+    refresh(): Promise<readonly ListedModel[]> {
+      if (performance.now() - knownAt < (known.length > 0 ? FRESH_MS : FRESH_WITHOUT_MS))
+        return Promise.resolve(known);
+      refreshing ??= readModels()
+        .catch(() => [])
+        .then((models) => {
+          known = models;
+          knownAt = performance.now();
+          refreshing = undefined;
+          return models;
+        });
+      return refreshing;
+    },
+
+    /** Makes the next refresh ask anew, also right after the last one. */
+    forget(): void {
+      known = [];
+      knownAt = Number.NEGATIVE_INFINITY;
+    },
+  };
 }
 
 const CONTEXT_STEPS = [8_192, 16_384, 24_576, 32_768, 65_536, 131_072, 262_144];
@@ -132,7 +136,7 @@ export interface SentSize {
  * lose its oldest messages without a word. It grows in steps, as each new value makes the server load the model again.
  */
 export function contextLengthFor(
-  modelId: string,
+  contextWindow = Number.POSITIVE_INFINITY,
   {
     characters,
     pictures,
@@ -143,6 +147,5 @@ export function contextLengthFor(
   const sent = Math.ceil(characters / CHARACTERS_PER_TOKEN) + pictures * PICTURE_TOKENS;
   const written = thinks ? Math.max(maxTokens, ANSWER_TOKENS) + THOUGHT_TOKENS : maxTokens;
   const needed = sent + written;
-  const most = known.find((model) => model.modelId === modelId)?.contextWindow ?? Number.POSITIVE_INFINITY;
-  return Math.min(CONTEXT_STEPS.find((step) => step >= needed) ?? needed, most);
+  return Math.min(CONTEXT_STEPS.find((step) => step >= needed) ?? needed, contextWindow);
 }

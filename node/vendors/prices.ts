@@ -2,11 +2,17 @@
 import { calcPrice, extractUsage, findProvider } from "@pydantic/genai-prices";
 import type { VendorId } from "#common/vendors.ts";
 import { at } from "./fields.ts";
-import { VENDORS } from "./vendors.ts";
+import { type ListedModel, VENDORS } from "./vendors.ts";
 
 export interface ModelRef {
   readonly vendor: VendorId;
   readonly modelId: string;
+}
+
+/** A model that a connection reaches. */
+export interface ReachedModel extends ModelRef {
+  /** What its vendor's list says of it. */
+  readonly listed?: ListedModel;
 }
 
 export interface TokenUsage {

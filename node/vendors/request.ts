@@ -1,7 +1,7 @@
 /** A question as its vendor is sent it. Chats, private mode and the gateway for other programs all ask with it. */
 import { isLoopbackHost } from "../privateAddress.ts";
 import { refuses, searchesWeb } from "./capabilities.ts";
-import type { ModelRef } from "./catalogue.ts";
+import { type ModelRef, refer } from "./catalogue.ts";
 import type { Json, Question } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
 import {
@@ -66,7 +66,7 @@ export function writeRequest({
   isStream,
   origin,
 }: VendorQuestion): VendorRequest {
-  const model = { vendor: connection.vendor, modelId };
+  const model = refer(connection, modelId);
   const protocol = protocolFor(model, question);
   const { headers, writeQuestion } = FORMATS[protocol];
   return {

@@ -85,10 +85,24 @@ export const VENDORS = {
 /** A streamed answer shows that it is alive, and a slow model on this computer writes for minutes. */
 export const STREAM_TIMEOUT_MS = 10 * 60_000;
 
-/** A vendor with the credential that the user has stored for it; the last three are Azure's. */
+/** A model as its vendor, or the server on this computer, lists it. */
+export interface ListedModel {
+  readonly modelId: string;
+  readonly displayName?: string;
+  /** Left out where the list does not say; the model's name then tells. */
+  readonly capabilities?: readonly Capability[];
+  /** The longest context that the model can take, in tokens. */
+  readonly contextWindow?: number;
+}
+
+/** A vendor with the credential that the user has stored for it; endpoint, deployment and version are Azure's. */
 export interface VendorConnection {
   readonly vendor: VendorId;
   readonly credential: string;
+  /** What the vendor says that this credential reaches. Left out while it has not said so. */
+  readonly models?: readonly ListedModel[] | undefined;
+  /** Names that the vendor has refused since, whatever its list says. */
+  readonly retiredModels?: readonly string[] | undefined;
   readonly endpoint?: string | undefined;
   readonly deployment?: string | undefined;
   readonly apiVersion?: string | undefined;

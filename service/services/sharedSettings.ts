@@ -1,7 +1,8 @@
 /** The vendor, model and strategy that an account's clients share. They also are the account's default model. */
 import { DEFAULT_MODEL_SURFACE, type ModelRef } from "#common/preferences.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { createSharedSettings } from "#node/models/sharedSettings.ts";
-import { firstModelOf } from "#node/vendors/catalogue.ts";
+import { firstModelOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../context.ts";
 import { createRecords } from "./records.ts";
 
@@ -21,7 +22,7 @@ export function createAccountSharedSettings({ now, use }: ServiceContext) {
 
     findDefaultModel(accountId: string): ModelRef | undefined {
       const { vendor, model } = of(accountId).state();
-      return vendor ? { vendor, model_id: model ?? firstModelOf(vendor) } : undefined;
+      return isVendorId(vendor) ? { vendor, model_id: model ?? firstModelOf({ vendor }) } : undefined;
     },
 
     setDefaultModel(accountId: string, model: ModelRef | null): void {

@@ -49,7 +49,10 @@ export function ModelPicker({
 
   const models = offered ?? (loading ? [] : filterAvailableModels(availableModels, userVendorKeys));
   const others = models.filter((model) => model.vendor !== excludeVendor);
-  const matching = (others.length > 0 ? others : models).filter((model) => matchesModelSearch(model, search));
+  // A vendor's further models, which can be hundreds, are found by their names.
+  const matching = (others.length > 0 ? others : models).filter(
+    (model) => matchesModelSearch(model, search) && (!model.secondary || search !== "" || isFavorite(model)),
+  );
   const selected = models.find((model) => pinOf(model) === value);
   const selection = selected ? modelName(selected) : value || "Auto";
 

@@ -1,4 +1,5 @@
 /** A pill that names a model's vendor and, after a dot, the model. */
+import { capitalize } from "#common/text.ts";
 import { isVendorId, vendorLabel } from "#common/vendors.ts";
 import { cx } from "#ui/index.ts";
 import "./VendorBadge.css";
@@ -33,44 +34,6 @@ export const VENDOR_STYLES = {
 
 export type VendorStyleKey = keyof typeof VENDOR_STYLES;
 
-const MODEL_DISPLAY_NAMES = new Map([
-  ["claude-opus-4-8", "Opus 4.8"],
-  ["claude-opus-4-7", "Opus 4.7"],
-  ["claude-opus-4", "Opus 4"],
-  ["claude-sonnet-4-6", "Sonnet 4.6"],
-  ["claude-sonnet-4-5", "Sonnet 4.5"],
-  ["claude-haiku-4-5-20251001", "Haiku 4.5"],
-  ["claude-haiku-4-5", "Haiku 4.5"],
-  ["claude-3-5-sonnet-20241022", "Sonnet 3.5"],
-  ["claude-3-5-haiku-20241022", "Haiku 3.5"],
-  ["gemini-2.5-pro", "Gemini 2.5 Pro"],
-  ["gemini-2.5-pro-preview", "Gemini 2.5 Pro"],
-  ["gemini-2.5-flash", "Gemini 2.5 Flash"],
-  ["gemini-2.5-flash-preview", "Gemini 2.5 Flash"],
-  ["gemini-2.0-flash", "Gemini 2.0 Flash"],
-  ["gemini-2.0-flash-exp", "Gemini 2.0 Flash"],
-  ["gemini-1.5-pro", "Gemini 1.5 Pro"],
-  ["gemini-1.5-flash", "Gemini 1.5 Flash"],
-  ["gpt-4o", "GPT-4o"],
-  ["gpt-4o-mini", "GPT-4o mini"],
-  ["gpt-4-turbo", "GPT-4 Turbo"],
-  ["o1", "o1"],
-  ["o1-mini", "o1 mini"],
-  ["o1-preview", "o1 preview"],
-  ["o2-mini", "o2 mini"],
-  ["o3", "o3"],
-  ["o3-mini", "o3 mini"],
-  ["o4-mini", "o4 mini"],
-  ["deepseek-chat", "DeepSeek Chat"],
-  ["deepseek-r1", "DeepSeek R1"],
-  ["deepseek-r1-distill-qwen-7b", "R1 Distill 7B"],
-  ["grok-2", "Grok 2"],
-  ["grok-2-latest", "Grok 2"],
-  ["grok-3", "Grok 3"],
-  ["grok-3-mini", "Grok 3 mini"],
-  ["openrouter/free", "Free Router"],
-]);
-
 /** Only these count as free. An empty name shows "Free" alone. */
 const FREE_MODEL_LABELS = new Map([
   ["openrouter/free", ""],
@@ -87,9 +50,35 @@ const toStyleKey = (vendor: string) =>
 export const vendorOfModel = (model: string | null | undefined): VendorStyleKey =>
   toStyleKey(model?.split(":")[0] ?? "");
 
+const FAMILIES: readonly (readonly [RegExp, string])[] = [
+  [/^claude-/, ""],
+  [/^gemini-/, "Gemini "],
+  [/^gpt-/, "GPT-"],
+  [/^deepseek-(?=.*distill)/, ""],
+  [/^deepseek-/, "DeepSeek "],
+  [/^grok-/, "Grok "],
+  [/^(?=o\d)/, ""],
+];
+/** What ends a name without naming another model. */
+const EDITION = /-(?:latest|exp|preview|\d{8}|\d{4}-\d{2}-\d{2})$/;
+const SMALL_WORDS = ["mini", "nano", "preview"];
+
+/** "Opus 5.5" for "claude-opus-5-5". A name of an unknown family stays as it is. */
 function modelDisplayName(model: string): string {
   const id = model.split(":")[1] ?? model;
-  return MODEL_DISPLAY_NAMES.get(id) ?? id;
+  if (id === "openrouter/free") return "Free Router";
+  const [pattern, family] = FAMILIES.find(([pattern]) => pattern.test(id)) ?? [];
+  if (!pattern) return id;
+  const bare = id.replace(pattern, "");
+  const words = (/^o\d/.test(id) ? bare : bare.replace(EDITION, ""))
+    .replace(/(\d)-(?=\d(?:-|$))/g, "$1.")
+    .split("-")
+    .filter((word) => word !== "qwen")
+    .map((word) => (SMALL_WORDS.includes(word) || /^o\d/.test(word) ? word : capitalize(word)))
+    .map((word) => word.replace(/^(\d+)b$/, "$1B"));
+  // Older names have the version first: "claude-3-5-sonnet".
+  if (id.startsWith("claude-") && /^\d/.test(words[0] ?? "")) words.push(words.shift() ?? "");
+  return `${family}${words.join(" ")}`;
 }
 
 const labelOfVendor = (id: string | undefined) => isVendorId(id) && vendorLabel(id);

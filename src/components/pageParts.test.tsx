@@ -7,6 +7,17 @@ import { VendorBadge } from "./VendorBadge.tsx";
 
 it.each([
   ["anthropic:claude-opus-4-7", undefined, "Anthropic · Opus 4.7"],
+  ["claude-opus-5-5", "anthropic", "Anthropic · Opus 5.5"],
+  ["claude-haiku-4-5-20251001", "anthropic", "Anthropic · Haiku 4.5"],
+  ["claude-3-5-sonnet-20241022", "anthropic", "Anthropic · Sonnet 3.5"],
+  ["gemini-2.5-pro-preview", "google", "Google · Gemini 2.5 Pro"],
+  ["gpt-6.1-sol", "openai", "OpenAI · GPT-6.1 Sol"],
+  ["gpt-4o-mini", "openai", "OpenAI · GPT-4o mini"],
+  ["gpt-4-turbo", "openai", "OpenAI · GPT-4 Turbo"],
+  ["o1-preview", "openai", "OpenAI · o1 preview"],
+  ["deepseek-r1", "deepseek", "DeepSeek · DeepSeek R1"],
+  ["deepseek-r1-distill-qwen-7b", "deepseek", "DeepSeek · R1 Distill 7B"],
+  ["grok-2-latest", "xai", "xAI · Grok 2"],
   ["openrouter:openai/gpt-oss-20b:free", "openai", "Free · GPT-OSS"],
   ["openrouter/free", undefined, "Free"],
   ["openrouter:other/model:free", undefined, "OpenRouter · other/model"],

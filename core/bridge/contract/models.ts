@@ -10,6 +10,7 @@ const catalogueModel = object({
   tier: literal("fast", "mid", "top"),
   free: boolean(),
   local: optional(boolean()),
+  further: optional(boolean()),
   deprecated: boolean(),
   contextWindow: optional(number()),
   capabilities: array(text()),

@@ -4,7 +4,7 @@
  */
 import { asRecord, asText } from "#common/normalise.ts";
 import type { AnswerSettings } from "../capabilities.ts";
-import type { ModelRef } from "../catalogue.ts";
+import type { ReachedModel } from "../catalogue.ts";
 import { at, type Json, records } from "../fields.ts";
 import type { MediaFile, Message } from "../messages.ts";
 import { readReason } from "../refusals.ts";
@@ -63,7 +63,7 @@ export interface Question extends AnswerSettings {
 
 export interface Asked {
   readonly question: Question;
-  readonly model: ModelRef;
+  readonly model: ReachedModel;
   /** The model's name in the request. */
   readonly name: string;
   readonly isStream: boolean;

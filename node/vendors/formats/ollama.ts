@@ -63,7 +63,7 @@ export const ollama: Format = {
         temperature,
         top_p: topP,
         num_predict: limit,
-        num_ctx: contextLengthFor(model.modelId, {
+        num_ctx: contextLengthFor(model.listed?.contextWindow, {
           characters,
           pictures: pictures.length,
           thinks: thinks(model, effort !== undefined),

@@ -5,7 +5,6 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { asRecord } from "#common/normalise.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
-import { forgetLocalModels } from "../localModels.ts";
 import { VENDORS } from "../vendors.ts";
 import { type Answer, answerByPrompt, type ReceivedQuestion, type ScriptedAnswer } from "./answerByPrompt.ts";
 import { createLiveModels, findListing, isListPublic, listModels } from "./modelLists.ts";
@@ -104,8 +103,6 @@ export async function startTestVendors(
   answer: (question: ReceivedQuestion) => Answer | Promise<Answer> = answerByPrompt,
   certificate?: { key: string; cert: string },
 ) {
-  // Other tests that ran in this process may have found models.
-  forgetLocalModels();
   const questions: ReceivedQuestion[] = [];
   const learning: ReceivedQuestion[] = [];
   let answerLearning: (question: ReceivedQuestion) => string = () => "";
@@ -220,7 +217,6 @@ export async function startTestVendors(
       scripted.length = 0;
     },
     async stop(): Promise<void> {
-      forgetLocalModels();
       const closings = servers.map(({ server }) => new Promise((resolve) => server.close(resolve)));
       for (const { server } of servers) server.closeAllConnections();
       await Promise.all(closings);

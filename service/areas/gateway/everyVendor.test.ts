@@ -1,9 +1,9 @@
 /** A program that was written for one vendor, answered by each of the others: nothing is lost on the way. */
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
-import { firstModelOf } from "#node/vendors/catalogue.ts";
-import { forgetLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
+import { firstModelOf } from "#node/vendors/chatModels.ts";
 import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import { createServersModels } from "../../services/assistant/vendorModels.ts";
 import { register, startTestCloud, type TestCloud } from "../../testing/testCloud.ts";
 
 let vendors: TestVendors;
@@ -30,11 +30,10 @@ afterAll(async () => {
 beforeEach(async () => {
   vendors.reset();
   vendors.localModels.push({ name: LOCAL_MODEL });
-  forgetLocalModels();
-  await refreshLocalModels({ origin: vendors.origins.ollama });
+  await cloud.use(createServersModels).refresh();
 });
 
-const modelOf = (vendor: VendorId) => (vendor === "ollama" ? LOCAL_MODEL : firstModelOf(vendor));
+const modelOf = (vendor: VendorId) => (vendor === "ollama" ? LOCAL_MODEL : firstModelOf({ vendor }));
 
 /** Asks as a program for Anthropic's models does. */
 const ask = async (vendor: VendorId, more: object = {}) =>

@@ -9,17 +9,21 @@ import { createAccounts } from "../../services/accounts.ts";
 import { readKeys } from "../../services/assistant/callers.ts";
 import { createKeptKeys } from "../../services/assistant/keptKeys.ts";
 import { createKeys, REMOVED_VENDOR_KEY } from "../../services/assistant/keys.ts";
+import { createVendorLists } from "../../services/assistant/vendorModels.ts";
 import { createRecords } from "../../services/records.ts";
 
 export default defineRoutes(vendorKeysApi, ({ config, use }) => {
   const [accounts, records, keys] = [use(createAccounts), use(createRecords), use(createKeys)];
-  const keptKeys = use(createKeptKeys);
+  const [keptKeys, lists] = [use(createKeptKeys), use(createVendorLists)];
   return {
-    "POST /v1/byok/validate": async ({ body: { vendor, key }, signal }) => ({
-      valid:
-        isVendorId(vendor) &&
-        (await acceptsKey({ vendor, credential: key }, { origins: config.vendorOrigins, signal })),
-    }),
+    "POST /v1/byok/validate": async ({ body: { vendor, key }, signal }) => {
+      if (!isVendorId(vendor)) return { valid: false };
+      const connection = { vendor, credential: key };
+      await lists.refresh([connection]);
+      return {
+        valid: await acceptsKey(lists.describe(connection), { origins: config.vendorOrigins, signal }),
+      };
+    },
 
     "POST /v1/byok/lend": ({ account, body }) => {
       const lent = readKeys(body.endpoints);

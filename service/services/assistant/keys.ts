@@ -3,9 +3,9 @@
  * has lent a while ago; those that the account has left with the service; a team's; the operator's shared ones.
  */
 
+import { setTimeout as delay } from "node:timers/promises";
 import { VENDOR_IDS } from "#common/vendors.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
-import { listLocalModels, refreshLocalModels } from "#node/vendors/localModels.ts";
 import type { ServiceContext } from "../../context.ts";
 import { isPublicOrigin } from "../../deployment.ts";
 import { createAccounts } from "../accounts.ts";
@@ -15,6 +15,7 @@ import { createRecords } from "../records.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";
 import { createKeptKeys } from "./keptKeys.ts";
 import type { TurnRequest } from "./types.ts";
+import { createServersModels, createVendorLists } from "./vendorModels.ts";
 
 export interface VendorKey extends VendorConnection {
   readonly source: NewCall["keySource"];
@@ -29,6 +30,7 @@ export const REMOVED_VENDOR_KEY = "removed-vendor-key";
 
 /** Most requests bring no keys of their own: they follow a chat turn, or a page that has lent them. */
 const REMEMBERED_MS = 30 * 60_000;
+const VENDOR_PATIENCE_MS = 2_000;
 
 /** The operator's setting. */
 export const nameSharedKey = (vendor: string): string => `CORVANE_VENDOR_KEY_${vendor.toUpperCase()}`;
@@ -36,6 +38,7 @@ export const nameSharedKey = (vendor: string): string => `CORVANE_VENDOR_KEY_${v
 export function createKeys({ now, config, use, onClose }: ServiceContext) {
   const [accounts, records] = [use(createAccounts), use(createRecords)];
   const [teamSettings, keptKeys] = [use(createTeamSettings), use(createKeptKeys)];
+  const [lists, localModels] = [use(createVendorLists), use(createServersModels)];
   /** In memory only: what a browser lends is never written anywhere. */
   const remembered = new Map<string, { keys: VendorKey[]; until: number }>();
 
@@ -88,10 +91,10 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
   const { ollama: origin } = config.vendorOrigins;
   const isPublic = isPublicOrigin(config.webOrigin);
   const offersLocalModels = origin !== undefined || !isPublic;
-  const localServer = (): VendorKey[] =>
-    offersLocalModels && listLocalModels().length > 0
-      ? [{ vendor: "ollama", credential: "", source: "own" }]
-      : [];
+  function localServer(): VendorKey[] {
+    const server = offersLocalModels && localModels.connection();
+    return server ? [{ ...server, source: "own" }] : [];
+  }
 
   /** An invitation is for an address, and only its mail shows that it is theirs who registered with it. */
   function mayUseOperators(accountId: string): boolean {
@@ -100,11 +103,24 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
     return account.email_verified_at !== null || accounts.isOperator(account);
   }
 
+  /** One key for each vendor, with the models that it reaches: the first in the order of precedence. */
+  function resolve(request: KeyRequest): VendorKey[] {
+    const all = [
+      ...takeOwnKeys(request),
+      ...listKeptKeys(request.accountId),
+      ...listTeamKeys(request),
+      ...(mayUseOperators(request.accountId) ? [...localServer(), ...shared] : []),
+    ];
+    const first = all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
+    void lists.refresh(first);
+    return first.map(lists.describe);
+  }
+
   return {
     listTeamKeys,
     offersLocalModels,
     /** Before `resolve`, which counts with the models that are there now. */
-    findLocalModels: async () => (offersLocalModels ? refreshLocalModels({ origin }) : []),
+    findLocalModels: async () => (offersLocalModels ? localModels.refresh() : []),
     sharedVendors: shared.map(({ vendor }) => vendor),
 
     lend,
@@ -123,15 +139,15 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
     /** Whether the account would have the operator's keys if its address were confirmed. */
     awaitsConfirmation: (accountId: string): boolean => shared.length > 0 && !mayUseOperators(accountId),
 
-    /** One key for each vendor: the first in the order of precedence. */
-    resolve(request: KeyRequest): VendorKey[] {
-      const all = [
-        ...takeOwnKeys(request),
-        ...listKeptKeys(request.accountId),
-        ...listTeamKeys(request),
-        ...(mayUseOperators(request.accountId) ? [...localServer(), ...shared] : []),
-      ];
-      return all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
+    resolve,
+
+    /** The same after a moment in which vendors that have not been asked yet can say what they have. */
+    async askVendors(request: KeyRequest): Promise<VendorKey[]> {
+      await Promise.race([
+        lists.refresh(resolve(request)),
+        delay(VENDOR_PATIENCE_MS, undefined, { ref: false }),
+      ]);
+      return resolve(request);
     },
 
     /** Drops the remembered key of one vendor, or all of them. */

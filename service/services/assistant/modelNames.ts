@@ -1,6 +1,6 @@
 /** How a program that was written for one vendor names the models of all: by their own ids, and one name for the router. */
 import { isVendorId } from "#common/vendors.ts";
-import { findVendorOf, listModels } from "#node/vendors/catalogue.ts";
+import { findVendorOf, listModels, listModelsOf } from "#node/vendors/catalogue.ts";
 import { refuse } from "../../errors.ts";
 import type { VendorKey } from "./keys.ts";
 import { pinOf } from "./models.ts";
@@ -19,13 +19,12 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
   if (name === AUTO_MODEL) return undefined;
   if (isVendorId(name.split(":")[0])) return name;
   const hasKey = (vendor: string) => keys.some((key) => key.vendor === vendor);
-  const offered = listModels().filter(({ modelId }) => modelId === name);
-  const known = offered.find(({ vendor }) => hasKey(vendor));
+  const known = keys.flatMap(listModelsOf).find(({ modelId }) => modelId === name);
   if (known) return pinOf(known);
   const [maker = "", ...rest] = name.split("/");
   if (isVendorId(maker) && rest.length > 0)
     return hasKey(maker) || !hasKey("openrouter") ? `${maker}:${rest.join("/")}` : `openrouter:${name}`;
-  const vendor = offered[0]?.vendor ?? findVendorOf(name);
+  const vendor = listModels().find(({ modelId }) => modelId === name)?.vendor ?? findVendorOf(name);
   if (vendor) return `${vendor}:${name}`;
   throw refuse(
     404,
@@ -36,9 +35,7 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
 
 /** What can be asked for with these keys. */
 export function listModelNames(keys: readonly VendorKey[]): NamedModel[] {
-  const models = listModels().filter(
-    ({ vendor, deprecated }) => !deprecated && keys.some((key) => key.vendor === vendor),
-  );
+  const models = keys.flatMap(listModelsOf);
   const isTwice = (id: string) => models.filter(({ modelId }) => modelId === id).length > 1;
   return [
     { id: AUTO_MODEL, displayName: "Chosen by Corvane" },

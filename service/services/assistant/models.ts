@@ -3,8 +3,15 @@
 import { isVendorId, type VendorId } from "#common/vendors.ts";
 import { type Candidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
-import { defaultModelOf } from "#node/vendors/call.ts";
-import { costOf, findModel, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
+import {
+  costOf,
+  describeModel,
+  findModel,
+  findSuccessor,
+  listModels,
+  type ModelRef,
+} from "#node/vendors/catalogue.ts";
+import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
 import type { VendorKey } from "./keys.ts";
 
 export interface KeyedCandidate extends Candidate {
@@ -26,14 +33,14 @@ export const isFree = ({ vendor, modelId }: ModelRef): boolean =>
   modelId === FREE_ROUTER || modelId.endsWith(":free") || findModel(vendor, modelId)?.free === true;
 
 /** A measure to sort models by; 0 when the price is not known. */
-export function priceLevelOf({ connection, modelId }: Candidate): number {
-  const pricing = findModel(connection.vendor, modelId)?.pricing;
+export function priceLevelOf(candidate: Candidate): number {
+  const { pricing } = describeModel(modelOf(candidate));
   return pricing ? pricing.inputPerMillion + pricing.outputPerMillion : 0;
 }
 
-/** Whether calls to the model can be priced. Spending limits could not hold for any other. */
-const isKnown = (model: ModelRef): boolean =>
-  isFree(model) || findModel(model.vendor, model.modelId) !== undefined || costOf(model, 1_000, 1_000) > 0;
+/** Whether what a call costs is known. */
+export const hasPrice = (model: ModelRef): boolean =>
+  model.vendor === "ollama" || isFree(model) || costOf(model, 1_000, 1_000) > 0;
 
 const plain = (name: string) => name.toLowerCase().replace(/[^a-z0-9]+/g, "-");
 
@@ -50,7 +57,10 @@ export function parsePin(pin: string, keys: readonly VendorKey[] = []): ModelCho
   return named.find((model) => keys.some((key) => key.vendor === model.vendor)) ?? named[0];
 }
 
-/** The chosen model with its key; undefined without one. A shared key reaches the catalogue's models only. */
+/**
+ * The chosen model with its key; undefined without one. Where the vendor has retired the model, what replaces it. A
+ * shared key reaches the catalogue's models only.
+ */
 export function reach(
   choice: ModelChoice | undefined,
   keys: readonly VendorKey[],
@@ -58,10 +68,13 @@ export function reach(
   const connection = keys.find(({ vendor }) => vendor === choice?.vendor);
   if (!choice || !connection) return undefined;
   const { vendor, source } = connection;
-  const modelId = (vendor !== "azure" && choice.modelId) || defaultModelOf(connection);
-  const model = { vendor, modelId };
-  const isAllowed = source === "shared" ? findModel(vendor, modelId) || isFree(model) : isKnown(model);
-  return isAllowed || vendor === "azure" ? { connection, modelId } : undefined;
+  const wanted = (vendor !== "azure" && choice.modelId) || firstModelOf(connection);
+  if (source === "shared" && !findModel(vendor, wanted) && !isFree({ vendor, modelId: wanted }))
+    return undefined;
+  if (vendor === "azure" || isOffered(connection, wanted)) return { connection, modelId: wanted };
+  // Whoever picks a model on this computer may do so to keep the question here.
+  const modelId = vendor === "ollama" ? undefined : findSuccessor(connection, wanted);
+  return modelId === undefined ? undefined : { connection, modelId };
 }
 
 /** The best of the models whose answer costs no more than this. */
@@ -79,13 +92,9 @@ export function findAffordable(
 /** Every vendor's default model first, then their second ones, and so on: a panel gets as many vendors as it can. */
 export function listReachable(keys: readonly VendorKey[]): KeyedCandidate[] {
   return keys
-    .flatMap((connection) => {
-      const offered = listModels().filter(
-        ({ vendor, deprecated }) => vendor === connection.vendor && !deprecated,
-      );
-      const ids = offered.length > 0 ? offered.map(({ modelId }) => modelId) : [defaultModelOf(connection)];
-      return ids.map((modelId, rank) => ({ rank, candidate: { connection, modelId } }));
-    })
+    .flatMap((connection) =>
+      listOffered(connection).map((modelId, rank) => ({ rank, candidate: { connection, modelId } })),
+    )
     .sort((a, b) => a.rank - b.rank)
     .map(({ candidate }) => candidate);
 }

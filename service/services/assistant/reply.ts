@@ -1,6 +1,6 @@
 /** A finished turn as the chat reads it. Every figure comes from the calls that were booked. */
 import type { OrchestrateResult } from "#common/chat/wire.ts";
-import { modelOf } from "#node/models/askModels.ts";
+import { isGone, modelOf } from "#node/models/askModels.ts";
 import type { TurnAnswer } from "#node/models/chatModes.ts";
 import { canRead } from "#node/models/readableFiles.ts";
 import { verificationReply } from "#node/models/verify.ts";
@@ -18,7 +18,7 @@ function describeContributions({ mode, contributions, stages }: TurnAnswer): Orc
   if (mode === "compare" && contributions.length > 0)
     return {
       council_responses: stages
-        .filter(({ label }) => label === "Answer")
+        .filter((stage) => stage.label === "Answer" && !isGone(stage))
         .map(({ vendor, modelId, error }) => {
           const given = contributions.find((one) => one.vendor === vendor && one.modelId === modelId);
           return {
@@ -42,8 +42,18 @@ function describeContributions({ mode, contributions, stages }: TurnAnswer): Orc
   };
 }
 
+/** Says so when a vendor had retired the model, and its next one answered. */
+function describeSuccessor({ stages }: TurnAnswer): OrchestrateResult {
+  const at = stages.findIndex(isGone);
+  const [gone, next] = [stages[at], stages.slice(at).find((stage) => !isGone(stage))];
+  return gone && next && gone.vendor === next.vendor
+    ? { model_switched: { previous_vendor: pinOf(gone), new_vendor: pinOf(next) } }
+    : {};
+}
+
 /** Says so when another vendor had to answer for the chosen one. */
-function describeFallback({ vendor, mode, stages: [first] }: TurnAnswer): OrchestrateResult {
+function describeFallback({ vendor, mode, stages }: TurnAnswer): OrchestrateResult {
+  const first = stages.find((stage) => !isGone(stage));
   if (mode !== "single" || !first?.errorCode) return {};
   return first.errorCode === "PROVIDER_RATE_LIMITED"
     ? { rate_limit_fallback: { original_vendor: first.vendor, fallback_vendor: vendor } }
@@ -141,6 +151,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     ...describeRedactions(routed),
     routing_decision: route.decision,
     ...route.notices,
+    ...describeSuccessor(answer),
     ...describeFallback(answer),
     trace_stages: trace.stages(),
     timeline: trace.timeline(),

@@ -193,6 +193,11 @@ export function createBudgets({ now, use }: ServiceContext) {
       return undefined;
     },
 
+    /** Whether any limit counts dollars, which could not hold for a model without a known price. */
+    countsCosts: (payer: Payer): boolean =>
+      findLimits(payer.accountId).per_message_usd !== null ||
+      listCaps(payer).some(({ blockAt, metric }) => blockAt !== null && metric === "cost_usd"),
+
     /** The limit that the expense would go over, if any. */
     check(expense: Expense): Breach | undefined {
       for (const cap of listCaps(expense)) {

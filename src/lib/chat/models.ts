@@ -19,21 +19,6 @@ export const VENDOR_ORDER: readonly string[] = [
   "groq",
 ] satisfies VendorId[];
 
-/** The pin that stands for a vendor when only the vendor is chosen. */
-export const DEFAULT_MODEL_BY_VENDOR: ReadonlyMap<string, ModelPin> = new Map([
-  ["anthropic", "anthropic:claude-opus-4-7"],
-  ["openai", "openai:gpt-4o"],
-  ["google", "google:gemini-2.5-pro"],
-  ["deepseek", "deepseek:deepseek-chat"],
-  ["openrouter", FREE_ROUTER_MODEL],
-]);
-
-export const VERIFY_DEFAULT_MODELS: readonly ModelPin[] = [
-  "anthropic:claude-opus-4-7",
-  "openai:gpt-4o",
-  "google:gemini-2.5-pro",
-];
-
 export interface VendorChoice {
   id: string;
   vendor: string | null;
@@ -71,11 +56,42 @@ export const isModelPinExplicit = (prefs: { modelPin?: unknown; modelPinExplicit
   Boolean(prefs.modelPinExplicit) ||
   (Boolean(prefs.modelPin) && prefs.modelPin !== "auto" && prefs.modelPin !== FREE_ROUTER_MODEL);
 
-export function computeDefaultModelPin(vendorKeys: Record<string, unknown>): ModelPin {
+interface Offered {
+  readonly vendor: string;
+  readonly model_id: string;
+  readonly available?: boolean;
+  readonly secondary?: boolean;
+  readonly free?: boolean;
+}
+
+/** The models that may answer unasked, in the service's order. */
+const listDefaults = (models: readonly Offered[]) =>
+  models.filter(({ secondary, free }) => !secondary && !free);
+
+/** The pin that stands for a vendor when only the vendor is chosen: its first model in the service's list. */
+export function firstPinOf(vendor: string, models: readonly Offered[] = []): ModelPin | undefined {
+  const first = listDefaults(models).find((model) => model.vendor === vendor);
+  return first && pinOf(first);
+}
+
+export function computeDefaultModelPin(
+  vendorKeys: Record<string, unknown>,
+  models: readonly Offered[] | undefined,
+): ModelPin {
   const pins = Object.keys(vendorKeys)
     .sort()
-    .map((vendor) => DEFAULT_MODEL_BY_VENDOR.get(vendor));
+    .map((vendor) => firstPinOf(vendor, models));
   return pins.find(Boolean) ?? FREE_ROUTER_MODEL;
+}
+
+/** Models that can answer side by side: the first of each vendor, then the second ones. */
+export function choosePanel(models: readonly Offered[], size: number): ModelPin[] {
+  const usable = listDefaults(models).filter(({ available }) => available);
+  const rankOf = (model: Offered) => usable.filter(({ vendor }) => vendor === model.vendor).indexOf(model);
+  return [...usable]
+    .sort((a, b) => rankOf(a) - rankOf(b))
+    .slice(0, size)
+    .map(pinOf);
 }
 
 /** The model that the user has chosen; null leaves the choice to the service. */

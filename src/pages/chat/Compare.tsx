@@ -11,7 +11,7 @@ import {
 import type { ModelPin } from "#common/chat/wire.ts";
 import { AlertLine, Button, errorText, Field, Segments, Select, TextAreaField, useLoad } from "#ui/index.ts";
 import { MODE_COSTS } from "../../lib/chat/modeCosts.ts";
-import { pinOf } from "../../lib/chat/models.ts";
+import { choosePanel } from "../../lib/chat/models.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { listUsableModels, runResearch } from "./research/api.ts";
 import { EngineSlots, StageAssignments } from "./research/compare/Engines.tsx";
@@ -21,7 +21,7 @@ import { ResearchNotices } from "./research/ResearchNotices.tsx";
 import { useStoppableAction, wasStopped } from "./research/useStoppableAction.ts";
 import "./research/research.css";
 
-const DEFAULT_ENGINES = ["anthropic:claude-opus-4-7", "openai:gpt-5", "google:gemini-2.5-pro"];
+const ENGINES = 3;
 
 const MODES = [
   { value: "compare", label: "Compare" },
@@ -43,10 +43,9 @@ export default function Compare() {
     wasStopped(failure) ? "Stopped. Nothing was kept from this run." : errorText(failure, "Request failed"),
   );
 
-  // A default engine without a key could only fail, so the service chooses in its place.
-  const defaults = DEFAULT_ENGINES.map((pin) =>
-    models.data?.some((model) => pinOf(model) === pin) ? pin : null,
-  );
+  // Where there are fewer models, the service chooses for the other slots.
+  const panel = choosePanel(models.data ?? [], ENGINES);
+  const defaults = Array.from({ length: ENGINES }, (_, at) => panel[at] ?? null);
   const engines = chosenEngines ?? defaults;
   const stages = PIPELINE_ROLES.map((role, place) => ({
     role,

@@ -2,7 +2,6 @@ import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-libra
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
-import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
@@ -97,7 +96,7 @@ describe("sending", () => {
       expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
     );
     await press(/^Model:/);
-    await press(/^GPT-4o mini/i);
+    await press(/^GPT-6 Luna/i);
     await press(/^Model: GPT/);
     await press(/^Adjust options/);
     await chat.user.clear(screen.getByLabelText("Max output tokens"));
@@ -110,17 +109,17 @@ describe("sending", () => {
     await chat.ask("What does the survey say?");
 
     const [question] = chat.vendors.questions;
-    expect(question?.model).toBe("gpt-4o-mini");
+    expect(question?.model).toBe("gpt-6-luna");
     expect(question?.system).toContain("Answer like a librarian.");
     expect(question?.raw).toContain("Joists: 75 × 250");
-    expect(question?.body.temperature).toBe(0.35);
+    expect(chat.turns()[0]?.prompt_options.temperature).toBe(0.35);
     expect(chat.turns()[0]?.prompt_options).toMatchObject({ length_target: "brief", max_tokens: 4096 });
     expect(chat.turns()[0]?.prompt_options).not.toHaveProperty("tone");
     await chat.ask("And the roof?");
-    expect(chat.vendors.questions.at(-1)?.model).toBe("gpt-4o-mini");
+    expect(chat.vendors.questions.at(-1)?.model).toBe("gpt-6-luna");
     expect(chat.turns().at(-1)?.prompt_options).toMatchObject({ max_tokens: 4096 });
     expect(sessionLogStore.getState().entries.map(({ message }) => message)).toContainEqual(
-      expect.stringMatching(/^← openai · gpt-4o-mini — 1,000↑ 100↓ \(1,100 tokens\) — \$0\.\d{5}/),
+      expect.stringMatching(/^← openai · gpt-6-luna — 1,000↑ 100↓ \(1,100 tokens\) — \$0\.\d{5}/),
     );
   });
 
@@ -142,19 +141,19 @@ describe("sending", () => {
     chat.open(reopen);
     await screen.findByText("By the default");
     await chat.ask("By the default again");
-    expect(asked()).toEqual(["gpt-4o", "gpt-4o"]);
+    expect(asked()).toEqual(["gpt-6.1-sol", "gpt-6.1-sol"]);
 
-    await pick(/^GPT-4o mini/i);
+    await pick(/^GPT-6 Luna/i);
     await chat.ask("By my choice");
     await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
     cleanup();
     chat.open(reopen);
     await screen.findByText("By my choice");
-    chat.vendors.answerNext({ status: 500 });
+    chat.vendors.answerNext({ status: 400 });
     await chat.ask("Fails");
     await pick(/^GPT-5.4 mini/i);
     await press("Retry");
-    await waitFor(() => expect(asked().slice(2)).toEqual(["gpt-4o-mini", "gpt-4o-mini", "gpt-5.4-mini"]));
+    await waitFor(() => expect(asked().slice(2)).toEqual(["gpt-6-luna", "gpt-6-luna", "gpt-5.4-mini"]));
     const isDefault = chat.turns().map(({ prompt_options }) => prompt_options.default_pin);
     expect(isDefault).toEqual([true, true, undefined, undefined, undefined]);
   });
@@ -166,7 +165,7 @@ describe("sending", () => {
       await waitFor(async () => expect(await chat.stored()).toHaveLength(stored));
     };
     chat.open();
-    await pick(/^GPT-4o mini/i);
+    await pick(/^GPT-6 Luna/i);
     await ask("Here", 2);
     const here = localStorage.getItem(settingsOf()) ?? "";
     const reopen = async (settings: string | null, lastQuestion: string) => {
@@ -185,7 +184,7 @@ describe("sending", () => {
     await reopen(here, "With another one");
     await ask("Here again", 8);
     const asked = chat.vendors.questions.map(({ model }) => model);
-    expect(asked).toEqual(["gpt-4o-mini", "gpt-4o-mini", "gpt-5.4-mini", "gpt-5.4-mini"]);
+    expect(asked).toEqual(["gpt-6-luna", "gpt-6-luna", "gpt-5.4-mini", "gpt-5.4-mini"]);
   });
 
   test("another model gets a question as it was first asked, without what came after it", async () => {
@@ -210,7 +209,6 @@ describe("sending", () => {
 
   test("who has no key is offered the models on this computer", async () => {
     clearVendorKeys();
-    forgetLocalModels();
     chat.vendors.localModels.push({ name: "qwen3:8b" }, { name: "gemma3:4b" });
     chat.open();
     await screen.findByText("Ollama is running here with 2 models: ask one");
@@ -450,7 +448,7 @@ describe("sending", () => {
     await chat.user.keyboard("{Enter}");
     await waitFor(() => expect(chat.turns()).toHaveLength(3));
     await chat.account.delete(path);
-    answer(eventStream({ text: "Three" }, { done: true, model: "gpt-4o" }));
+    answer(eventStream({ text: "Three" }, { done: true, model: "gpt-6.1-sol" }));
     await waitFor(async () => expect(await chat.stored()).toEqual(["Third", "Three"]));
     screen.getByText(/^This conversation was deleted/);
   });
@@ -627,7 +625,7 @@ describe("when a turn does not go well", () => {
   test("a question that got no answer is not asked along with the next one, also after a reload", async () => {
     chat.open();
     await chat.ask("First");
-    chat.vendors.answerNext({ status: 500 });
+    chat.vendors.answerNext({ status: 400 });
     await chat.ask("Fails");
     await chat.ask("Second");
     const turns = () => chat.vendors.questions.at(-1)?.turns.map(({ content }) => content);
@@ -646,7 +644,7 @@ describe("when a turn does not go well", () => {
     chat.open();
     await chat.ask("First");
     await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
-    chat.vendors.answerNext({ status: 500 });
+    chat.vendors.answerNext({ status: 400 });
     await chat.ask("Fails");
     const id = chat.params().get("thread") ?? "";
     await waitFor(async () => {
@@ -883,7 +881,7 @@ describe("commands", () => {
   });
 
   test("what a command has set on another device presets the next turn", async () => {
-    const args = { vendor: "openai", model: "gpt-4o-mini", strategy: "ensemble" };
+    const args = { vendor: "openai", model: "gpt-6-luna", strategy: "ensemble" };
     await chat.account.post("/v1/commands/execute", {
       protocolVersion: 1,
       commandId: "settings.update",
@@ -892,35 +890,35 @@ describe("commands", () => {
     });
     chat.open();
     await screen.findByText(/^Draft and polish:/);
-    await screen.findByRole("button", { name: /^Model: GPT-4o mini/i });
+    await screen.findByRole("button", { name: /^Model: GPT-6 Luna/i });
   });
 
   test("a model selected on the desktop answers every turn, also where this browser had pinned another", async () => {
-    writePromptPrefs({ modelPin: "openai:gpt-4o", modelPinExplicit: true });
-    const default_model = { vendor: "openai", model_id: "gpt-4o-mini" };
+    writePromptPrefs({ modelPin: "openai:gpt-6.1-sol", modelPinExplicit: true });
+    const default_model = { vendor: "openai", model_id: "gpt-6-luna" };
     await chat.account.patch("/v1/account/choices", { default_model });
     chat.open();
     await chat.ask("First");
     await chat.ask("Second");
-    expect(chat.vendors.questions.map(({ model }) => model)).toEqual(["gpt-4o-mini", "gpt-4o-mini"]);
+    expect(chat.vendors.questions.map(({ model }) => model)).toEqual(["gpt-6-luna", "gpt-6-luna"]);
   });
 
   test("a default model that was removed in the settings no longer answers in the browser that had pinned it", async () => {
-    writePromptPrefs({ modelPin: "openai:gpt-4o-mini", modelPinExplicit: true });
+    writePromptPrefs({ modelPin: "openai:gpt-6-luna", modelPinExplicit: true });
     chat.open();
     await chat.ask("First");
-    expect(chat.vendors.questions.map(({ model }) => model)).toEqual(["gpt-4o"]);
+    expect(chat.vendors.questions.map(({ model }) => model)).toEqual(["gpt-6.1-sol"]);
   });
 
   test("the palette's strategy and a model handed over by another page hold for the next turns", async () => {
-    sessionStorage.setItem("dw_continue_model", "openai:gpt-4o-mini");
+    sessionStorage.setItem("dw_continue_model", "openai:gpt-6-luna");
     chat.open();
     fireEvent(window, new CustomEvent("dw:set-strategy", { detail: { strategy: "multi-perspective" } }));
     screen.getByText(/^Best of several:/);
     await chat.ask("First");
     await chat.ask("Second");
     expect(chat.turns().map(({ mode }) => mode)).toEqual(["council", "council"]);
-    expect(chat.vendors.questions.map(({ model }) => model)).toContain("gpt-4o-mini");
+    expect(chat.vendors.questions.map(({ model }) => model)).toContain("gpt-6-luna");
   });
 });
 

@@ -3,8 +3,8 @@ import { type Artifact, artifactsApi } from "#common/api/artifacts.ts";
 import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
 import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
-import { defaultModelOf } from "#node/vendors/call.ts";
 import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
+import { firstModelOf } from "#node/vendors/chatModels.ts";
 import { mapYielding } from "#node/yielder.ts";
 import { notFound, Refusal } from "../../../errors.ts";
 import { fileReply } from "../../../files.ts";
@@ -162,7 +162,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
         0,
       );
       const prices = PRICED_VENDORS.map((vendor) => {
-        const modelId = defaultModelOf({ vendor, credential: "" });
+        const modelId = firstModelOf({ vendor });
         return [vendor, { cents_per_turn: 100 * costOf({ vendor, modelId }, tokens, 0) }];
       });
       return { additional_tokens: tokens, per_model: Object.fromEntries(prices) };

@@ -1,14 +1,12 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { forgetLocalModels } from "#node/vendors/localModels.ts";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { startTestCloud } from "../../../testing/testCloud.ts";
 import { keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
 const scene = setUpChatScene();
 beforeEach(() => {
-  forgetLocalModels();
   scene.vendors.localModels.push({ name: "qwen3:8b", capabilities: ["completion", "tools"] });
 });
-afterEach(forgetLocalModels);
 
 const NO_KEYS = { endpoints: {} };
 const pinned = (model_pin: string) => ({ prompt_options: { model_pin } });
@@ -47,7 +45,7 @@ test("beside a vendor's key they answer only when picked, and no vendor ever ans
   expect((await user.ask({ endpoints })).body.vendor).toBe("openai");
   expect((await user.ask({ endpoints, ...pinned("ollama:qwen3:8b") })).body.vendor).toBe("ollama");
   scene.vendors.reset();
-  forgetLocalModels();
+  scene.cloud.use(createServersModels).forget();
   const refused = await user.ask({ endpoints, ...pinned("ollama:qwen3:8b") });
   expect(refused).toMatchObject({ status: 503, body: { error: "local_model_unavailable" } });
   expect(scene.vendors.questions).toEqual([]);

@@ -1,12 +1,12 @@
 /** The models that can be chosen, with what each takes and whether the service has a key for it. */
 import { modelsApi, type OfferedModel } from "#common/api/models.ts";
+import { VENDOR_IDS } from "#common/vendors.ts";
 import { type Capability, REASONING_EFFORTS, supports } from "#node/vendors/capabilities.ts";
-import { type CatalogueModel, listModels } from "#node/vendors/catalogue.ts";
+import { type CatalogueModel, listModelsOf, type ReachedModel, refer } from "#node/vendors/catalogue.ts";
 import { describeFailure, NO_APPLICATION_KEY } from "../../../dialectErrors.ts";
 import { refuse } from "../../../errors.ts";
 import { guessDialect } from "../../../guards.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { writeModelList } from "../../../services/assistant/modelLists.ts";
 import { listModelNames } from "../../../services/assistant/modelNames.ts";
@@ -24,11 +24,11 @@ const SHOWN_CAPABILITIES = [
 ] as const;
 
 function describe(
-  model: CatalogueModel,
+  { reached, ...model }: CatalogueModel & { readonly reached: ReachedModel },
   needsNoKey: boolean,
   available: boolean,
 ): Omit<OfferedModel, "latency_ms"> {
-  const option = (capability: Capability) => ({ supported: supports(model, capability) });
+  const option = (capability: Capability) => ({ supported: supports(reached, capability) });
   return {
     vendor: model.vendor,
     model_id: model.modelId,
@@ -37,11 +37,11 @@ function describe(
     keyless_allowed: needsNoKey,
     byok_only: !needsNoKey,
     available,
-    secondary: false,
+    secondary: model.further === true,
     tier: model.tier,
     free: model.free,
     deprecated: model.deprecated,
-    capabilities: SHOWN_CAPABILITIES.flatMap(([name, needs]) => (supports(model, needs) ? [name] : [])),
+    capabilities: SHOWN_CAPABILITIES.flatMap(([name, needs]) => (supports(reached, needs) ? [name] : [])),
     context_window: model.contextWindow ?? null,
     pricing: {
       input_per_mtok: model.pricing?.inputPerMillion ?? null,
@@ -67,8 +67,8 @@ const TIMES_OF_MS = 30 * 24 * 60 * 60_000;
 
 export default defineRoutes(modelsApi, ({ log, now, use }) => {
   const [recall, calls] = [use(createRecall), use(createCalls)];
-  const [assistant, signIn] = [use(createAssistant), use(createSignIn)];
-  const { sharedVendors, listTeamKeys, resolve, findLocalModels } = use(createKeys);
+  const signIn = use(createSignIn);
+  const { sharedVendors, listTeamKeys, resolve, askVendors, findLocalModels } = use(createKeys);
   return {
     "GET /v1/models": async ({ account, session, c }) => {
       await findLocalModels();
@@ -80,20 +80,27 @@ export default defineRoutes(modelsApi, ({ log, now, use }) => {
         return c.json(describeFailure(dialect, refuse(401, "unauthorized", NO_APPLICATION_KEY)), 401);
       // The chat asks for them when it opens: its first question then finds the account's memory loaded.
       if (account) recall.prepare(account.id).catch((failure) => log(`Recall is not ready: ${failure}`));
-      const vendors = account ? assistant.listVendors({ accountId: account.id }) : sharedVendors;
+      const keys = account ? await askVendors({ accountId: account.id }) : [];
       const teamKeys = account ? listTeamKeys({ accountId: account.id }) : [];
       const needsNoKey = ({ vendor, local }: CatalogueModel) =>
         local === true || sharedVendors.includes(vendor) || teamKeys.some((key) => key.vendor === vendor);
-      const offered = listModels();
+      const connections = VENDOR_IDS.map((vendor) => keys.find((key) => key.vendor === vendor) ?? { vendor });
+      const offered = connections.flatMap((connection) =>
+        listModelsOf(connection).map((model) => ({ ...model, reached: refer(connection, model.modelId) })),
+      );
       const times = account ? calls.typicalTimes(account.id, now() - TIMES_OF_MS) : undefined;
       // What costs nothing and stays on this computer is offered first.
       const keyless = offered
-        .filter(needsNoKey)
+        .filter((model) => needsNoKey(model) && !model.further)
         .sort((a, b) => Number(b.local ?? false) - Number(a.local ?? false))
         .map(pinOf);
       return {
         models: offered.map((model) => ({
-          ...describe(model, needsNoKey(model), model.local === true || vendors.includes(model.vendor)),
+          ...describe(
+            model,
+            needsNoKey(model),
+            keys.some(({ vendor }) => vendor === model.vendor) || sharedVendors.includes(model.vendor),
+          ),
           latency_ms: times?.get(pinOf(model)) ?? null,
         })),
         has_shared_key: sharedVendors.length > 0,

@@ -7,6 +7,7 @@ import {
   TEST_KEY,
   type TestVendors,
 } from "#node/vendors/testing/testVendors.ts";
+import { createServersModels } from "../../../services/assistant/vendorModels.ts";
 import { type Reply, register, startTestCloud, type TestCloud } from "../../../testing/testCloud.ts";
 
 export const keysFor = (...vendors: string[]) =>
@@ -75,7 +76,11 @@ export function setUpChatScene(env: NodeJS.ProcessEnv = {}, answer?: Parameters<
     });
     ({ origin } = await scene.cloud.openLine());
   });
-  beforeEach(() => scene.vendors.reset());
+  beforeEach(() => {
+    scene.vendors.reset();
+    // The models of the test before are known for a while.
+    scene.cloud.use(createServersModels).forget();
+  });
   afterAll(async () => {
     await scene.cloud.close();
     await scene.vendors.stop();

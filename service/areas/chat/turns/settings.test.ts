@@ -427,7 +427,7 @@ const ROWS: Record<string, Row> = {
       ...options({ model_pin: "deepseek", default_pin: true }),
     },
     question: { protocol: "google" },
-    reply: { model_switched: { previous_vendor: "deepseek:deepseek-chat" } },
+    reply: { model_switched: { previous_vendor: "deepseek:deepseek-flash" } },
   },
   "a picture, which the default model can't see": {
     turn: {

@@ -1,7 +1,6 @@
 /** What memory takes from chats by itself, and what it never takes: looked at in the vendor's requests and in memory. */
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { startOfMonth } from "#common/periods.ts";
-import { forgetLocalModels } from "#node/vendors/localModels.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
@@ -177,8 +176,6 @@ test("another vendor sees nothing of a chat, whatever the account prefers", asyn
 
 test("a local chat stays local", async () => {
   const user = await scene.newUser();
-  forgetLocalModels();
-  onTestFinished(forgetLocalModels);
   scene.vendors.localModels.push({ name: "qwen3:8b", capabilities: ["completion"] });
   const id = "local-chat";
   const prompt_options = { model_pin: "ollama:qwen3:8b" };

@@ -1,8 +1,8 @@
 /** Ninety days of calls to models, with ratings, redactions and savings; budgets; and a contributor. */
 import type { ContributorDashboard } from "#common/api/usage/community.ts";
 import type { VendorId } from "#common/vendors.ts";
-import { defaultModelOf } from "#node/vendors/call.ts";
 import { cacheSavingOf, costOf } from "#node/vendors/catalogue.ts";
+import { firstModelOf } from "#node/vendors/chatModels.ts";
 import { createAudit } from "../../../services/audit.ts";
 import { createRecords } from "../../../services/records.ts";
 import type { AddSamples, SampleScene } from "../../../testing/areaFixtures.ts";
@@ -25,7 +25,7 @@ const CONTRIBUTOR: ContributorDashboard = {
 
 function addCall({ cloud, ada, ben, teamId, projectId }: SampleScene, n: number): void {
   const vendor = VENDORS[n % VENDORS.length] as VendorId;
-  const model = { vendor, modelId: defaultModelOf({ vendor, credential: "" }) };
+  const model = { vendor, modelId: firstModelOf({ vendor }) };
   const [inputTokens, outputTokens] = [400 + ((n * 7_919) % 9_000), 100 + ((n * 613) % 1_500)];
   const isBens = n % 7 === 0;
   const id = bookCall(cloud, isBens ? ben.id : ada.id, {

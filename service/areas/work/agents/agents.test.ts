@@ -1,5 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
-import { forgetLocalModels } from "#node/vendors/localModels.ts";
+import { expect, test } from "vitest";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { KEYS_WITH_SEARCH, noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
 
@@ -124,9 +123,6 @@ test("a saved agent keeps to its tools, its steps and its cost", async () => {
 });
 
 test("without a key or a local model a run fails and says how to give one", async () => {
-  // The models of the test before are known for a while.
-  forgetLocalModels();
-  onTestFinished(forgetLocalModels);
   const { ada } = await startWorkScene({ env: {}, vendorOrigins: { ollama: "http://127.0.0.1:1" } });
   expect((await ada.post("/v1/agents/run", run)).body).toMatchObject({
     status: "failed",

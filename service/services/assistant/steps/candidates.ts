@@ -10,7 +10,15 @@ import type { ServiceContext } from "../../../context.ts";
 import { createLearning } from "../../ledger/learning.ts";
 import { findSoleVendor, pickByComplexity } from "../aiMode.ts";
 import type { VendorKey } from "../keys.ts";
-import { isFree, type KeyedCandidate, listReachable, parsePin, priceLevelOf, reach } from "../models.ts";
+import {
+  hasPrice,
+  isFree,
+  type KeyedCandidate,
+  listReachable,
+  parsePin,
+  priceLevelOf,
+  reach,
+} from "../models.ts";
 import type { Turn } from "../types.ts";
 
 export interface RankedCandidate extends KeyedCandidate {
@@ -24,6 +32,8 @@ export interface RoutingFacts {
   readonly budgetMode: BudgetState["mode"];
   readonly taskClass: string;
   readonly recommendedMode: RecommendedGraph;
+  /** A budget in dollars applies, so only models with a known price may answer. */
+  readonly needsPrice: boolean;
   /** Whether a model on the service's computer would answer, if there were one. */
   readonly offersLocalModels: boolean;
 }
@@ -105,6 +115,7 @@ export function createCandidates({ use }: ServiceContext) {
         (candidate) =>
           !blockedModels.includes(candidate.modelId) &&
           !(turn.privacyMode !== "smart" && isFree(modelOf(candidate))) &&
+          !(facts.needsPrice && !hasPrice(modelOf(candidate))) &&
           !findUnreadable(turn, candidate),
       );
       // A question about an earlier picture goes to a model that can see it, where there is one.

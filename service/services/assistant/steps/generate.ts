@@ -20,6 +20,7 @@ import { explainVendorFailure } from "../refusals.ts";
 import { describeRedirect } from "../rules/policies.ts";
 import type { Trace } from "../trace.ts";
 import type { StepResult, Turn, TurnListener } from "../types.ts";
+import { createVendorLists } from "../vendorModels.ts";
 import type { Screened } from "./policyPre.ts";
 import type { Retrieved } from "./retrieve.ts";
 import type { Route } from "./route.ts";
@@ -44,6 +45,7 @@ const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed"
 
 export function createGenerate({ config, use, onClose }: ServiceContext) {
   const { fetchNamed } = use(createWayOut);
+  const lists = use(createVendorLists);
   const closing = new AbortController();
   const running = new Set<Promise<unknown>>();
   // Calls that are cut off by the service's end are still booked, so the database must wait for them.
@@ -99,6 +101,7 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
       ...(turn.timeoutMs && { timeoutMs: turn.timeoutMs }),
       onCall: book,
       onFailedCall: ({ code, ...call }, label) => book(call, label, code),
+      onModelGone: ({ connection, modelId }) => lists.forgetModel(connection, modelId),
       onStage: reportCall,
     };
   }

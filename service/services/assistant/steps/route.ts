@@ -13,14 +13,28 @@ import { modeFor, type RunMode } from "#node/models/chatModes.ts";
 import { countCalls, estimateCost, OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
-import { costOf, describeModel, estimateTokens, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
+import {
+  costOf,
+  describeModel,
+  estimateTokens,
+  listModelsOf,
+  type ModelRef,
+} from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { type Refusal, refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys } from "../keys.ts";
-import { isFree, type KeyedCandidate, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
+import {
+  hasPrice,
+  isFree,
+  type KeyedCandidate,
+  type ModelChoice,
+  parsePin,
+  pinOf,
+  reach,
+} from "../models.ts";
 import { addressNotConfirmed, noKey, START_LOCAL_MODEL } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
 import {
@@ -147,9 +161,15 @@ function resolvePin(
 ): { pinned?: RankedCandidate; missing?: string; unknown?: string } {
   const choice = parsePin(pin, keys);
   const candidate = reach(choice, keys);
-  if (candidate) return { pinned: { ...candidate, reason: "your picked or default model" } };
+  if (candidate) {
+    const isReplaced = choice?.modelId !== undefined && choice.modelId !== candidate.modelId;
+    return {
+      pinned: { ...candidate, reason: "your picked or default model" },
+      ...(isReplaced && candidate.connection.vendor !== "azure" && { unknown: pin }),
+    };
+  }
   if (choice && keys.length > 0 && keys.every(({ source }) => source === "shared")) {
-    const allowed = listModels().filter((model) => keys.some(({ vendor }) => vendor === model.vendor));
+    const allowed = keys.flatMap(listModelsOf).filter(({ further }) => !further);
     throw refuse(
       403,
       "keyless_model_not_allowed",
@@ -164,12 +184,6 @@ function resolvePin(
       "local_model_unavailable",
       `Ollama has no model ${choice.modelId ?? ""} ready on this computer. Start it, or pick another model.`,
     );
-  const substitute = choice && reach({ vendor: choice.vendor }, keys);
-  if (substitute)
-    return {
-      pinned: { ...substitute, reason: "its vendor's default, as the picked model is not known" },
-      unknown: pin,
-    };
   return choice ? { missing: choice.vendor } : { unknown: pin };
 }
 
@@ -223,12 +237,20 @@ const chooseFallbacks = (ranked: readonly RankedCandidate[]) =>
       ranked.findIndex(({ connection }) => connection.vendor === candidate.connection.vendor) === at,
   );
 
-function explainUnreachable({ vendor, modelId }: ModelChoice, { keys }: RoutingFacts) {
-  const isShared = keys.some((key) => key.vendor === vendor && key.source === "shared");
-  const reason = isShared
-    ? "The shared key does not reach it"
-    : "The service knows no price for it, so no budget could hold";
-  return refuse(404, "model_not_found", `The model "${modelId}" is not available. ${reason}.`);
+const explainUnreachable = ({ modelId }: ModelChoice) =>
+  refuse(
+    404,
+    "model_not_found",
+    `The model "${modelId}" is not available. The shared key does not reach it.`,
+  );
+
+function requirePrice({ needsPrice }: RoutingFacts, candidate: KeyedCandidate): void {
+  if (needsPrice && !hasPrice(modelOf(candidate)))
+    throw refuse(
+      400,
+      "price_unknown",
+      `The price of ${describeCandidate(candidate)} is not known, so your budget could not hold. Pick another model.`,
+    );
 }
 
 export function createRoute({ use }: ServiceContext) {
@@ -242,6 +264,7 @@ export function createRoute({ use }: ServiceContext) {
       budgetMode: budgets.readState(turn.accountId).mode,
       taskClass: task_class,
       recommendedMode: recommended_graph,
+      needsPrice: budgets.countsCosts(turn),
       offersLocalModels: keys.offersLocalModels,
     };
   }
@@ -257,6 +280,7 @@ export function createRoute({ use }: ServiceContext) {
       pinned && !turn.isDefaultPin ? ranked : preferFitting(turn, ranked, characters);
     if (!first) throw explainNoCandidate(turn, facts);
     requireFit(turn, first, characters);
+    requirePrice(facts, first);
 
     const mode = chooseMode(turn, facts, pinned !== undefined, [first, ...others]);
     const candidates = chooseCandidates(turn, mode, [first, ...others]);
@@ -315,7 +339,10 @@ export function createRoute({ use }: ServiceContext) {
     }
     const candidates = [first, ...others] as const;
     const characters = countCharacters(retrieved);
-    for (const candidate of candidates) requireFit(turn, candidate, characters);
+    for (const candidate of candidates) {
+      requireFit(turn, candidate, characters);
+      requirePrice(facts, candidate);
+    }
     const onceUsd = candidates.reduce(
       (sum, candidate) => sum + costOf(modelOf(candidate), estimateTokens(characters), OUTPUT_TOKENS),
       0,
@@ -348,9 +375,10 @@ export function createRoute({ use }: ServiceContext) {
     if (choice && !facts.keys.some(({ vendor }) => vendor === choice.vendor))
       throw noKey(vendorOf(choice.vendor).label);
     const candidate = choice ? reach(choice, facts.keys) : ranking.list(turn, facts)[0];
-    if (!candidate && choice) throw explainUnreachable(choice, facts);
+    if (!candidate && choice) throw explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);
     requirePrivate(turn, modelOf(candidate));
+    requirePrice(facts, candidate);
     const inputTokens = estimateTokens(characters);
     return {
       candidate,

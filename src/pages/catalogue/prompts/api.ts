@@ -7,7 +7,8 @@ import { withOwnKeys } from "../../../lib/vault/ownKeys.ts";
 const call = clientFor<typeof marketplaceApi>();
 
 const PAGE_SIZE = 24;
-const TEST_MODEL = "claude-sonnet-4-6";
+/** Its first model, where the account has a key for it. */
+const TEST_VENDOR = "anthropic";
 const TEST_TIMEOUT_MS = 180_000;
 
 export const listPrompts = ({
@@ -46,7 +47,7 @@ export const savePrompt = (params: { slug: string; version: string }) =>
 export const testPrompt = (slug: string, run: { input: string; grades: boolean }) =>
   withOwnKeys(call)("POST /v1/marketplace/items/:slug/test", {
     params: { slug },
-    body: { model_id: TEST_MODEL, ...run },
+    body: { model_id: TEST_VENDOR, ...run },
     timeoutMs: TEST_TIMEOUT_MS,
   });
 export const publishPrompt = (body: PromptSubmission) => call("POST /v1/marketplace/items", { body });

@@ -121,7 +121,7 @@ async function loadCommandState(page: ChatPage): Promise<void> {
   if (!state.revision || !page.host) return;
   const { conversation } = page.getState();
   const own = readConversationSettings(conversation.id);
-  const model = state.updatedBy !== DEFAULT_MODEL_SURFACE && (state.model || pinOfVendor(state.vendor));
+  const model = state.updatedBy !== DEFAULT_MODEL_SURFACE && (state.model || pinOfVendor(page, state.vendor));
   const chatMode = modeOfStrategy(state.strategy);
   conversation.setState(({ settings }) => ({
     settings: {

@@ -2,7 +2,7 @@
 import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { apiClient } from "../../../lib/api/client.ts";
 import { continueModelInNewChats } from "../../../lib/chat/conversationSettings.ts";
-import { DEFAULT_MODEL_BY_VENDOR } from "../../../lib/chat/models.ts";
+import { firstPinOf } from "../../../lib/chat/models.ts";
 import { isChatMode } from "../../../lib/chat/modes.ts";
 import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
@@ -19,8 +19,8 @@ const MODE_BY_STRATEGY = new Map<string, ChatMode>([
 export const modeOfStrategy = (strategy: string | undefined): ChatMode | null =>
   MODE_BY_STRATEGY.get(strategy ?? "") ?? (isChatMode(strategy) ? strategy : null);
 
-export const pinOfVendor = (vendor: string | undefined): ModelPin | null =>
-  vendor ? (DEFAULT_MODEL_BY_VENDOR.get(vendor) ?? vendor) : null;
+export const pinOfVendor = (page: ChatPage, vendor: string | undefined): ModelPin | null =>
+  vendor ? (firstPinOf(vendor, page.getState().catalog?.models) ?? vendor) : null;
 
 /** For this conversation and the next new one. The options of one model don't fit the next. */
 export function chooseModel(page: ChatPage, model: ModelPin | null): void {
@@ -44,7 +44,7 @@ export function appendVoiceTranscript(page: ChatPage, transcript: string): void 
 
 export function applyVoiceCommand(page: ChatPage, { commandId, args }: VoiceCommand): void {
   const { conversation } = page.getState();
-  const pin = pinOfVendor(args.vendor) ?? args.model;
+  const pin = pinOfVendor(page, args.vendor) ?? args.model;
   const chatMode = modeOfStrategy(args.strategy);
   if (pin) chooseModel(page, pin);
   if (chatMode) changeSettings(conversation, { chatMode });

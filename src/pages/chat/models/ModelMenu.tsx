@@ -131,6 +131,9 @@ export default function ModelMenu({
   const matching = available.filter((model) => matchesModelSearch(model, search));
   const matchingSecondary = secondary.filter((model) => matchesModelSearch(model, search));
   const others = matching.filter((model) => !isFavorite(model));
+  // A vendor's further models, which can be hundreds, are found by their names. The router's have a group.
+  const isListed = ({ vendor, secondary }: ModelDescriptor) =>
+    !secondary || (search !== "" && vendor !== "openrouter");
   const vendorGroups = groupModelsByVendor(
     others.filter((model) => !keyed.has(model.vendor)),
     isVendorFavorite,
@@ -171,7 +174,7 @@ export default function ModelMenu({
           onPick={() => choose(null)}
         />
         <ModelGroup title="Your API keys">
-          {others.filter((model) => keyed.has(model.vendor) && !model.secondary).map(row)}
+          {others.filter((model) => keyed.has(model.vendor) && isListed(model)).map(row)}
         </ModelGroup>
         <ModelGroup title="Favorites">{matching.filter(isFavorite).map(row)}</ModelGroup>
         {vendorGroups.map(({ vendor, label, models }) => {

@@ -48,7 +48,7 @@ const canRun = ({ vendorKeys, catalog }: PinFacts, pin: ModelPin): boolean =>
 function pinFromKeys(facts: PinFacts): ModelPin {
   const { vendorKeys } = facts;
   if (Object.keys(vendorKeys).length === 0) return sharedDefault(facts) ?? "auto";
-  const pin = computeDefaultModelPin(vendorKeys);
+  const pin = computeDefaultModelPin(vendorKeys, facts.catalog?.models);
   return isOffered(facts, pin) && Object.hasOwn(vendorKeys, vendorOfPin(pin) ?? "") ? pin : "auto";
 }
 

@@ -1,20 +1,17 @@
 /** The two checks of an answer that the page asks for: a comparison with other models, and the service's own. */
-import type { ModelPin, VerifyResult } from "#common/chat/wire.ts";
+import type { VerifyResult } from "#common/chat/wire.ts";
 import { type ChatMessage, findPromptMessage } from "../../../lib/chat/messages.ts";
-import { DEFAULT_MODEL_BY_VENDOR, VERIFY_DEFAULT_MODELS, vendorOfPin } from "../../../lib/chat/models.ts";
+import { choosePanel, vendorOfPin } from "../../../lib/chat/models.ts";
 import { loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
-import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { compareAnswers, rerunVerification } from "../api.ts";
 import { type Conversation, patchMessage } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
 import { createRedactor } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
 
-function verificationModels(keyedVendors: readonly string[]): readonly ModelPin[] {
-  if (keyedVendors.length < 2) return VERIFY_DEFAULT_MODELS;
-  return keyedVendors.flatMap((vendor) => DEFAULT_MODEL_BY_VENDOR.get(vendor) ?? []).slice(0, 3);
-}
+/** How many other models are asked. */
+const VERIFIERS = 3;
 
 /** Puts the originals back into every text of a reply. */
 const restoreAll = <T>(value: T, { reversalMap }: Conversation): T =>
@@ -31,7 +28,7 @@ export async function verifyAcrossModels(turn: Turn): Promise<void> {
   const question = conversation.getState().messages.findLast(({ id }) => id === plan.id);
   // Other vendors get no more than the one that answered.
   if (!question?._wireText) return;
-  const models = verificationModels(Object.keys(getVendorKeys()));
+  const models = choosePanel(turn.page.getState().catalog?.models ?? [], VERIFIERS);
   const result = await compareAnswers(question._wireText, models, { privacyMode: privacy }).catch(
     () => undefined,
   );

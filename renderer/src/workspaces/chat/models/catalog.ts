@@ -27,6 +27,8 @@ export function filterModelCatalog(
     .filter(
       (model) =>
         !model.deprecated &&
+        // A vendor's other models, which can be hundreds, are found by their names.
+        (!model.further || words !== "" || isSaved(model)) &&
         (vendor === "all" || (vendor === "saved" ? isSaved(model) : model.vendor === vendor)) &&
         `${model.displayName} ${model.vendor} ${model.modelId}`.toLocaleLowerCase().includes(words),
     )

@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { KEY_VENDOR_IDS, type VendorId } from "#common/vendors.ts";
+import { createQuestions, modelOf } from "../models/askModels.ts";
+import { callVendor } from "./call.ts";
+import { findSuccessor, listModelsOf } from "./catalogue.ts";
+import { firstModelOf, listOffered, smallModelOf } from "./chatModels.ts";
+import { createModelLists } from "./modelLists.ts";
+import { startTestVendors, TEST_KEY, type TestVendors } from "./testing/testVendors.ts";
+import type { VendorConnection } from "./vendors.ts";
+
+let vendors: TestVendors;
+beforeAll(async () => {
+  vendors = await startTestVendors();
+});
+beforeEach(() => vendors.reset());
+afterAll(() => vendors.stop());
+
+const LISTING = KEY_VENDOR_IDS.filter((vendor) => vendor !== "azure");
+
+async function connect(vendor: VendorId, lists = createModelLists({ origins: vendors.origins })) {
+  const connection: VendorConnection = { vendor, credential: TEST_KEY };
+  await lists.refresh([connection]);
+  return lists.describe(connection);
+}
+
+test.each(LISTING)(
+  "%s answers to every model that is offered, and to one that is there in a year",
+  async (vendor) => {
+    const ask = (connection: Awaited<ReturnType<typeof connect>>, modelId: string) =>
+      callVendor({
+        connection,
+        modelId,
+        messages: [{ role: "user", content: "Hello" }],
+        origins: vendors.origins,
+      });
+    const connection = await connect(vendor);
+    expect(connection.models?.length).toBeGreaterThan(0);
+    // The application's own list names nothing that the vendor has not.
+    expect(listOffered(connection)).toEqual(listOffered({ vendor }));
+    for (const { modelId } of listModelsOf(connection)) await ask(connection, modelId);
+
+    const first = firstModelOf(connection);
+    vendors.liveModels[vendor as "openai"] = ["next-year-1", "next-year-2"];
+    const later = await connect(vendor);
+    const next = firstModelOf(later);
+    // What these two list is no promise, so their names are known or nothing.
+    expect(next).toBe(vendor === "together" || vendor === "fireworks" ? first : "next-year-1");
+  },
+);
+
+test("a retired name leads to the vendor's next one by price, also where the list still has it", async () => {
+  const lists = createModelLists({ origins: vendors.origins });
+  const connection = await connect("openai", lists);
+  expect(findSuccessor(connection, "gpt-4o")).toBe("gpt-6.1-sol");
+  expect(findSuccessor(connection, "gpt-4o-mini")).toBe("gpt-6-luna");
+  expect(smallModelOf(connection)).toBe("gpt-6-luna");
+
+  vendors.answerNext({ status: 404, body: { error: { code: "model_not_found", message: "No such model" } } });
+  const gone: string[] = [];
+  const questions = createQuestions({
+    messages: [],
+    candidates: [{ connection, modelId: "gpt-6.1-sol" }],
+    origins: vendors.origins,
+    onModelGone(candidate) {
+      gone.push(modelOf(candidate).modelId);
+      lists.forgetModel(connection, candidate.modelId);
+    },
+  });
+  const [candidate] = [{ connection, modelId: "gpt-6.1-sol" }];
+  const answer = await questions.ask("Answer", candidate, "[[say: Here I am.]]");
+  expect(answer).toMatchObject({ text: "Here I am.", modelId: "gpt-5.4" });
+  // The turn's next question does not try it again.
+  await questions.ask("Answer", candidate, "Go on");
+  expect(vendors.questions.map(({ model }) => model)).toEqual(["gpt-6.1-sol", "gpt-5.4", "gpt-5.4"]);
+  expect(gone).toEqual(["gpt-6.1-sol"]);
+  expect(listOffered(lists.describe(connection))).not.toContain("gpt-6.1-sol");
+});
+
+test("a list is read once a day for each key, and a vendor that gives none changes nothing", async () => {
+  let now = 0;
+  const lists = createModelLists({ origins: vendors.origins, now: () => now });
+  const known: VendorConnection = { vendor: "openai", credential: TEST_KEY };
+  const unknown: VendorConnection = { vendor: "openai", credential: "wrong" };
+  await Promise.all([lists.refresh([known]), lists.refresh([known, unknown])]);
+  await lists.refresh([known]);
+  expect(vendors.listings).toEqual(["openai"]);
+  now += 25 * 60 * 60_000;
+  await lists.refresh([known]);
+  expect(vendors.listings).toHaveLength(2);
+  expect(listOffered(lists.describe(unknown))).toEqual(listOffered({ vendor: "openai" }));
+});
