@@ -50,8 +50,27 @@ CREATE TABLE work_dependencies (
 ) STRICT, WITHOUT ROWID;
 CREATE INDEX work_dependencies_by_blocker ON work_dependencies (blocker_id)`;
 
-const COLUMNS = `id, project_id, title, description, acceptance_criteria, priority, business_status, assignment, labels,
-  due_at, needs_person, revision, created_at, accepted_at`;
+/** The column of each field, and whether a change of the task writes it. */
+const IS_CHANGEABLE: Readonly<Record<keyof Row, boolean>> = {
+  id: false,
+  project_id: false,
+  title: true,
+  description: true,
+  acceptance_criteria: true,
+  priority: true,
+  business_status: true,
+  assignment: true,
+  labels: true,
+  due_at: true,
+  needs_person: false,
+  revision: true,
+  created_at: false,
+  accepted_at: true,
+};
+const COLUMNS = Object.keys(IS_CHANGEABLE).join(", ");
+const CHANGES = Object.entries(IS_CHANGEABLE).flatMap(([name, changes]) =>
+  changes ? `${name} = $${name}` : [],
+);
 const IS_OPEN_BLOCKER = "blocker.business_status != 'done' AND NOT blocker.is_archived";
 
 const fromRow = (row: Row): Item => ({
@@ -88,9 +107,7 @@ export function createWorkItems({ db, now, use }: ServiceContext) {
     `INSERT INTO work_items (${COLUMNS}, changed_at, source) VALUES (${COLUMNS.replace(/\w+/g, "$$$&")}, $changed_at, $source)`,
   );
   const update = db.prepare(
-    `UPDATE work_items SET title = $title, description = $description, acceptance_criteria = $acceptance_criteria,
-       priority = $priority, due_at = $due_at, business_status = $business_status, assignment = $assignment, labels = $labels,
-       revision = $revision, accepted_at = $accepted_at, changed_at = $changed_at WHERE id = $id`,
+    `UPDATE work_items SET ${CHANGES.join(", ")}, changed_at = $changed_at WHERE id = $id`,
   );
   const archive = db.prepare("UPDATE work_items SET is_archived = 1 WHERE id = ?");
   const selectBlockers = db.prepare<[string], { id: string; title: string }>(

@@ -8,16 +8,20 @@ import type { Conflict } from "#common/mergeChanges.ts";
 import { isRecord } from "#common/normalise.ts";
 import { draftStore, keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 
-const fieldsOf = (item: WorkItem) => ({
-  title: item.title,
-  description: item.description ?? "",
-  acceptance_criteria: item.acceptance_criteria ?? "",
-  priority: item.priority,
-  assignment: { kind: item.assignment?.kind ?? "unassigned", ref: item.assignment?.ref ?? "" },
-  labels: item.labels.join(", "),
-  /** A day, as a date field has it. */
-  due: item.due_at?.slice(0, 10) ?? "",
-});
+/** The service takes a change of these alone, and passes over any other. */
+type Changeable = { readonly [Field in Exclude<keyof ItemChange, "revision"> | "due"]?: unknown };
+
+const fieldsOf = (item: WorkItem) =>
+  ({
+    title: item.title,
+    description: item.description ?? "",
+    acceptance_criteria: item.acceptance_criteria ?? "",
+    priority: item.priority,
+    assignment: { kind: item.assignment?.kind ?? "unassigned", ref: item.assignment?.ref ?? "" },
+    labels: item.labels.join(", "),
+    /** A day, as a date field has it. */
+    due: item.due_at?.slice(0, 10) ?? "",
+  }) satisfies Changeable;
 type Fields = ReturnType<typeof fieldsOf>;
 
 interface Edit {
