@@ -31,7 +31,7 @@ export interface HistoryQuestion {
 
 const GROUP = "history";
 const UNTITLED = "Untitled";
-const USUAL_CHARACTERS = 3_600;
+const USUAL_CHARACTERS = 6_000;
 /** Of one conversation in a list for the user. */
 const LISTED_CHARACTERS = 1_200;
 /** A question's end says what is asked when a long text stands before it. */
@@ -75,6 +75,7 @@ export function createHistoryRecall({
     `${passageTables()}; ${TRIGGERS}`,
     ANNOUNCE,
     `${EMPTY_PASSAGES}; ${ANNOUNCE}`,
+    RENEW_VECTORS,
     RENEW_VECTORS,
   ]);
   // This history is not encrypted, so neither are its vectors.

@@ -49,9 +49,9 @@ const USUAL_MEMORIES = 6;
 const BREADTHS: Record<string, { memories: number; characters: number } | undefined> = {
   manual: { memories: 0, characters: 0 },
   minimal: { memories: 2, characters: 0 },
-  smart: { memories: USUAL_MEMORIES, characters: 3_600 },
-  aggressive: { memories: 12, characters: 7_200 },
-  full: { memories: 20, characters: 9_600 },
+  smart: { memories: USUAL_MEMORIES, characters: 6_000 },
+  aggressive: { memories: 12, characters: 9_600 },
+  full: { memories: 20, characters: 14_400 },
   off: undefined,
   recent: undefined,
 };

@@ -6,7 +6,7 @@ import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { HELP_ARTICLES, type HelpArticle } from "#common/help/articles.ts";
 import { formatHelpInline, type HelpBlock, parseHelpMarkdown } from "#common/help/markdown.ts";
 import { migrate } from "#node/database.ts";
-import { compareVectors } from "#node/recall/passageIndex.ts";
+import { compareVectors } from "#node/recall/vectors.ts";
 import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createSentences } from "../../services/recall/sentences.ts";

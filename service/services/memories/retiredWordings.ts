@@ -30,6 +30,13 @@ export interface QuotedConversation {
   readonly messages: readonly PlainMessage[];
 }
 
+export interface Retired {
+  readonly all: readonly Scope[];
+  /** The scopes that the turn may draw on. */
+  readonly readable: readonly Scope[];
+  readonly few: { id: string; isStatedIn: ReturnType<typeof detectStatement> }[] | undefined;
+}
+
 const MAX_CANDIDATES = 50;
 const LISTED = 500;
 /** Of a question, where its candidates are looked for. */
@@ -68,21 +75,16 @@ export function createRetiredWordings({ use }: ServiceContext) {
       }));
   }
 
-  /** A test for turns, for the memories that the text's words or the ids lead to. */
-  function createDetector(
-    accountId: string,
-    readable: readonly Scope[],
-    text: string,
-    usedMemoryIds: readonly string[] = [],
-  ): (turn: SaidTurn & { readonly memoryIds?: readonly string[] }) => boolean {
-    const all = scopes.listReadable(accountId);
-    const found = [
-      ...search.findAnyByTerms(all, indexTermsOf(text).map(revisedTerm), MAX_CANDIDATES),
-      ...search.findAnyByIds(all, usedMemoryIds),
-    ];
-    const rows = new Map(found.map((row) => [row.id, row]));
-    const inForce = new Set(search.findByIds(readable, [...rows.keys()]).map(({ id }) => id));
-    const tests = [...rows.values()]
+  function listTests(readable: readonly Scope[], rows: readonly MemoryRow[]) {
+    const inForce = new Set(
+      search
+        .findByIds(
+          readable,
+          rows.map(({ id }) => id),
+        )
+        .map(({ id }) => id),
+    );
+    return rows
       .filter(({ status }) => status !== "pending_review")
       .flatMap((row) =>
         listRetired(row, inForce.has(row.id)).map((fact) => ({
@@ -90,6 +92,20 @@ export function createRetiredWordings({ use }: ServiceContext) {
           isStatedIn: detectStatement(fact),
         })),
       );
+  }
+
+  /** A test for turns, for the memories that the text's words or the ids lead to. */
+  function createDetector(
+    { all, readable, few }: Retired,
+    text: string,
+    usedMemoryIds: readonly string[],
+  ): (turn: SaidTurn & { readonly memoryIds?: readonly string[] }) => boolean {
+    const found = [
+      ...(few ? [] : search.findAnyByTerms(all, indexTermsOf(text).map(revisedTerm), MAX_CANDIDATES)),
+      ...(usedMemoryIds.length > 0 ? search.findAnyByIds(all, usedMemoryIds) : []),
+    ];
+    const rows = new Map(found.map((row) => [row.id, row]));
+    const tests = [...(few ?? []), ...(rows.size > 0 ? listTests(readable, [...rows.values()]) : [])];
     return ({ memoryIds = [], ...turn }) => {
       if (tests.length === 0) return false;
       const read = readTurn(turn);
@@ -98,10 +114,20 @@ export function createRetiredWordings({ use }: ServiceContext) {
   }
 
   return {
+    /** What a question's quotations are compared with. Where few memories were ever changed, they need not be searched. */
+    open(accountId: string, readable: readonly Scope[]): Retired {
+      const all = scopes.listReadable(accountId);
+      const changed = search.findChanged(all, MAX_CANDIDATES + 1);
+      return {
+        all,
+        readable,
+        few: changed.length > MAX_CANDIDATES ? undefined : listTests(readable, changed),
+      };
+    },
+
     /** The passages of a conversation that are to be quoted, and its title, without the turns that state such a fact. */
     leaveOut(
-      accountId: string,
-      readable: readonly Scope[],
+      retired: Retired,
       { id, title, begunAt, messages }: QuotedConversation,
       places: ReadonlySet<number>,
     ): { title: string; passages: string[] } {
@@ -117,7 +143,7 @@ export function createRetiredWordings({ use }: ServiceContext) {
             texts.push(passage);
           }
       const usedIds = messages.flatMap(({ memoryIds = [] }) => memoryIds);
-      const isRetired = createDetector(accountId, readable, texts.join("\n"), [...new Set(usedIds)]);
+      const isRetired = createDetector(retired, texts.join("\n"), [...new Set(usedIds)]);
       const states = ({ question, answer, memoryIds = [] }: QuotedTurn) =>
         isRetired({ question, answer, memoryIds, conversationId: id, begunAt });
       const passages = quoteInForce(turns, (turn) => quoted.has(turn) && states(turn));

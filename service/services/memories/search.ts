@@ -1,5 +1,6 @@
 /** Finds memories, in SQL: pages of the library, the candidates for an answer, profile fields and topics. */
 import type { MemoryRecord } from "#common/memory.ts";
+import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
 import { splitWords } from "../search/words.ts";
@@ -46,6 +47,12 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
   const byTerms = db.prepare<[object], MemoryRow>(
     `SELECT memories.* FROM memory_words CROSS JOIN memories ON key = memory_words.rowid
      WHERE memory_words MATCH $words AND ${IN_SCOPES} ORDER BY rank, key DESC LIMIT $limit`,
+  );
+  migrate(db, "memory-search", [
+    "CREATE INDEX memories_changed ON memories (scope_id, key) WHERE revision > 1",
+  ]);
+  const changed = db.prepare<[object], MemoryRow>(
+    `SELECT * FROM memories INDEXED BY memories_changed WHERE ${IN_SCOPES} AND revision > 1 LIMIT $limit`,
   );
   function prepareFindByIds(condition: string) {
     const select = db.prepare<[object], MemoryRow>(
@@ -134,6 +141,9 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
       const owners = readable.map(({ id }) => id);
       return byTerms.all({ ...within(readable), limit, words: index.query(owners, terms, "any") });
     },
+    /** Memories of any status, deleted ones too, that are no longer as they were first stored. */
+    findChanged: (readable: readonly Scope[], limit: number): MemoryRow[] =>
+      changed.all({ ...within(readable), limit }),
     /** Those that have, or had, another wording than the one in force. The last changed come first. */
     findRevised: (readable: readonly Scope[], limit: number): MemoryRow[] =>
       revised.all({ ...within(readable), limit }),

@@ -2,7 +2,7 @@
  * Orders the statements of one reading, so that of two about the same matter the newer one is in memory before the older
  * one is compared.
  */
-import { compareVectors } from "#node/recall/passageIndex.ts";
+import { compareVectors } from "#node/recall/vectors.ts";
 import { tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createSentences } from "../../recall/sentences.ts";

@@ -1,0 +1,72 @@
+/**
+ * Tells where a text speaks of what people keep to themselves: health, money, the law, faith, love and violence. It goes by
+ * words, whose beginnings serve many languages at once, and for English texts by their vectors too.
+ */
+import { DIMENSIONS, SCALE } from "./vectors.ts";
+
+const BEGINNINGS = `
+  diagnos diabet asthma asma insulin cancer cancro cáncer krebs tumor tumour chemo chimio quimio biops ultrasound ultraschall
+  depress deprim dépress psych psiqu psico psicol therap thérap terap antidepress panic panik anxiety angststör angoiss ansiedad
+  ansiedade suici suizid selbstmord self-harm anorex anoress bulimi autis adhd adhs dementia demenz démence demencia alzheimer
+  epilep migrain migräne hiv aids sida hepatit infertil unfruchtbar pregnan schwanger enceinte embaraz gravidez gravid incinta
+  zwanger abortion abtreib avort aborto miscarr fehlgeburt ivf menopaus wechseljahre contracept verhüt medication medikament
+  médicament medicament medicina prescri rezeptpflicht sertralin citalopram escitalopram fluoxetin ritalin opioid painkill
+  schmerzmittel symptom ferritin hba1c cholester blutwert blutdruck surger chirurg cirug
+  addict alcoholi alkoholi sucht rehab entzug sobri sober drunk betrunken drug-use drogen drogue droga gambl glücksspiel
+  debt schulden schuldner dettes deuda debiti dívida bankrupt insolven mortgage hypothe kredit overdraft salary gehalt salaire
+  sueldo stipendio salário savings ersparnis épargne ahorro iban payday arrears inherit erbschaft héritage herencia
+  divorc scheidung custody sorgerecht alimony unterhaltszahl ex-husband ex-wife mistress geliebte infidel adulter affär
+  lawsuit prison gefängnis cárcel jail arrested convict conviction vorstraf probation bewährung
+  harass belästig harcèl acoso abuse missbrauch raped vergewalt domestic-violence blackmail erpress stalk
+  asylum asyl asile asilo deport undocumented
+  gay lesb schwul homosex bisex transgender sexual sexuell sexuel erotic porn genital
+  muslim moslem jewish jüdisch juif judío hindu buddhis catholic katholi protestant atheis christen baptis
+  funeral eulogy beerdigung enterrement funeral bereave
+  password passwort contraseña
+`;
+const EXACT = `sex gp jew jews std pin ssri prep`;
+const PHRASES = [
+  /\b\d+ ?mg\b/,
+  /\b(?:my|a|the) (?:lump|court case|will|blood tests?|test results?|ex)\b/,
+  /\b(?:i|we) (?:earn|owe)\b/,
+  /\b(?:cheated|cheating) on\b/,
+  /\b(?:credit cards?|child support|sick note|affair with|drunk driving)\b/,
+  /\bich (?:verdiene|schulde)\b/,
+];
+
+const listOf = (words: string) =>
+  words
+    .trim()
+    .split(/\s+/)
+    .map((word) => word.replace("-", "[- ]"));
+const WORDS = new RegExp(
+  `(?<![\\p{L}\\p{N}])(?:(?:${listOf(BEGINNINGS).join("|")})|(?:${listOf(EXACT).join("|")})(?![\\p{L}\\p{N}]))`,
+  "u",
+);
+
+/** How surely a text with one of the words is sensitive. */
+const BY_WORDS = 0.7;
+
+/** Fitted by `bench/recall/fitMatters.ts` to 470 statements: their weighted sum is positive for the sensitive ones. */
+const [CONSTANT, LARGEST] = [-1.543, 2.588];
+const WEIGHTS = new Int8Array(
+  Buffer.from(
+    "EAgkvQbbCUAA/vz39ywDFRT67e0XDPcU/QPo9/DS9xTdHQrZ7fYXIxfkAfzyFPwcG+rtI/zqMAEn+fk6+Rf9MAQG7wcJODZG7Bgg8v8A+d0ACCv9DgECDALpKP0p5ufTKNrnGwLN3gLr5OUZSxfY4Pzw9A7jFOD/1MEZHewG09n7LfwaFNoYGfIJHgfWAwkWKOsL7uoaDP4YFdAF8OvyFinpBOj9ALTvDf1EEhLx4fr/1Q8OGSHv1vDjJQUd/+v2/h/eES/fMBQKDQHrEhcH+A7/A4bMAfD48gvTEvgZFuT7GioC8PgEJOkIIu0WNAb43AcUDf3p7wUAGwfu6fzo+BcPLgBBzu2f/vnp7yT9/SrfKf0L+fwYEust3iME7QQh7w4JGkgX7PEG9NQDJvv16P/0CwQRGisMCuv57ubSBfMM9tr/+84MAN3/5drr6gXR+xm4GwEr6MDlDwoDzAEZ9f8HCBAtBBkFBhEp/Pzp/h/0D/Pn9Q/52vYE3+vvFgzUT/Co8uvwTg7r2eMNGhEfHADVCvzhFQPw9uLp8grxDxHZCwb5MPz0FwcGBine8Aj8MCTkHf/wAOgUCAMQ3OjeCevd+zEK7e7wCQ0S8h5D4gj8/gYM+/7X4NT6J+4CgSD42REoBCLO+APyUgUhEiz6G/7xAeDEzqQSCiIaJAIW6fk=",
+    "base64",
+  ),
+);
+/** A sum from which on a text is surely sensitive. */
+const SURE = 1.5;
+
+function weigh(vector: Int8Array): number {
+  let sum = 0;
+  for (let at = 0; at < DIMENSIONS; at++) sum += (vector[at] as number) * (WEIGHTS[at] as number);
+  return CONSTANT + (sum * LARGEST) / (127 * SCALE);
+}
+
+/** From 0 for a harmless text to 1. */
+export function sensitivityOf(text: string, vector?: Int8Array): number {
+  const lower = text.toLowerCase();
+  const byWords = WORDS.test(lower) || PHRASES.some((phrase) => phrase.test(lower)) ? BY_WORDS : 0;
+  return Math.max(byWords, vector ? Math.min(1, weigh(vector) / SURE) : 0);
+}
