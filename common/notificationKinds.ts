@@ -7,6 +7,11 @@ export const NOTIFICATION_KINDS = {
     description: "A budget has reached its warning level or its limit.",
     tier: "safety",
   },
+  sign_in_alert: {
+    label: "Sign-in alerts",
+    description: "Somebody has tried many wrong passwords for your account.",
+    tier: "safety",
+  },
   rule_alert: {
     label: "Rule alerts",
     description: "A rule that notifies by email has matched.",

@@ -41,6 +41,14 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
     };
   }
 
+  function refuseUntil(until: number) {
+    const minutes = Math.ceil((until - now()) / MINUTE_MS);
+    const wait = minutes === 1 ? "a minute" : `${minutes} minutes`;
+    return refuse(429, "rate_limited", `Too many attempts. Wait ${wait} and try again.`, {
+      retry_after: Math.ceil((until - now()) / 1_000),
+    });
+  }
+
   /** Counts a try. Where there were too many, it answers when the next one counts, and counts none. */
   function count(what: string, most: number, minutes = 1): number | undefined {
     if (now() >= nextSweep) sweep();
@@ -61,11 +69,9 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
     take(what: string, most: number, minutes = 1): void {
       const until = count(what, most, minutes);
       if (until === undefined) return;
-      const wait = minutes === 1 ? "a minute" : `${minutes} minutes`;
-      throw refuse(429, "rate_limited", `Too many attempts. Wait ${wait} and try again.`, {
-        retry_after: Math.ceil((until - now()) / 1_000),
-      });
+      throw refuseUntil(until);
     },
+    refuseUntil,
 
     /** Runs synchronous work and counts its time, or refuses with 429 when the account has used up this minute's. */
     takeTime<Result>(accountId: string, work: () => Result): Result {

@@ -40,7 +40,7 @@ export interface ActivityPage {
 /** An access to the account's data. */
 export interface AccessEvent {
   at: string;
-  action: "sign-in" | "export" | "deletion" | "program";
+  action: "sign-in" | "wrong-passwords" | "export" | "deletion" | "program";
   /** What used an API key, as its key is labelled. */
   program?: string;
 }

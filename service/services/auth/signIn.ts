@@ -8,6 +8,7 @@ import { dialectOf } from "../../guards.ts";
 import { createAccessLog } from "../accessLog.ts";
 import { type Account, userOf } from "../accounts.ts";
 import { nameDevice } from "../deviceName.ts";
+import type { Guesser } from "./guesses.ts";
 import {
   APPLICATION_KEY_PREFIX,
   createSessions,
@@ -15,7 +16,7 @@ import {
   isApplicationKey,
   type Session,
 } from "./sessions.ts";
-import { newToken } from "./tokens.ts";
+import { hashToken, newToken } from "./tokens.ts";
 import { createVerification } from "./verification.ts";
 
 const SESSION = "corvane_session";
@@ -84,13 +85,21 @@ export function createSignIn({ config, use }: ServiceContext) {
     refreshTokenOf: (c: Context) => getCookie(c, REFRESH),
 
     /**
-     * Whose tries at signing in count together. A browser that the account knows has tries of its own, or strangers who
-     * guess would keep the account's owner out.
+     * Whose tries at signing in count together. A browser that the account knows has tries of its own, and so has each
+     * sender, or strangers who guess would keep the account's owner out.
      */
-    nameTries(c: Context, email: string, account: Account | undefined): string {
+    nameGuesser(c: Context, email: string, account: Account | undefined): Guesser {
       const browser = getCookie(c, BROWSER);
-      const isKnown = account && browser && sessions.knowsBrowser(account.id, browser);
-      return isKnown ? `${account.id} ${browser}` : email.trim().toLowerCase();
+      const isKnown =
+        account !== undefined && browser !== undefined && sessions.knowsBrowser(account.id, browser);
+      // The web server in front of the service has written the last entry itself.
+      const sender = (c.req.header("x-forwarded-for")?.split(",").at(-1) ?? "")
+        .replace(/[^\w.:]/g, "")
+        .slice(0, 45);
+      const name = hashToken(
+        isKnown ? `${account.id} ${browser}` : `${email.trim().toLowerCase()} ${sender}`,
+      );
+      return { name, sender, isKnown };
     },
 
     /** Starts the browser's session, and ends the one whose cookies it replaces. The answer tells whose it is. */

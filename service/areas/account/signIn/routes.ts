@@ -8,6 +8,7 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createFirstAccount } from "../../../services/auth/firstAccount.ts";
+import { createGuesses } from "../../../services/auth/guesses.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createParentalConsent } from "../../../services/auth/parentalConsent.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
@@ -33,7 +34,7 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
   const firstAccount = use(createFirstAccount);
   const parentalConsent = use(createParentalConsent);
   const isPublic = isPublicOrigin(config.webOrigin);
-  const [limits, vendorKeys] = [use(createRateLimits), use(createKeys)];
+  const [limits, guesses, vendorKeys] = [use(createRateLimits), use(createGuesses), use(createKeys)];
 
   /** A child's account waits until whoever runs the service has entered the code. */
   function checkConsent(email: string, dateOfBirth: string): boolean {
@@ -56,17 +57,19 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
       if (isFromOtherSite(c, config.desktopOrigins))
         throw refuse(403, "wrong_origin", "This page may not use the service.");
       const account = accounts.find(query.email);
-      limits.take(`salt ${signIn.nameTries(c, query.email, account)}`, 60);
+      limits.take(`salt ${signIn.nameGuesser(c, query.email, account).name}`, 60);
       if (!account) throw notFound("Not found");
       return { argon2Salt: account.argon2_salt };
     },
 
     "POST /v1/auth/login": ({ body, c }) => {
       const account = accounts.find(body.email);
-      limits.take(`login ${signIn.nameTries(c, body.email, account)}`, 10);
+      const guesser = signIn.nameGuesser(c, body.email, account);
+      guesses.take(account, guesser);
       if (!account) throw notFound("Account not found");
       if (!accounts.proves(account, body.authKeyHex))
         throw refuse(401, "invalid_credentials", "Invalid email or password");
+      guesses.forget(guesser);
       if (secondFactor.isOn(account.id)) {
         if (!body.totp_code) return { requires_2fa: true };
         if (!secondFactor.accepts(account.id, body.totp_code))

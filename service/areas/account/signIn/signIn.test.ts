@@ -5,8 +5,10 @@ import { createAccounts } from "../../../services/accounts.ts";
 import { newProof, register, startTestCloud, type TestCloud } from "../../../testing/testCloud.ts";
 
 let cloud: TestCloud;
+let logged: string[];
 beforeEach(() => {
-  cloud = startTestCloud();
+  logged = [];
+  cloud = startTestCloud({ log: (line) => logged.push(line) });
 });
 afterEach(() => cloud.close());
 afterAll(() => vi.restoreAllMocks());
@@ -268,6 +270,26 @@ test("guessing a password is slowed down, and keeps nobody out of a browser that
   expect((await owner.post("/v1/auth/login", { email, authKeyHex })).status).toBe(200);
   cloud.clock.now += 2 * MINUTE;
   expect((await guess()).status).toBe(401);
+
+  // The next round ends with a longer pause. Another sender has tries of its own, as the web server names it.
+  for (let tries = 0; tries < 9; tries++) await guess();
+  cloud.clock.now += 2 * MINUTE;
+  expect((await guess()).body.message).toBe("Too many attempts. Wait 3 minutes and try again.");
+  const elsewhere = cloud.browser({ "x-forwarded-for": "10.0.0.1, 192.0.2.7" });
+  const signIn = () => elsewhere.post("/v1/auth/login", { email, authKeyHex });
+  expect((await signIn()).status).toBe(200);
+  const guessThere = () => elsewhere.post("/v1/auth/login", { email, ...newProof() });
+  elsewhere.cookies.clear();
+  for (let tries = 0; tries < 10; tries++) await guessThere();
+  expect(logged.filter((line) => line.includes("wrong passwords"))).toEqual([
+    "Many wrong passwords for a@example.org from an unknown address.",
+    "Many wrong passwords for a@example.org from an unknown address.",
+    "Many wrong passwords for a@example.org from 192.0.2.7.",
+  ]);
+  const { body } = await owner.get("/v1/notifications");
+  expect(body.notifications).toMatchObject([{ title: "Somebody tries passwords for your account" }]);
+  const { events } = (await owner.get("/v1/account/access-log")).body;
+  expect(events).toContainEqual({ at: expect.any(String), action: "wrong-passwords" });
 });
 
 test("signing in through another provider binds the trip to the browser and the address to its owner", async () => {

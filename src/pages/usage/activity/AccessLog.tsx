@@ -7,6 +7,7 @@ import { loadAccessLog } from "../api.ts";
 
 const ACTIONS: Record<AccessEvent["action"], string> = {
   "sign-in": "Signed in",
+  "wrong-passwords": "Tried many wrong passwords",
   export: "Downloaded all data",
   deletion: "Deleted a conversation",
   program: "Used an API key",
