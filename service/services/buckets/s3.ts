@@ -22,6 +22,13 @@ const REFUSALS = new Map([
   [404, "There is no bucket of that name at this endpoint."],
 ]);
 
+/** Amazon answers a signature for another region with a redirect or with 400, and names the right one in either. */
+async function findRegion(reply: Response): Promise<string | undefined> {
+  const named = reply.headers.get("x-amz-bucket-region");
+  if (named || ![301, 307, 400].includes(reply.status)) return named ?? undefined;
+  return /<Region>([\w-]{1,50})<\/Region>/.exec(await reply.text().catch(() => ""))?.[1];
+}
+
 /** Fails with a sentence for the user. Redirects are not followed. */
 async function send(
   access: BucketAccess,
@@ -39,11 +46,15 @@ async function send(
     secretAccessKey,
   }).sign();
   const init = { method, headers, body: body ?? null, signal: AbortSignal.timeout(TIMEOUT_MS) };
-  const { status, body: answer } = await send(url, init).catch((cause) => {
+  const reply = await send(url, init).catch((cause) => {
     if (isCodedError(cause)) throw cause;
     throw new Error(`${url.host} could not be reached.`, { cause });
   });
-  await answer?.cancel();
+  const { status } = reply;
+  const rightRegion = status < 300 ? undefined : await findRegion(reply);
+  if (!reply.bodyUsed) await reply.body?.cancel();
+  if (rightRegion && rightRegion !== region)
+    throw new Error(`The bucket lies in the region ${rightRegion}. Enter that one.`);
   if (status >= 300) throw new Error(REFUSALS.get(status) ?? `The bucket answered with status ${status}.`);
 }
 

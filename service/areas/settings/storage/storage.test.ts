@@ -1,5 +1,8 @@
 /** Buckets, against a real S3 server on this computer. */
+
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import S3rver from "s3rver";
@@ -55,6 +58,21 @@ test("the test tries what was typed or what is stored, and leaves nothing behind
   expect((await tryOut({ ...shared, bucket: "missing" })).error).toMatch(/no bucket of that name/);
   expect((await tryOut({ ...shared, endpoint: "nonsense" })).message).toMatch(/as a web address/);
   expect(await objectsIn("shared")).toEqual({});
+});
+
+test("a wrong region is told with the right one", async () => {
+  const { admin, shared } = await setUp();
+  const amazon = createServer((request, response) => {
+    request.resume();
+    response
+      .writeHead(400)
+      .end("<Error><Code>AuthorizationHeaderMalformed</Code><Region>eu-west-1</Region></Error>");
+  });
+  await new Promise<void>((resolve) => amazon.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void amazon.close());
+  const endpoint = `http://127.0.0.1:${(amazon.address() as AddressInfo).port}`;
+  const { body } = await admin.post("/v1/storage/test", { ...shared, endpoint, region: "eu-central-1" });
+  expect(body.error).toBe("The bucket lies in the region eu-west-1. Enter that one.");
 });
 
 test("encrypted copies go to the account's own bucket, else the administrator's, and go with their owner", async () => {

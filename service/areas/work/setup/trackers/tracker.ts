@@ -73,10 +73,14 @@ const fail = (message: string) => refuse(502, "tracker_failed", message);
 /** Of a refusal because of too many requests: how many seconds the tracker wants to be left alone. */
 function readWait({ headers, status }: Response): number | undefined {
   const [after, reset] = [headers.get("retry-after"), headers.get("x-ratelimit-reset")];
-  if (status !== 429 && !(status === 403 && after)) return undefined;
+  // GitHub refuses so for an hour, and names no pause.
+  const isUsedUp = headers.get("x-ratelimit-remaining") === "0";
+  if (status !== 429 && !(status === 403 && (after || isUsedUp))) return undefined;
   if (after) return Number.isNaN(Number(after)) ? (Date.parse(after) - Date.now()) / 1_000 : Number(after);
   return reset ? Number(reset) - Date.now() / 1_000 : USUAL_WAIT_S;
 }
+
+export type TrackerClient = ReturnType<typeof createTrackerClient>;
 
 /** The requests of one import. */
 export function createTrackerClient(label: string, headers: Record<string, string>) {

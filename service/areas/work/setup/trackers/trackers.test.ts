@@ -87,7 +87,8 @@ test("GitHub: page by page, without pull requests, and the tracker's wish for a 
       return { status: 401 };
     if (isBusy) {
       isBusy = false;
-      return { status: 403, headers: { "retry-after": "0" } };
+      const reset = String(Math.floor(Date.now() / 1_000));
+      return { status: 403, headers: { "x-ratelimit-remaining": "0", "x-ratelimit-reset": reset } };
     }
     const page = Number(query.get("page"));
     const more = page < pages.length ? { link: '<https://elsewhere.example/>; rel="next"' } : undefined;
@@ -132,8 +133,12 @@ test("Jira: a token with scopes is taken to Atlassian's own address, and descrip
   });
   const site = await startTracker(({ path, headers, body }) => {
     if (path === "/_edge/tenant_info") return { body: { cloudId: headers.authorization ? "leaked" : "c1" } };
+    // Whoever it does not know may search, and finds nothing.
+    if (path === "/rest/api/3/search/jql") return { body: { issues: [], isLast: true } };
+    const isKnown = headers.authorization === basic("ada@example.org:right");
+    if (path === "/ex/jira/c1/rest/api/3/myself") return { status: isKnown ? 403 : 401 };
     if (path !== "/ex/jira/c1/rest/api/3/search/jql") return { status: 401 };
-    expect(headers.authorization).toBe(basic("ada@example.org:right"));
+    expect(isKnown).toBe(true);
     expect(body.jql).toContain('project = "ABC" AND statusCategory != Done');
     return {
       body: body.nextPageToken
@@ -162,6 +167,9 @@ test("Jira: a token with scopes is taken to Atlassian's own address, and descrip
     },
     { title: "Issue 2", description: `${site}/browse/ABC-2` },
   ]);
+  await expect(importFrom("jira", site, { ...config, email: "left@example.org" })).rejects.toThrow(
+    "tracker_failed",
+  );
 });
 
 test("Plane: an older server's path, ids in place of records, and a cursor that it ignores", async () => {
