@@ -15,3 +15,13 @@ test.each([
   [{ question: "Why?", excerpts: "Geese" }, "excerpts must be an array of strings"],
   [{ question: "Why?", excerpts: ["Geese", null] }, "excerpts must be an array of strings"],
 ])("%j is refused", (given, reason) => expect(() => shapePrompt(given as never)).toThrow(reason));
+
+test.each(["off", "balanced", "strict"] as const)(
+  "a password leaves in no redaction mode: %s",
+  (redactionMode) => {
+    const lines = ["DB_PASS=Xk8vQ2mZ", 'SMTP_PASS="Xk8vQ2mZ"', "curl -u admin:Xk8vQ2mZ https://x.example"];
+    const { prompt } = shapePrompt({ question: lines.join("\n"), excerpts: lines, redactionMode });
+    expect(prompt).not.toContain("Xk8vQ2mZ");
+    expect(prompt).toContain("DB_PASS=");
+  },
+);

@@ -27,8 +27,9 @@ export interface ShapedPrompt {
 const isExcerpt = (excerpt: unknown) =>
   typeof excerpt === "string" || typeof asRecord(excerpt).text === "string";
 
-/** Private mode's own rules always run; the user's redaction mode can only add to them. */
-const detectorsFor = (mode: RedactionMode) => (mode === "off" ? DETECTORS : detectorsOf(mode));
+/** Private mode's own rules always run, with those for passwords; the user's redaction mode can only add to them. */
+const OWN_RULES = [...detectorsOf("secrets"), ...DETECTORS];
+const detectorsFor = (mode: RedactionMode) => (mode === "off" ? OWN_RULES : detectorsOf(mode));
 
 function redactExcerpt(excerpt: Excerpt, mode: RedactionMode) {
   const { before, text, after } =
