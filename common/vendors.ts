@@ -1,9 +1,8 @@
 /**
  * The model vendors: what they are called, and what the user needs to use them. Every list that must hold all of them
- * reads this table or is checked against it, so a forgotten vendor does not compile. Some lists choose among them, and
- * compile without a new one: whose keys the web app takes (`src/pages/vendors/keyVendors.ts`) and teams share
- * (`common/people/teams.ts`), what its models can do besides text (`node/vendors/capabilities.ts`), who counts tokens
- * without being asked (`COUNT_UNASKED` in `node/vendors/vendors.ts`), and who answers in Europe (`common/residency.ts`).
+ * reads this table or is checked against it, so a forgotten vendor does not compile. A test asks whether the web app
+ * (`src/pages/vendors/keyVendors.ts`) and teams (`common/people/teams.ts`) take its keys. Until somebody says otherwise, it
+ * answers outside Europe (`common/residency.ts`) and counts tokens when asked (`COUNT_UNASKED` in `node/vendors/vendors.ts`).
  * Its prices come from a package, which `node/vendors/prices.ts` asks by this id.
  */
 import { capitalize } from "./text.ts";

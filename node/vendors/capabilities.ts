@@ -27,7 +27,7 @@ const FILES = ["pictures", "pdf"] as const;
 const OPEN_MODELS = [[/gpt-oss/, [...SAMPLING, "reasoning"]]] as const;
 
 /** The first row that fits a model's id holds. A model without a row takes text and the sampling settings. */
-const RULES: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Capability[]])[]>> = {
+const RULES: Record<VendorId, readonly (readonly [RegExp, readonly Capability[]])[]> = {
   anthropic: [
     [/^claude-\w+-4[-.][0-6]/, [...FILES, "temperature", "webSearch"]],
     [/^claude/, [...FILES, "reasoning", "webSearch"]],
@@ -49,13 +49,16 @@ const RULES: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Capab
   groq: OPEN_MODELS,
   fireworks: OPEN_MODELS,
   cerebras: OPEN_MODELS,
+  cohere: [],
+  openrouter: [],
+  ollama: [],
 };
 
 function capabilitiesOf({ vendor, modelId, listed }: ReachedModel): readonly Capability[] {
   if (listed?.capabilities) return listed.capabilities;
   const maker = makerOf({ vendor, modelId });
   if (maker.vendor !== vendor) return [...new Set([...capabilitiesOf(maker), "webSearch" as const])];
-  return RULES[vendor]?.find(([pattern]) => pattern.test(modelId))?.[1] ?? SAMPLING;
+  return RULES[vendor].find(([pattern]) => pattern.test(modelId))?.[1] ?? SAMPLING;
 }
 
 export const supports = (model: ReachedModel, capability: Capability): boolean =>
