@@ -18,6 +18,7 @@ import { type Actions, createActions } from "./services/actions.ts";
 import { type Agents, createAgents } from "./services/agents.ts";
 import { createAgentTools } from "./services/agentTools.ts";
 import { type Assistant, createAssistant } from "./services/assistant.ts";
+import { createCaptureReport } from "./services/captureReport.ts";
 import { type Choices, createChoices } from "./services/choices.ts";
 import { type ChoicesSync, createChoicesSync } from "./services/choicesSync.ts";
 import { createVendorConnections, type VendorConnections } from "./services/connections.ts";
@@ -161,6 +162,7 @@ export function createServices(options: ServiceOptions): Services {
   });
   const accountHistory = createAccountHistory({ db, documents, history, privacy, choicesSync, accountSync });
   createAccountBackup({ documents, accountSync });
+  createCaptureReport({ documents, history, privacy, accountSync, now });
   const actions = createActions({ assistant, history, recall, notesFolder: join(folder, "notes"), now });
   const repositories = createRepositories();
   const toolHost = createToolHost();

@@ -1,8 +1,8 @@
 /** `dw hooks`, `dw install-hook` and `dw mcp`: let developer tools use the local history and hand their chats over. */
 import { realpathSync } from "node:fs";
+import { configure, developerTools, statusOf } from "#node/developerTools.ts";
 import { messageOf } from "#node/errors.ts";
 import type { Command } from "../command.ts";
-import { configure, developerTools, statusOf } from "../developerTools.ts";
 
 /** What the developer tools are to start: this very file. */
 const ownPath = () => realpathSync(process.argv[1] ?? "");

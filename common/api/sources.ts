@@ -83,4 +83,21 @@ export const sourcesApi = {
   "POST /v1/connectors/:kind/auth/start": { access: "account", reply: reply<{ url: string }>() },
   "DELETE /v1/connectors/:kind": { access: "account", reply: emptyReply },
   "GET /v1/capture/sources": { access: "account", reply: reply<{ sources: CaptureTool[] }>() },
+  /** What a computer's hooks hand over to its own history. Replaces what the same computer has said before. */
+  "PUT /v1/capture/sources": {
+    access: "account",
+    body: z.object({
+      device: z.string().trim().min(1).max(80),
+      tools: z
+        .array(
+          z.object({
+            id: z.string().max(64),
+            state: z.enum(["healthy", "paused"]),
+            last_event_at: z.iso.datetime().optional(),
+          }),
+        )
+        .max(20),
+    }),
+    reply: emptyReply,
+  },
 } satisfies Contract;

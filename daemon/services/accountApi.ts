@@ -12,6 +12,7 @@ import type { projectsApi } from "#common/api/projects.ts";
 import type { backupApi } from "#common/api/settings/backup.ts";
 import type { choicesApi } from "#common/api/settings/choices.ts";
 import type { preferencesApi } from "#common/api/settings/preferences.ts";
+import type { sourcesApi } from "#common/api/sources.ts";
 import type { desktopUsageApi } from "#common/api/usage/desktop.ts";
 import type { routinesApi } from "#common/api/work/routines.ts";
 import type { CallOf, OptionalInput } from "#common/apiCalls.ts";
@@ -29,6 +30,7 @@ export type AccountApi = typeof accountApi &
   typeof preferencesApi &
   typeof desktopUsageApi &
   typeof spendLimitsApi &
+  typeof sourcesApi &
   typeof routinesApi;
 
 export interface AskOptions {

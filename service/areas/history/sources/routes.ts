@@ -1,10 +1,14 @@
-/** Added sources. Connectors and capture tools are listed as what they are here: not set up. */
-import { type ConnectorCatalogEntry, sourcesApi } from "#common/api/sources.ts";
+/** Added sources, and the tools whose conversations the account's computers capture. No connector is set up here. */
+import type { InputOf } from "#common/api/contract.ts";
+import { type CaptureTool, type ConnectorCatalogEntry, sourcesApi } from "#common/api/sources.ts";
+import { toolLabel } from "#common/toolNames.ts";
 import { PdfError } from "#node/documents/pdfText.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
+import { createRecords } from "../../../services/records.ts";
 import { createSourceReader } from "../../../services/sources/reader.ts";
 import { createSources } from "../../../services/sources/sources.ts";
 
@@ -26,6 +30,20 @@ const CONNECTOR_CATALOG = Object.entries({
   }),
 );
 
+const CAPTURE = "capture-report";
+type CaptureReport = InputOf<(typeof sourcesApi)["PUT /v1/capture/sources"], "body">;
+
+const toCaptureTools = ({ device, tools }: CaptureReport): CaptureTool[] =>
+  tools.map(({ id, state, last_event_at: lastEventAt }) => ({
+    id,
+    name: toolLabel(id),
+    vendor: "Developer tool",
+    runtime: { state, observed: true, ...(lastEventAt && { reason: "capture_hook", lastEventAt }) },
+    capture: { mechanisms: ["hook"], limitations: ["Its conversations stay in that computer's history."] },
+    permissions: ["read conversations"],
+    deviceId: device,
+  }));
+
 function requireOrigin({ type, url = "", content = "" }: { type: string; url?: string; content?: string }) {
   if (type === "text" || type === "doc") {
     if (content.trim() === "") throw badRequest("Paste the text of the source.");
@@ -38,7 +56,7 @@ function requireOrigin({ type, url = "", content = "" }: { type: string; url?: s
 
 export default defineRoutes(sourcesApi, ({ use }) => {
   const [sources, projects, limits] = [use(createSources), use(createProjects), use(createRateLimits)];
-  const reader = use(createSourceReader);
+  const [reader, records] = [use(createSourceReader), use(createRecords)];
   const limitReadings = (accountId: string) => limits.take(`source readings ${accountId}`, 120, 60);
 
   function requireProjectOf(accountId: string, scope: string): string | null {
@@ -86,6 +104,14 @@ export default defineRoutes(sourcesApi, ({ use }) => {
     "DELETE /v1/connectors/:kind": () => {
       throw notFound("That service is not connected.");
     },
-    "GET /v1/capture/sources": () => ({ sources: [] }),
+    "GET /v1/capture/sources": ({ account }) => ({
+      sources: records.list<CaptureReport>(account.id, CAPTURE).flatMap(toCaptureTools),
+    }),
+    "PUT /v1/capture/sources": ({ account, body }) => {
+      const id = sha256Hex(body.device).slice(0, 32);
+      if (body.tools.length > 0) records.put(account.id, CAPTURE, body, id);
+      else records.remove(account.id, CAPTURE, id);
+      return {};
+    },
   };
 });

@@ -162,6 +162,22 @@ function isCaptureHook(entry: unknown): boolean {
   );
 }
 
+/** The tools that hand their conversations over: those in which every capture hook is set, by whichever copy of `dw`. */
+export const listHookedTools = (): string[] =>
+  developerTools()
+    .filter((tool) => {
+      const hooks = tool.entries("").filter(({ path }) => path[0] === "hooks");
+      const { value } = hooks.length > 0 ? read(tool) : {};
+      return (
+        hooks.length > 0 &&
+        hooks.every(({ path }) => {
+          const present = valueAt(value, path);
+          return Array.isArray(present) && present.some(isCaptureHook);
+        })
+      );
+    })
+    .map(({ id }) => id);
+
 /** Adds what is missing and leaves everything else in the file as it stands, its comments too. */
 export async function configure(tool: DeveloperTool, dw: string): Promise<void> {
   const { text, value, damaged } = read(tool);
