@@ -2,13 +2,22 @@
  * What a routine reads before its model is asked. Each kind has its fields and one entry in the table below, which the
  * compiler holds to the names that the editor knows.
  */
-import { ROUTINE_INPUT_KINDS, type RoutineInputKind } from "#common/dwp/document.ts";
+import {
+  type DWP_DOCUMENT_SCHEMA,
+  ROUTINE_INPUT_KINDS,
+  type RoutineInputKind,
+} from "#common/dwp/document.ts";
 import { type HeldPassage, holdBackTricks, holdBackTricksIn } from "#common/knownTricks.ts";
 import { asRecord, clampNumber, oneOf, trimText } from "#common/normalise.ts";
 import { type Action, SEARCH_MODEL } from "../agents/actions.ts";
 import { readPublicPage } from "../agents/publicPage.ts";
 import { refuseCommand } from "../commands.ts";
 import { VENDORS } from "../vendors/vendors.ts";
+
+/** An entry of the document, with the fields that the editor offers. */
+type Written = {
+  readonly [Field in keyof (typeof DWP_DOCUMENT_SCHEMA)["properties"]["inputs"]["items"]["properties"]]?: unknown;
+};
 
 interface Fields {
   memory: { readonly query: string };
@@ -35,18 +44,18 @@ export interface InputReader {
 
 interface KindOfInput<Kind extends RoutineInputKind> {
   /** Undefined where the document leaves out what this kind needs. */
-  parse(written: Record<string, unknown>): Fields[Kind] | undefined;
+  parse(written: Written): Fields[Kind] | undefined;
   /** As the model gets it. */
   read(input: InputOf<Kind>, reader: InputReader): Promise<string>;
   /** Whom it contacts outside, as the user is told before the routine runs. */
   listHosts(input: InputOf<Kind>): string[];
 }
 
-const parseQuery = ({ query }: Record<string, unknown>) => {
+const parseQuery = ({ query }: Written) => {
   const text = trimText(query, 500);
   return text ? { query: text } : undefined;
 };
-const parseUrl = ({ url }: Record<string, unknown>) => {
+const parseUrl = ({ url }: Written) => {
   const text = trimText(url, 2_048);
   return text ? { url: text } : undefined;
 };
@@ -104,7 +113,7 @@ const KINDS: { readonly [Kind in RoutineInputKind]: KindOfInput<Kind> } = {
   },
 };
 
-function parseAs<Kind extends RoutineInputKind>(type: Kind, written: Record<string, unknown>) {
+function parseAs<Kind extends RoutineInputKind>(type: Kind, written: Written) {
   const fields = KINDS[type].parse(written);
   const maxItems = Math.trunc(clampNumber(written.max_items ?? 5, 1, 20));
   return fields && ({ type, ...fields, maxItems } as InputOf<Kind>);
@@ -112,7 +121,7 @@ function parseAs<Kind extends RoutineInputKind>(type: Kind, written: Record<stri
 
 /** Undefined for an entry of no known kind, or without what its kind needs. */
 export function parseInput(value: unknown): RoutineInput | undefined {
-  const written = asRecord(value);
+  const written: Written = asRecord(value);
   const type = oneOf(written.type, ROUTINE_INPUT_KINDS, undefined);
   return type && parseAs(type, written);
 }
