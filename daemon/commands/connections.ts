@@ -23,7 +23,7 @@ export const connections = (({ connections, history, now }) => ({
       const azure = vendor === "azure" && {
         endpoint: requiredText(args, "endpoint", 500),
         deployment: requiredText(args, "deployment", 200),
-        apiVersion: requiredText(args, "apiVersion", 64),
+        ...(args.apiVersion ? { apiVersion: requiredText(args, "apiVersion", 64) } : {}),
       };
       const connection = { vendor, credential, ...azure };
       const label = args.label ? requiredText(args, "label", 200) : undefined;

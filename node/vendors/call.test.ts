@@ -260,6 +260,30 @@ test("a busy moment is waited for, and where waiting won't help nobody waits", a
   });
 });
 
+test.each([
+  ["https://a.openai.azure.com/", undefined, "https://a.openai.azure.com/openai/v1/chat/completions"],
+  [
+    "https://a.openai.azure.com/openai/deployments/x/chat/completions?api-version=1",
+    "2025-04-01-preview",
+    "https://a.openai.azure.com/openai/deployments/my%20gpt/chat/completions?api-version=2025-04-01-preview",
+  ],
+  [
+    "https://a.services.ai.azure.com/api/projects/geese",
+    "",
+    "https://a.services.ai.azure.com/openai/v1/chat/completions",
+  ],
+  ["https://ai.acme.test/team/openai/v1", "", "https://ai.acme.test/team/openai/v1/chat/completions"],
+])("Azure's endpoint may be pasted as %s, with the version %s", async (endpoint, apiVersion, address) => {
+  const asked: { url: string; body: string }[] = [];
+  const send = async (url: unknown, init?: RequestInit) => {
+    asked.push({ url: String(url), body: String(init?.body) });
+    return Response.json({ choices: [{ message: { content: "Twelve." }, finish_reason: "stop" }] });
+  };
+  const connection = { ...connectionTo("azure"), endpoint, apiVersion };
+  await ask("azure", "How many?", { connection, origins: undefined, fetch: send });
+  expect(asked).toMatchObject([{ url: address, body: expect.stringContaining('"model":"my gpt"') }]);
+});
+
 test("an account that may not have a stream gets its answer whole", async () => {
   const message = "Your organization must be verified to stream this model.";
   vendors.answerNext({ status: 400, body: { error: { message } } }, "Twelve.");

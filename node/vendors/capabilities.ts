@@ -102,6 +102,15 @@ export function refuses(model: ModelRef, what: Refused): boolean {
   return REFUSED[vendor]?.find(([pattern]) => pattern.test(modelId))?.[1].includes(what) ?? false;
 }
 
+/** Whether the model reads the file itself: a PDF, or a picture of this kind. */
+export function takesFile(model: ReachedModel, { mediaType }: { readonly mediaType: string }): boolean {
+  if (mediaType === "application/pdf") return supports(model, "pdf");
+  const isRefused = (["gif", "webp"] as const).some(
+    (format) => mediaType === `image/${format}` && refuses(model, format),
+  );
+  return supports(model, "pictures") && !isRefused;
+}
+
 /** These write at once. All newer models think first, without being asked to. */
 const WRITES_AT_ONCE =
   /^(?:gpt-[34]|claude-(?:\d|\w+-4[-.][0-6])|(?:open-)?(?:mi[sx]tral|codestral|devstral|ministral)|command-(?!.*reasoning)|llama|sonar$)/i;

@@ -27,7 +27,7 @@ test.each([
   [{ vendor: "acme", credential: "k" }, "CONNECTION_VENDOR_INVALID"],
   [{ vendor: "openai", credential: "" }, "CONNECTION_CREDENTIAL_INVALID"],
   [{ vendor: "openai", credential: "é".repeat(2_049) }, "CONNECTION_CREDENTIAL_INVALID"],
-  [azure, "AZURE_CONFIGURATION_REQUIRED"],
+  [{ ...azure, deployment: "" }, "AZURE_CONFIGURATION_REQUIRED"],
 ])("refuses %j before anything is sent", async (input, code) => {
   const { client, sent } = createTestClient();
   await expect(createVendorConnectionsProvider(client).set(input as never)).rejects.toMatchObject({ code });
@@ -44,9 +44,11 @@ test("a credential goes out once, with Azure's settings for Azure alone", async 
     vendor: "openai",
   });
   await set({ ...azure, apiVersion: "v".repeat(80) });
+  await set({ ...azure, apiVersion: "" });
   expect(sent).toEqual([
     ["SET_VENDOR_CONNECTION", { vendor: "openai", credential }, 15_000],
     ["SET_VENDOR_CONNECTION", { ...azure, apiVersion: "v".repeat(64) }, 15_000],
+    ["SET_VENDOR_CONNECTION", azure, 15_000],
   ]);
 });
 

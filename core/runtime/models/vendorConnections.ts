@@ -21,15 +21,13 @@ function checkVendor(vendor: unknown): void {
 }
 
 function azureSettings({ endpoint, deployment, apiVersion }: Payload<"connections.set">) {
-  if (!endpoint || !deployment || !apiVersion)
-    throw new CodedError(
-      "AZURE_CONFIGURATION_REQUIRED",
-      "Azure requires endpoint, deployment, and API version.",
-    );
+  if (!endpoint || !deployment)
+    throw new CodedError("AZURE_CONFIGURATION_REQUIRED", "Azure requires an endpoint and a deployment.");
   return {
     endpoint: cutText(endpoint, 2_048),
     deployment: cutText(deployment, 256),
-    apiVersion: cutText(apiVersion, 64),
+    // Only older interfaces have one.
+    ...(apiVersion && { apiVersion: cutText(apiVersion, 64) }),
   };
 }
 

@@ -162,7 +162,9 @@ export async function startTestVendors(
     const given = scripted.shift() ?? (await answer(question));
     if (typeof given === "string") return sendAnswer(response, question, { text: given });
     if ("status" in given) {
-      for (const [name, value] of Object.entries(given.headers ?? {})) response.setHeader(name, value);
+      // A failure without headers lasts. Otherwise the same question would come again, and take the next answer.
+      const headers = given.headers ?? { "x-should-retry": "false" };
+      for (const [name, value] of Object.entries(headers)) response.setHeader(name, value);
       return sendJson(response, given.status, given.body ?? {});
     }
     if ("pieces" in given) return sendPieces(response, given.contentType, given.pieces);

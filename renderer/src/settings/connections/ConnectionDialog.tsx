@@ -114,10 +114,13 @@ export function ConnectionDialog(input: ConnectionDialogInput) {
             />
             <TextField label="Deployment" required maxLength={200} {...field("deployment")} />
             <TextField
-              label="API version"
-              required
+              label={
+                <>
+                  API version <i>optional</i>
+                </>
+              }
               maxLength={80}
-              placeholder="2026-01-01"
+              placeholder="2025-04-01-preview"
               {...field("apiVersion")}
             />
           </>

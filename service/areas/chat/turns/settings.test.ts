@@ -445,6 +445,14 @@ const ROWS: Record<string, Row> = {
     },
     question: { model: "gpt-6.1-sol" },
   },
+  "a GIF, which Google's models don't read": {
+    turn: {
+      attachments: [attachment("geese.gif", "image/gif", "picture")],
+      endpoints: keysFor("google", "openai"),
+      ...options({ model_pin: "google:gemini-3.8-flash", default_pin: true }),
+    },
+    question: { protocol: "openai", files: [{ mediaType: "image/gif" }] },
+  },
   "a PDF without text for a model that reads none": {
     turn: {
       attachments: [PDF],

@@ -3,8 +3,8 @@
 import type { BudgetState } from "#common/api/budgets.ts";
 import type { RecommendedGraph } from "#common/classifier/classifyPrompt.ts";
 import { dedupeCandidates, modelOf } from "#node/models/askModels.ts";
-import { canRead, kindOf } from "#node/models/readableFiles.ts";
-import { type Capability, supports } from "#node/vendors/capabilities.ts";
+import { canRead } from "#node/models/readableFiles.ts";
+import { supports } from "#node/vendors/capabilities.ts";
 import type { MediaFile } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createLearning } from "../../ledger/learning.ts";
@@ -44,11 +44,9 @@ const because = (reason: string, candidates: readonly KeyedCandidate[]): RankedC
 export const canReadAll = (files: readonly MediaFile[], candidate: KeyedCandidate) =>
   files.every((file) => canRead(modelOf(candidate), file));
 
-/** The first kind of the turn's own files that the model cannot read. */
-export function findUnreadable({ mediaFiles = [] }: Turn, candidate: KeyedCandidate): Capability | undefined {
-  const file = mediaFiles.find((file) => !file.isEarlier && !canRead(modelOf(candidate), file));
-  return file && kindOf(file);
-}
+/** The first of the turn's own files that the model cannot read. */
+export const findUnreadable = ({ mediaFiles = [] }: Turn, candidate: KeyedCandidate): MediaFile | undefined =>
+  mediaFiles.find((file) => !file.isEarlier && !canRead(modelOf(candidate), file));
 
 export function createCandidates({ use }: ServiceContext) {
   const learning = use(createLearning);

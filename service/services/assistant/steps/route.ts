@@ -11,7 +11,7 @@ import {
 } from "#node/models/askModels.ts";
 import { modeFor, type RunMode } from "#node/models/chatModes.ts";
 import { countCalls, estimateCost, OUTPUT_TOKENS } from "#node/models/estimate.ts";
-import { fitFiles } from "#node/models/readableFiles.ts";
+import { describeKind, fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import {
   costOf,
@@ -92,8 +92,6 @@ export interface RelayRoute extends Pick<Route, "expectedUsd" | "expectedTokens"
 
 const DEFAULT_PANEL_SIZE = 3;
 const CRITICAL_MAX_TOKENS = 512;
-const FILE_KINDS = { pdf: "PDFs", pictures: "pictures" } as Record<string, string>;
-
 const countCharacters = ({ system, prompt, messages }: Retrieved) =>
   messages.reduce((sum, { content }) => sum + content.length, system.length + prompt.length);
 
@@ -114,7 +112,7 @@ function findMisfit(turn: Turn, candidate: KeyedCandidate, characters: number): 
     return refuse(
       400,
       "files_not_supported",
-      `${describeCandidate(candidate)} cannot read ${FILE_KINDS[unreadable]}. Pick another model, or remove the file.`,
+      `${describeCandidate(candidate)} cannot read ${describeKind(unreadable)}. Pick another model, or remove the file.`,
     );
   const length = fitFiles(model, "", turn.mediaFiles ?? []).content.length + characters;
   if (estimateTokens(length) > (describeModel(model).contextWindow ?? Number.POSITIVE_INFINITY))
