@@ -24,7 +24,7 @@ export interface PromptOptions {
   default_pin?: true;
   temperature: number;
   top_p?: number;
-  max_tokens: number;
+  max_tokens?: number | undefined;
   system_prompt?: string;
   web_search: boolean;
   reasoning: string;

@@ -9,6 +9,7 @@ import { listModels } from "./api.ts";
 import { useRunSettings } from "./useRunSettings.ts";
 
 const OUTPUT_TOKENS = { min: 256, max: 8192, step: 256 };
+const USUAL_LIMIT = 4096;
 
 function useModelOptions(chosen: string): [value: string, label: string][] {
   const { data: models } = useLoad(listModels);
@@ -55,10 +56,17 @@ export function RunSettingsPanel() {
           <Slider
             label="Max output tokens"
             {...OUTPUT_TOKENS}
-            value={maxTokens}
-            valueText={Number(maxTokens).toLocaleString()}
+            value={maxTokens || OUTPUT_TOKENS.max}
+            valueText={maxTokens ? Number(maxTokens).toLocaleString() : "no limit"}
+            disabled={!maxTokens}
             onChange={(value) => change({ maxTokens: value })}
           />
+          <Checkbox
+            checked={!maxTokens}
+            onChange={({ target }) => change({ maxTokens: target.checked ? 0 : USUAL_LIMIT })}
+          >
+            As long as it takes
+          </Checkbox>
         </section>
         <RunSettingsRow label="Web search">
           <Checkbox

@@ -16,7 +16,7 @@ const DEFAULT_RUN_SETTINGS = {
   modelPin: "auto",
   temperature: 0.7,
   temperatureAuto: true,
-  maxTokens: 2048,
+  maxTokens: 0,
   webSearch: false,
   systemPrompt: "",
 };

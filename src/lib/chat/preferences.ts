@@ -24,7 +24,8 @@ export const DEFAULT_CHAT_PREFS = {
   applyPolicy: true,
   applyMemory: true,
   primaryModel: "auto",
-  maxTokens: 2048,
+  /** 0 for no limit: models think first, and what they think counts towards it. */
+  maxTokens: 0,
   webSearch: false,
   ephemeral: false,
   modelPin: "auto" as ModelPin,

@@ -55,7 +55,7 @@ function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
     ...(!plan.turnModelOverride && !isModelPinExplicit(turn.page.getState().prefs) && { default_pin: true }),
     temperature: modelOptions.temperature ?? plan.temperature,
     top_p: modelOptions.top_p,
-    max_tokens: modelOptions.max_output_tokens ?? plan.maxTokens,
+    max_tokens: modelOptions.max_output_tokens || plan.maxTokens || undefined,
     web_search: plan.webSearch,
     reasoning: modelOptions.reasoning ?? plan.reasoning,
     save_history: false,
