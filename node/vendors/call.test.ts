@@ -124,20 +124,15 @@ test("a key is tried out", async () => {
   expect(await checkKey(connectionTo("google"), { origins: nowhere })).toBe("unchecked");
 });
 
-test.each<[VendorId, number, object]>([
-  ["openai", 404, { error: { message: "The model `x` does not exist", code: "model_not_found" } }],
-  ["anthropic", 404, { type: "error", error: { type: "not_found_error", message: "model: x" } }],
-  ["google", 404, { error: { code: 404, message: "models/x is not found", status: "NOT_FOUND" } }],
-  ["groq", 400, { error: { message: "`x` has been decommissioned", code: "model_decommissioned" } }],
-  ["together", 400, { error: { message: "Unable to access x", code: "model_not_available" } }],
-  ["deepseek", 400, { error: { message: "Model Not Exist", type: "invalid_request_error" } }],
-  ["cohere", 404, { message: "model 'x' was removed on September 15, 2025" }],
-])(
-  "%s, status %i: a model that is gone is told apart, and says nothing against the key",
-  async (vendor, status, body) => {
-    vendors.answerNext({ status, body }, { status, body });
-    await expect(ask(vendor, "How many?")).rejects.toMatchObject({ code: "PROVIDER_MODEL_GONE" });
+test.each(VENDOR_IDS.filter((vendor) => vendor !== "azure"))(
+  "%s: a model that is gone is told apart, and says nothing against the key",
+  async (vendor) => {
+    const gone = ask(vendor, "How many?", { modelId: "a-retired-one" });
+    await expect(gone).rejects.toMatchObject({ code: "PROVIDER_MODEL_GONE" });
+    if (vendor === "ollama") return;
+    vendors.liveModels[vendor].length = 0;
     expect(await checkKey(connectionTo(vendor), { origins: vendors.origins })).toBe("accepted");
+    vendors.reset();
   },
 );
 

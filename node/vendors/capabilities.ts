@@ -58,7 +58,7 @@ function capabilitiesOf({ vendor, modelId, listed }: ReachedModel): readonly Cap
   if (listed?.capabilities) return listed.capabilities;
   const maker = makerOf({ vendor, modelId });
   if (maker.vendor !== vendor) return [...new Set([...capabilitiesOf(maker), "webSearch" as const])];
-  return RULES[vendor].find(([pattern]) => pattern.test(modelId))?.[1] ?? SAMPLING;
+  return RULES[vendor].find(([pattern]) => pattern.test(maker.modelId))?.[1] ?? SAMPLING;
 }
 
 export const supports = (model: ReachedModel, capability: Capability): boolean =>
@@ -89,12 +89,12 @@ const REFUSED: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Ref
   xai: [[/^/, ["gif", "webp"]]],
 };
 
-/** The router's models are named "maker/model", and behave as they do at their maker. */
+/** The router's models are named "maker/model", OpenAI's trained ones "ft:model:…". They behave as that model does. */
 function makerOf({ vendor, modelId }: ModelRef): ModelRef {
   const [maker, routed] = modelId.split("/");
   return vendor === "openrouter" && isVendorId(maker) && routed
     ? { vendor: maker, modelId: routed }
-    : { vendor, modelId };
+    : { vendor, modelId: modelId.replace(/^ft:/, "") };
 }
 
 export function refuses(model: ModelRef, what: Refused): boolean {
@@ -120,9 +120,9 @@ const THOUGHT_TOKENS = 32_000;
 const MOST_TOKENS = 40_000;
 
 /** Whether the model thinks before it answers. One on this computer does when it is asked to. */
-export function thinks({ vendor, modelId }: ModelRef, isAsked: boolean): boolean {
-  const name = modelId.split("/").at(-1) ?? "";
-  return isAsked || (vendor === "ollama" ? /gpt-oss/.test(name) : !WRITES_AT_ONCE.test(name));
+export function thinks(model: ModelRef, isAsked: boolean): boolean {
+  const name = makerOf(model).modelId.split("/").at(-1) ?? "";
+  return isAsked || (model.vendor === "ollama" ? /gpt-oss/.test(name) : !WRITES_AT_ONCE.test(name));
 }
 
 /** The settings as the model takes them. `limit` is for thoughts and answer together. */

@@ -17,7 +17,7 @@ export const needsBilling = (reason: string): boolean => NEEDS_BILLING.test(reas
 
 /** Not only with 404: a model that is retired or not open to this account is a plain wrong request to some. */
 const MODEL_IS_GONE =
-  /"(?:model_not_found|model_decommissioned|model_not_available|invalid_model)"|model not (?:exist|found)|not a valid model/i;
+  /"(?:model_not_found|model_decommissioned|model_not_available|invalid_model)"|model not (?:exist|found)|not a valid model|no endpoints found/i;
 /** Another thing that is missing, such as a deployment at Azure, is its user's to mend. */
 const NAMES_A_MODEL = /\bmodels?\b|"(?:not_found_error|NOT_FOUND)"/i;
 

@@ -51,14 +51,6 @@ function writeTurn({ role, parts }: Turn): Json[] {
   return content.length > 0 ? [{ role, content }] : [];
 }
 
-/** The model is to answer, so the last word must be the user's. */
-function writeMessages(turns: readonly Turn[]): Json[] {
-  const messages = turns.flatMap(writeTurn);
-  return messages.at(-1)?.role === "assistant"
-    ? [...messages, { role: "user", content: "Go on." }]
-    : messages;
-}
-
 /** Only what is marked is cached. The other vendors cache the beginning of a request by themselves. */
 function writeSystem(system: string, cachedPrefix = "") {
   if (!cachedPrefix || !system.startsWith(cachedPrefix)) return system;
@@ -91,7 +83,7 @@ export const anthropic: Format = {
       model: name,
       max_tokens: Math.min(limit ?? most, most),
       ...(system && { system: writeSystem(system, cachedPrefix) }),
-      messages: writeMessages(turns),
+      messages: turns.flatMap(writeTurn),
       ...(written.length > 0 && { tools: written }),
       ...(toolChoice && { tool_choice: toolChoice }),
       ...(stop.length > 0 && { stop_sequences: stop }),

@@ -223,8 +223,8 @@ const google: Protocol = {
 };
 
 const COHERE_STOPS = { complete: "COMPLETE", length: "MAX_TOKENS", filtered: "ERROR_TOXIC" };
-const cohereEnding = ({ stop, inputTokens, outputTokens }: Reply) => ({
-  finish_reason: COHERE_STOPS[stop],
+const cohereEnding = ({ call, stop, inputTokens, outputTokens }: Reply) => ({
+  finish_reason: call ? "TOOL_CALL" : COHERE_STOPS[stop],
   usage: { billed_units: { input_tokens: inputTokens, output_tokens: outputTokens } },
 });
 
@@ -232,10 +232,22 @@ const cohere: Protocol = {
   readKey: readBearer,
   read: openai.read,
   whole: (text, reply) => ({
-    message: { role: "assistant", content: [{ type: "text", text }] },
+    message: {
+      role: "assistant",
+      content: [{ type: "text", text }],
+      ...(reply.call && { tool_calls: [openaiCall(reply.call, reply.call.input.join(""))] }),
+    },
     ...cohereEnding(reply),
   }),
   textEvent: (text) => ({ type: "content-delta", delta: { message: { content: { text } } } }),
+  callEvents: (call) => [
+    { type: "tool-call-start", index: 0, delta: { message: { tool_calls: openaiCall(call, "") } } },
+    ...call.input.map((piece) => ({
+      type: "tool-call-delta",
+      index: 0,
+      delta: { message: { tool_calls: { function: { arguments: piece } } } },
+    })),
+  ],
   closingEvents: (reply) => [{ type: "message-end", delta: cohereEnding(reply) }],
 };
 
@@ -246,6 +258,10 @@ const ollamaEnding = ({ model, stop, inputTokens, outputTokens }: Reply) => ({
   done_reason: OLLAMA_STOPS[stop],
   prompt_eval_count: inputTokens,
   eval_count: outputTokens,
+});
+
+const ollamaCall = ({ name, input }: CalledTool) => ({
+  tool_calls: [{ function: { name, arguments: JSON.parse(input.join("")) } }],
 });
 
 const ollama: Protocol = {
@@ -263,10 +279,13 @@ const ollama: Protocol = {
     };
   },
   whole: (content, reply) => ({
-    message: { role: "assistant", content, thinking: "…" },
+    message: { role: "assistant", content, thinking: "…", ...(reply.call && ollamaCall(reply.call)) },
     ...ollamaEnding(reply),
   }),
   textEvent: (content, { model }) => ({ model, message: { role: "assistant", content }, done: false }),
+  callEvents: (call, { model }) => [
+    { model, message: { role: "assistant", content: "", ...ollamaCall(call) }, done: false },
+  ],
   closingEvents: (reply) => [{ message: { role: "assistant", content: "" }, ...ollamaEnding(reply) }],
 };
 
@@ -275,7 +294,13 @@ const RESPONSE_ENDINGS = {
   length: { status: "incomplete", incomplete_details: { reason: "max_output_tokens" } },
   filtered: { status: "incomplete", incomplete_details: { reason: "content_filter" } },
 };
-const wholeResponse = (text: string, { model, stop, inputTokens, outputTokens }: Reply) => ({
+const responseCall = ({ id, name }: CalledTool, input: string) => ({
+  type: "function_call",
+  call_id: id,
+  name,
+  arguments: input,
+});
+const wholeResponse = (text: string, { model, call, stop, inputTokens, outputTokens }: Reply) => ({
   object: "response",
   error: null,
   model,
@@ -283,6 +308,7 @@ const wholeResponse = (text: string, { model, stop, inputTokens, outputTokens }:
   output: [
     { type: "web_search_call", status: "completed" },
     { type: "message", role: "assistant", content: [{ type: "output_text", text, annotations: [] }] },
+    ...(call ? [responseCall(call, call.input.join(""))] : []),
   ],
   usage: { input_tokens: inputTokens, output_tokens: outputTokens },
 });
@@ -296,6 +322,15 @@ const responses: Protocol = {
   },
   whole: wholeResponse,
   textEvent: (delta) => ({ type: "response.output_text.delta", delta }),
+  callEvents: (call) => [
+    { type: "response.output_item.added", output_index: 2, item: responseCall(call, "") },
+    ...call.input.map((delta) => ({
+      type: "response.function_call_arguments.delta",
+      output_index: 2,
+      delta,
+    })),
+    { type: "response.output_item.done", output_index: 2, item: responseCall(call, call.input.join("")) },
+  ],
   closingEvents: (reply) => [
     {
       type: reply.stop === "complete" ? "response.completed" : "response.incomplete",

@@ -1,7 +1,9 @@
 /** A program that was written for one vendor, answered by each of the others: nothing is lost on the way. */
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { asRecord } from "#common/normalise.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { firstModelOf } from "#node/vendors/chatModels.ts";
+import { at } from "#node/vendors/fields.ts";
 import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
 import { createServersModels } from "../../services/assistant/vendorModels.ts";
 import { register, startTestCloud, type TestCloud } from "../../testing/testCloud.ts";
@@ -47,6 +49,15 @@ const ask = async (vendor: VendorId, more: object = {}) =>
       ...more,
     }),
   });
+
+const askInChatForm = async (model: string, body: object) => {
+  const reply = await cloud.request("http://127.0.0.1:4000/v1/chat/completions", {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify({ model, messages: [{ role: "user", content: "How many?" }], ...body }),
+  });
+  return reply.json();
+};
 const readLastCall = () => cloud.db.prepare("SELECT * FROM calls ORDER BY key DESC LIMIT 1").get();
 
 test.each(OTHERS)("%s answers whole and in pieces, and its own counts are booked", async (vendor) => {
@@ -57,6 +68,71 @@ test.each(OTHERS)("%s answers whole and in pieces, and its own counts are booked
     expect(words).toBe("Twelve grey geese");
     expect(reply).toContain('"stop_reason":"end_turn"');
     expect(readLastCall()).toMatchObject({ vendor, input_tokens: 1_000, output_tokens: 100, status: "ok" });
+  }
+});
+
+const TOOL = { name: "read_file", input_schema: { type: "object", properties: {} } };
+const call = (id: string) => ({ type: "tool_use", id, name: TOOL.name, input: {} });
+const result = (id: string) => ({ type: "tool_result", tool_use_id: id, content: "Twelve" });
+
+test.each(OTHERS.filter((vendor) => vendor !== "perplexity"))(
+  "%s takes a coding tool's conversation, with reminders beside its results",
+  async (vendor) => {
+    const asked = {
+      tools: [TOOL],
+      messages: [
+        { role: "user", content: "How many geese?" },
+        { role: "assistant", content: [call("toolu_1"), call("toolu_2")] },
+        {
+          role: "user",
+          content: [result("toolu_1"), result("toolu_2"), { type: "text", text: "A reminder: be brief." }],
+        },
+      ],
+    };
+    const input = { path: "geese.md" };
+    for (const more of [
+      {},
+      { tool_choice: { type: "any" } },
+      { tool_choice: { type: "tool", name: TOOL.name } },
+    ]) {
+      const pieces = ['{"path":"ge', 'ese.md"}'];
+      const reading = { text: "Reading", call: { id: "call_1", name: TOOL.name, input: pieces } };
+      vendors.answerNext(reading, reading);
+      const reply = await ask(vendor, { ...asked, ...more, stream: true });
+      const text = await reply.text();
+      const whole = asRecord(await (await ask(vendor, { ...asked, ...more })).json());
+      expect(at(whole, "content", 1)).toMatchObject({ type: "tool_use", name: TOOL.name, input });
+      expect(text).toContain("Reading");
+      expect(text).toContain('"name":"read_file"');
+      expect(text).toContain('"stop_reason":"tool_use"');
+    }
+  },
+);
+
+test("GPT-6 is offered a program's tools in the form in which it takes them, and ends at its stop words", async () => {
+  const tools = [{ type: "function", function: { name: TOOL.name, parameters: TOOL.input_schema } }];
+  const reading = { text: "", call: { id: "call_1", name: TOOL.name, input: ["{}"] } };
+  vendors.answerNext(reading, "Twelve grey geese");
+  const called = await askInChatForm("gpt-6.1-sol", { tools, reasoning_effort: "high" });
+  expect(at(called, "choices", 0)).toMatchObject({
+    finish_reason: "tool_calls",
+    message: { tool_calls: [{ id: "call_1", function: { name: TOOL.name, arguments: "{}" } }] },
+  });
+  expect(vendors.questions[0]).toMatchObject({
+    protocol: "responses",
+    body: { reasoning: { effort: "high" }, store: false },
+  });
+  const ended = await askInChatForm("gpt-6.1-sol", { stop: "grey" });
+  expect(at(ended, "choices", 0, "message", "content")).toBe("Twelve ");
+});
+
+test.each(OTHERS)("%s: the answer ends before a stop word", async (vendor) => {
+  for (const stream of [false, true]) {
+    vendors.answerNext({ text: ["Twelve ", "ge", "ese. Then", " more"] });
+    const reply = await (await ask(vendor, { stop_sequences: ["geese"], stream })).text();
+    const words = Array.from(reply.matchAll(/"text":"([^"]*)"/g), ([, word]) => word).join("");
+    expect(words).toBe("Twelve ");
+    expect(reply).toContain('"stop_reason":"end_turn"');
   }
 });
 

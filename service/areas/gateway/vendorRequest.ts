@@ -127,7 +127,11 @@ export function translateRequest(
 ): WrittenRequest {
   // Its models search the web, and nothing else.
   if (connection.vendor === "perplexity" && question.tools.length > 0) throw refuseField("tools");
-  const asked = { ...question, turns: joinTurns(question.turns) };
+  const turns = joinTurns(question.turns);
+  // Some vendors refuse an answer that is begun in the model's place.
+  if (turns.at(-1)?.role === "assistant")
+    turns.push({ role: "user", parts: [{ kind: "text", text: "Go on." }] });
+  const asked = { ...question, turns };
   const origin = origins[connection.vendor];
   const request = writeRequest({ connection, modelId, question: asked, isStream, origin });
   return { ...request, body: JSON.stringify(request.body) };
