@@ -92,9 +92,9 @@ test.each([
   expect(reply.status).toBe(status);
 });
 
-test("no endpoint fails on JSON that is broken or nested without end", async () => {
+test("no endpoint fails on JSON that is missing, broken or nested without end", async () => {
   const failed: string[] = [];
-  for (const body of ["{", `{"a":${"[".repeat(20_000)}${"]".repeat(20_000)}}`])
+  for (const body of ["", "{", `{"a":${"[".repeat(20_000)}${"]".repeat(20_000)}}`])
     for (const { method, path } of cloud.endpoints) {
       if (method === "GET" || path.endsWith("/logout")) continue;
       const { status } = await cloud.request(WEB + path.replace(/:\w+/g, "x"), {

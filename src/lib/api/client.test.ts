@@ -83,8 +83,9 @@ describe("a lapsed session", () => {
   it.each([
     { replies: [401], tries: 1, ok: false, hardLogout: true },
     { replies: [429], tries: 1, ok: false, hardLogout: false },
-    { replies: [400, 400], tries: 2, ok: false, hardLogout: false },
-    { replies: [400, 401], tries: 2, ok: false, hardLogout: false },
+    { replies: [400, 400], tries: 2, ok: false, hardLogout: true },
+    { replies: [400, 401], tries: 2, ok: false, hardLogout: true },
+    { replies: [400, 503], tries: 2, ok: false, hardLogout: false },
     { replies: [400, 200], tries: 2, ok: true, hardLogout: false },
     { replies: [503, 503, 401], tries: 3, ok: false, hardLogout: true },
     { replies: [503, 503, 503], tries: 3, ok: false, hardLogout: false },

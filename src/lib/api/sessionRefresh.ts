@@ -117,7 +117,10 @@ export function createSessionRefresh({
     if (first === "invalid") return ENDED;
     if (first === "missing_cookie") {
       await pause(500);
-      return (await refreshExclusive(since)) === "ok" ? RENEWED : FAILED;
+      const next = await refreshExclusive(since);
+      if (next === "ok") return RENEWED;
+      // A sign-in in another tab would have set the cookie by now.
+      return next === "missing_cookie" || next === "invalid" ? ENDED : FAILED;
     }
     if (first !== "transient") return FAILED;
     for (const wait of [500, 750]) {

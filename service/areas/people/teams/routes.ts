@@ -4,6 +4,7 @@ import type { Project } from "#common/api/projects.ts";
 import { isTeamKeyVendor, type TeamLockedFields } from "#common/people/teams.ts";
 import type { Right, Space } from "#node/people/members.ts";
 import { badRequest, forbidden, notFound } from "../../../errors.ts";
+import { readJson } from "../../../requests.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { mergeSaved } from "../../../services/mergeSaved.ts";
@@ -48,7 +49,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
     }),
     "PATCH /v1/teams/:id": async (request) => {
       // The page lists the locks in the order in which they were made, and the checked body has lost it.
-      const sent = JSON.parse(await request.c.req.text()) as typeof request.body;
+      const sent = readJson(await request.c.req.text()) as typeof request.body;
       const team = admit(request, "manage");
       const current = {
         name: team.name,
@@ -133,7 +134,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
     }),
     "PUT /v1/teams/:id/locked-fields": async (request) => {
       // The page lists the fields in the order in which they were locked, and the checked body has lost it.
-      const sent = JSON.parse((await request.c.req.text()) || "{}") as TeamLockedFields;
+      const sent = readJson(await request.c.req.text()) as TeamLockedFields;
       settings.lockedFields.write(admit(request, "manage").id, sent);
       return {};
     },
