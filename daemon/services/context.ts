@@ -2,6 +2,7 @@
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import type { Conversation, History } from "#node/history/history.ts";
 import { estimateTokens } from "#node/models/estimate.ts";
+import { describeDays } from "#node/recall/passages.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Services } from "../services.ts";
 import type { Remembered } from "./accountMemories.ts";
@@ -61,7 +62,12 @@ export async function contextFor(
     ...[retiredFacts.noteFor(turn.messages)].filter(Boolean),
     ...(turn.given ? [turn.given] : []),
     ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
-    ...recalled.map(({ title, passage }) => `From the earlier conversation “${title}”:\n${passage}`),
+    ...recalled
+      .toSorted((a, b) => b.timestamp - a.timestamp)
+      .map(
+        ({ title, passage, timestamp }) =>
+          `From the earlier conversation “${title}” of ${describeDays(timestamp)}:\n${passage}`,
+      ),
   ].join("\n\n");
   const { memories } = turn.remembered;
   const instructions = [

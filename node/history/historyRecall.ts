@@ -77,6 +77,7 @@ export function createHistoryRecall({
     `${EMPTY_PASSAGES}; ${ANNOUNCE}`,
     RENEW_VECTORS,
     RENEW_VECTORS,
+    RENEW_VECTORS,
   ]);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;

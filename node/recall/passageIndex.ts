@@ -505,12 +505,14 @@ export function createPassageIndex({
     },
     /**
      * The best passage of each text for a search whose results stay with the user. Only what has nothing at all to do with
-     * it is left out.
+     * it is left out. Its sensitivity is that of the whole text.
      */
     async find(question: Question): Promise<Passage[]> {
-      const passages = (await rank(question, true)).filter(
-        ({ fit, alike, score }) => score > 0 && (fit > 0 || alike >= UNLIKE),
-      );
+      const all = await rank(question, true);
+      const sensitivities = new Map<string, number>();
+      for (const one of all)
+        sensitivities.set(nameOf(one), Math.max(one.sensitivity, sensitivities.get(nameOf(one)) ?? 0));
+      const passages = all.filter(({ fit, alike, score }) => score > 0 && (fit > 0 || alike >= UNLIKE));
       const ranks = new Map<string, { passage: Passage; rank: number }>();
       for (const order of [passages.toSorted(byScore), passages.toSorted((a, b) => b.alike - a.alike)]) {
         const best = new Map<string, Passage>();
@@ -526,7 +528,7 @@ export function createPassageIndex({
       return [...ranks.values()]
         .sort((a, b) => b.rank - a.rank)
         .slice(0, question.limit ?? 20)
-        .map(({ passage }) => passage);
+        .map(({ passage }) => ({ ...passage, sensitivity: sensitivities.get(nameOf(passage)) ?? 0 }));
     },
     /** The newest text that lacks its words, or its vectors. */
     nextWaiting: (stage: Stage) => nextWaiting.get(stage),

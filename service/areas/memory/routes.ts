@@ -28,8 +28,12 @@ import { createMemoryStore } from "../../services/memories/store.ts";
 import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
 import { mergeSaved } from "../../services/mergeSaved.ts";
 import { createPreferences } from "../../services/preferences.ts";
+import { createRecall } from "../../services/recall/recall.ts";
 import { createRetrieval } from "../../services/retrieval.ts";
 import { createSources } from "../../services/sources/sources.ts";
+
+/** How well a memory that lacks the words must fit a search. */
+const NEAR = 0.3;
 
 const scopeIn = (body: { scope_type: string; scope_id: string }) => ({
   type: body.scope_type,
@@ -43,13 +47,22 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [restedChats, imports] = [use(createRestedChats), use(createImportReading)];
   const [retiredWordings, retrieval] = [use(createRetiredWordings), use(createRetrieval)];
   const [preferences, writeStandingInstructions] = [use(createPreferences), use(createStandingInstructions)];
-  const knowledge = use(createKnowledgeGraph);
+  const [knowledge, recall] = [use(createKnowledgeGraph), use(createRecall)];
   const [conversations, sources] = [use(createConversations), use(createSources)];
   use(createEarlierAnswers);
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
   return {
-    "GET /v1/tesk/memory": ({ account, query }) => search.list(account.id, query),
+    "GET /v1/tesk/memory": async ({ account, query }) => {
+      const page = search.list(account.id, query);
+      if (!query.q || query.cursor || page.next_cursor) return page;
+      const near = await recall.search({ accountId: account.id, query: query.q, kinds: ["memory"] });
+      const known = new Set(page.memories.map(({ id }) => id));
+      const ids = near.filter(({ id, score }) => score >= NEAR && !known.has(id)).map(({ id }) => id);
+      const { memories: found } = search.list(account.id, { ...query, q: undefined, ids });
+      const byMeaning = found.sort((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id));
+      return { ...page, memories: [...page.memories, ...byMeaning].slice(0, query.limit) };
+    },
     "GET /v1/tesk/memory/retired": ({ account }) => ({ facts: retiredWordings.list(account.id) }),
     "POST /v1/tesk/memory/recall": async ({ account, body: { question, project_id } }) => {
       const options = withPromptDefaults({}, preferences.get(account.id).prompt_defaults);

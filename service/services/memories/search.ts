@@ -16,6 +16,7 @@ export interface MemoryFilter {
   readonly source_tool?: string | undefined;
   readonly q?: string | undefined;
   readonly minimum_trust?: number | undefined;
+  readonly ids?: readonly string[] | undefined;
   readonly cursor?: string | undefined;
   readonly limit: number;
   /** Takes those along whose words were erased. */
@@ -104,6 +105,7 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
         !filter.withDeleted && "deleted = 0",
         q && "memory_words MATCH $words",
         expiry && EXPIRY[expiry],
+        filter.ids && "id IN (SELECT value FROM json_each($ids))",
         cursor && `${order} < $before`,
         ...Object.entries(CONDITIONS).map(([name, sql]) => filter[name as keyof typeof CONDITIONS] && sql),
       ].filter(Boolean);
@@ -120,6 +122,7 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
         )
         .all({
           ...filter,
+          ids: filter.ids && JSON.stringify(filter.ids),
           withDeleted: undefined,
           ...within(readable),
           accountId,

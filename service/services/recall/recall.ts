@@ -31,9 +31,12 @@ export interface Recalled {
   /** How well the best of them fits, from 0 to 1. */
   readonly score: number;
   readonly projectId?: string | undefined;
+  readonly saidAt: number;
+  /** When a conversation began. */
+  readonly begunAt?: number | undefined;
 }
 
-interface StoredText {
+interface StoredText extends Pick<Recalled, "saidAt" | "begunAt"> {
   readonly title: string;
   readonly projectId: string | null;
   readonly passages: readonly string[];
@@ -81,6 +84,9 @@ const CHOSEN_PASSAGES = 20;
 const UNTITLED = "Untitled";
 
 const MOST_REMINDERS = 3;
+const PROGRAM_RESULTS = 15;
+/** From this on a text that is merely near a program's question stays at home. */
+const SENSITIVE = 0.5;
 
 const scoreOf = ({ fit, alike }: Passage) => Math.round(100 * Math.min(1, Math.max(fit, alike, 0))) / 100;
 
@@ -124,6 +130,7 @@ export function createRecall({ db, use }: ServiceContext) {
       return (
         state && {
           title: state.words.summary,
+          saidAt: state.saidAt,
           projectId: state.scope.projectId,
           passages: splitPassages([textOfMemory(state)]),
         }
@@ -133,12 +140,15 @@ export function createRecall({ db, use }: ServiceContext) {
     if (!row) return undefined;
     const { title, project_id: projectId } = row;
     const head = { title: title ?? UNTITLED, projectId };
-    if ("url" in row) return { ...head, passages: splitPassages([sources.textOf(row) ?? ""]) };
+    if ("url" in row)
+      return { ...head, saidAt: row.ingested_at ?? 0, passages: splitPassages([sources.textOf(row) ?? ""]) };
     if (row.encrypted) return undefined;
     const { messages: all } = readPlainConversation(conversations.blobOf(accountId, row));
     const messages = id === underWay?.id ? all.slice(0, underWay.messages) : all;
     return {
       ...head,
+      saidAt: row.updated_at,
+      begunAt: row.begun_at ?? undefined,
       passages: quotePassages(messages),
       conversation: { id, title: head.title, begunAt: row.begun_at, messages },
     };
@@ -180,13 +190,15 @@ export function createRecall({ db, use }: ServiceContext) {
     return joinPassages(found, readOnce, characters).flatMap(({ id, text }): Recalled[] => {
       const { best, read } = texts.get(id) ?? {};
       if (!best || !read) return [];
-      const { title, projectId } = read;
+      const { title, projectId, saidAt, begunAt } = read;
       return [
         {
           kind: kindOf(best),
           id: best.id,
           title,
           text,
+          saidAt,
+          begunAt,
           score: scoreOf(best),
           projectId: projectId ?? undefined,
         },
@@ -194,7 +206,7 @@ export function createRecall({ db, use }: ServiceContext) {
     });
   }
 
-  return {
+  const recall = {
     /** Loads what the first question of a chat needs. */
     prepare: (accountId: string): Promise<void> =>
       index.prepare(groupsOf({ accountId }, scopes.listForTurn(accountId, null))),
@@ -249,6 +261,31 @@ export function createRecall({ db, use }: ServiceContext) {
       return found.flatMap((passage) => quote(accountId, retired, [passage], MEMORY_CHARACTERS));
     },
 
+    /**
+     * The same for a program that asks in the user's name, with more of each text. What is sensitive stays out unless the
+     * question is clearly about it.
+     */
+    async searchForProgram(accountId: string, query: string): Promise<Recalled[]> {
+      const readable = scopes.listReadable(accountId);
+      const groups = groupsOf({ accountId }, readable);
+      const [found, clear] = await Promise.all([
+        index.find({ groups, text: query, limit: PROGRAM_RESULTS }),
+        recall.choose({ accountId, question: query, memories: PROGRAM_RESULTS }),
+      ]);
+      const isSensitiveChat = sensitiveChats.createTest(accountId);
+      const mayGo = (passage: Passage) =>
+        clear.some(({ id }) => id === passage.id) ||
+        (kindOf(passage) === "memory"
+          ? !isSensitive(passage.id)
+          : kindOf(passage) === "source" ||
+            !(passage.sensitivity >= SENSITIVE || isSensitiveChat(passage.id)));
+      return found
+        .filter(mayGo)
+        .flatMap((passage) =>
+          recall.open({ accountId, kind: kindOf(passage), id: passage.id, question: query }),
+        );
+    },
+
     /** A text that the user has chosen: whole when it is short, else what fits the question best. */
     open({ accountId, projectId = null, kind, id, question }: ChosenText): Recalled[] {
       const readable = scopes.listForTurn(accountId, projectId);
@@ -267,7 +304,7 @@ export function createRecall({ db, use }: ServiceContext) {
         new Set(best.map(({ at }) => at)),
       );
       return joinPassages(best, () => passages, MEMORY_CHARACTERS).map(({ text }) => ({
-        ...{ kind, id, title, text },
+        ...{ kind, id, title, text, saidAt: stored.saidAt, begunAt: stored.begunAt },
         score: 1,
         projectId: stored.projectId ?? undefined,
       }));
@@ -281,4 +318,5 @@ export function createRecall({ db, use }: ServiceContext) {
     /** Resolves when everything is indexed. */
     settle: index.settle,
   };
+  return recall;
 }

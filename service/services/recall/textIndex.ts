@@ -69,6 +69,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     "INSERT INTO passage_terms (passage_terms, rank) VALUES ('pgsz', 1000)",
     RENEW_VECTORS,
     RENEW_VECTORS,
+    RENEW_VECTORS,
   ]);
 
   const index = createPassageIndex({

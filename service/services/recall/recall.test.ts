@@ -1,0 +1,63 @@
+/** What the service finds with the real sentence model. */
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createSentenceModel } from "#node/recall/sentenceModel.ts";
+import { remember } from "../../areas/memory/testing/memories.ts";
+import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
+import { createConversations } from "../conversations/conversations.ts";
+import { createRetrieval } from "../retrieval.ts";
+import { createRecall } from "./recall.ts";
+
+let cloud: TestCloud;
+let ada: TestAccount;
+
+const CHATS = [
+  ["2026-03-05", "Our kitchen may cost 9,000.", "That is enough for an oak worktop."],
+  ["2026-03-25", "We raised the budget for the kitchen to 12,000.", "Then the tiles fit in too."],
+  ["2026-03-20", "We sold the Fiesta and bought a blue Niro.", "Congratulations! Register it within a week."],
+  ["2026-03-21", "I'm taking sertraline, can I drink wine?", "Better not, it gets stronger."],
+] as const;
+
+beforeAll(async () => {
+  cloud = startTestCloud({ sentenceModel: createSentenceModel() });
+  ada = await register(cloud, "ada@example.org");
+  for (const [day, content, answer] of CHATS) {
+    const messages = [
+      { role: "user", content },
+      { role: "assistant", content: answer },
+    ];
+    const blob = JSON.stringify({ messages, updated_at: day });
+    const chat = { id: day, tool: "claude", title: content.slice(0, 20), encrypted: false, blob };
+    cloud.use(createConversations).save(ada.id, chat, Date.parse(day));
+  }
+  for (const fact of ["I drive a Skoda Octavia.", "My sons are called Jonas and Emil.", "I prefer tea."])
+    await remember(ada, fact);
+  await cloud.use(createRecall).settle();
+});
+afterAll(() => cloud.close());
+
+test("what goes along says when it was said, the newest first", async () => {
+  const { text } = await cloud.use(createRetrieval).retrieve({
+    accountId: ada.id,
+    question: "How high is our budget for the kitchen?",
+    withMemories: false,
+  });
+  expect(text.match(/\[Earlier conversation of \S+/g)).toEqual([
+    "[Earlier conversation of 2026-03-25:",
+    "[Earlier conversation of 2026-03-05:",
+  ]);
+});
+
+test.each([
+  ["car", "I drive a Skoda Octavia."],
+  ["kids", "My sons are called Jonas and Emil."],
+])("the memory page finds by meaning what lacks the word %s", async (query, body) => {
+  expect((await ada.get(`/v1/tesk/memory?q=${query}`)).body.memories).toMatchObject([{ body }]);
+});
+
+test("a program finds what is near its question, and nothing sensitive that it did not ask about", async () => {
+  const find = async (query: string) =>
+    (await cloud.use(createRecall).searchForProgram(ada.id, query)).map(({ text }) => text).join("\n");
+  expect(await find("Did the user buy a new car?")).toContain("blue Niro");
+  expect(await find("What does the user drink?")).not.toContain("sertraline");
+  expect(await find("Is wine dangerous with sertraline?")).toContain("sertraline");
+});
