@@ -105,7 +105,7 @@ export async function startTestVendors(
 ) {
   const questions: ReceivedQuestion[] = [];
   const learning: ReceivedQuestion[] = [];
-  let answerLearning: (question: ReceivedQuestion) => string = () => "";
+  let answerLearning: (question: ReceivedQuestion) => string | ScriptedAnswer = () => "";
   const scripted: Answer[] = [];
   const localModels: SampleLocalModel[] = [];
   const liveModels = createLiveModels();
@@ -154,7 +154,8 @@ export async function startTestVendors(
     // It comes a minute after a chat, in the midst of whatever a test does then.
     if (raw.includes(LEARNING)) {
       learning.push(question);
-      return sendAnswer(response, question, { text: answerLearning(question) });
+      const given = answerLearning(question);
+      return sendAnswer(response, question, typeof given === "string" ? { text: given } : given);
     }
     questions.push(question);
     for (const resolve of waiting.splice(0)) resolve(question);

@@ -143,8 +143,9 @@ export function createAssertions({ db, now, use }: ServiceContext) {
 
     if (assertion.heldUntil !== undefined) {
       if (reason) throw refuse(409, "not_current", "What no longer holds is not worth a decision.");
-      const past = { ...proposed, status: "expired", expiresAt: assertion.heldUntil } as const;
-      return { action: "created", memory_id: store.insert(past, change).id };
+      const past = { status: "expired", expiresAt: assertion.heldUntil } as const;
+      const expiry = { accountId, action: "expire", rationale: "A newer statement took its place" };
+      return { action: "created", memory_id: store.revise(store.insert(proposed, change), past, expiry).id };
     }
     if (reason) {
       const memoryId = target?.id ?? store.insert({ ...proposed, status: "pending_review" }, change).id;

@@ -51,7 +51,8 @@ export function createRetiredWordings({ use }: ServiceContext) {
     const last = states.findLastIndex(
       (state) => state.status === "active" && textOfMemory(state) === wording,
     );
-    return states[last + 1]?.since ?? states[last]?.expiresAt ?? states[0]?.saidAt ?? null;
+    const next = states[last + 1];
+    return next?.expiresAt ?? next?.since ?? states[last]?.expiresAt ?? null;
   }
 
   function listRetired(row: MemoryRow, isInForce: boolean): RetiredFact[] {

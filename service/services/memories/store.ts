@@ -165,8 +165,7 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
   migrate(db, "memory-state", [() => nestWords(db, { read: stateOf, write: encryption.encryptJson })]);
 
   function indexWords(row: MemoryRow, state: MemoryState, earlier: readonly MemoryState[]): void {
-    const retired = state.status === "active" ? earlier : [...earlier, state];
-    const revised = new Set(retired.flatMap((one) => [...tellingTermsOf(textOfMemory(one)).keys()]));
+    const revised = new Set(earlier.flatMap((one) => [...tellingTermsOf(textOfMemory(one)).keys()]));
     putWords.run(
       row.key,
       index.entry(row.scope_id, [...prefixesOf(state), ...[...revised].map(revisedTerm)]),

@@ -64,6 +64,28 @@ test("conversations that state nothing don't hold up the reading of those that d
   expect(scene.vendors.learning).toHaveLength(2);
 });
 
+test("a conversation that the vendor's filter declines is left out; where it declines each one, the reading pauses", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 50);
+  const declineWhere = (isDeclined: (raw: string) => boolean) =>
+    scene.vendors.learn(({ raw }) => (isDeclined(raw) ? { text: "", ending: "filtered" } : "NONE"));
+  declineWhere((raw) => raw.includes("Town7."));
+  await start(user);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", read: 50 });
+  expect(scene.vendors.learning.length).toBeLessThan(25);
+
+  const other = await scene.newUser();
+  await importChats(other, 50);
+  declineWhere(() => true);
+  await start(other);
+  await settled(other);
+  expect((await state(other)).reading).toMatchObject({
+    state: "paused",
+    reason: expect.stringMatching(/declined/),
+  });
+});
+
 test("a reading is paused, goes on where it stood, and is stopped; without a key it pauses and says why", async () => {
   const user = await scene.newUser();
   await importChats(user, 40, 500);
@@ -111,6 +133,8 @@ test("what an import says is as old as its chats: the newest statement holds, wh
   // In one reading.
   await importSaid(user, { 2021: "We live in Graz, any parks?", 2024: "We moved to Porto. Any parks?" });
   expect(await listMemories(user)).toEqual(["2024 moved to Porto"]);
+  await user.ask({ prompt: "Any parks in Graz?" });
+  expect(scene.lastQuestion().system).not.toContain("We live in Graz");
   // An older one later on, in other words.
   await importSaid(user, { 2019: "Where to eat? We live in Linz", 2020: "I drive a Golf, which tyres?" });
   expect(await listMemories(user)).toEqual(["2020 drive a Golf", "2024 moved to Porto"]);

@@ -31,6 +31,8 @@ const KIND = "memory-import-reading";
 /** What one question holds, in characters of the user's own words. */
 const BATCH_LENGTH = 16_000;
 const BATCH_CONVERSATIONS = 40;
+const SHRINKING = 7;
+const MOST_DECLINED = 3;
 const SAMPLE = 40;
 /** What stands around the words of a question, and what a conversation's facts take in the answer. */
 const FRAME_CHARACTERS = 3_000;
@@ -88,11 +90,11 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
       return sum + certain.length + doubtful.length;
     }, 0);
 
-  function nextBatch(accountId: string, tool: string) {
+  function nextBatch(accountId: string, tool: string, most: number) {
     const rows: ConversationRow[] = [];
     const messages: SaidMessage[] = [];
     let length = 0;
-    for (const row of newestUnread.all({ accountId, tool, limit: BATCH_CONVERSATIONS })) {
+    for (const row of newestUnread.all({ accountId, tool, limit: most })) {
       const said = listMessages(accountId, row);
       length += lengthOf(said);
       if (rows.length > 0 && length > BATCH_LENGTH) break;
@@ -102,9 +104,15 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     return { rows, messages };
   }
 
-  async function readBatch(accountId: string, reading: ImportReading, signal: AbortSignal): Promise<boolean> {
-    const { rows, messages } = nextBatch(accountId, reading.tool);
-    if (rows.length === 0) return false;
+  /** Answers how many conversations were read; none when all are. */
+  async function readBatch(
+    accountId: string,
+    reading: ImportReading,
+    signal: AbortSignal,
+    most: number,
+  ): Promise<number> {
+    const { rows, messages } = nextBatch(accountId, reading.tool, most);
+    if (rows.length === 0) return 0;
     if (budgets.readState(accountId).mode === "critical")
       throw refuse(402, "budget_exceeded", "Your budget for this month is nearly spent.");
     const unread = log.claim(accountId, messages);
@@ -124,11 +132,36 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
         waiting: latest.waiting + waiting,
         cost_usd: roundUsd(latest.cost_usd + costUsd),
       });
-      return true;
+      return rows.length;
     } catch (failure) {
       log.release(accountId, unread);
       throw failure;
     }
+  }
+
+  /**
+   * A vendor's filter can decline a question for one conversation in it. It is found by ever smaller questions, and left
+   * out. Where several in a row are declined alone, the reason is another one.
+   */
+  async function readAll(accountId: string, signal: AbortSignal): Promise<void> {
+    let most = BATCH_CONVERSATIONS;
+    let declined = 0;
+    for (let reading = find(accountId); reading?.state === "running"; reading = find(accountId))
+      try {
+        if ((await readBatch(accountId, reading, signal, most)) === 0) change(accountId, { state: "done" });
+        most = Math.min(most * SHRINKING, BATCH_CONVERSATIONS);
+        declined = 0;
+      } catch (failure) {
+        const isDeclined = failure instanceof Refusal && failure.code === "provider_refused";
+        if (!isDeclined || declined === MOST_DECLINED) throw failure;
+        if (most === 1) {
+          declined++;
+          const [{ id } = { id: "" }] = nextBatch(accountId, reading.tool, 1).rows;
+          log.markConversation(accountId, id);
+          change(accountId, { read: reading.read + 1 });
+        }
+        most = Math.ceil(most / SHRINKING);
+      }
   }
 
   async function run(accountId: string): Promise<void> {
@@ -138,8 +171,7 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     // Goes on after a restart of the service.
     scheduler.schedule({ kind: KIND, key: accountId, accountId, dueAt: now() + WATCHDOG_MS });
     try {
-      for (let reading = find(accountId); reading?.state === "running"; reading = find(accountId))
-        if (!(await readBatch(accountId, reading, stop.signal))) change(accountId, { state: "done" });
+      await readAll(accountId, stop.signal);
     } catch (failure) {
       if (find(accountId)?.state === "running" && !stop.signal.aborted)
         change(accountId, {
