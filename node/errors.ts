@@ -56,6 +56,15 @@ export function isDiskFull(failure: unknown): boolean {
   );
 }
 
+/** Runs what only keeps account of a use: on a full disk, people can still read. */
+export function noteUse(write: () => unknown): void {
+  try {
+    write();
+  } catch (failure) {
+    if (!isDiskFull(failure)) throw failure;
+  }
+}
+
 export const diskFullError = () => new CodedError(DISK_FULL, DISK_FULL_TEXT);
 
 /** The text of any thrown value. */

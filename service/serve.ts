@@ -13,6 +13,7 @@ import { type Deployment, readDeployment, UnusableSetting } from "./deployment.t
 import { listen } from "./listen.ts";
 import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
 import { createDeparture } from "./services/departure.ts";
+import { createDiskReserve } from "./services/diskReserve.ts";
 import { createOutgoingMail } from "./services/outgoingMail.ts";
 import { findSettingFaults } from "./settingFaults.ts";
 
@@ -58,6 +59,7 @@ function run(): void {
   const checkpoints = createCheckpoints(db);
   const cloud = start(deployment, db, checkpoints.writeBack);
 
+  cloud.use(createDiskReserve).keep();
   // The router sorts its thousand paths with the first request, which then need not be somebody's.
   void cloud.request(`${deployment.webOrigin}/api/health`);
   const server = listen(cloud, deployment.port, { hostname: deployment.hostname });

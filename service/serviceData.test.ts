@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   truncateSync,
   utimesSync,
   writeFileSync,
@@ -14,10 +15,12 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { HOUR_MS } from "#common/periods.ts";
 import { createCloud } from "./app.ts";
 import { explainFileFailure, lockServiceFolder, openServiceDatabase } from "./serviceData.ts";
-import { register, startTestCloud } from "./testing/testCloud.ts";
+import { createDiskReserve } from "./services/diskReserve.ts";
+import { register, startTestCloud, WEB } from "./testing/testCloud.ts";
 
 let stored: string;
 beforeAll(async () => {
@@ -170,7 +173,60 @@ test("a full disk stands in the log once, and reading goes on", async () => {
   expect(reply.body).toMatchObject({ error: "disk_full" });
   await save();
   expect(lines.filter((line) => /cloud\.sqlite is full/.test(line))).toHaveLength(1);
-  expect((await ada.get("/v1/whiteboards")).status).toBe(200);
+});
+
+/** A sign-in, what must stand in the log first, a first key, a mail and a signature's key. */
+const MUST_WRITE = [
+  "/v1/oauth/google",
+  "/v1/oauth/github",
+  "/v1/auth/export",
+  "/v1/sync/backup",
+  "/v1/reports/usage",
+  "/v1/reports/eu-compliance",
+];
+
+test("on a full disk everything can be read, whatever a look writes by the way, and the reserve lets people sign in", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const ada = await register(cloud, "ada@example.org");
+  const { body: board } = await ada.post("/v1/whiteboards", { title: "Plans" });
+  cloud.clock.now += HOUR_MS;
+  const statement = Object.getPrototypeOf(cloud.db.prepare("SELECT 1"));
+  const writes = vi.spyOn(statement, "run").mockImplementation(() => {
+    throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+  });
+  onTestFinished(() => writes.mockRestore());
+
+  const refused: string[] = [];
+  for (const { method, path, access } of cloud.endpoints) {
+    if (method !== "GET" || (access !== "account" && access !== "public")) continue;
+    const headers = { cookie: ada.cookieHeader() };
+    const reply = await cloud.request(WEB + path.replace(/:\w+/g, board.id), { headers });
+    if (reply.status === 507) refused.push(path);
+    await reply.body?.cancel().catch(() => {});
+  }
+  expect(refused).toEqual(MUST_WRITE);
+
+  const { email, authKeyHex } = ada;
+  const signIn = async () => (await cloud.browser().post("/v1/auth/login", { email, authKeyHex })).status;
+  expect(await signIn()).toBe(507);
+  vi.spyOn(cloud.use(createDiskReserve), "release").mockImplementation(() => {
+    writes.mockRestore();
+    return true;
+  });
+  expect([await signIn(), (await ada.get("/v1/auth/export")).status]).toEqual([200, 200]);
+});
+
+test("the room for signing in gives way piece by piece, and comes back", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const reserve = cloud.use(createDiskReserve);
+  expect(reserve.release()).toBe(false);
+  reserve.keep();
+  const size = () => statSync(join(cloud.folder, "reserve"), { throwIfNoEntry: false })?.size ?? 0;
+  await vi.waitFor(() => expect(size()).toBe(16 * 1_024 * 1_024));
+  expect(reserve.release()).toBe(true);
+  expect(size()).toBe(16 * 1_024 * 1_024 - 256 * 1_024);
 });
 
 test("it starts with its own files, and anew once the key is moved away too", async () => {

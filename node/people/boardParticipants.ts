@@ -2,6 +2,7 @@
 import type { WhiteboardRole } from "#common/people/whiteboards.ts";
 import { isoDate, refuseCommand } from "../commands.ts";
 import type { Database } from "../database.ts";
+import { noteUse } from "../errors.ts";
 
 export interface Participant {
   readonly boardId: string;
@@ -68,7 +69,7 @@ export function createBoardParticipants(db: Database, now: () => number) {
     removeFromBoardsOf: (ownerId: string, accountId: string): void =>
       void removeFromOwner.run(ownerId, accountId),
     markActive: (boardId: string, accountId: string): void =>
-      void touch.run({ boardId, accountId, at: isoDate(now()) }),
+      noteUse(() => touch.run({ boardId, accountId, at: isoDate(now()) })),
     addSpending: (participant: Participant, usd: number): void => void spend.run({ ...participant, usd }),
   };
 }

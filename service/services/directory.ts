@@ -2,6 +2,7 @@
 import type { SocialUser } from "#common/api/people/social.ts";
 import { AUTHOR_WHO_LEFT } from "#common/people/authors.ts";
 import { migrate } from "#node/database.ts";
+import { noteUse } from "#node/errors.ts";
 import type { ServiceContext } from "../context.ts";
 import { notFound } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
@@ -55,11 +56,12 @@ export function createDirectory({ db, use }: ServiceContext) {
       for (let number = 1; ; number++)
         if (insertHandle.run(id, number === 1 ? wanted : `${wanted}${number}`).changes > 0) break;
   });
-  giveHandles();
+  noteUse(giveHandles);
   use(createAccountExport).add((accountId) => ({ handle: selectOne.get(accountId)?.handle }));
 
   function require(id: string): SocialUser {
-    if (!hasHandle.get(id)) giveHandles();
+    // Until then the name before the "@" serves.
+    if (!hasHandle.get(id)) noteUse(giveHandles);
     const user = selectOne.get(id);
     if (!user) throw notFound("This person has no account here.");
     return user;
@@ -88,7 +90,7 @@ export function createDirectory({ db, use }: ServiceContext) {
       };
     },
     search(searcherId: string, text: string): SocialUser[] {
-      giveHandles();
+      noteUse(giveHandles);
       return selectMatches.all({ searcherId, text: text.replace(/^@(?=.)/, "").toLowerCase() });
     },
   };

@@ -11,6 +11,7 @@ import { userOf } from "../../services/accounts.ts";
 import { createSessions } from "../../services/auth/sessions.ts";
 import { createSignIn } from "../../services/auth/signIn.ts";
 import { createDeparture } from "../../services/departure.ts";
+import { createDiskReserve } from "../../services/diskReserve.ts";
 
 export default defineRoutes(accountApi, ({ now, use }) => {
   const [sessions, signIn] = [use(createSessions), use(createSignIn)];
@@ -28,6 +29,7 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     }));
   accountExport.add((accountId) => ({ devices: listDevices(accountId) }));
 
+  const reserve = use(createDiskReserve);
   return {
     "GET /v1/auth/me": ({ account }) => ({ user: userOf(account) }),
 
@@ -45,7 +47,8 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     },
 
     "GET /v1/auth/export": ({ account }) => {
-      accessLog.add(account.id, "export");
+      // It must stand in the log, and is what people want of a service in trouble.
+      reserve.spend(() => accessLog.add(account.id, "export"));
       const pieces = accountExport.write(account.id, {
         exported_at: isoDate(now()),
         account: userOf(account),

@@ -4,9 +4,10 @@
  */
 import { randomUUID } from "node:crypto";
 import { migrate } from "#node/database.ts";
-import { isDiskFull } from "#node/errors.ts";
+import { noteUse } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
+import { createDiskReserve } from "../diskReserve.ts";
 import { hashToken, newToken } from "./tokens.ts";
 
 export interface Session {
@@ -64,7 +65,8 @@ const lifetimeOf = ({ platform, remembered }: Pick<Session, "platform" | "rememb
   return { access: both, refresh: both };
 };
 
-export function createSessions({ db, now }: ServiceContext) {
+export function createSessions({ db, now, use }: ServiceContext) {
+  const reserve = use(createDiskReserve);
   migrate(db, "sessions", [
     `CREATE TABLE IF NOT EXISTS sessions (
     id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, name TEXT NOT NULL,
@@ -171,17 +173,8 @@ export function createSessions({ db, now }: ServiceContext) {
     return id;
   }
 
-  /** Runs what only keeps account of a session's use. On a full disk, people can still read. */
-  function noteUse(write: () => void): void {
-    try {
-      write();
-    } catch (failure) {
-      if (!isDiskFull(failure)) throw failure;
-    }
-  }
-
   return {
-    start: (accountId: string, device: Device): Grant => start(accountId, device),
+    start: (accountId: string, device: Device): Grant => reserve.spend(() => start(accountId, device)),
 
     /** A session whose one token is an API key. It is never renewed, and is no device. Answers its id. */
     startForKey(accountId: string, key: string, expiresAt: number | null): string {
@@ -239,7 +232,7 @@ export function createSessions({ db, now }: ServiceContext) {
 
     renew(refreshToken: string): Grant | undefined {
       const session = find.get(hashToken(refreshToken), "refresh", now());
-      return session && issue(session);
+      return session && reserve.spend(() => issue(session));
     },
 
     list: (accountId: string) =>

@@ -2,6 +2,7 @@
 import type { Context } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
 import { parse as parseCookies } from "hono/utils/cookie";
+import { noteUse } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { isPublicOrigin } from "../../deployment.ts";
 import { dialectOf } from "../../guards.ts";
@@ -110,8 +111,10 @@ export function createSignIn({ config, use }: ServiceContext) {
     ) {
       const replaced = sessions.findByRefresh(getCookie(c, REFRESH) ?? "");
       if (replaced) sessions.end(replaced.account_id, replaced.id);
-      verification.sendIfNoneValid(account);
-      accessLog.add(account.id, "sign-in");
+      noteUse(() => {
+        verification.sendIfNoneValid(account);
+        accessLog.add(account.id, "sign-in");
+      });
       setCookies(
         c,
         sessions.start(account.id, {

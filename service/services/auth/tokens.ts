@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import { migrate } from "#node/database.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createDiskReserve } from "../diskReserve.ts";
 
 export const newToken = (): string => randomBytes(32).toString("base64url");
 export const hashToken = (token: string): string => sha256Hex(token);
@@ -23,7 +24,9 @@ export type TokenKind =
   | "program-code"
   | "telegram-link";
 
-export function createOneTimeTokens({ db, now }: ServiceContext) {
+export function createOneTimeTokens({ db, now, use }: ServiceContext) {
+  // Most of them let somebody in.
+  const reserve = use(createDiskReserve);
   migrate(db, "one-time-tokens", [
     `CREATE TABLE IF NOT EXISTS one_time_tokens (
     hash TEXT PRIMARY KEY, kind TEXT NOT NULL, data TEXT NOT NULL, expires_at INTEGER NOT NULL,
@@ -53,8 +56,10 @@ export function createOneTimeTokens({ db, now }: ServiceContext) {
         token?: string;
       },
     ): string {
-      clean.run(now() - 30 * 24 * 3_600_000);
-      insert.run(hashToken(token), kind, JSON.stringify(data), now() + minutes * 60_000, accountId);
+      reserve.spend(() => {
+        clean.run(now() - 30 * 24 * 3_600_000);
+        insert.run(hashToken(token), kind, JSON.stringify(data), now() + minutes * 60_000, accountId);
+      });
       return token;
     },
 
@@ -64,7 +69,7 @@ export function createOneTimeTokens({ db, now }: ServiceContext) {
       return row && (row.expires_at > now() ? (JSON.parse(row.data) as T) : "expired");
     },
 
-    spend: (token: string) => void drop.run(hashToken(token)),
+    spend: (token: string) => void reserve.spend(() => drop.run(hashToken(token))),
 
     hasValid: (kind: TokenKind, accountId: string): boolean =>
       db
