@@ -73,8 +73,8 @@ test("npm start leads to an account, a key and an answer with its cost", async (
       await saveKey(page);
       await startNewChat(page);
       await askOnWeb(page, "Where do the grey geese go?", "To the marshes.");
-      await expect(page.getByRole("article").last()).toContainText(/1,100 tokens\s*\$0\.0035/);
-      expect(vendors.questions.at(-1)).toMatchObject({ key: TEST_KEY, model: "gpt-4o" });
+      await expect(page.getByRole("article").last()).toContainText(/1,100 tokens\s*\$0\.0030/);
+      expect(vendors.questions.at(-1)).toMatchObject({ key: TEST_KEY, model: "gpt-6.1-sol" });
     });
 
     const mailsLink = page.getByRole("link", { name: "open its mails" });

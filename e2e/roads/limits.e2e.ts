@@ -60,9 +60,9 @@ test("a blocked topic and a budget of one cent stop turns; costs, activity and a
     ]);
     expect(await findBarriers(page)).toEqual([]);
     await startNewChat(page);
-    vendors.answerNext({ text: "None.", inputTokens: 3_000, outputTokens: 300 });
+    vendors.answerNext({ text: "None.", inputTokens: 3_000, outputTokens: 500 });
     await askOnWeb(page, GAMBLING, "None.");
-    await expect(page.getByRole("article").last()).toContainText("$0.0105");
+    await expect(page.getByRole("article").last()).toContainText("$0.0110");
   });
 
   await step("a budget of one cent is set", page, async () => {
@@ -85,7 +85,7 @@ test("a blocked topic and a budget of one cent stop turns; costs, activity and a
   await step("the costs hold the one call", page, async () => {
     await page.getByRole("link", { name: "View budget settings" }).click();
     await openTab(page, "Spend");
-    await expect(page.getByRole("row", { name: "Total 3.3K 0 $0.0105 $0.0000 1" })).toBeVisible();
+    await expect(page.getByRole("row", { name: "Total 3.5K 0 $0.0110 $0.0000 1" })).toBeVisible();
     expect(await findBarriers(page)).toEqual([]);
   });
 
@@ -93,15 +93,15 @@ test("a blocked topic and a budget of one cent stop turns; costs, activity and a
     await openTab(page, "Activity");
     await expect(page.getByRole("table", { name: "Calls" }).getByRole("row")).toHaveText([
       /Time/,
-      /GPT-4o.*\$0\.0105/,
+      /GPT-6.1 Sol.*\$0\.0110/,
     ]);
-    await expect(page.getByText("Total: $0.0105")).toBeVisible();
+    await expect(page.getByText("Total: $0.0110")).toBeVisible();
   });
 
   await step("the audit log has it, between the two refusals", page, async () => {
     await pickFromAccountMenu(page, "Audit log");
     await expect(page.getByRole("table", { name: "Audit events" }).getByRole("row")).toHaveText(
-      [/Time/, /policy-blocked/, /gpt-4o\s+byok\s+3000\s+300\s+ok/, /policy-blocked/],
+      [/Time/, /policy-blocked/, /gpt-6.1-sol\s+byok\s+3000\s+500\s+ok/, /policy-blocked/],
       { useInnerText: true },
     );
     await button(page, "Verify SHA-256 Chain").click();

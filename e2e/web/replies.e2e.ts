@@ -52,7 +52,7 @@ test("a reply is rated, rewritten, followed up and tried with another model", as
   const firstModel = vendors.questions[0]?.model;
   await button(page, "try another model").click();
   const again = vendors.nextQuestion();
-  await page.getByRole("group", { name: "All models" }).getByText("Your key").first().click();
+  await page.getByRole("group", { name: "All models" }).getByText("Your key").nth(1).click();
   const { model, turns } = await again;
   expect([model === firstModel, turns.at(-1)?.content]).toEqual([false, "What does oak cost?"]);
 });
