@@ -10,7 +10,7 @@ import { WebSocket } from "ws";
 import { type CloudService, startCloudService } from "#e2e/cloudService.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import type { Row } from "./row.ts";
-import { ATTACKS } from "./service/attacks.ts";
+import { ATTACKS, type Attack } from "./service/attacks.ts";
 import { watchWaits } from "./service/waits.ts";
 
 const PEOPLE = 20;
@@ -119,43 +119,43 @@ const questionFor = ({ origin, pid }: CloudService, client: Client) => ({
   cookie: client.cookie(),
 });
 
-async function measureAttacks(): Promise<Row[]> {
+async function measureAttack(what: string, attack: Attack): Promise<Row> {
   const vendors = await startTestVendors();
   const settings = { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY, CORVANE_VENDOR_URL_OPENAI: vendors.origins.openai };
   const [attacked, idle] = [await startCloudService(settings), await startCloudService()];
-  const rows: Row[] = [];
   try {
-    const [[asking], [aside]] = [
+    const [[asking], [guest], [aside]] = [
       await signUp(attacked, "asking@example.org"),
+      await signUp(attacked, "guest@example.org"),
       await signUp(idle, "asking@example.org"),
     ];
-    if (!asking || !aside) throw new Error("Nobody could sign up.");
-    for (const [what, attack] of Object.entries(ATTACKS)) {
-      // Each attacker has the whole allowance of an account.
-      const [guest] = await signUp(attacked, `${randomUUID()}@example.org`);
-      if (!guest) throw new Error("The guest could not sign up.");
-      const { key } = await guest.ask("POST", "/v1/api-keys", {});
-      const end = new AbortController();
-      const stopWatching = watchWaits([questionFor(attacked, asking), questionFor(idle, aside)]);
-      const attacking = attack({ origin: attacked.origin, cookie: guest.cookie(), key }, end.signal);
-      await sleep(ATTACK_MS);
-      const [ours = [], plain = []] = await stopWatching();
-      end.abort();
-      await attacking.catch(() => {});
-      const [ourWait, plainWait] = [percentile(ours, 1), percentile(plain, 1) + ALLOWED_MS];
-      rows.push({
-        what: `a guest sends ${what}: the longest wait of somebody else`,
-        ours: ourWait,
-        plain: plainWait,
-        ratio: ourWait / plainWait,
-        limit: 1,
-        unit: "ms",
-      });
-    }
-    return rows;
+    if (!asking || !guest || !aside) throw new Error("Nobody could sign up.");
+    const { key } = await guest.ask("POST", "/v1/api-keys", {});
+    const end = new AbortController();
+    const stopWatching = watchWaits([questionFor(attacked, asking), questionFor(idle, aside)]);
+    const attacking = attack({ origin: attacked.origin, cookie: guest.cookie(), key }, end.signal);
+    await sleep(ATTACK_MS);
+    const [ours = [], plain = []] = await stopWatching();
+    end.abort();
+    await attacking.catch(() => {});
+    const [ourWait, plainWait] = [percentile(ours, 1), percentile(plain, 1) + ALLOWED_MS];
+    return {
+      what: `a guest sends ${what}: the longest wait of somebody else`,
+      ours: ourWait,
+      plain: plainWait,
+      ratio: ourWait / plainWait,
+      limit: 1,
+      unit: "ms",
+    };
   } finally {
     await Promise.all([attacked.end(), idle.end(), vendors.stop()]);
   }
+}
+
+async function measureAttacks(): Promise<Row[]> {
+  const rows: Row[] = [];
+  for (const [what, attack] of Object.entries(ATTACKS)) rows.push(await measureAttack(what, attack));
+  return rows;
 }
 
 export const run = async (): Promise<Row[]> => [

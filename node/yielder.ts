@@ -1,5 +1,5 @@
 /** Long work on the one event loop pauses often enough for the window's calls to come through. */
-import { setImmediate as pause } from "node:timers/promises";
+import { setImmediate as pause, setTimeout as sleep } from "node:timers/promises";
 
 const LONGEST_STRETCH_MS = 10;
 
@@ -9,6 +9,20 @@ export function createYielder(): () => Promise<void> {
   return async () => {
     if (performance.now() - since < LONGEST_STRETCH_MS) return;
     await pause();
+    since = performance.now();
+  };
+}
+
+/**
+ * As `createYielder`, for work that one user can cause without end: it leaves the loop to the others for as long as it has
+ * worked itself.
+ */
+export function createPoliteYielder(): () => Promise<void> {
+  let since = performance.now();
+  return async () => {
+    const worked = performance.now() - since;
+    if (worked < LONGEST_STRETCH_MS / 2) return;
+    await sleep(worked);
     since = performance.now();
   };
 }

@@ -98,7 +98,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   async function serve(c: Context, { key, endpoint, handle }: Route): Promise<Response> {
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
     const accountId = caller.account?.id ?? "";
-    const parseBody = endpoint.body && (await bodies.receive(c, accountId));
+    const parseBody = endpoint.body && (await bodies.receive(c, accountId, endpoint));
     await takeTurn(accountId);
     const request = {
       ...caller,

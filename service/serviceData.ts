@@ -50,7 +50,7 @@ export function explainFileFailure(failure: unknown, folder: string): UnusableFi
 }
 
 /** Most of a large database: bodies and the search's words. What of them is damaged is found when it is read. */
-const NOT_CHECKED = /^(conversation_bodies|passage_terms.*)$/;
+const NOT_CHECKED = /^(conversation_(bodies|pieces)|passage_terms.*)$/;
 
 /** Takes a twentieth of a second, however much people have written. */
 function checkTables(db: Database): void {

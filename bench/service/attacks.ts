@@ -11,7 +11,7 @@ export interface Attacker {
   readonly key: string;
 }
 
-type Attack = (attacker: Attacker, signal: AbortSignal) => Promise<void>;
+export type Attack = (attacker: Attacker, signal: AbortSignal) => Promise<void>;
 
 async function post({ origin, cookie }: Attacker, path: string, body: string, headers: object = {}) {
   const reply = await fetch(`${origin}${path}`, {

@@ -44,6 +44,8 @@ export interface Endpoint {
   readonly alias?: readonly RouteKey[];
   /** For a body that may be larger than `maxBodyBytesOf` has it, or must be smaller. */
   readonly maxBodyBytes?: number;
+  /** A large `blob` in the body is encrypted where the body is read: the handler gets that from `sealedBlobOf`. */
+  readonly sealsBlob?: boolean;
   /** What it removes or encrypts leaves the disk before the reply. Every DELETE does that without saying so. */
   readonly erases?: boolean;
   /** Parses a document or runs patterns, which can hold the service's thread: the account's time for that is limited. */

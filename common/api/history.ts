@@ -87,6 +87,7 @@ export const historyApi = {
   "POST /v1/sync/upload": {
     access: "account",
     maxBodyBytes: BLOB_BYTES,
+    sealsBlob: true,
     body: z.object({
       conversationId: id.optional(),
       tool: z.string().min(1).max(64),
@@ -183,6 +184,7 @@ export const historyApi = {
   "PATCH /v1/sync/conversation/:id": {
     access: "account",
     maxBodyBytes: BLOB_BYTES,
+    sealsBlob: true,
     /** With the `revision` of the list, a conversation that was saved anew since then is left alone. */
     body: z.object({
       blob: z.string().min(1),

@@ -6,6 +6,7 @@ import { type Account, createAccounts } from "./accounts.ts";
 import { createKeys } from "./assistant/keys.ts";
 import { createBucketCopies } from "./buckets/copies.ts";
 import { createConversations } from "./conversations/conversations.ts";
+import { createErasure } from "./erasure.ts";
 
 /** What an operator is told of, in its singular and plural. The tables come with other modules. */
 const TOLD = [
@@ -23,7 +24,7 @@ const TOLD = [
 type Owned = { id: string; name: string };
 
 export function createDeparture({ db, use }: ServiceContext) {
-  const [accounts, removal] = [use(createAccounts), use(createAccountRemoval)];
+  const [accounts, removal, erasure] = [use(createAccounts), use(createAccountRemoval), use(createErasure)];
   const [bucketCopies, conversations, keys] = [
     use(createBucketCopies),
     use(createConversations),
@@ -82,6 +83,7 @@ export function createDeparture({ db, use }: ServiceContext) {
       const hadSingleSignOn = count("records WHERE account_id = ? AND kind = 'sso-config'", id);
 
       const { copiesLeft } = await end(account);
+      await erasure.eraseDeleted();
       return [
         `${email} is removed.`,
         ...(ended.length > 0 ? [`Ended: ${ended.join(", ")}.`] : []),

@@ -2,44 +2,15 @@
  * Encryption at rest, with AES-256-GCM. Each account has a key of its own, which goes with the account. These keys
  * are wrapped by the master key, a file beside the database: a copy of the database alone opens nothing.
  */
-import { createCipheriv, createDecipheriv, hkdfSync, randomBytes, webcrypto } from "node:crypto";
+import { hkdfSync, randomBytes } from "node:crypto";
 import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
 import { UnusableFile } from "../serviceData.ts";
+import { decrypt, encrypt } from "./atRest.ts";
 
 const KEY_BYTES = 32;
-const IV_BYTES = 12;
-const TAG_BYTES = 16;
-
-function encrypt(key: Buffer, plain: Buffer): Buffer {
-  const iv = randomBytes(IV_BYTES);
-  const cipher = createCipheriv("aes-256-gcm", key, iv);
-  return Buffer.concat([iv, cipher.update(plain), cipher.final(), cipher.getAuthTag()]);
-}
-
-function decrypt(key: Buffer, sealed: Buffer): Buffer {
-  const decipher = createDecipheriv("aes-256-gcm", key, sealed.subarray(0, IV_BYTES));
-  decipher.setAuthTag(sealed.subarray(-TAG_BYTES));
-  return Buffer.concat([decipher.update(sealed.subarray(IV_BYTES, -TAG_BYTES)), decipher.final()]);
-}
-
-/** The same bytes as `encrypt` and `decrypt`, beside the event loop. */
-const importKey = (key: Buffer) =>
-  webcrypto.subtle.importKey("raw", key, "AES-GCM", false, ["encrypt", "decrypt"]);
-
-async function encryptAside(key: Buffer, plain: Buffer): Promise<Buffer> {
-  const iv = randomBytes(IV_BYTES);
-  const sealed = await webcrypto.subtle.encrypt({ name: "AES-GCM", iv }, await importKey(key), plain);
-  return Buffer.concat([iv, Buffer.from(sealed)]);
-}
-
-async function decryptAside(key: Buffer, sealed: Buffer): Promise<Buffer> {
-  const name = { name: "AES-GCM", iv: sealed.subarray(0, IV_BYTES) };
-  return Buffer.from(await webcrypto.subtle.decrypt(name, await importKey(key), sealed.subarray(IV_BYTES)));
-}
-
 export function createEncryption({ db }: ServiceContext) {
   migrate(db, "account-keys", [
     `CREATE TABLE account_keys (
@@ -105,11 +76,8 @@ export function createEncryption({ db }: ServiceContext) {
     decrypt: decryptText,
     encryptBytes,
     decryptBytes,
-    /** For large texts, which would hold up everybody: the work is done in a thread. */
-    encryptAside: (accountId: string, text: string): Promise<Buffer> =>
-      encryptAside(ensureAccountKey(accountId), Buffer.from(text)),
-    decryptAside: async (accountId: string, sealed: Buffer): Promise<string> =>
-      (await decryptAside(ensureAccountKey(accountId), sealed)).toString(),
+    /** For a thread that encrypts or opens what would hold up everybody. */
+    keyOf: ensureAccountKey,
     encryptJson: (accountId: string, value: unknown): Buffer => encryptText(accountId, JSON.stringify(value)),
     decryptJson: <T>(accountId: string, sealed: Buffer): T => JSON.parse(decryptText(accountId, sealed)) as T,
     /** For a TEXT column. Without an account, under the master key. */

@@ -25,8 +25,13 @@ export function createErasure({ db, now, use, config }: ServiceContext) {
     emptyLog(db);
   });
 
+  const sweeps: (() => Promise<void>)[] = [];
+
   return {
+    /** For what a deletion leaves to be removed bit by bit. */
+    addSweep: (sweep: () => Promise<void>): void => void sweeps.push(sweep),
     async eraseDeleted(): Promise<void> {
+      for (const sweep of sweeps) await sweep();
       if (scheduler.findDueTime(MERGE_JOB.kind, MERGE_JOB.key) === undefined)
         scheduler.schedule({ ...MERGE_JOB, dueAt: now() + MERGE_DELAY_MS });
       await config.writeBack?.();

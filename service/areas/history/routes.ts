@@ -3,6 +3,7 @@
 import { type HistoryDelta, type HistoryListItem, historyApi } from "#common/api/history.ts";
 import { isoDate } from "#node/commands.ts";
 import { mapYielding } from "#node/yielder.ts";
+import { sealedBlobOf } from "../../bodies.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccessLog } from "../../services/accessLog.ts";
@@ -79,8 +80,8 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   }
 
   return {
-    "POST /v1/sync/upload": async ({ account, body }) => {
-      const sealed = await conversations.sealAhead(account.id, body.blob);
+    "POST /v1/sync/upload": async ({ account, body, c }) => {
+      const ahead = await conversations.sealAhead(account.id, body.blob, sealedBlobOf(c));
       // Either word is enough to keep the service from reading a blob.
       const encrypted = body.encrypted === true || body.storageMode === "e2e";
       accounts.requireCurrentEncryption(account.id, {
@@ -93,7 +94,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         tool: body.tool,
         title: body.title ?? null,
         blob: body.blob,
-        sealed,
+        ahead,
         sealedHead: body.sealedHead,
         encrypted,
         privacy: body.privacyLevel,
@@ -162,11 +163,12 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       account,
       params,
       body: { revision, encryption_salt, ...change },
+      c,
     }) => {
-      const sealed = await conversations.sealAhead(account.id, change.blob);
+      const ahead = await conversations.sealAhead(account.id, change.blob, sealedBlobOf(c));
       accounts.requireCurrentEncryption(account.id, { knownSalt: encryption_salt });
       requireRevision(account.id, params.id, revision);
-      conversations.replaceBlob(account.id, params.id, { ...change, sealed });
+      conversations.replaceBlob(account.id, params.id, { ...change, ahead });
       return {};
     },
     "GET /v1/sync/conversation/:id/snapshots": ({ account, params }) => {

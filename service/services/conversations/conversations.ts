@@ -5,12 +5,17 @@ import { cutText } from "#common/normalise.ts";
 import { hideSecretsInTitle } from "#common/redaction/titles.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createLoopTurns } from "../../loopTurns.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { IV_BYTES } from "../atRest.ts";
 import { createEncryption } from "../encryption.ts";
+import { createHeavyWork } from "../heavyWork/heavyWork.ts";
+import { LARGE_BLOB, type SealedConversation } from "../heavyWork/tasks.ts";
 import { createRecords } from "../records.ts";
+import { createBodies, revisionIn } from "./bodies.ts";
 import { createChangeLog } from "./changes.ts";
 import { readPlainConversation } from "./readable.ts";
 import { CONVERSATION_MIGRATIONS } from "./schema.ts";
@@ -23,7 +28,7 @@ export interface NewConversation {
   readonly encrypted: boolean;
   readonly blob: string;
   /** What `sealAhead` has made of the blob. */
-  readonly sealed?: Buffer | undefined;
+  readonly ahead?: SealedConversation | undefined;
   /** Its title and date for lists, encrypted like the blob. */
   readonly sealedHead?: string | undefined;
   readonly privacy?: string | undefined;
@@ -44,18 +49,16 @@ export interface ConversationRow {
   readonly updated_at: number;
   readonly begun_at: number | null;
   readonly sealed_head: string | null;
+  /** Null for one that was saved before this was kept. */
+  readonly revision: string | null;
   /** Set while it is under an earlier passphrase than the account's present one. */
   readonly earlier_salt: string | null;
 }
 
-const REVISION_BYTES = 12;
-/** Encrypting and reading a larger one at once would let everybody else wait. In characters or bytes. */
-const LARGE = 256 * 1_024;
-
 type Listener = (accountId: string, conversationId: string) => void;
 
-export function createConversations({ db, now, use }: ServiceContext) {
-  const [encryption, records] = [use(createEncryption), use(createRecords)];
+export function createConversations({ db, now, log, use }: ServiceContext) {
+  const [encryption, records, heavyWork] = [use(createEncryption), use(createRecords), use(createHeavyWork)];
   migrate(db, "conversations", CONVERSATION_MIGRATIONS);
   const changeLog = createChangeLog(db);
   const savedListeners: Listener[] = [];
@@ -63,15 +66,14 @@ export function createConversations({ db, now, use }: ServiceContext) {
 
   const upsert = db
     .prepare<[object], number>(
-      `INSERT INTO conversations (account_id, id, tool, title, search_text, encrypted, privacy, project_id, vendor, model, updated_at, begun_at, sealed_head)
-       VALUES ($accountId, $id, $tool, $title, $searchText, $encrypted, $privacy, $projectId, $vendor, $model, $updatedAt, $begunAt, $sealedHead)
+      `INSERT INTO conversations (account_id, id, tool, title, search_text, encrypted, privacy, project_id, vendor, model, updated_at, begun_at, sealed_head, revision)
+       VALUES ($accountId, $id, $tool, $title, $searchText, $encrypted, $privacy, $projectId, $vendor, $model, $updatedAt, $begunAt, $sealedHead, $revision)
        ON CONFLICT (account_id, id) DO UPDATE SET tool = $tool, title = $title, search_text = $searchText,
          encrypted = $encrypted, privacy = $privacy, project_id = $projectId, vendor = $vendor, model = $model,
-         updated_at = $updatedAt, sealed_head = $sealedHead, earlier_salt = NULL
+         updated_at = $updatedAt, sealed_head = $sealedHead, revision = $revision, earlier_salt = NULL
        RETURNING key`,
     )
     .pluck();
-  const putBody = db.prepare("INSERT OR REPLACE INTO conversation_bodies VALUES (?, ?)");
   const one = db.prepare<[string, string], ConversationRow>(
     "SELECT * FROM conversations WHERE account_id = ? AND id = ?",
   );
@@ -81,13 +83,13 @@ export function createConversations({ db, now, use }: ServiceContext) {
   const countAll = db
     .prepare<[string], number>("SELECT count(*) FROM conversations WHERE account_id = ?")
     .pluck();
-  const body = db.prepare<[number], Buffer>("SELECT body FROM conversation_bodies WHERE key = ?").pluck();
-  const bodySize = db
-    .prepare<[number], number>("SELECT length(body) FROM conversation_bodies WHERE key = ?")
-    .pluck();
+  const bodies = use(createBodies);
+  const sweepBodies = () =>
+    void bodies.sweep().catch((failure) => log(`Earlier versions were not removed: ${messageOf(failure)}`));
+  sweepBodies();
   const bodyStart = db
     .prepare<[number], string>(
-      `SELECT hex(substr(body, 1, ${REVISION_BYTES})) FROM conversation_bodies WHERE key = ?`,
+      `SELECT hex(substr(body, 1, ${IV_BYTES})) FROM conversation_bodies WHERE key = ?`,
     )
     .pluck();
   const drop = db.prepare("DELETE FROM conversations WHERE account_id = ? AND id = ?");
@@ -103,7 +105,10 @@ export function createConversations({ db, now, use }: ServiceContext) {
 
   const write = db.transaction(
     (accountId: string, id: string, given: NewConversation, updatedAt?: number) => {
-      const plain = given.encrypted ? undefined : readPlainConversation(given.blob);
+      const plain = given.encrypted ? undefined : (given.ahead?.head ?? readPlainConversation(given.blob));
+      const sealed = given.ahead
+        ? Buffer.from(given.ahead.sealed)
+        : encryption.encrypt(accountId, given.blob);
       const title = given.title && hideSecretsInTitle(given.title);
       const key = upsert.get({
         accountId,
@@ -119,9 +124,10 @@ export function createConversations({ db, now, use }: ServiceContext) {
         updatedAt: updatedAt ?? Math.min(plain?.updatedAt ?? now(), now()),
         begunAt: Math.min(plain?.begunAt ?? plain?.updatedAt ?? now(), now()),
         sealedHead: (given.encrypted && given.sealedHead) || null,
+        revision: revisionIn(sealed),
       }) as number;
       changeLog.record(accountId, id);
-      putBody.run(key, given.sealed ?? encryption.encrypt(accountId, given.blob));
+      bodies.put(key, sealed);
     },
   );
 
@@ -135,6 +141,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
   function save(accountId: string, conversation: NewConversation, updatedAt?: number): string {
     const id = conversation.id ?? randomUUID();
     write(accountId, id, conversation, updatedAt);
+    if (conversation.ahead) sweepBodies();
     for (const listener of savedListeners) listener(accountId, id);
     return id;
   }
@@ -149,17 +156,26 @@ export function createConversations({ db, now, use }: ServiceContext) {
   }
 
   const takeTurn = createLoopTurns();
-  /** Encrypts a large blob before it is saved. Of many that are ready together, each is then stored in a turn of its own. */
-  async function sealAhead(accountId: string, blob: string): Promise<Buffer | undefined> {
-    if (blob.length < LARGE) return undefined;
-    const sealed = await encryption.encryptAside(accountId, blob);
+  /**
+   * Encrypts a large blob before it is saved, if its body's reader has not done so. Of many that are ready together, each
+   * is then stored in a turn of its own.
+   */
+  async function sealAhead(
+    accountId: string,
+    blob: string,
+    done?: SealedConversation,
+  ): Promise<SealedConversation | undefined> {
+    if (!done && blob.length < LARGE_BLOB) return undefined;
+    const ahead =
+      done ?? (await heavyWork.run(accountId, "sealConversation", blob, encryption.keyOf(accountId)));
+    await bodies.stage(Buffer.from(ahead.sealed));
     await takeTurn(accountId);
-    return sealed;
+    return ahead;
   }
 
   /** The blob as it was uploaded. */
-  const blobOf = (accountId: string, { key }: ConversationRow): string =>
-    encryption.decrypt(accountId, body.get(key) as Buffer);
+  const blobOf = (accountId: string, { key, revision }: ConversationRow): string =>
+    encryption.decrypt(accountId, bodies.get(key, revision));
 
   function* exportOf(accountId: string) {
     for (const { id } of every.all(accountId)) {
@@ -192,22 +208,24 @@ export function createConversations({ db, now, use }: ServiceContext) {
   return {
     save,
     sealAhead,
-    isLarge: ({ key }: ConversationRow): boolean => (bodySize.get(key) ?? 0) >= LARGE,
+    isLarge: ({ key }: ConversationRow): boolean => bodies.size(key) >= LARGE_BLOB,
     get,
     blobOf,
-    /** As `blobOf`, for a large one. */
-    openAside: (accountId: string, { key }: ConversationRow): Promise<string> =>
-      encryption.decryptAside(accountId, body.get(key) as Buffer),
+    /** What a search finds of a large one. Nothing of one that was saved anew or removed meanwhile. */
+    async openPassages(accountId: string, { key, revision }: ConversationRow): Promise<string[]> {
+      const sealed = await bodies.open(key, revision);
+      return sealed ? heavyWork.run(accountId, "openPassages", sealed, encryption.keyOf(accountId)) : [];
+    },
     /** With its revision, in one reading. */
-    readBlob(accountId: string, { key }: ConversationRow): { blob: string; revision: string } {
-      const sealed = body.get(key) as Buffer;
+    readBlob(accountId: string, { key, revision }: ConversationRow): { blob: string; revision: string } {
+      const sealed = bodies.get(key, revision);
       return {
         blob: encryption.decrypt(accountId, sealed),
-        revision: sealed.toString("hex", 0, REVISION_BYTES).toUpperCase(),
+        revision: revisionIn(sealed),
       };
     },
     /** Differs after every save: a stored body begins with a fresh random IV. */
-    revisionOf: ({ key }: ConversationRow): string => bodyStart.get(key) as string,
+    revisionOf: ({ key, revision }: ConversationRow): string => revision ?? (bodyStart.get(key) as string),
     find: (accountId: string, id: string): ConversationRow | undefined => one.get(accountId, id),
     /** What has become of a conversation that only its calls or other traces name. */
     stateOf(accountId: string, id: string): "saved" | "removed" | "unsaved" {
@@ -226,10 +244,11 @@ export function createConversations({ db, now, use }: ServiceContext) {
     replaceBlob(
       accountId: string,
       id: string,
-      change: Pick<NewConversation, "blob" | "sealed" | "encrypted">,
+      change: Pick<NewConversation, "blob" | "ahead" | "encrypted">,
     ): void {
       const row = get(accountId, id);
-      const opened = row.encrypted && !change.encrypted ? readPlainConversation(change.blob) : undefined;
+      const isOpened = row.encrypted && !change.encrypted;
+      const opened = isOpened ? (change.ahead?.head ?? readPlainConversation(change.blob)) : undefined;
       const { tool, privacy, project_id } = row;
       save(
         accountId,

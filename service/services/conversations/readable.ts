@@ -49,3 +49,10 @@ export function readPlainConversation(blob: string) {
       undefined,
   };
 }
+
+/** What a list shows of a conversation. */
+export type PlainHead = Omit<ReturnType<typeof readPlainConversation>, "messages">;
+export function readPlainHead(blob: string): PlainHead {
+  const { messages: _, ...head } = readPlainConversation(blob);
+  return head;
+}

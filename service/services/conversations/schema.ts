@@ -55,4 +55,10 @@ export const CONVERSATION_MIGRATIONS = [
   "ALTER TABLE conversations ADD COLUMN earlier_salt TEXT",
   // Unknown for those that were saved before.
   "ALTER TABLE conversations ADD COLUMN begun_at INTEGER",
+  // Where the body begins, by which its versions are told apart: reading that off a large body takes long.
+  `ALTER TABLE conversations ADD COLUMN revision TEXT;
+  CREATE INDEX conversations_by_revision ON conversations (revision) WHERE revision NOT NULL;
+  CREATE TABLE conversation_pieces (
+    revision TEXT NOT NULL, part INTEGER NOT NULL, piece BLOB NOT NULL, UNIQUE (revision, part)
+  ) STRICT`,
 ];

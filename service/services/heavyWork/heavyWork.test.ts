@@ -9,14 +9,27 @@ test("threads read large uploads and documents, and refuse as the service itself
   const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
   onTestFinished(() => cloud.close());
   const user = await register(cloud, "ada@example.org");
-  const messages = [{ role: "user", content: "Die Tür klemmt. ".repeat(100_000) }];
+  const messages = [{ role: "user", content: `Die Tür klemmt. ${"🦆".repeat(2_500_001)}` }];
   const upload = { conversationId: "large", tool: "claude", blob: JSON.stringify({ messages }) };
   const send = (body: object) =>
     user.send("POST", "/v1/sync/upload", body, {
       "content-length": String(Buffer.byteLength(JSON.stringify(body))),
     });
   expect((await send(upload)).status).toBe(200);
-  expect((await user.get("/v1/sync/conversation/large")).body.blob).toBe(upload.blob);
+  const read = async () => (await user.get("/v1/sync/conversation/large")).body.blob;
+  const countPieces = () => cloud.db.prepare("SELECT count(*) FROM conversation_pieces").pluck().get();
+  expect(await read()).toBe(upload.blob);
+  expect(countPieces()).toBe(19);
+  const found = () => user.get("/v1/sync/semantic-search?q=klemmt");
+  await expect.poll(async () => (await found()).body.hits).toMatchObject([{ id: "large" }]);
+
+  // Of what is replaced or deleted, nothing stays.
+  const other = { ...upload, blob: upload.blob.replace("klemmt", "steht offen") };
+  expect((await send(other)).status).toBe(200);
+  expect(await read()).toBe(other.blob);
+  await expect.poll(countPieces).toBe(19);
+  await user.delete("/v1/threads/large");
+  expect(countPieces()).toBe(0);
 
   const many = await send({ ...upload, more: Array(200_000).fill(1) });
   expect([many.status, many.body.error]).toEqual([413, "too_large"]);

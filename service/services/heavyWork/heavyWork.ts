@@ -19,6 +19,16 @@ const THREADS = 2;
 const LIMIT_MS = 15_000;
 /** A thread that has nothing to do ends, which frees its 40 MB. */
 const IDLE_MS = 60_000;
+/**
+ * Reading a body and storing a conversation take no longer than sending them, and an import of ten years sends many: no
+ * account's allowance is used up by that.
+ */
+const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
+  "readJson",
+  "readUpload",
+  "sealConversation",
+  "openPassages",
+];
 /** Shorter texts are read faster than they are sent. */
 const LONG_TEXT = 4_000;
 
@@ -53,9 +63,9 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
   }
 
   async function runInThread(module: URL, accountId: string, task: ThreadTask): Promise<unknown> {
-    // Strangers share no allowance: one of them would use up everybody's. Reading a body takes no longer than sending it,
-    // and an import of ten years sends many.
-    const countTime = accountId === "" || task.name === "readJson" ? undefined : limits.openTime(accountId);
+    // Strangers share no allowance: one of them would use up everybody's.
+    const isFree = accountId === "" || FREE_TASKS.includes(task.name);
+    const countTime = isFree ? undefined : limits.openTime(accountId);
     const rested = idle.pop();
     clearTimeout(rested?.timer);
     const thread = rested?.thread ?? startThread(module);

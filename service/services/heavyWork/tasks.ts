@@ -1,10 +1,14 @@
 /** What can keep a thread busy for long. No task needs the database or the settings, so each can run in any thread. */
+import { asRecord } from "#common/normalise.ts";
 import type { Detector } from "#common/redaction/detectors.ts";
 import { detectorsOf, type PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import { type Detection, detect, type RedactionRule } from "#common/redaction/redaction.ts";
+import { splitPassages } from "#node/recall/passages.ts";
 import { refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
+import { decrypt, encrypt } from "../atRest.ts";
+import { type PlainHead, readPlainConversation, readPlainHead } from "../conversations/readable.ts";
 import {
   checkPatternsIn,
   createSearch,
@@ -65,11 +69,49 @@ export function unpackDetections(mode: PseudonymMode, packed: PackedDetections):
   });
 }
 
+/** Encrypting and reading a larger one at once would let everybody else wait. In characters or bytes. */
+export const LARGE_BLOB = 256 * 1_024;
+
+export interface SealedConversation {
+  readonly sealed: ArrayBuffer;
+  readonly head: PlainHead;
+}
+
+/** Large bytes have a buffer of their own, which moves between threads. */
+const bufferOf = ({ buffer, byteOffset, byteLength }: Buffer): ArrayBuffer =>
+  byteLength === buffer.byteLength
+    ? (buffer as ArrayBuffer)
+    : (buffer.slice(byteOffset, byteOffset + byteLength) as ArrayBuffer);
+
+/** Encrypts a conversation, and reads what lists show of it. */
+const sealConversation = (blob: string, key: Uint8Array): SealedConversation => ({
+  sealed: bufferOf(encrypt(key, Buffer.from(blob))),
+  head: readPlainHead(blob),
+});
+
 export const heavyTasks = {
   /** A large body. */
   readJson: (body: ArrayBuffer): unknown => readJson(new TextDecoder().decode(body)),
 
   readQuestion: (body: ArrayBuffer): Question => readQuestion(new TextDecoder().decode(body)),
+
+  /** A large body whose `blob` is a conversation. What is encrypted here never holds up the service's own thread. */
+  readUpload(body: ArrayBuffer, key: Uint8Array): { value: unknown } & Partial<SealedConversation> {
+    const value = readJson(new TextDecoder().decode(body));
+    const { blob } = asRecord(value);
+    if (typeof blob !== "string" || blob.length < LARGE_BLOB) return { value };
+    return { value: { ...asRecord(value), blob: "sealed" }, ...sealConversation(blob, key) };
+  },
+
+  sealConversation,
+
+  /** The passages of an encrypted conversation. */
+  openPassages: (sealed: ArrayBuffer, key: Uint8Array): string[] =>
+    splitPassages(
+      readPlainConversation(decrypt(key, new Uint8Array(sealed)).toString()).messages.map(
+        ({ content }) => content,
+      ),
+    ),
 
   /** What a mode hides in each of the texts. */
   findDetails(mode: PseudonymMode, texts: readonly string[]): PackedDetections[] {

@@ -1,5 +1,6 @@
 /** A thread for heavy work. `heavyWork.ts` starts it, sends one task at a time and ends it. */
 import { parentPort } from "node:worker_threads";
+import { asRecord } from "#common/normalise.ts";
 import { Refusal } from "../../errors.ts";
 import { heavyTasks } from "./tasks.ts";
 
@@ -22,4 +23,8 @@ function work({ name, args }: ThreadTask): ThreadAnswer {
   }
 }
 
-parentPort?.on("message", (task: ThreadTask) => parentPort?.postMessage(work(task)));
+parentPort?.on("message", (task: ThreadTask) => {
+  const answer = work(task);
+  const { sealed } = asRecord("value" in answer && answer.value);
+  parentPort?.postMessage(answer, sealed instanceof ArrayBuffer ? [sealed] : []);
+});
