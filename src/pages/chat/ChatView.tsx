@@ -29,7 +29,9 @@ export function ChatView() {
   const MessageList = usePart(messageList);
   const isEmpty = useConversationState(({ messages }) => messages.length === 0);
   const isOpening = useConversationState(({ phase }) => phase === "opening") || (!isEmpty && !MessageList);
-  const hasDialog = useConversationState((state) => Boolean(state.pseudonymPreview ?? state.confirmPayload));
+  const hasDialog = useConversationState(
+    ({ waitsFor }) => waitsFor?.kind === "personalData" || waitsFor?.kind === "cost",
+  );
 
   const suggest = (text: string) => {
     addToComposerDraft(page, text);

@@ -16,6 +16,7 @@ import {
   useConversationSettings,
   useConversationState,
   usePageState,
+  useUserQuestion,
 } from "../state/context.ts";
 import { unlockSavedKeys } from "../turn/savedKeys.ts";
 import { useWireXRay } from "../xray/useWireXRay.ts";
@@ -35,13 +36,13 @@ const WireXRay = lazyPart(async () => ({ default: (await import("../xray/WireXRa
 function LimitCard() {
   const page = useChatPage();
   const conversation = useConversation();
-  const violation = useConversationState((state) => state.capViolation);
-  const dismiss = () => conversation.setState({ capViolation: null });
+  const limit = useUserQuestion("limit");
+  const dismiss = () => conversation.setState({ waitsFor: null });
   const unlock = () => {
     dismiss();
     void unlockSavedKeys(page);
   };
-  return violation && <CapViolationCard error={violation} onDismiss={dismiss} onUnlockVault={unlock} />;
+  return limit && <CapViolationCard error={limit.violation} onDismiss={dismiss} onUnlockVault={unlock} />;
 }
 
 /** Its exemptions and its key hold in every layout, also where it is not shown. */
@@ -106,7 +107,7 @@ function ActiveProfileNote() {
 export function Composer({ children }: { children: ReactNode }) {
   const { isMobile, isExpert, focused } = useComposerLayout();
   const [{ chatMode, tone, lengthTarget, contextStrategy }] = useConversationSettings();
-  const plan = useConversationState((state) => (state.pendingPlan ? null : state.collapsedPlan));
+  const asked = useUserQuestion("plan");
   const [settingsOpen, setSettingsOpen] = useState(false);
   const [optionsOpen, setOptionsOpen] = useState(false);
   const [isRefining, setRefining] = useState(false);
@@ -121,7 +122,7 @@ export function Composer({ children }: { children: ReactNode }) {
     <div ref={region} className="composer writing-place">
       <LimitCard />
       {children}
-      <Suspense>{!focused && plan && <ExecutionPlanPreview plan={plan} />}</Suspense>
+      <Suspense>{!focused && asked?.isCollapsed && <ExecutionPlanPreview plan={asked.plan} />}</Suspense>
       {modeDescription && (
         <p className="composer__note">
           <span>{modeDescription}</span> <Link to="/app/chat/modes">All modes</Link>

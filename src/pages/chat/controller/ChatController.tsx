@@ -9,7 +9,7 @@ import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { lazyPart } from "../../../lib/lazyPage.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { useVault } from "../../../lib/vault/useVault.ts";
-import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
+import { useChatPage, useConversation, useConversationState, useUserQuestion } from "../state/context.ts";
 import { sendOutbox } from "../state/history.ts";
 import { planApprovalStore } from "../state/planApprovalStore.ts";
 import { runPlan } from "../turn/send.ts";
@@ -35,17 +35,18 @@ function useActivePrivacy(): void {
 function usePlanApproval(): void {
   const page = useChatPage();
   const conversation = useConversation();
-  const plan = useConversationState((state) => state.pendingPlan);
+  const asked = useUserQuestion("plan");
   useEffect(() => {
-    if (!plan) return;
+    if (!asked || asked.isCollapsed) return;
+    const { plan } = asked;
     const { register, clear } = planApprovalStore.getState();
     register(
       plan,
       () => void runPlan(page, plan),
-      () => conversation.setState({ pendingPlan: null }),
+      () => conversation.setState({ waitsFor: null }),
     );
     return clear;
-  }, [page, conversation, plan]);
+  }, [page, conversation, asked]);
 }
 
 export function ChatController() {

@@ -1,6 +1,6 @@
 /** The two questions that a turn can wait for: what to do about personal data, and whether it may cost this much. */
 import { focusMessageBox } from "../composer/MessageBox.tsx";
-import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
+import { useChatPage, useConversation, usePageState, useUserQuestion } from "../state/context.ts";
 import { addToComposerDraft } from "../state/page.ts";
 import { putBack } from "../turn/putBack.ts";
 import { proceedWithExpensiveCall, runPlan } from "../turn/send.ts";
@@ -10,8 +10,8 @@ import { PseudonymReviewDialog } from "./PseudonymReviewDialog.tsx";
 export default function TurnDialogs() {
   const page = useChatPage();
   const conversation = useConversation();
-  const preview = useConversationState((state) => state.pseudonymPreview);
-  const confirmation = useConversationState((state) => state.confirmPayload);
+  const [preview, confirmation] = [useUserQuestion("personalData"), useUserQuestion("cost")];
+  const close = () => conversation.setState({ waitsFor: null });
   const showsCost = usePageState((state) => state.prefs.showCost);
 
   if (confirmation)
@@ -21,7 +21,7 @@ export default function TurnDialogs() {
         showsCost={showsCost || !confirmation.reply.routing_plan}
         onProceed={(choice) => void proceedWithExpensiveCall(page, choice)}
         onCancel={() => {
-          conversation.setState({ confirmPayload: null });
+          close();
           putBack(page, conversation, confirmation.plan);
         }}
       />
@@ -29,7 +29,6 @@ export default function TurnDialogs() {
   if (!preview) return null;
 
   const { plan } = preview;
-  const close = () => conversation.setState({ pseudonymPreview: null });
   return (
     <PseudonymReviewDialog
       originalPrompt={plan.prompt}

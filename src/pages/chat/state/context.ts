@@ -2,7 +2,7 @@
 import { createContext, useContext } from "react";
 import { useStore } from "zustand";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
-import { type ConversationState, changeSettings } from "./conversation.ts";
+import { type ConversationState, changeSettings, type UserQuestion } from "./conversation.ts";
 import type { ChatPage, PageState } from "./page.ts";
 
 export const ChatPageContext = createContext<ChatPage | null>(null);
@@ -19,6 +19,12 @@ export const useConversation = () => usePageState((state) => state.conversation)
 
 export const useConversationState = <T>(select: (state: ConversationState) => T): T =>
   useStore(useConversation(), select);
+
+/** The question of this kind, while it is the one that the chat waits for. */
+export const useUserQuestion = <Kind extends UserQuestion["kind"]>(kind: Kind) =>
+  useConversationState(({ waitsFor }) =>
+    waitsFor?.kind === kind ? (waitsFor as Extract<UserQuestion, { kind: Kind }>) : null,
+  );
 
 export function useConversationSettings() {
   const conversation = useConversation();

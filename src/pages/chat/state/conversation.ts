@@ -21,17 +21,21 @@ import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import type { ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 
+/** What the chat asks its user before it goes on. */
+export type UserQuestion =
+  | { kind: "limit"; violation: CapViolation }
+  | { kind: "cost"; reply: ConfirmationRequired; request: OrchestrateRequest; plan: TurnPlan }
+  | { kind: "personalData"; plan: TurnPlan; redactedPrompt: string; spans: PseudonymSpan[] }
+  | { kind: "plan"; plan: TurnPlan; isCollapsed: boolean };
+
 export interface ConversationState {
   /** `opening` while the stored messages load; the others follow a turn from Send to its last word. */
   phase: "opening" | "idle" | "preparing" | "loading" | "streaming";
   messages: readonly ChatMessage[];
   settings: ConversationSettings;
   notice: string | null;
-  capViolation: CapViolation | null;
-  confirmPayload: { reply: ConfirmationRequired; request: OrchestrateRequest; plan: TurnPlan } | null;
-  pseudonymPreview: { plan: TurnPlan; redactedPrompt: string; spans: PseudonymSpan[] } | null;
-  pendingPlan: TurnPlan | null;
-  collapsedPlan: TurnPlan | null;
+  /** One question at a time: the next ends the last. */
+  waitsFor: UserQuestion | null;
   liveStages: readonly TraceStage[];
   liveUsage: Usage | null;
   /** By the id of the answer. */
@@ -67,11 +71,7 @@ export function createConversation(
     messages: [],
     settings: resolveConversationSettings(id),
     notice: null,
-    capViolation: null,
-    confirmPayload: null,
-    pseudonymPreview: null,
-    pendingPlan: null,
-    collapsedPlan: null,
+    waitsFor: null,
     liveStages: [],
     liveUsage: null,
     verifyResults: {},

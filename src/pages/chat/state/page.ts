@@ -92,9 +92,10 @@ export function changePrefs(page: ChatPage, values: object): void {
 export function replaceComposerDraft(page: ChatPage, input: string): void {
   page.setState({ input });
   const { conversation } = page.getState();
-  const { pendingPlan, collapsedPlan, pseudonymPreview } = conversation.getState();
-  if (pendingPlan || collapsedPlan || pseudonymPreview)
-    conversation.setState({ pendingPlan: null, collapsedPlan: null, pseudonymPreview: null });
+  const { waitsFor } = conversation.getState();
+  // The question was about the text as it stood.
+  if (waitsFor?.kind === "plan" || waitsFor?.kind === "personalData")
+    conversation.setState({ waitsFor: null });
 }
 
 /** Text that comes from elsewhere, such as a suggestion or a link, stands below what the user has typed. */

@@ -58,7 +58,8 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
   const verifyResults = useConversationState((state) => state.verifyResults);
   const verifying = useConversationState((state) => state.verifying);
   const isIdle = useConversationState(
-    (state) => state.phase === "idle" && !state.pseudonymPreview && !state.confirmPayload,
+    ({ phase, waitsFor }) =>
+      phase === "idle" && waitsFor?.kind !== "personalData" && waitsFor?.kind !== "cost",
   );
   const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
   const openTrace = useOpenTrace();

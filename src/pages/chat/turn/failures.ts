@@ -113,11 +113,11 @@ export function showFailure(turn: Turn, failure: unknown): void {
     return;
   }
   const retryable = isRetryable(failure);
-  const capViolation = toCapViolation(failure, areSavedKeysLocked(page));
+  const violation = toCapViolation(failure, areSavedKeysLocked(page));
   // A question that was refused would be refused again as the context of every later turn.
-  if (capViolation || !retryable) turn.patchPrompt({ _unsent: true });
-  conversation.setState({ capViolation });
-  if (capViolation) {
+  if (violation || !retryable) turn.patchPrompt({ _unsent: true });
+  if (violation) {
+    conversation.setState({ waitsFor: { kind: "limit", violation } });
     putBack(page, conversation, plan);
     return;
   }

@@ -44,9 +44,7 @@ function showSending(turn: Turn): void {
   turn.conversation.setState({
     phase: "loading",
     notice: null,
-    capViolation: null,
-    pendingPlan: null,
-    collapsedPlan: null,
+    waitsFor: null,
     liveStages: [PENDING_STAGE],
     liveUsage: { input_tokens: estimateTokens(length), output_tokens: 0, cost_usd },
   });
@@ -126,7 +124,7 @@ async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
   if (!needsConfirmation(reply))
     return takeReply(turn, request, isRetracted ? { ...reply, content: text } : reply, headers);
   turn.patchPrompt({ _unsent: true });
-  turn.conversation.setState({ confirmPayload: { reply, request, plan: turn.plan } });
+  turn.conversation.setState({ waitsFor: { kind: "cost", reply, request, plan: turn.plan } });
 }
 
 async function showingFailures(turn: Turn, work: () => Promise<void>): Promise<void> {

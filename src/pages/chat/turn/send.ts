@@ -89,7 +89,12 @@ async function holdForReview(turn: Turn): Promise<boolean> {
   const preview = await previewPseudonyms(plan.prompt, turn.requestOptions).catch(() => undefined);
   if (!preview?.spans?.length || preview.mode === "off") return false;
   turn.conversation.setState({
-    pseudonymPreview: { plan, redactedPrompt: preview.redacted_prompt ?? "", spans: preview.spans },
+    waitsFor: {
+      kind: "personalData",
+      plan,
+      redactedPrompt: preview.redacted_prompt ?? "",
+      spans: preview.spans,
+    },
   });
   return true;
 }
@@ -122,7 +127,7 @@ export async function submit(page: ChatPage): Promise<void> {
 export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
   occupy(page, async (conversation, signal) => {
     const turn = createTurn(page, conversation, plan, signal);
-    conversation.setState({ pseudonymPreview: null });
+    conversation.setState({ waitsFor: null });
     showTurn(turn);
     completeOnboarding(page);
     await runTurn(turn);
@@ -146,11 +151,11 @@ export const tryAnotherModel = (page: ChatPage, question: ChatMessage, pin: Mode
 
 export const proceedWithExpensiveCall = (page: ChatPage, choice?: "cached"): Promise<void> =>
   occupy(page, async (conversation, signal) => {
-    const { confirmPayload } = conversation.getState();
-    if (!confirmPayload) return;
-    const { reply, request, plan } = confirmPayload;
+    const { waitsFor } = conversation.getState();
+    if (waitsFor?.kind !== "cost") return;
+    const { reply, request, plan } = waitsFor;
     const turn = createTurn(page, conversation, plan, signal);
-    conversation.setState({ confirmPayload: null });
+    conversation.setState({ waitsFor: null });
     if (choice !== "cached") return runConfirmedTurn(turn, request, reply.confirm_token);
     turn.patchPrompt({ _unsent: false });
     finishTurn(turn, { content: reply.cached_match || "Using cached response.", cache_hit: true });
