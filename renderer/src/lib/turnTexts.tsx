@@ -1,17 +1,6 @@
-/** The words of a conversation: what a person asked, in the hand, and what a machine answered, as running text. */
+/** What a machine answered, as running text. */
 import { type ComponentType, useEffect, useState } from "react";
 import { cx } from "#ui/index.ts";
-
-/** A question longer than this is set smaller. */
-const SHORT_QUESTION = 240;
-
-export function QuestionText({ text }: { text: string }) {
-  return (
-    <p className={cx("asked", text.length > SHORT_QUESTION && "asked--long")} dir="auto">
-      {text}
-    </p>
-  );
-}
 
 type Typeset = ComponentType<{ text: string }>;
 let typeset: Typeset | undefined;

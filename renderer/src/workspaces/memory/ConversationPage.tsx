@@ -1,10 +1,10 @@
 /** One conversation of the history, set like the chat. */
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
-import { Button, PaneEmptyState, useLoad } from "#ui/index.ts";
+import { Button, PaneEmptyState, QuestionText, useLoad } from "#ui/index.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { formatDateTime } from "../../lib/format.ts";
-import { AnswerText, QuestionText } from "../../lib/turnTexts.tsx";
+import { AnswerText } from "../../lib/turnTexts.tsx";
 import { sourceLabel } from "./texts.ts";
 import type { Conversation } from "./useHistory.ts";
 

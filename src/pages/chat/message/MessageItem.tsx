@@ -2,8 +2,7 @@
 import { Paperclip } from "lucide-react";
 import { memo } from "react";
 import { Link } from "react-router";
-import { Button, cx, Notice, SvgIcon, textDirection } from "#ui/index.ts";
-import { Prose } from "#ui/markdown.tsx";
+import { Button, Notice, QuestionText, SvgIcon, textDirection } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { AssistantCard } from "./AssistantCard.tsx";
 import { relativeTime } from "./labels.ts";
@@ -45,20 +44,12 @@ export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
   return msg.role === "user" ? <UserBubble message={msg} /> : <AssistantCard {...props} />;
 }, sameMessageItemProps);
 
-/** A question longer than this is set smaller. */
-const SHORT_QUESTION = 240;
-
 function UserBubble({ message }: { message: ChatMessage }) {
   const { content, attachments = [], task_class, complexity, _sentAt } = message;
   return (
     <article className="turn turn--you" data-msg-role="user">
       <h2 className="turn__mark">You</h2>
-      <div dir={textDirection(content)}>
-        <Prose
-          text={content}
-          className={cx("asked question", content.length > SHORT_QUESTION && "asked--long")}
-        />
-      </div>
+      <QuestionText text={content} />
       {attachments.length > 0 && (
         <p className="turn__by">
           <SvgIcon of={Paperclip} small /> {attachments.map(({ name }) => name).join(" · ")}

@@ -3,12 +3,10 @@
 import type { TurnSnapshot } from "#common/api/history.ts";
 import { asRecord } from "#common/normalise.ts";
 import { vendorLabel } from "#common/vendors.ts";
-import { cx, Disclosure, Mark } from "#ui/index.ts";
+import { cx, Disclosure, Mark, QuestionText } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import type { HistoryMessage } from "../../../lib/history/record.ts";
 import { SnapshotPill } from "./SnapshotPill.tsx";
-
-const LONG_QUESTION = 280;
 
 /** A stored record may come from any writer, so no field is trusted to have its type. */
 const text = (value: unknown): string => (typeof value === "string" ? value : "");
@@ -84,9 +82,7 @@ export function MessageBubble({
     <article className={cx("turn", byUser && "turn--you")} aria-label={byUser ? "You" : "AI"}>
       <span className="turn__mark">{byUser ? <Mark of="U" mine /> : <Mark of="AI" letters={2} />}</span>
       {byUser ? (
-        <p className={cx("asked", message.content.length > LONG_QUESTION && "asked--long")} dir="auto">
-          {message.content}
-        </p>
+        <QuestionText text={message.content} />
       ) : (
         <>
           <Prose text={message.content} />

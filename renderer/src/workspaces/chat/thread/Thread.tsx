@@ -3,8 +3,8 @@
 import { ArrowRight } from "lucide-react";
 import { memo, type RefObject, useCallback, useDeferredValue, useEffect, useRef } from "react";
 import { vendorLabel } from "#common/vendors.ts";
-import { AlertLine, Button, cx, SvgIcon } from "#ui/index.ts";
-import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
+import { AlertLine, Button, cx, QuestionText, SvgIcon } from "#ui/index.ts";
+import { AnswerText } from "../../../lib/turnTexts.tsx";
 import { destinationsOf } from "../../../trace/answerTrace.ts";
 import { countAnswered, strategyInForce, type ThreadEntry } from "../chatState.ts";
 import { strategyLabel } from "../preferences.ts";
