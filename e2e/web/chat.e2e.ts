@@ -122,6 +122,29 @@ test("a question that was kept over a reload and then stopped is in the box alon
   await expect.poll(async () => (await storedMessages(page, threadId(page))).length).toBe(2);
 });
 
+test("going on takes one key, and Chat in the menu leads back to the open chat", async ({ page }) => {
+  await ask(page, "First", "One.");
+  const id = threadId(page);
+  await expect.poll(() => storedAnswers(page, id)).toEqual(["One."]);
+  const menu = page.getByRole("navigation", { name: "Main" });
+  await menu.getByRole("button", { name: "New chat" }).click();
+  await expect(messageBox(page)).toBeFocused();
+  await page.goto(`/app/conversation/${id}`);
+  await expect(page.getByRole("link", { name: /^Continue in Corvane/ })).toBeFocused();
+  await page.keyboard.press("Enter");
+  await expect(messageBox(page)).toBeFocused();
+  await page.keyboard.type("Second [[say: Two.]]");
+  await page.keyboard.press("Enter");
+  await expect(thread(page).getByText("Two.", { exact: true })).toBeVisible();
+
+  await menu.getByRole("link", { name: "Projects" }).click();
+  await expect(messageBox(page)).toHaveCount(0);
+  await menu.getByRole("link", { name: "Chat", exact: true }).click();
+  await expect(page).toHaveURL(`/app/chat?thread=${id}`);
+  await expect(thread(page).getByText("Two.", { exact: true })).toBeVisible();
+  await expect(messageBox(page)).toBeFocused();
+});
+
 test("two tabs write into one conversation and lose nothing of each other", async ({ page, context }) => {
   await ask(page, "First", "One.");
   const id = threadId(page);

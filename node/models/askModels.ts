@@ -125,8 +125,12 @@ interface Asking {
 
 export type Questions = ReturnType<typeof createQuestions>;
 
-export function createQuestions(turn: QuestionOptions) {
-  const { candidates, messages, files = [], system, origins, fetch, fetchNamed, idleTimeoutMs } = turn;
+export function createQuestions(
+  turn: QuestionOptions,
+  /** What was said before, as this model is to see it. */
+  earlierFor: (candidate: Candidate) => readonly Message[] = () => turn.messages,
+) {
+  const { candidates, files = [], system, origins, fetch, fetchNamed, idleTimeoutMs } = turn;
   const { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch, cachedPrefix } = turn;
   const settings = { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch };
   const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
@@ -166,7 +170,9 @@ export function createQuestions(turn: QuestionOptions) {
       const answer = await callVendor({
         connection: candidate.connection,
         modelId: candidate.modelId,
-        messages: alone ? [{ role: "user", content }] : [...messages, { role: "user", ...question }],
+        messages: alone
+          ? [{ role: "user", content }]
+          : [...earlierFor(candidate), { role: "user", ...question }],
         ...(!alone && { system, cachedPrefix, ...settings }),
         // Only a stream shows that the model is still at work.
         timeoutMs: isStreamed ? share : Math.min(share, CALL_TIMEOUT_MS),

@@ -93,6 +93,20 @@ test("compare sets every answer apart under its model's name, and a failed model
   expect(vendor).toBe("openai");
 });
 
+test("a second comparison gives each model its own earlier answer alone; one model gets them all", async () => {
+  const { content } = await run("compare", { candidates: [a, b] });
+  const messages = [
+    { role: "user", content: "Why?" },
+    { role: "assistant", content },
+  ];
+  await run("compare", { messages });
+  const given = (model: string) =>
+    vendors.questions.findLast((one) => one.model === model)?.turns[1]?.content;
+  expect(["A", "B", "C"].map(given)).toEqual(["A says 1", "B says 1", "A says 1"]);
+  await run("single", { messages });
+  expect(given("A")).toBe(content);
+});
+
 test.each(CHAT_MODES.filter((mode) => mode !== "auto"))(
   "%s never lets a cut answer pass for a whole one",
   async (mode) => {

@@ -12,12 +12,12 @@ import {
   type Candidate,
   type Contribution,
   createQuestions,
-  describeCandidate,
   type PanelAnswer,
   type QuestionOptions,
   type Questions,
   type Stage,
 } from "./askModels.ts";
+import { BETWEEN_ANSWERS, ownAnswerIn, quoteAnswer } from "./sideBySide.ts";
 import { type Verification, verifyAnswer } from "./verify.ts";
 
 /** A way to answer; "auto" has become one of them before any model is asked. */
@@ -87,14 +87,6 @@ export const numberAnswers = (answers: readonly VendorAnswer[]): string =>
 
 export const COMBINE_ADVICE =
   "Several advisers answered the question independently. Give the best single answer. Keep what they agree on, and say plainly where they disagree and which side is better founded.";
-
-/** Each answer is quoted under its model's name, so that its own headings cannot be taken for the next one's start. */
-const quoteAnswer = ({ candidate, answer, error }: PanelAnswer): string =>
-  answer
-    ? `**${describeCandidate(candidate)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
-    : `**${describeCandidate(candidate)}** gave no answer. ${error}`;
-
-const BETWEEN_ANSWERS = "\n\n---\n\n";
 
 function sideBySide(first: VendorAnswer, panel: readonly PanelAnswer[]): VendorAnswer {
   const { cut: _, ...whole } = first;
@@ -228,7 +220,17 @@ export async function conductTurn(turn: TurnQuestion): Promise<TurnAnswer> {
   const [preferred, ...others] = turn.candidates;
   if (!preferred) throw new Error("A turn needs at least one model.");
   const { mode } = turn;
-  const run = { ...createQuestions(turn), fallbacks: turn.fallbacks ?? [] };
+  // Who compares again wants to hear from each model what it thinks itself.
+  const earlierFor = (candidate: Candidate) =>
+    turn.messages.map((message) =>
+      message.role === "assistant"
+        ? { ...message, content: ownAnswerIn(message.content, candidate) }
+        : message,
+    );
+  const run = {
+    ...createQuestions(turn, mode === "compare" ? earlierFor : undefined),
+    fallbacks: turn.fallbacks ?? [],
+  };
   const started = performance.now();
   const answer = await CONDUCTS[mode](run, turn.prompt, [preferred, ...others]);
   const contributions = [...run.contributions];

@@ -1,4 +1,5 @@
 /** What a turn will cost at the most, known before any model is asked. */
+import { listCalls } from "#common/chat/modeCalls.ts";
 import { costOf, estimateTokens } from "../vendors/catalogue.ts";
 import { type Candidate, modelOf, PANEL_SIZE } from "./askModels.ts";
 import type { RunMode } from "./chatModes.ts";
@@ -8,24 +9,13 @@ export const OUTPUT_TOKENS = 1_024;
 
 export { estimateTokens };
 
-/** How many answers each mode asks of its candidates, in their order. */
-const ROUNDS: Record<RunMode, (candidates: number) => number[]> = {
-  single: () => [1],
-  compare: (candidates) => Array<number>(candidates).fill(1),
-  council: (candidates) => [2, ...Array<number>(candidates - 1).fill(1)],
-  ensemble: (candidates) => [2, ...Array<number>(candidates - 1).fill(1)],
-  debate: (candidates) => (candidates > 2 ? [2, 1, 1] : candidates > 1 ? [3, 1] : [4]),
-  drift: (candidates) => (candidates > 1 ? [2, 1] : [3]),
-  pipeline: (candidates) => (candidates > 2 ? [1, 1, 1] : candidates > 1 ? [2, 1] : [3]),
-};
-
 interface PlannedTurn {
   readonly mode: RunMode;
   readonly candidates: readonly Candidate[];
 }
 
 const roundsOf = ({ mode, candidates }: PlannedTurn) =>
-  ROUNDS[mode](Math.min(candidates.length, PANEL_SIZE) || 1);
+  listCalls(mode, Math.min(candidates.length, PANEL_SIZE) || 1);
 
 export const countCalls = (turn: PlannedTurn): number =>
   roundsOf(turn).reduce((sum, calls) => sum + calls, 0);

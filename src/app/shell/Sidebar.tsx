@@ -6,6 +6,7 @@ import { Button, Mark, SearchField, SvgIcon } from "#ui/index.ts";
 import { navIcon } from "../../lib/navigation/icons.ts";
 import { type NavEntry, SIDEBAR_NAV, visibleMoreNav } from "../../lib/navigation/sections.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { useChatAddress } from "../../lib/stores/openChat.ts";
 import { AccountMenu } from "./AccountMenu.tsx";
 import { NotificationBell } from "./notifications/NotificationBell.tsx";
 import { ProjectSwitcher } from "./ProjectSwitcher.tsx";
@@ -71,11 +72,12 @@ function HistorySearch({ onNavigate }: Navigating) {
 }
 
 function NavList({ entries, onNavigate }: { entries: readonly NavEntry[] } & Navigating) {
+  const chatAddress = useChatAddress();
   return (
     <ul className="sidebar__nav">
       {entries.map(({ label, to }) => (
         <li key={to}>
-          <NavLink to={to} end={to === "/app/chat"} onClick={onNavigate}>
+          <NavLink to={to === "/app/chat" ? chatAddress : to} end={to === "/app/chat"} onClick={onNavigate}>
             <SvgIcon of={navIcon(to)} small /> {label}
           </NavLink>
         </li>

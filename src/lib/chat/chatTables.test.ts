@@ -71,8 +71,8 @@ test("a source is never pinned and excluded at once", () => {
 
 test.each([
   ["single", 0.016584],
-  ["debate", 0.16584],
-  ["drift", 0.058044],
+  ["debate", 0.066336],
+  ["drift", 0.049752],
   ["constructor", 0.016584],
 ])("a turn in %s is estimated at $%f", (mode, usd) => {
   expect(estimateTurnCost("x".repeat(400), mode, 2048)).toBeCloseTo(usd, 9);

@@ -83,6 +83,8 @@ export interface ChatMessage extends ReplyDetails {
   fallback_reason?: string | null;
   /** What the model picker showed when an answer was asked for; "auto" when it named no model. */
   picked_model?: ModelPin;
+  /** Of several answers side by side, the one that the chat goes on with. */
+  continued_with?: ModelPin;
   fallback_from_vendor_auth?: boolean;
   _streaming?: boolean;
   _sentAt?: string;
@@ -97,7 +99,7 @@ export interface ChatMessage extends ReplyDetails {
   /** Part of a turn that must not be stored. */
   _ephemeral?: boolean;
   /** The id of the question above that was asked again with this one. */
-  _repeats?: string | undefined;
+  repeats?: string | undefined;
 }
 
 export function getMessageRenderKey(message: Partial<ChatMessage>, index: number): string {

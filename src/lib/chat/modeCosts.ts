@@ -1,26 +1,23 @@
-/** What each chat mode costs against a single model call. */
+/** What a turn costs before it is asked. */
+import { countCalls } from "#common/chat/modeCalls.ts";
+import { CHAT_MODES } from "#common/vocabulary.ts";
 
-export const MODE_COSTS = {
-  single: 1,
-  compare: 5,
-  council: 5,
-  ensemble: 5,
-  debate: 10,
-  pipeline: 4,
-  verify: 5,
-} as const;
+/** What a run of the research pages costs against a single model call. */
+export const RESEARCH_COSTS = { compare: 5, debate: 10, pipeline: 4 } as const;
 
-const COST_BY_MODE = new Map<string, number>(Object.entries(MODE_COSTS));
-const DRIFT_COST = 3.5;
 const USD_PER_MILLION = { input: 2, output: 8 };
 
-export function modeCostLabel(mode: string): string {
-  const cost = COST_BY_MODE.get(mode) ?? 1;
-  return cost > 1 ? `~${cost}× cost` : "";
+/** How many calls a chat mode makes, and so how many times as much it costs as one model's answer. */
+export function costMultiplier(given: string, participants?: number): number {
+  // The service drafts, criticises and refines for both.
+  const mode = CHAT_MODES.find((known) => known === (given === "ensemble" ? "drift" : given));
+  return mode && mode !== "auto" ? countCalls(mode, participants) : 1;
 }
 
-export const costMultiplier = (mode: string): number =>
-  COST_BY_MODE.get(mode) ?? (mode === "drift" ? DRIFT_COST : 1);
+export function modeCostLabel(mode: string): string {
+  const cost = costMultiplier(mode);
+  return cost > 1 ? `~${cost}× cost` : "";
+}
 
 /** Four characters stand for one token. */
 export const estimateTokens = (length: number): number => Math.ceil(length / 4);

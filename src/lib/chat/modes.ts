@@ -1,25 +1,20 @@
 /** The ways in which the chat can answer, and the one that a turn really runs in. */
 import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
 import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
-import { MODE_COSTS, modeCostLabel } from "./modeCosts.ts";
+import { modeCostLabel } from "./modeCosts.ts";
 
 export interface ChatModeEntry {
   id: ChatMode;
   label: string;
-  cost?: number;
   tip: string;
 }
 
 /** The account's participants for each mode. */
 export type ModeConfig = Partial<Record<ChatMode, { count?: number; vendors?: string[] }>>;
 
-const multiModel = (
-  id: keyof typeof CHAT_MODE_NAMES & keyof typeof MODE_COSTS,
-  tip: string,
-): ChatModeEntry => ({
+const multiModel = (id: keyof typeof CHAT_MODE_NAMES, tip: string): ChatModeEntry => ({
   id,
   label: CHAT_MODE_NAMES[id],
-  cost: MODE_COSTS[id],
   tip: `${tip} ${modeCostLabel(id)}.`,
 });
 
@@ -31,7 +26,7 @@ const AUTO: ChatModeEntry = {
 
 export const CHAT_MODES: readonly ChatModeEntry[] = [
   AUTO,
-  { id: "single", label: CHAT_MODE_NAMES.single, cost: MODE_COSTS.single, tip: "One model answers." },
+  { id: "single", label: CHAT_MODE_NAMES.single, tip: "One model answers." },
   multiModel("council", "Several models answer and Corvane combines the best parts."),
   multiModel("ensemble", "One model drafts, another critiques, then the answer is improved."),
   multiModel("compare", "See answers from 2–4 models side by side."),

@@ -25,6 +25,34 @@ export function outboundText(message: ChatMessage, privacy: PrivacyMode): string
   return privacy === "private" ? null : message.content;
 }
 
+/** Of a question that was asked again for another model, later questions take only the newer answer along. */
+export function withoutRepeated(messages: readonly ChatMessage[]): ChatMessage[] {
+  const nameOf = ({ repeats, id }: ChatMessage) => repeats ?? id;
+  const answered = messages.filter(
+    ({ role }, index) => role === "user" && messages[index + 1]?.role === "assistant",
+  );
+  const newest = new Map(answered.map((question) => [nameOf(question), question]));
+  let isReplaced = false;
+  return messages.filter((message) => {
+    if (message.role === "user") isReplaced = (newest.get(nameOf(message)) ?? message) !== message;
+    return !isReplaced;
+  });
+}
+
+const taken = new WeakMap<ChatMessage, ChatMessage>();
+
+/** An answer as its reader saw it last: rewritten, or of the one model that the chat goes on with. */
+export function asTakenAlong(message: ChatMessage): ChatMessage {
+  const { _rewritten, continued_with, council_responses = [] } = message;
+  const chosen = council_responses.find(({ vendor, model }) => `${vendor}:${model}` === continued_with);
+  const content = _rewritten ?? chosen?.content;
+  if (!content) return message;
+  // The same object each time: what was replaced in it is remembered by it.
+  const known = taken.get(message) ?? { ...message, content, _wireText: undefined };
+  taken.set(message, known);
+  return known;
+}
+
 /** The messages that history may hold. Private turns are stored only under encryption. */
 export const storableMessages = (messages: readonly ChatMessage[], encrypted: boolean): ChatMessage[] =>
   messages.filter(

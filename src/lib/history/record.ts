@@ -57,6 +57,7 @@ const KEPT_WHEN_TRUTHY = [
   "vendor",
   // Another device goes on with the same model.
   "picked_model",
+  "continued_with",
   "timing",
   "context_meta",
   // An answer that broke off or was stopped must not pass for a whole one.
@@ -77,6 +78,8 @@ export function toHistoryMessage(message: { role: string; content: string }): Hi
     kept.attachments = fields.attachments.map(({ name }: { name: string }) => ({ name }));
   // On another device, a private turn must still be known as one.
   if (fields._privacy === "private") kept._privacy = "private";
+  const repeats = storedIdOf({ id: fields.repeats });
+  if (repeats) kept.repeats = repeats;
   for (const name of KEPT_WHEN_PRESENT) if (fields[name] != null) kept[name] = fields[name];
   for (const name of KEPT_WHEN_TRUTHY) if (fields[name]) kept[name] = fields[name];
   return withoutSourceTexts(kept);

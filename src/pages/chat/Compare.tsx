@@ -10,7 +10,7 @@ import {
 } from "#common/chat/research.ts";
 import type { ModelPin } from "#common/chat/wire.ts";
 import { AlertLine, Button, errorText, Field, Segments, Select, TextAreaField, useLoad } from "#ui/index.ts";
-import { MODE_COSTS } from "../../lib/chat/modeCosts.ts";
+import { RESEARCH_COSTS } from "../../lib/chat/modeCosts.ts";
 import { choosePanel } from "../../lib/chat/models.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { listUsableModels, runResearch } from "./research/api.ts";
@@ -77,7 +77,7 @@ export default function Compare() {
           answer.
         </p>
         <p className="lead">
-          Estimated cost: <span className="cost">~{MODE_COSTS[mode]}× a single call</span>
+          Estimated cost: <span className="cost">~{RESEARCH_COSTS[mode]}× a single call</span>
         </p>
       </header>
       <ResearchNotices models={models} />

@@ -204,7 +204,8 @@ describe("sending", () => {
       expect(contextOfLastTurn()).toEqual(["Write a poem [[say: Long.]]", "Long."]);
     }
     await chat.ask("And a title");
-    expect(contextOfLastTurn()).toHaveLength(8);
+    // Of the three answers to the second question, the newest.
+    expect(contextOfLastTurn()).toHaveLength(4);
   });
 
   test("who has no key is offered the models on this computer", async () => {
@@ -236,7 +237,7 @@ describe("sending", () => {
     await chat.account.post("/v1/account/preferences", { favorite_vendors: ["openai"] });
     chat.open();
     await chat.type("Compare oak with pine");
-    await screen.findByText("Several models will answer this: Compare answers, ~5× cost.");
+    await screen.findByText("Several models will answer this: Compare answers, ~3× cost.");
     await press("Ask one model");
     await chat.ask(" for joists");
     expect(chat.vendors.questions).toHaveLength(1);
@@ -519,6 +520,26 @@ describe("sending", () => {
         await waitFor(() => expect(screen.getAllByText(text)).toHaveLength(times));
     },
   );
+
+  test("a question that is sent while its conversation still opens waits for it, and goes out once", async () => {
+    const page = chat.open();
+    await chat.ask("First [[say: One.]]");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+    const search = `?${chat.params()}`;
+    page.unmount();
+
+    const goOn = chat.hold("GET /v1/sync/conversation/");
+    chat.open(search);
+    expect(document.activeElement).toBe(chat.box());
+    await chat.user.keyboard("Second{Enter}{Enter}");
+    await screen.findByLabelText("Stop generating");
+    expect([chat.turns().length, chat.box().value]).toEqual([1, "Second"]);
+    goOn();
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    expect(contextOfLastTurn()).toEqual(["First [[say: One.]]", "One."]);
+    expect([chat.turns().length, chat.box().value]).toEqual([2, ""]);
+  });
 
   test("a conversation that can't be loaded is not written over", async () => {
     chat.vendors.answerNext("One");

@@ -1,5 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { ApiError } from "../../lib/api/errors.ts";
+import type { ChatMessage } from "../../lib/chat/messages.ts";
+import { asTakenAlong, withoutRepeated } from "../../lib/chat/outbound.ts";
 import { DEFAULT_CHAT_PREFS } from "../../lib/chat/preferences.ts";
 import { pickComposerBanner } from "./banners/pickComposerBanner.ts";
 import { groupModelsByVendor } from "./models/groupModels.ts";
@@ -10,6 +12,42 @@ import { fallbackReason } from "./turn/finish.ts";
 import { applyStageReport, formatStageLog, PENDING_STAGE } from "./turn/stages.ts";
 import { createStreamTextBuffer } from "./turn/streamTextBuffer.ts";
 import { detectVendorAuthFailure } from "./turn/vendorFailure.ts";
+
+test("of a question that was asked again for another model, only the newer answer goes along", () => {
+  const turn = (id: string, more: object = {}, answer = true): ChatMessage[] => [
+    { id, role: "user", content: id, ...more },
+    ...(answer ? [{ role: "assistant" as const, content: `to ${id}` }] : []),
+  ];
+  const messages = [
+    turn("a"),
+    turn("b"),
+    turn("a2", { repeats: "a" }),
+    turn("c"),
+    turn("b2", { repeats: "b" }, false),
+  ];
+  expect(withoutRepeated(messages.flat()).map(({ content }) => content)).toEqual([
+    "b",
+    "to b",
+    "a2",
+    "to a2",
+    "c",
+    "to c",
+  ]);
+});
+
+test("an answer goes along as it was read last", () => {
+  const council_responses = [
+    { vendor: "openai", model: "a", content: "One" },
+    { vendor: "google", model: "b", content: "Two" },
+  ];
+  const answer: ChatMessage = { role: "assistant", content: "Both", _wireText: "Both", council_responses };
+  expect(asTakenAlong(answer)).toBe(answer);
+  expect(asTakenAlong({ ...answer, continued_with: "google:b" })).toMatchObject({ content: "Two" });
+  expect(asTakenAlong({ ...answer, _rewritten: "Short" })).toMatchObject({
+    content: "Short",
+    _wireText: undefined,
+  });
+});
 
 test("the stream buffer writes once for each frame, and never after it was cleared", () => {
   const frames: (() => void)[] = [];

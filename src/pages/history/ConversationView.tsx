@@ -1,4 +1,5 @@
 /** One stored conversation, to read. An encrypted one is opened in this browser. */
+import { useRef } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import { isOwnChat } from "#common/toolNames.ts";
 import { AlertLine, LinkButton, Skeleton, useLoad } from "#ui/index.ts";
@@ -12,6 +13,7 @@ import {
   loadConversation,
   UnreadableConversation,
 } from "../../lib/history/stored.ts";
+import { useFirstFocus } from "../../lib/useFirstFocus.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
 import { VaultUnlockModal } from "../../lib/vault/VaultUnlockModal.tsx";
@@ -46,6 +48,8 @@ export default function ConversationView() {
   });
   // An earlier answer may have stood in for a lost connection's.
   useWindowEvent("online", reload);
+  const goOn = useRef<HTMLAnchorElement>(null);
+  useFirstFocus(goOn, record !== undefined);
   const snapshots = useLoad(() => getSnapshots(id), { key: id }).data ?? [];
 
   const problem = error instanceof UnreadableConversation ? error.problem : undefined;
@@ -78,7 +82,7 @@ export default function ConversationView() {
           <PageIntro
             title={record.title || "Conversation"}
             action={
-              <Link className="button" to={continueAddress(id, record)}>
+              <Link ref={goOn} className="button" to={continueAddress(id, record)}>
                 Continue in Corvane →
               </Link>
             }

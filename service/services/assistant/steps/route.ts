@@ -1,5 +1,6 @@
 /** The step "route": chooses the mode and the models, says why, and works out what the turn is expected to cost. */
 
+import { USUAL_PARTICIPANTS } from "#common/chat/modeCalls.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import {
@@ -90,7 +91,6 @@ export interface RelayRoute extends Pick<Route, "expectedUsd" | "expectedTokens"
   readonly candidate: KeyedCandidate;
 }
 
-const DEFAULT_PANEL_SIZE = 3;
 const CRITICAL_MAX_TOKENS = 512;
 const countCharacters = ({ system, prompt, messages }: Retrieved) =>
   messages.reduce((sum, { content }) => sum + content.length, system.length + prompt.length);
@@ -216,7 +216,7 @@ function chooseCandidates(
   mode: Route["mode"],
   [first, ...others]: readonly [RankedCandidate, ...RankedCandidate[]],
 ) {
-  const { count = DEFAULT_PANEL_SIZE, vendors = [] } = preferences.mode_config?.[mode] ?? {};
+  const { count = USUAL_PARTICIPANTS, vendors = [] } = preferences.mode_config?.[mode] ?? {};
   const allowed = others.filter(
     ({ connection }) => vendors.length === 0 || vendors.includes(connection.vendor),
   );

@@ -1,7 +1,8 @@
 /** The text field of the composer. It keeps the height that the user has dragged it to. */
-import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 import { localStore, textDirection } from "#ui/index.ts";
-import { useChatPage, usePageState } from "../state/context.ts";
+import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
+import { useChatPage, useConversation, usePageState } from "../state/context.ts";
 import { replaceComposerDraft } from "../state/page.ts";
 import { submit } from "../turn/send.ts";
 
@@ -22,6 +23,14 @@ export function MessageBox({ readOnly }: { readOnly: boolean }) {
   const page = useChatPage();
   const input = usePageState((state) => state.input);
   const field = useRef<HTMLTextAreaElement>(null);
+
+  const conversation = useConversation();
+  const isMobile = useIsMobile();
+  // On a phone the keyboard would cover half of the chat.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation begins with the focus here
+  useEffect(() => {
+    if (!isMobile) field.current?.focus({ preventScroll: true });
+  }, [conversation]);
 
   useLayoutEffect(() => {
     if (field.current) field.current.style.height = localStore.get(HEIGHT_KEY) ?? "";

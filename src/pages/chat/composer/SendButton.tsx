@@ -9,7 +9,7 @@ import { focusMessageBox } from "./MessageBox.tsx";
 
 export function SendButton({ locked }: { locked: boolean }) {
   const page = useChatPage();
-  const phase = useConversationState((state) => state.phase);
+  const phase = useConversationState((state) => (state.sendsOnceOpen ? "preparing" : state.phase));
   const hasDraft = usePageState(({ input }) => /\S/.test(input));
   const isOnline = useOnlineStatus();
   const isMobile = useIsMobile();
@@ -42,7 +42,7 @@ export function SendButton({ locked }: { locked: boolean }) {
         <Button
           small
           variant="send"
-          disabled={!hasDraft || !isOnline || locked || phase === "opening"}
+          disabled={!hasDraft || !isOnline || locked}
           {...(!isOnline && {
             title: "Sending is paused while you are offline",
             "aria-describedby": offlineBannerId,

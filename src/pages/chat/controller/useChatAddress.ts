@@ -4,8 +4,11 @@
  */
 import { useEffect } from "react";
 import { useSearchParams } from "react-router";
+import { storableMessages } from "../../../lib/chat/outbound.ts";
+import { keepOpenChat } from "../../../lib/stores/openChat.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
-import { useChatPage, useConversation } from "../state/context.ts";
+import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
+import { isHistoryEncrypted } from "../state/history.ts";
 import { addToComposerDraft } from "../state/page.ts";
 import { chooseMode, chooseModel, modeOfStrategy } from "./settingsCommands.ts";
 import { conversationFor, loadStoredMessages, showConversation, startNewChat } from "./switching.ts";
@@ -68,6 +71,14 @@ export function useChatAddress(): void {
       isWanted = false;
     };
   }, [page, conversation]);
+
+  // One that no history gets can't be opened again.
+  const canReturn = useConversationState(
+    ({ phase, messages }) =>
+      phase === "opening" ||
+      messages.some((message) => storableMessages([message], isHistoryEncrypted()).length > 0),
+  );
+  useEffect(() => keepOpenChat(thread && canReturn ? thread : null), [thread, canReturn]);
 
   useWindowEvent("dw:new-chat", () => {
     startNewChat(page);

@@ -82,6 +82,7 @@ export function AssistantCard(props: MessageItemProps) {
           <ComparedAnswers
             answers={compared}
             modelNames={props.modelNames}
+            continuedWith={msg.continued_with}
             onContinueWith={props.onContinueWith}
           />
         </Suspense>

@@ -9,10 +9,13 @@ import { costInWords } from "./labels.ts";
 export function ComparedAnswers({
   answers,
   modelNames,
+  continuedWith,
   onContinueWith,
 }: {
   answers: readonly ModelResponse[];
   modelNames: ReadonlyMap<string, string> | undefined;
+  /** The model whose answer alone goes along with later questions. */
+  continuedWith: ModelPin | undefined;
   onContinueWith: ((pin: ModelPin) => void) | undefined;
 }) {
   return (
@@ -27,11 +30,16 @@ export function ComparedAnswers({
             </h3>
             {facts.length > 0 && <p className="note">{facts.join(" · ")}</p>}
             {content ? <Prose text={content} /> : <p className="note">It gave no answer. {error}</p>}
-            {content && onContinueWith && (
-              <Button small onClick={() => onContinueWith(`${vendor}:${model}`)}>
-                Continue with this model
-              </Button>
-            )}
+            {content &&
+              (continuedWith === `${vendor}:${model}` ? (
+                <p className="note">The chat goes on with this answer.</p>
+              ) : (
+                onContinueWith && (
+                  <Button small onClick={() => onContinueWith(`${vendor}:${model}`)}>
+                    Continue with this model
+                  </Button>
+                )
+              ))}
           </Card>
         );
       })}

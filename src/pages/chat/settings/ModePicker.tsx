@@ -4,13 +4,15 @@ import { ChevronDown } from "lucide-react";
 import type { ChatMode } from "#common/chat/wire.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { SvgIcon } from "#ui/index.ts";
+import { costMultiplier } from "../../../lib/chat/modeCosts.ts";
 import { CHAT_MODES, type ChatModeEntry, findModeEntry, type ModeConfig } from "../../../lib/chat/modes.ts";
 import { chooseMode } from "../controller/settingsCommands.ts";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
 import "./settings.css";
 
-function describeMode({ id, label, cost = 1, tip }: ChatModeEntry, config: ModeConfig = {}) {
+function describeMode({ id, label, tip }: ChatModeEntry, config: ModeConfig = {}) {
   const { count, vendors } = config[id] ?? {};
+  const cost = costMultiplier(id, count);
   return {
     id,
     text: cost > 1 ? `${label}${count ? ` ×${count}` : ""} · ${cost}×` : label,

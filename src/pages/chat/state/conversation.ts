@@ -31,6 +31,8 @@ export type UserQuestion =
 export interface ConversationState {
   /** `opening` while the stored messages load; the others follow a turn from Send to its last word. */
   phase: "opening" | "idle" | "preparing" | "loading" | "streaming";
+  /** The draft goes out as soon as the conversation has opened. */
+  sendsOnceOpen: boolean;
   messages: readonly ChatMessage[];
   settings: ConversationSettings;
   notice: string | null;
@@ -68,6 +70,7 @@ export function createConversation(
 ): Conversation {
   const store = createStore<ConversationState>(() => ({
     phase: "idle",
+    sendsOnceOpen: false,
     messages: [],
     settings: resolveConversationSettings(id),
     notice: null,

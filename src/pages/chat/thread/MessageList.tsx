@@ -106,6 +106,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           onRetry={plan && canRetry ? () => void retryTurn(page, plan) : undefined}
           onContinue={isLast && isIdle && message.can_continue ? () => void continueAnswer(page) : undefined}
           onContinueWith={(pin) => {
+            patchMessage(conversation, id, { continued_with: pin });
             chooseModel(page, pin);
             focusMessageBox();
           }}

@@ -2,6 +2,7 @@
 import type { ContextMeta, TraceStage } from "#common/chat/wire.ts";
 import { isRecord } from "#common/normalise.ts";
 import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
+import { findModeEntry } from "../../../lib/chat/modes.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { patchMessage } from "../state/conversation.ts";
 import { markChatPerf } from "./perfMarks.ts";
@@ -69,10 +70,10 @@ export function createLiveAnswer(turn: Turn) {
       page.setState({ activeBehavior: { display_name: name, emoji } });
   }
 
-  function warnOfCost({ estimate_usd, orchestration_mult = 1, mode }: StreamPayload): void {
+  function warnOfCost({ estimate_usd, orchestration_mult = 1, mode = "" }: StreamPayload): void {
     if (!estimate_usd || orchestration_mult <= 1) return;
     conversation.setState({
-      notice: `This ${mode} request uses ${orchestration_mult}× model calls — estimated cost: $${estimate_usd.toFixed(4)}`,
+      notice: `${findModeEntry(mode).label} · ${orchestration_mult} model calls, estimated cost: $${estimate_usd.toFixed(4)}`,
     });
   }
 

@@ -5,7 +5,7 @@ import { fromBase64, toBase64 } from "#ui/helpers/base64.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { isUnanswered, outboundText } from "../../../lib/chat/outbound.ts";
+import { asTakenAlong, isUnanswered, outboundText } from "../../../lib/chat/outbound.ts";
 import { pseudonymizeByPattern, redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { utf8 } from "../../../lib/crypto/encoding.ts";
 import { listSavedInstructions } from "../api.ts";
@@ -90,7 +90,7 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const context = await Promise.all(
     earlier.map(async (message) => ({
       role: message.role === "user" ? ("user" as const) : ("assistant" as const),
-      content: await redactor.messageText(message, privacy),
+      content: await redactor.messageText(asTakenAlong(message), privacy),
     })),
   );
   const toWire = async (file: Attachment) =>

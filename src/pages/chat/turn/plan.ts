@@ -97,7 +97,7 @@ export const planWithAnotherModel = (
   pin: ModelPin | null,
 ): TurnPlan => ({
   ...planForQuestion(state, question),
-  repeats: question._repeats ?? question.id,
+  repeats: question.repeats ?? question.id,
   modelPin: "auto",
   modelOptions: {},
   showPreview: false,

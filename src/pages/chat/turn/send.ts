@@ -99,9 +99,28 @@ async function holdForReview(turn: Turn): Promise<boolean> {
   return true;
 }
 
+/** False when the wait was stopped or the conversation left, and when another press of Enter waits already. */
+function untilOpen(page: ChatPage, conversation: Conversation): Promise<boolean> {
+  if (conversation.getState().sendsOnceOpen) return Promise.resolve(false);
+  conversation.setState({ sendsOnceOpen: true });
+  return new Promise((resolve) => {
+    const look = () => {
+      const state = conversation.getState();
+      const isLeft = page.getState().conversation !== conversation;
+      if (state.phase === "opening" && state.sendsOnceOpen && !isLeft) return;
+      for (const stop of stops) stop();
+      conversation.setState({ sendsOnceOpen: false });
+      resolve(state.sendsOnceOpen && !isLeft);
+    };
+    const stops = [conversation.subscribe(look), page.subscribe(look)];
+  });
+}
+
 /** Sends the draft. */
 export async function submit(page: ChatPage): Promise<void> {
   if (!page.getState().input.trim() || !isOnline()) return;
+  const { conversation } = page.getState();
+  if (conversation.getState().phase === "opening" && !(await untilOpen(page, conversation))) return;
   await occupy(page, async (conversation, signal) => {
     if (page.loading !== null) await untilAborted(page.loading, signal);
     // Who has left the page meanwhile finds the text in the message box, and would ask a second time.
@@ -161,4 +180,8 @@ export const proceedWithExpensiveCall = (page: ChatPage, choice?: "cached"): Pro
     finishTurn(turn, { content: reply.cached_match || "Using cached response.", cache_hit: true });
   });
 
-export const stopGeneration = (page: ChatPage): void => page.getState().conversation.abort?.abort();
+export function stopGeneration(page: ChatPage): void {
+  const { conversation } = page.getState();
+  conversation.setState({ sendsOnceOpen: false });
+  conversation.abort?.abort();
+}

@@ -2,7 +2,7 @@
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
-import { isPartOfConversation } from "../../../lib/chat/outbound.ts";
+import { isPartOfConversation, withoutRepeated } from "../../../lib/chat/outbound.ts";
 import { type SessionLogEntry, sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
@@ -64,7 +64,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
         attachments: [...attachments, ...lostFiles],
         _sentAt: new Date().toISOString(),
         _unsent: true,
-        _repeats: plan.repeats,
+        repeats: plan.repeats,
         ...marks,
       });
     },
@@ -86,7 +86,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
      * The conversation as it was before this turn's question. One that is repeated for another model means what it meant the
      * first time: "Make it shorter" is not about the answer that it got.
      */
-    earlierMessages: (): ChatMessage[] => listBefore(plan.repeats ?? plan.id),
+    earlierMessages: (): ChatMessage[] => withoutRepeated(listBefore(plan.repeats ?? plan.id)),
     /** How many messages stand before this turn's question. */
     countEarlier: (): number => listBefore(plan.id).length,
   };

@@ -5,6 +5,7 @@ import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { forgetConversations } from "../../../lib/history/keptAnswers.ts";
 import { removeUnsavedTurns } from "../../../lib/history/outbox.ts";
 import { countLearnedOfDeleted } from "../../../lib/memory/learned.ts";
+import { leaveDeletedChat } from "../../../lib/stores/openChat.ts";
 import { deleteConversation, deleteConversations } from "../api.ts";
 import { useSelection } from "../useSelection.ts";
 
@@ -44,6 +45,7 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
     const deleted = new Set(ids);
     onDeleted(deleted);
     void removeUnsavedTurns(deleted);
+    leaveDeletedChat(deleted);
     void forgetConversations(ids);
     announceConversationsChanged();
     if (ids.length > 0) void offerToForget(ids);
