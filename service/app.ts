@@ -110,8 +110,10 @@ export function createCloud(options: ServiceOptions) {
     allowHeaders: ["Content-Type", "X-Intake-Token"],
     allowMethods: ["GET", "POST"],
   });
-  app.use(requireOwnHost(config.webOrigin), securityHeaders(readContentHosts(config)), (c, next) =>
-    (OPEN_TO_ANY_ORIGIN.test(c.req.path) ? corsForAnybody : corsForDesktop)(c, next),
+  app.use(
+    requireOwnHost(config.webOrigin),
+    securityHeaders(readContentHosts(config), config.webOrigin),
+    (c, next) => (OPEN_TO_ANY_ORIGIN.test(c.req.path) ? corsForAnybody : corsForDesktop)(c, next),
   );
   app.route("/", router.app);
   if (localPage) {

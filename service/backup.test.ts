@@ -35,7 +35,7 @@ test("a backup that was taken during writes restores every row that was saved be
   const guide = readFileSync(join(import.meta.dirname, "../docs/operating.md"), "utf8");
   const [, timeout = "", backup = ""] = /sqlite3 \S+ "([^"]+)" "([^"]+)"/.exec(guide) ?? [];
   const before = saved.length;
-  const copy = backup.replace("/backup", folder);
+  const copy = backup.replace("/var/backups/corvane", folder);
   await promisify(execFile)("sqlite3", [cloud.db.name, timeout, copy]);
   isDone = true;
   await writer;

@@ -60,11 +60,13 @@ const contentPolicy = ({ fetch, script, frame }: ContentHosts): string =>
     .map((sources) => sources.join(" "))
     .join("; ");
 
-export function securityHeaders(hosts: ContentHosts): MiddlewareHandler {
+export function securityHeaders(hosts: ContentHosts, webOrigin: string): MiddlewareHandler {
   const policy = contentPolicy(hosts);
   return async (c, next) => {
     await next();
     c.header("X-Content-Type-Options", "nosniff");
+    // From the first visit on, browsers ask under this name over TLS alone.
+    if (isPublicOrigin(webOrigin)) c.header("Strict-Transport-Security", "max-age=31536000");
     c.header("Referrer-Policy", "no-referrer");
     c.header("Content-Security-Policy", policy);
     // A proxy would hold a stream back until its buffer is full.

@@ -51,7 +51,11 @@ const askForAccess = (email: string) =>
 
 test("it answers under its own names only, to its own pages only, and has no page with other people's mails", async () => {
   const ask = (origin: string, init?: RequestInit) => cloud.request(`${origin}/api/health`, init);
-  expect((await ask(BEHIND)).status).toBe(200);
+  const healthy = await ask(BEHIND);
+  expect([healthy.status, healthy.headers.get("strict-transport-security")]).toEqual([
+    200,
+    "max-age=31536000",
+  ]);
   expect((await ask("http://other.example.org")).status).toBe(421);
   const foreign = { method: "POST", headers: { origin: "https://other.example.org" }, body: "{}" };
   expect((await cloud.request(`${BEHIND}/api/v1/auth/login`, foreign)).status).toBe(403);

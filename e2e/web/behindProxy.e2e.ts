@@ -31,14 +31,17 @@ let folder: string;
 let service: CloudService;
 let proxy: ChildProcess;
 let origin: string;
+let plainPort: number;
 let mails: Awaited<ReturnType<typeof startMailServer>>;
 
 /** The configuration in the guide, with this test's names and ports. */
-function writeProxySettings(port: number, servicePort: number): string {
+function writeProxySettings(port: number, plainPort: number, servicePort: number): string {
   const guide = readFileSync(join(import.meta.dirname, "../../docs/operating.md"), "utf8");
   const [, settings = ""] = /```nginx\n([\s\S]+?)```/.exec(guide) ?? [];
   const site = settings
+    .replaceAll(/^ *listen \[::\].*\n/gm, "")
     .replace("listen 443", `listen 127.0.0.1:${port}`)
+    .replace("listen 80", `listen 127.0.0.1:${plainPort}`)
     .replace(/\/etc\/letsencrypt\/live\/[^/]+/g, folder)
     .replace("127.0.0.1:4000", `127.0.0.1:${servicePort}`);
   const file = join(folder, "nginx.conf");
@@ -66,6 +69,7 @@ test.beforeAll(async () => {
     },
   );
   const port = await freePort();
+  plainPort = await freePort();
   origin = `https://${HOST}:${port}`;
   mails = await startMailServer();
   service = await startCloudService({
@@ -73,9 +77,13 @@ test.beforeAll(async () => {
     CORVANE_SMTP_URL: mails.url,
     CORVANE_MAIL_FROM: "Corvane <corvane@example.org>",
   });
-  proxy = spawn("/usr/sbin/nginx", ["-e", "stderr", "-c", writeProxySettings(port, service.port)], {
-    stdio: ["ignore", "ignore", "inherit"],
-  });
+  proxy = spawn(
+    "/usr/sbin/nginx",
+    ["-e", "stderr", "-c", writeProxySettings(port, plainPort, service.port)],
+    {
+      stdio: ["ignore", "ignore", "inherit"],
+    },
+  );
 });
 test.afterAll(async () => {
   if (proxy.kill()) await once(proxy, "exit");
@@ -109,6 +117,8 @@ test("the operator lets a colleague in, who writes on her whiteboard, and anothe
 }) => {
   const [ada, ben, cy] = [await openBrowser(browser), await openBrowser(browser), await openBrowser(browser)];
   await expect.poll(() => service.firstAccountLink()).toContain(origin);
+  const plain = await fetch(`http://127.0.0.1:${plainPort}/app/chat?x=1`, { redirect: "manual" });
+  expect([plain.status, plain.headers.get("location")]).toEqual([301, "https://127.0.0.1/app/chat?x=1"]);
   await ada.goto(service.firstAccountLink());
   await fillRegistration(ada, "ada@example.org");
   await acceptAgreement(ada);
