@@ -12,7 +12,15 @@ import { dedupeSources, type RetrievalSource, type VectorStore } from "../retrie
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 
 /** An excerpt may begin or end in the middle of a key, so what stands around it is looked at too. */
-export type Excerpt = string | { readonly before: string; readonly text: string; readonly after: string };
+export type Excerpt =
+  | string
+  | {
+      readonly before?: string | undefined;
+      readonly text: string;
+      readonly after?: string | undefined;
+      /** A day, or the first and the last one. */
+      readonly saidOn?: string | undefined;
+    };
 
 export interface ShapedPrompt {
   readonly prompt: string;
@@ -24,6 +32,9 @@ export interface ShapedPrompt {
   readonly findings: RedactionFinding[];
 }
 
+/** So much of a question tells that a stored turn is one of the open chat. */
+const KNOWN_BY = 200;
+
 const isExcerpt = (excerpt: unknown) =>
   typeof excerpt === "string" || typeof asRecord(excerpt).text === "string";
 
@@ -32,11 +43,10 @@ const OWN_RULES = [...detectorsOf("secrets"), ...DETECTORS];
 const detectorsFor = (mode: RedactionMode) => (mode === "off" ? OWN_RULES : detectorsOf(mode));
 
 function redactExcerpt(excerpt: Excerpt, mode: RedactionMode) {
-  const { before, text, after } =
-    typeof excerpt === "string" ? { before: "", text: excerpt, after: "" } : excerpt;
+  const { before = "", text, after = "", saidOn } = typeof excerpt === "string" ? { text: excerpt } : excerpt;
   const part = { start: before.length, end: before.length + text.length };
   const { redacted, findings } = redact(before + text + after, { part, detectors: detectorsFor(mode) });
-  return { redacted: redacted.trim(), findings };
+  return { redacted: redacted.trim(), findings, saidOn };
 }
 
 export function shapePrompt({
@@ -60,7 +70,8 @@ export function shapePrompt({
   const recalled = excerpts.map((excerpt) => redactExcerpt(excerpt, redactionMode));
   const included = recalled.filter(({ redacted }) => redacted !== "");
   const memory = included.map(
-    ({ redacted }, at) => `<memory-excerpt index="${at + 1}">${redacted}</memory-excerpt>`,
+    ({ redacted, saidOn }, at) =>
+      `<memory-excerpt index="${at + 1}"${saidOn ? ` said-on="${saidOn}"` : ""}>${redacted}</memory-excerpt>`,
   );
   const findings = mergeFindings([asked, instructions, ...recalled].map((part) => part.findings));
   return {
@@ -82,7 +93,7 @@ export function shapePrompt({
   };
 }
 
-export type Passage = RetrievalSource & { readonly text: string };
+export type Passage = RetrievalSource & { readonly text: string; readonly saidOn?: string | undefined };
 
 export interface ProjectContext {
   readonly brief: string;
@@ -93,7 +104,7 @@ export interface ShaperOptions {
   readonly store: VectorStore;
   readonly readRedactionMode?: () => Promise<RedactionMode>;
   readonly readProject?: (projectId: string) => Promise<ProjectContext>;
-  /** The Smart chats that lie in the account, and so not in `store`. */
+  /** The imported chats and those of the account, which are not in `store`. */
   readonly recallChats?: (question: string) => Promise<readonly Passage[]>;
   readonly recallFiles?: (question: string) => Promise<readonly Passage[]>;
 }
@@ -105,6 +116,10 @@ export const hideInMessages = (messages: readonly Message[], mode: RedactionMode
     content: redactExcerpt(content, mode).redacted.toWellFormed(),
   }));
 
+/** The newest first; what has no day comes last. */
+const byDay = <Dated extends { readonly saidOn?: string | undefined }>(passages: readonly Dated[]): Dated[] =>
+  passages.toSorted((a, b) => (b.saidOn ?? "").localeCompare(a.saidOn ?? ""));
+
 /**
  * With the project's brief and pinned memories, and what conversations and files say about the question; a share id names
  * the one source to ask, whose closest excerpts then go along. With context off, the question goes alone.
@@ -112,22 +127,24 @@ export const hideInMessages = (messages: readonly Message[], mode: RedactionMode
 export async function shapeQuestion(
   { store, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
   { question, shareId, projectId, contextEnabled = true }: Payload<"primaryStage.shapePrompt">,
+  /** The open chat, which goes along anyway. */
+  underWay: readonly Message[] = [],
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
   const options = { limit: 5, surroundings: LONGEST_SECRET };
   const ask = () =>
     shareId ? store.query(question, { ...options, sourceId: shareId }) : store.choose(question, options);
-  const matches = contextEnabled ? await ask() : [];
+  const isUnderWay = (text: string) =>
+    underWay.some(
+      ({ role, content }) => role === "user" && text.startsWith(`user: ${content.slice(0, KNOWN_BY)}`),
+    );
+  const matches = contextEnabled ? (await ask()).filter(({ text }) => !isUnderWay(text)) : [];
   const files = contextEnabled && !shareId ? ((await recallFiles?.(question)) ?? []) : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId) : undefined;
   const { brief = "", pinned = [] } = project ?? {};
   const recalled = contextEnabled && !shareId ? ((await recallChats?.(question)) ?? []) : [];
   const chats = recalled.filter(({ id }) => !pinned.some((memory) => memory.id === id));
   const toSource = ({ id, title }: Passage) => ({ id, title });
-  const excerpts = [
-    ...pinned.map(({ text }) => text),
-    ...matches.map(({ text, before = "", after = "" }) => ({ before, text, after })),
-    ...[...files, ...chats].map(({ text }) => text),
-  ];
+  const excerpts = [...pinned, ...byDay([...matches, ...chats]), ...files];
   return {
     ...shapePrompt({ question, excerpts, brief, redactionMode: (await readRedactionMode?.()) ?? "off" }),
     sources: [...pinned.map(toSource), ...dedupeSources(matches), ...[...files, ...chats].map(toSource)],

@@ -1,4 +1,4 @@
-/** What the daemon adds to private mode's prompt: a project's brief and pinned memories, and the account's chats. */
+/** What the daemon adds to private mode's prompt: a project's brief and pinned memories, and the chats of its history. */
 
 import { asRecord, capList, cutText } from "#common/normalise.ts";
 import { CodedError } from "#node/errors.ts";
@@ -8,8 +8,11 @@ import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 
 const parsePassages = (list: unknown): Passage[] =>
   capList(list, 100, (entry) => {
-    const { id, title, text }: UnreadItem<ReplyOf<"RECALL_ACCOUNT_CHATS">["excerpts"]> = asRecord(entry);
-    return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, 100_000) };
+    const { id, title, text, saidOn }: UnreadItem<ReplyOf<"RECALL_CHATS">["excerpts"]> = asRecord(entry);
+    return {
+      ...{ id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, 100_000) },
+      saidOn: cutText(saidOn, 64) || undefined,
+    };
   });
 
 export async function readProjectContext(
@@ -27,11 +30,8 @@ export async function readProjectContext(
 }
 
 /** Private mode answers without the daemon too, and then without these. */
-export const recallAccountChats = (
-  client: Pick<IpcClient, "request">,
-  question: string,
-): Promise<Passage[]> =>
-  client.request("RECALL_ACCOUNT_CHATS", { question }).then(
+export const recallChats = (client: Pick<IpcClient, "request">, question: string): Promise<Passage[]> =>
+  client.request("RECALL_CHATS", { question }).then(
     ({ excerpts }) => parsePassages(excerpts),
     () => [],
   );

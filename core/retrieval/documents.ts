@@ -16,6 +16,8 @@ export interface IndexedDocument {
   readonly contentHash: string;
   readonly indexedAt: string;
   readonly chunks: readonly Chunk[];
+  /** Only conversations have it. */
+  readonly saidOn?: string | undefined;
 }
 
 export function chunkText(text: string, size = CHUNK_SIZE, overlap = DEFAULT_CHUNK_OVERLAP): string[] {

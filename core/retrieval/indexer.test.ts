@@ -55,16 +55,23 @@ test("conversations are indexed, and those that left the vault go; files stay", 
   expect(await indexer.reindex()).toMatchObject({ changed: 0 });
 });
 
-test("what was said in private mode is in no index from which a model could be told", async () => {
+test("what was said in private mode is indexed for private mode's later questions, with its day", async () => {
   const { vaults, vectorStore, indexer } = start();
   const { vaultId } = await vaults.ensurePersonalVault();
-  const tagged = (name: string) => ({ ...conversation(name), tags: ["private"] });
-  await vaults.addBundle(vaultId, { ...tagged("Debts"), metadata: { "example.corvane.session": "s" } });
-  await vaults.addBundle(vaultId, tagged("Taken over from another tool"));
+  const said = {
+    ...conversation("Cello", "My cello teacher is Agnieszka."),
+    created_at: "2027-01-05T10:00:00Z",
+  };
+  await vaults.addBundle(vaultId, {
+    ...said,
+    tags: ["private"],
+    metadata: { "example.corvane.session": "s" },
+  });
   await indexer.reindex();
-  expect((await vectorStore.listSources()).map(({ sourceId }) => sourceId)).toEqual([
-    "conversation:Taken over from another tool",
+  expect(await vectorStore.choose("Who is my cello teacher?")).toMatchObject([
+    { sourceId: "conversation:Cello", saidOn: "2027-01-05" },
   ]);
+  expect(await vectorStore.choose("What is the capital of Peru?")).toEqual([]);
 });
 
 test("calls during a run lead to one more, whose counts all of them get", async () => {

@@ -1,5 +1,6 @@
 /** Keeps the index in step with the conversations of the personal vault. */
 
+import { cutText } from "#common/normalise.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { EmitEvent } from "../bridge/eventBus.ts";
 import { isForModels } from "../runtime/history/sharedHistory.ts";
@@ -68,7 +69,10 @@ export function createIndexer({
     try {
       for (const [sourceId, bundle] of bundles) {
         const { changed } = await vectorStore.addDocument(
-          { sourceId, sourceTitle: bundle.title ?? bundle.id, text: bundleToText(bundle) },
+          {
+            ...{ sourceId, sourceTitle: bundle.title ?? bundle.id, text: bundleToText(bundle) },
+            saidOn: cutText(bundle.created_at, 10) || undefined,
+          },
           { later: true },
         );
         counts = {

@@ -13,6 +13,8 @@ export interface RetrievalMatch {
   /** What stands around the text in its document, when the query asked for it. */
   readonly before?: string;
   readonly after?: string;
+  /** The day of a conversation. */
+  readonly saidOn?: string | undefined;
 }
 
 export interface RetrievalSource {
@@ -25,6 +27,8 @@ export interface NewDocument {
   /** The source id when left out. */
   readonly sourceTitle?: string | undefined;
   readonly text: string;
+  /** The day of a conversation. */
+  readonly saidOn?: string | undefined;
 }
 
 export interface QueryOptions {

@@ -51,6 +51,7 @@ export interface PersistentVectorStore extends VectorStore {
 interface StoredDocument {
   readonly sourceTitle: string;
   readonly contentHash: string;
+  readonly saidOn?: string | undefined;
   readonly texts: readonly string[];
   /** All vectors in one array, when SQLite has no vector engine. */
   readonly vectors?: Float64Array;
@@ -69,16 +70,17 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
   const documents = new Map<string, StoredDocument>();
   let lastIndexedAt: string | undefined;
   const owedToEngine = new Set<string>();
-  const conversations = createTextRecall();
+  const conversations = createTextRecall("said");
   let changes = 0;
   let written = 0;
   let writing: Promise<void> | undefined;
 
   function keep(document: IndexedDocument, json: Buffer = Buffer.from(JSON.stringify(document))): void {
-    const { sourceId, sourceTitle, contentHash, chunks } = document;
+    const { sourceId, sourceTitle, contentHash, chunks, saidOn } = document;
     documents.set(sourceId, {
       sourceTitle,
       contentHash,
+      saidOn,
       texts: chunks.map(({ text }) => text),
       ...(!engine && { vectors: Float64Array.from(chunks.flatMap(({ vector }) => vector)) }),
       json,
@@ -129,10 +131,11 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
   }
 
   return {
-    async addDocument({ sourceId, sourceTitle = sourceId, text }, { later = false } = {}) {
+    async addDocument({ sourceId, sourceTitle = sourceId, text, saidOn }, { later = false } = {}) {
       if (typeof sourceId !== "string" || sourceId === "") throw new Error("sourceId is required");
       const contentHash = sha256Hex(text);
-      const changed = documents.get(sourceId)?.contentHash !== contentHash;
+      const known = documents.get(sourceId);
+      const changed = known?.contentHash !== contentHash || known.saidOn !== saidOn;
       if (changed) {
         lastIndexedAt = now();
         const chunks = chunkText(text, chunkSize, chunkOverlap).map((chunk, chunkIndex) => ({
@@ -140,7 +143,7 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
           text: chunk,
           vector: embed(chunk),
         }));
-        keep({ sourceId, sourceTitle, contentHash, indexedAt: lastIndexedAt, chunks });
+        keep({ sourceId, sourceTitle, contentHash, indexedAt: lastIndexedAt, chunks, saidOn });
         changes++;
         owedToEngine.add(sourceId);
         engine?.upsert(sourceId, chunks);
@@ -210,7 +213,8 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
         const text = document?.texts[chunkIndex];
         if (!document || text === undefined) return [];
         const around = surroundingsOf(document.texts, chunkIndex, surroundings, chunkOverlap);
-        return [{ sourceId, sourceTitle: document.sourceTitle, chunkIndex, text, score, ...around }];
+        const { sourceTitle, saidOn } = document;
+        return [{ sourceId, sourceTitle, chunkIndex, text, score, saidOn, ...around }];
       });
     },
 

@@ -192,7 +192,7 @@ interface HistoryCommands {
   LIST_CONVERSATIONS: Conversations;
   SEARCH_CONVERSATIONS: Command<Payload<"history.search">, Conversations["reply"]>;
   GET_CONVERSATION: As<"history.get">;
-  RECALL_ACCOUNT_CHATS: Command<{ question: string }, { excerpts: Passage[] }>;
+  RECALL_CHATS: Command<{ question: string }, { excerpts: (Passage & { saidOn: string })[] }>;
   RETRACT_CONVERSATION: As<"history.retract">;
   RETRACT_ALL_CONVERSATIONS: As<"history.retractAll">;
   UPLOAD_CONVERSATIONS: As<"history.upload">;

@@ -11,7 +11,7 @@ import { followDaemonRequests } from "../privatemode/daemonRequests.ts";
 import { createProviderKeyring, withKeyringSync } from "../privatemode/keyring.ts";
 import { createOutgoing } from "../privatemode/outgoing.ts";
 import { createPrivacySettingsStore } from "../privatemode/privacySettings.ts";
-import { readProjectContext, recallAccountChats } from "../privatemode/projectContext.ts";
+import { readProjectContext, recallChats } from "../privatemode/projectContext.ts";
 import { createPrivateModeProvider } from "../privatemode/provider.ts";
 import { createFoundModels } from "../privatemode/providers.ts";
 import { createTraceLedger } from "../privatemode/traceLedger.ts";
@@ -76,7 +76,7 @@ export function createPrivacyGroup(
               title: basename(path),
               text,
             })),
-          recallChats: (question) => recallAccountChats(createDriftwellIpcClient(), question),
+          recallChats: (question) => recallChats(createDriftwellIpcClient(), question),
           bookCall: (call) => getUsageBook().book(call),
           readRedactionMode: async () => (await privacy.read()).redactionMode,
           isOnline: shell.online,

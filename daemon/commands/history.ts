@@ -1,15 +1,15 @@
 /** The local history of conversations. */
-import { ACCOUNT_COPY_PREFIX, CONVERSATION_DELETED } from "#common/desktopChats.ts";
+import { CONVERSATION_DELETED, isAccountCopy } from "#common/desktopChats.ts";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "#node/commands.ts";
 import type { HistoryFilter } from "#node/history/history.ts";
+import { describeDays } from "#node/recall/passages.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 
 const MAX_ROWS = 100;
 const MAX_MESSAGES = 500;
 const MAX_CONTENT = 100_000;
 /** Of the excerpts for a private question together. */
-const EXCERPTS_MAX = 3_000;
 
 function filterOf(args: Args): HistoryFilter {
   const after = asRecord(args.after);
@@ -56,15 +56,22 @@ export const history = (({ history, recall, projects, accountHistory }) => {
           messages.some(({ content }, at) => content.length < (whole[at]?.content.length ?? 0));
         return { conversation: { ...found.summary, messages, truncated } };
       },
-      /** For Private mode, whose own index holds the vault's chats alone. The service is not asked. */
-      async RECALL_ACCOUNT_CHATS(args) {
+      /**
+       * For Private mode, whose own index holds the vault's chats alone: the imported ones and those of the account. What
+       * was captured in other tools, the window's own chats among it, stays out. The service is not asked.
+       */
+      async RECALL_CHATS(args) {
         const chosen = await recall.choose({
           question: requiredText(args, "question", MAX_CONTENT),
           projectId: projects.active()?.id,
-          prefix: ACCOUNT_COPY_PREFIX,
-          characters: EXCERPTS_MAX,
+          except: history.listIds("", "capture").filter((id) => !isAccountCopy(id)),
         });
-        return { excerpts: chosen.map(({ id, title, passage }) => ({ id, title, text: passage })) };
+        return {
+          excerpts: chosen.map(({ id, title, passage, timestamp }) => ({
+            ...{ id, title, text: passage },
+            saidOn: describeDays(timestamp),
+          })),
+        };
       },
       RETRACT_CONVERSATION(args) {
         const id = requiredText(args, "id", 256);

@@ -4,10 +4,12 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { shapeQuestion } from "#core/primary-stage/shapePrompt.ts";
-import { recallAccountChats } from "#core/privatemode/projectContext.ts";
+import { recallChats } from "#core/privatemode/projectContext.ts";
 import { createVectorStore } from "#core/retrieval/vectorStore.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { dataFolderOf, openDatabase } from "#node/database.ts";
+import { createHistory } from "#node/history/history.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { assertMemory, remember } from "#service/areas/memory/testing/memories.ts";
 import { createConversations } from "#service/services/conversations/conversations.ts";
@@ -358,7 +360,7 @@ test.each([
   expect([await readAccount(browser), await readAll()]).toEqual([there, here]);
 });
 
-test("Private mode recalls the account's Smart chats, redacted, and no captured ones", async () => {
+test("Private mode recalls the account's Smart chats and imported ones, redacted, and no captured ones", async () => {
   const { daemon, ask } = await start();
   await ask("The geese belong to ben@example.org");
   const captured = {
@@ -368,13 +370,22 @@ test("Private mode recalls the account's Smart chats, redacted, and no captured 
     payload: "Captured geese",
   };
   await daemon.client.request("CAPTURE", captured);
+  const db = openDatabase(dataFolderOf(daemon.tokenPath));
+  const imported = { id: "import:1", tool: "claude", title: "Hay", timestamp: Date.UTC(2026, 2, 5) };
+  createHistory(db).append({ ...imported, source: "local" }, [
+    { role: "user", content: "The hay for the horses lies in the red barn." },
+  ]);
+  db.close();
   const shaper = {
     store: createVectorStore(),
-    recallChats: (question: string) => recallAccountChats(daemon.client, question),
+    recallChats: (question: string) => recallChats(daemon.client, question),
   };
   const { prompt } = await shapeQuestion(shaper, { question: "Whose geese?" });
   expect(prompt).toContain("The geese belong to");
   expect(prompt).not.toMatch(/ben@|Captured/);
+  const asked = await shapeQuestion(shaper, { question: "Where is the hay for my horses?" });
+  expect(asked.prompt).toMatch(/said-on="2026-03-05">Q: The hay for the horses lies in the red barn/);
+  expect(asked.sources).toEqual([{ id: "import:1", title: "Hay" }]);
   expect(await shapeQuestion(shaper, { question: "Whose geese?", contextEnabled: false })).toMatchObject({
     sources: [],
   });
@@ -395,7 +406,9 @@ test("what the account remembers goes along with a question that the account get
     return { system: daemon.questions.at(-1)?.system, sources: context.sources.map(({ id }) => id) };
   };
   const { system, sources } = await ask();
-  expect(system).toBe("Use metres.\n\nWhat is remembered about the user:\n- My dentist is Kim Osei.");
+  expect(system).toMatch(
+    /^Use metres\.\n\nWhat is remembered about the user:\n- My dentist is Kim Osei\. \(said on [-\d]{10}\)$/,
+  );
   expect(sources).toEqual([fact]);
 
   const without = expect.not.stringMatching(/Use metres|What is remembered/);

@@ -58,9 +58,8 @@ const isPrivate = (bundle: TeskConversation) =>
   sessionOf(bundle) !== "" && bundle.tags?.includes("private") === true;
 const modelOf = ({ messages }: TeskConversation) =>
   Object(messages.at(-1)?.model) as { id?: string; provider?: string };
-/** What was said in private mode is never given to a model again, nor that no model was there. */
-export const isForModels = (bundle: TeskConversation): boolean =>
-  !isPrivate(bundle) && modelOf(bundle).provider !== NO_VENDOR;
+/** No model is told that none was there. What was said in private mode is recalled in private mode alone, which this index serves. */
+export const isForModels = (bundle: TeskConversation): boolean => modelOf(bundle).provider !== NO_VENDOR;
 const conversationOf = (bundle: TeskConversation) =>
   `${isPrivate(bundle) ? "private" : RECORDING_TOOL}:${sessionOf(bundle)}`;
 

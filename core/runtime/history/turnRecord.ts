@@ -16,7 +16,7 @@ export interface AnsweredTurn {
   readonly recordedAt?: string | undefined;
 }
 
-/** What was said in private mode lies in the vault alone, and is never given to a model with a later question. */
+/** What was said in private mode lies in the vault alone, and goes along with later questions of private mode only. */
 export type TurnMode = "smart" | "private";
 
 /** Where a turn that was to be saved is missing: in any history, for which a full disk may be the reason, or on the other devices. */

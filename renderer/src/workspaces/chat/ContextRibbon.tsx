@@ -24,7 +24,7 @@ function contextWords(
   project: Project | undefined,
 ): [title: string, note: string] {
   if (!enabled) return ["Raw prompt", "No project or memory context will be sent"];
-  const relevant = isPrivate ? "relevant files and Smart chats" : "relevant files and memory";
+  const relevant = isPrivate ? "relevant files and earlier chats" : "relevant files and memory";
   if (!project) return ["Personal context", `Only ${relevant} go along`];
   const pinned = project.memoryScopeIds.length;
   return [project.title, pinned > 0 ? `${pinned} pinned, ${relevant}` : `Only ${relevant} go along`];

@@ -7,7 +7,7 @@ import { AlertLine, Button, cx, QuestionText, SvgIcon } from "#ui/index.ts";
 import { AnswerText } from "../../../lib/turnTexts.tsx";
 import { destinationsOf } from "../../../trace/answerTrace.ts";
 import { countAnswered, strategyInForce, type ThreadEntry } from "../chatState.ts";
-import { strategyLabel } from "../preferences.ts";
+import { planeToChatMode, strategyLabel } from "../preferences.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { contextText, costText, latencyText, tokensText } from "./texts.ts";
 
@@ -183,11 +183,16 @@ const CHAT_STARTERS = [
 function Starters() {
   const { sendChatTurn } = useWorkbench();
   const contextEnabled = useChat((state) => state.contextEnabled);
+  const mode = useChat((state) => planeToChatMode(state.contextPlane));
+  // Private mode asks no account, so it knows what was said here, and no memory.
+  const known = mode === "private" ? "earlier chats and files" : "memory and files";
   return (
     <div className="chat-start">
       <p className="title">
         Ask anything.{" "}
-        {contextEnabled ? "Corvane picks up your memory and files." : "Your memory and files stay out of it."}
+        {contextEnabled && mode !== "incognito"
+          ? `Corvane picks up your ${known}.`
+          : `Your ${known} stay out of it.`}
       </p>
       {CHAT_STARTERS.map(([title, prompt]) => (
         <button key={title} type="button" onClick={() => void sendChatTurn(prompt)}>
