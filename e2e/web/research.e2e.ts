@@ -75,7 +75,7 @@ test.describe("with the operator's keys", () => {
     await page.getByLabel("Prompt").fill("Plan the floor");
     await button(page, "Step by step").click();
     await expect(button(page, "Add")).toBeDisabled();
-    await page.getByLabel("Verifier").fill("google:gemini-2.5-pro");
+    await page.getByLabel("Verifier").fill("google:gemini-3.8-flash");
     await button(page, "Run step by step").click();
     await expect(page.getByText("3/4 stages ok")).toBeVisible();
     await expect(button(page, "Retry")).toBeVisible();

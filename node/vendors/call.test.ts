@@ -91,16 +91,15 @@ test("a model that refuses the settings of an answer is asked without them", asy
       return Response.json({ error: { message: "Unsupported value: 'temperature'" } }, { status: 400 });
     return Response.json({ choices: [{ message: { content: "Twelve." } }] });
   };
-  const answer = await ask("openai", "How many?", {
-    modelId: "gpt-4o",
+  const answer = await ask("mistral", "How many?", {
     temperature: 0,
     maxTokens: 300,
     fetch: picky,
   });
   expect(answer.text).toBe("Twelve.");
-  expect(asked[0]).toMatchObject({ temperature: 0, max_completion_tokens: 300 });
+  expect(asked[0]).toMatchObject({ temperature: 0, max_tokens: 300 });
   expect(asked).toHaveLength(2);
-  expect(asked[1]).toMatchObject({ max_completion_tokens: 300 });
+  expect(asked[1]).toMatchObject({ max_tokens: 300 });
   await expect(ask("openai", "status 429", { temperature: 0 })).rejects.toMatchObject({
     code: "PROVIDER_RATE_LIMITED",
   });
@@ -315,9 +314,9 @@ test("xAI's reasoning, which it counts beside the completion, is paid for", asyn
     completion_tokens_details: { reasoning_tokens: 1_000 },
   };
   vendors.answerNext({ text: "Twelve.", extra: { usage } });
-  const answer = await ask("xai", "How many?", { modelId: "grok-3-mini" });
+  const answer = await ask("xai", "How many?", { modelId: "grok-4.3" });
   expect(answer.outputTokens).toBe(1_005);
-  expect(answer.costUsd).toBeCloseTo(0.0005055, 9);
+  expect(answer.costUsd).toBeCloseTo(0.002525, 9);
 });
 
 test("thoughts are counted once in xAI's searching answer, and a count that is left open changes nothing", async () => {
@@ -481,7 +480,7 @@ test.each(["openai", "anthropic", "google"] as const)(
 );
 
 test.each<[VendorId, string, object, string[]]>([
-  ["openai", "gpt-4o", { temperature: 0.2, top_p: 0.9 }, ["reasoning_effort"]],
+  ["mistral", "mistral-medium-latest", { temperature: 0.2, top_p: 0.9 }, ["reasoning_effort"]],
   ["openai", "gpt-5.4", { reasoning_effort: "high" }, ["temperature", "top_p"]],
   [
     "anthropic",

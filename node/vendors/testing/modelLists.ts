@@ -60,15 +60,6 @@ const LISTED_ONLY: Partial<Record<ListingVendorId, readonly string[]>> = {
   cohere: ["embed-v4.0"],
 };
 
-/** Retired names that the application still asks for, and that are answered until it knows better. */
-export const STILL_ASKED: readonly string[] = [
-  ...["gpt-4o", "gpt-4o-mini", "gemini-2.5-pro", "gemini-2.5-flash", "deepseek-chat", "deepseek-reasoner"],
-  ...["grok-4-1-fast-reasoning", "grok-3-mini", "llama-3.3-70b-versatile", "llama-3.1-8b-instant"],
-  ...["perplexity/sonar-pro", "perplexity/sonar-reasoning-pro", "command-r-plus"],
-  ...["meta-llama/Llama-3.3-70B-Instruct-Turbo", "meta-llama/Llama-4-Maverick-17B-128E-Instruct-FP8"],
-  "accounts/fireworks/models/gpt-oss-120b",
-];
-
 const LIST_PATHS: Record<ListingVendorId, RegExp> = {
   anthropic: /^\/v1\/models$/,
   openai: /^\/v1\/models$/,

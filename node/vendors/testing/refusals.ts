@@ -5,7 +5,7 @@
 import { asRecord } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
 import type { VendorProtocol } from "../vendors.ts";
-import { type LiveModels, STILL_ASKED } from "./modelLists.ts";
+import type { LiveModels } from "./modelLists.ts";
 import type { ReceivedFile } from "./protocols.ts";
 
 type Json = Record<string, unknown>;
@@ -338,8 +338,7 @@ export function findRefusal(
   installed: readonly { name: string }[],
 ): Refusal | undefined {
   const { vendor, model, isCount } = asked;
-  if (!isLive(asked, live, installed) && !STILL_ASKED.includes(model))
-    return refuse(vendor, WORDS[vendor].goneModel(model));
+  if (!isLive(asked, live, installed)) return refuse(vendor, WORDS[vendor].goneModel(model));
   if (isCount) return undefined;
   for (const [message, code, status = 400] of RULES[vendor]?.(asked) ?? [])
     return refuse(vendor, [status, message, code]);
