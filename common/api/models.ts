@@ -31,8 +31,11 @@ export type OfferedModel = {
   /** How long the account's answers have typically taken. */
   latency_ms: number | null;
   pricing: { input_per_mtok: number | null; output_per_mtok: number | null; free: boolean };
-  options: Record<"temperature" | "top_p" | "max_output_tokens", Range> &
-    Record<"vision" | "pdf_input" | "tools" | "web_search", Switch> & {
+  /** Without a limit of its own, an answer is as long as it takes. */
+  options: Record<"temperature" | "top_p", Range> & { max_output_tokens: Omit<Range, "default"> } & Record<
+      "vision" | "pdf_input" | "tools" | "web_search",
+      Switch
+    > & {
       reasoning: Switch & { values: string[]; default: string };
     };
 };

@@ -8,7 +8,7 @@ import type { ChatPrefs } from "./preferences.ts";
 export interface ModelOptionValues {
   temperature?: number;
   top_p?: number;
-  max_output_tokens?: number;
+  max_output_tokens?: number | undefined;
   reasoning?: string;
 }
 

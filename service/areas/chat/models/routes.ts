@@ -52,7 +52,7 @@ function describe(
     options: {
       temperature: { ...option("temperature"), min: 0, max: 1, step: 0.1, default: 0.7 },
       top_p: { ...option("topP"), min: 0, max: 1, step: 0.05, default: 1 },
-      max_output_tokens: { supported: true, min: 1, max: 32_000, step: 1, default: 2_048 },
+      max_output_tokens: { supported: true, min: 1, max: 32_000, step: 1 },
       reasoning: { ...option("reasoning"), values: ["auto", ...REASONING_EFFORTS], default: "auto" },
       vision: option("pictures"),
       pdf_input: option("pdf"),

@@ -2,6 +2,8 @@
  * The live stream of notifications. A browser opens only six connections to a host, so its tabs share one stream:
  * the tab that holds a lock reads it and passes every message on. When that tab closes, the next gets the lock.
  */
+import { createParser } from "eventsource-parser";
+import { parseJson } from "#common/normalise.ts";
 import { openChannel } from "../../../lib/openChannel.ts";
 import { type NotificationItem, openNotificationStream } from "../api.ts";
 
@@ -24,21 +26,20 @@ const pause = (ms: number, signal: AbortSignal) =>
     signal.addEventListener("abort", end);
   });
 
-/** An event is a block that begins with "data:" and ends with an empty line; everything else is passed over. */
+/** Events with a name are no notifications, and one that can't be read does not end the stream. */
 async function* readNotifications(body: ReadableStream<Uint8Array>): AsyncGenerator<NotificationItem> {
+  const arrived: NotificationItem[] = [];
+  const parser = createParser({
+    onEvent({ event: name, data }) {
+      const item = name ? undefined : parseJson(data);
+      if (item !== undefined) arrived.push(item as NotificationItem);
+    },
+  });
   const reader = body.getReader();
   const decoder = new TextDecoder();
-  let unfinished = "";
   for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
-    const blocks = (unfinished + decoder.decode(piece.value, { stream: true })).split("\n\n");
-    unfinished = blocks.pop() ?? "";
-    for (const block of blocks.map((text) => text.trim()).filter((text) => text.startsWith("data:"))) {
-      try {
-        yield JSON.parse(block.slice("data:".length));
-      } catch {
-        // One unreadable event must not end the stream.
-      }
-    }
+    parser.feed(decoder.decode(piece.value, { stream: true }));
+    yield* arrived.splice(0);
   }
 }
 

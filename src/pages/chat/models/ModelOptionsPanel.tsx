@@ -26,7 +26,7 @@ function OutputLimitField({
 }: {
   option: NumberOption;
   value?: number | undefined;
-  onChange(tokens: number): void;
+  onChange(tokens: number | undefined): void;
 }) {
   const { min = 1, max = Number.MAX_SAFE_INTEGER } = option;
   const [typed, setTyped] = useState<string | null>(null);
@@ -36,12 +36,14 @@ function OutputLimitField({
       type="number"
       min={option.min}
       max={option.max}
+      placeholder="No limit"
       value={typed ?? value ?? option.default ?? ""}
       onBlur={() => setTyped(null)}
       onChange={({ target }) => {
         setTyped(target.value);
         const tokens = Math.round(Number(target.value));
-        if (Number.isFinite(tokens)) onChange(Math.min(max, Math.max(min, tokens)));
+        if (target.value === "") onChange(undefined);
+        else if (Number.isFinite(tokens)) onChange(Math.min(max, Math.max(min, tokens)));
       }}
     />
   );
