@@ -37,6 +37,8 @@ const SAMPLE = 40;
 /** What stands around the words of a question, and what a conversation's facts take in the answer. */
 const FRAME_CHARACTERS = 3_000;
 const FACT_TOKENS = 40;
+/** The short questions by which what was found is compared with what is known. */
+const COMPARISONS = 2;
 const WATCHDOG_MS = 15 * MINUTE_MS;
 
 const cheapestOf = (vendor: KeyVendorId) =>
@@ -195,8 +197,9 @@ export function createImportReading({ db, now, use, onClose }: ServiceContext) {
     const length =
       lengthOf(sample.flatMap((row) => listMessages(accountId, row))) / Math.max(sample.length, 1);
     const batches = Math.ceil(Math.max(count / BATCH_CONVERSATIONS, (count * length) / BATCH_LENGTH));
-    const input = estimateTokens(count * length + batches * FRAME_CHARACTERS);
-    return costOf(model, input, count * FACT_TOKENS);
+    const questions = batches * (1 + COMPARISONS);
+    const input = estimateTokens(count * length + questions * FRAME_CHARACTERS);
+    return costOf(model, input, 2 * count * FACT_TOKENS);
   }
 
   return {
