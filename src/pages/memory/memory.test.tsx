@@ -199,7 +199,7 @@ it("a note of another assistant moves into memory with one click, and no later i
 
 function Told() {
   const { data } = useLoad(() => listToldFacts("chat-1"));
-  return data ? <ToldFacts title="Remembered" {...data} /> : null;
+  return data ? <ToldFacts heading={String} title="Remembered" {...data} /> : null;
 }
 
 it("what waits is remembered or dropped where it was said", async () => {

@@ -99,6 +99,17 @@ export default (async ({ cloud, ada, teamId, projectId, daysAgo }) => {
       const told = { origin: "conversation", content, sourceId, tool: "dw-web", finding } as const;
       learned.add(ada.id, sourceId, assertions.remember(ada.id, told).memory_id);
     });
+  // A saved conversation has taught one thing, and another one waits there.
+  const trip = { origin: "conversation", sourceId: "sample-2", tool: "dw-web" } as const;
+  const found = { kind: "fact", names: [], topics: [], confidence: 0.9 } as const;
+  const quote = "Jonas comes along to Oslo";
+  learned.add(
+    ada.id,
+    trip.sourceId,
+    assertions.remember(ada.id, { ...trip, content: quote, finding: { ...found, quote } }).memory_id,
+  );
+  const walnuts = "Ida is allergic to walnuts";
+  assertions.remember(ada.id, { ...trip, content: walnuts, finding: { ...found, quote: walnuts } });
   assertions.remember(ada.id, {
     ...{ origin: "conversation", content: "Our office is in Bergen again", targetId: office, tool: "dw-web" },
     finding: {

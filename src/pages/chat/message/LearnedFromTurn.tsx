@@ -44,7 +44,12 @@ export default function LearnedFromTurn({
   if (facts.length === 0 && waiting.length === 0) return null;
   return (
     <div className="flow" role="status">
-      <ToldFacts title="Remembered from this chat" learned={facts} waiting={waiting} />
+      <ToldFacts
+        heading={(text) => <p className="note">{text}</p>}
+        title="Remembered from this chat"
+        learned={facts}
+        waiting={waiting}
+      />
     </div>
   );
 }

@@ -5,5 +5,11 @@ import { listToldFacts } from "../../../lib/memory/learned.ts";
 
 export function LearnedHere({ id }: { id: string }) {
   const { data } = useLoad(() => listToldFacts(id), { key: id });
-  return data ? <ToldFacts title="Remembered from this conversation" {...data} /> : null;
+  return data ? (
+    <ToldFacts
+      heading={(text) => <h2 className="named">{text}</h2>}
+      title="Remembered from this conversation"
+      {...data}
+    />
+  ) : null;
 }
