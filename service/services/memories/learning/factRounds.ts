@@ -7,7 +7,7 @@ import { tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createSentences } from "../../recall/sentences.ts";
 import type { StatedFact } from "./factQuestion.ts";
-import { maySpeakOfSame } from "./statements.ts";
+import { mayBeSame, subjectOf } from "./statements.ts";
 
 interface Dated {
   readonly fact: Pick<StatedFact, "topic">;
@@ -35,6 +35,7 @@ export function createFactRounds({ use }: ServiceContext) {
       all.map(async (found) => ({
         found,
         terms: tellingTermsOf(found.text),
+        subject: subjectOf(found.text),
         // Without the model the words and topics still count.
         vector: all.length > 1 ? await sentences.embed(found.text).catch(() => undefined) : undefined,
         newer: [] as Found[],
@@ -42,7 +43,7 @@ export function createFactRounds({ use }: ServiceContext) {
     );
     type Read = (typeof read)[number];
     const isNear = (one: Read, other: Read) =>
-      maySpeakOfSame(one.found.text, other.found.text) &&
+      mayBeSame(one.subject, other.subject) &&
       ((one.found.fact.topic && one.found.fact.topic === other.found.fact.topic) ||
         [...one.terms.keys()].some((term) => other.terms.has(term)) ||
         (one.vector && other.vector && compareVectors(one.vector, 0, other.vector) >= ALIKE));

@@ -6,7 +6,7 @@ import { splitWords } from "../../search/words.ts";
 import { createMemoryScopes, type Scope } from "../scopes.ts";
 import { createMemorySearch } from "../search.ts";
 import { createMemoryStore, type MemoryRow, prefixTerm, textOfMemory } from "../store.ts";
-import { compareStatements, maySpeakOfSame } from "./statements.ts";
+import { compareStatements, mayBeSame, subjectOf } from "./statements.ts";
 
 export interface KnownMemory {
   readonly row: MemoryRow;
@@ -56,7 +56,8 @@ export function createKnownMemories({ use }: ServiceContext) {
         .slice(0, MOST_ALIKE);
       const ofTopic = topic ? search.findByTopic(within, topic, MOST_OF_TOPIC) : [];
       const rows = new Map([...alike, ...ofTopic].map((row) => [row.id, row]));
-      return [...rows.values()].map(describe).filter((memory) => maySpeakOfSame(memory.text, text));
+      const subject = subjectOf(text);
+      return [...rows.values()].map(describe).filter((memory) => mayBeSame(subjectOf(memory.text), subject));
     },
 
     /** The memory, whatever became of it, that says the same as the statement, or else a rival in force. */

@@ -8,8 +8,16 @@ const NAME = 0.7;
 /** Beyond this share of telling words, two texts say the same. */
 const SAME = 0.6;
 
-/** Without what an apostrophe cuts off: "I'm" and "I am" say the same. */
-const wordsOf = (text: string): string[] => splitWords(text).filter((word) => !/^[a-z]$/.test(word));
+const SHORT_FORMS = [
+  [/['’]m\b/g, " am"],
+  [/['’]re\b/g, " are"],
+  [/['’]ve\b/g, " have"],
+  [/n['’]t\b/g, " not"],
+  [/['’](?:s|d|ll)\b/g, ""],
+] as const;
+/** "I'm" and "I am" say the same. */
+const writeOut = (text: string) =>
+  SHORT_FORMS.reduce((long, [short, written]) => long.replace(short, written), text);
 
 /** The words after a sentence's first one that are written like names, as the list of telling words has them. */
 const namesIn = (text: string): Set<string> =>
@@ -19,10 +27,10 @@ const namesIn = (text: string): Set<string> =>
 
 /** The words of one that the other lacks and that make it another statement: a name, a number, a "not". */
 function listDecisive(text: string, other: string): string[] {
-  const [others, names, telling] = [new Set(wordsOf(other)), namesIn(text), tellingTermsOf(text)];
+  const [others, names, telling] = [new Set(splitWords(other)), namesIn(text), tellingTermsOf(text)];
   const tells = (word: string) =>
     Math.max(0, ...[...tellingTermsOf(word).keys()].map((term) => telling.get(term) ?? 0));
-  return wordsOf(text).filter(
+  return splitWords(text).filter(
     (word) =>
       !others.has(word) &&
       (/\p{N}/u.test(word) || names.has(word) || isNegation(word) || tells(word) >= NAME),
@@ -30,27 +38,28 @@ function listDecisive(text: string, other: string): string[] {
 }
 
 /** "same", or "rival" where one word stands in the other's place: "I live in Bergen" and "I live in Oslo". */
-export function compareStatements(one: string, other: string): "same" | "rival" | undefined {
-  const [own, given] = [new Set(wordsOf(one)), new Set(wordsOf(other))];
-  const isReplaced = own.size === given.size && [...own].filter((word) => !given.has(word)).length === 1;
+export function compareStatements(first: string, second: string): "same" | "rival" | undefined {
+  const [one, other] = [writeOut(first), writeOut(second)];
+  const [own, given] = [new Set(splitWords(one)), new Set(splitWords(other))];
+  const common = [...own].filter((word) => given.has(word)).length;
+  // A quick test, as a statement is compared with hundreds.
+  if (2 * common < Math.max(own.size, given.size)) return undefined;
   if (listDecisive(one, other).length === 0 && listDecisive(other, one).length === 0) {
     const [terms, others] = [tellingTermsOf(one), tellingTermsOf(other)];
     const sum = (values: Iterable<number>) => [...values].reduce((total, value) => total + value, 0);
     const shared = sum([...terms].map(([term, telling]) => (others.has(term) ? telling : 0)));
     const all = Math.max(sum(terms.values()), sum(others.values()));
-    if (all === 0 ? wordsOf(one).join(" ") === wordsOf(other).join(" ") : shared / all >= SAME) return "same";
+    if (all === 0 ? common === Math.max(own.size, given.size) : shared / all >= SAME) return "same";
   }
-  return isReplaced && own.size > 1 ? "rival" : undefined;
+  return own.size === given.size && common === own.size - 1 && own.size > 2 ? "rival" : undefined;
 }
 
 /** Whom a statement is about, where it begins with a name: "Kim lives in Porto". */
-function subjectOf(text: string): string | undefined {
+export function subjectOf(text: string): string | undefined {
   const [first = ""] = splitWords(text);
   return [...tellingTermsOf(first).values()].some((telling) => telling === 1) ? first : undefined;
 }
 
-/** False where the two are about different people or things by name. */
-export function maySpeakOfSame(one: string, other: string): boolean {
-  const [own, given] = [subjectOf(one), subjectOf(other)];
-  return own === undefined || given === undefined || own === given;
-}
+/** False where two statements are about different people or things by name. */
+export const mayBeSame = (subject: string | undefined, other: string | undefined): boolean =>
+  subject === undefined || other === undefined || subject === other;

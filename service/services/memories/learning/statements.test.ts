@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { compareStatements } from "./statements.ts";
+
+const DENTIST = "Our dentist is Dr Osei in the practice beside the old station";
+test.each([
+  ["I keep geese", "I keep a few geese", "same"],
+  ["I'm vegetarian", "I am vegetarian", "same"],
+  ["Wir wohnen jetzt in Graz", "Wir wohnen in Graz", "same"],
+  ["My son is 8", "My son is 9", "rival"],
+  [DENTIST, DENTIST.replace("Osei", "Lind"), "rival"],
+  ["The deadline is 5 May", "The deadline is 12 May", "rival"],
+  ["I eat meat on Fridays", "I do not eat meat on Fridays", undefined],
+  ["I live in Graz", "My daughter plays the cello", undefined],
+])("%s | %s: %s", (one, other, relation) => {
+  expect(compareStatements(one, other)).toBe(relation);
+  expect(compareStatements(other, one)).toBe(relation);
+});
