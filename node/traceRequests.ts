@@ -48,8 +48,8 @@ const QUESTION = /<user-question>([\s\S]*)<\/user-question>/;
 
 /** The beginning of the last thing that the body of a request asks a model. */
 export function previewPrompt(body: string): string | undefined {
-  const { messages, contents, prompt } = asRecord(parseJson(body));
-  const last = textsIn(messages ?? contents ?? prompt).at(-1) ?? "";
+  const { messages, contents, input, prompt } = asRecord(parseJson(body));
+  const last = textsIn(messages ?? contents ?? input ?? prompt).at(-1) ?? "";
   const asked = (QUESTION.exec(last)?.[1] ?? last).replace(/\s+/g, " ").trim();
   if (!asked) return undefined;
   return asked.length > PREVIEW_MAX ? `${asked.slice(0, PREVIEW_MAX)}…` : asked;
@@ -58,9 +58,9 @@ export function previewPrompt(body: string): string | undefined {
 /** The preview, and how much goes along with it: instructions, context and earlier messages. */
 function describeBody(body: string): string | undefined {
   const preview = previewPrompt(body);
-  const { system, systemInstruction, messages, contents } = asRecord(parseJson(body));
-  const texts = textsIn(messages ?? contents);
-  const before = [...textsIn(system ?? systemInstruction), ...texts.slice(0, -1)];
+  const { system, systemInstruction, instructions, messages, contents, input } = asRecord(parseJson(body));
+  const texts = textsIn(messages ?? contents ?? input);
+  const before = [...textsIn(system ?? systemInstruction ?? instructions), ...texts.slice(0, -1)];
   const last = texts.at(-1) ?? "";
   const around = QUESTION.test(last) ? last.replace(QUESTION, "").trim().length : 0;
   const more = before.join("").length + around;

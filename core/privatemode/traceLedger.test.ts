@@ -89,6 +89,7 @@ test.each([
   ['{"messages":[{"role":"user","content":"a"},{"role":"user","content":" b \\n c "}]}', "b c"],
   ['{"contents":[{"parts":[{"text":"a"},{"text":"b"}]}]}', "b"],
   ['{"messages":[{"content":[{"type":"text","text":"deep"}]}]}', "deep"],
+  ['{"instructions":"Search","input":[{"role":"user","content":"a"}]}', "a"],
   [`{"prompt":"${"x".repeat(241)}"}`, `${"x".repeat(240)}…`],
   ['{"other":"a"}', undefined],
   ["a=b", undefined],

@@ -1,5 +1,6 @@
 /** A program that was written for one vendor, answered by each of the others: nothing is lost on the way. */
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { ANSWERING_MODEL_HEADER } from "#common/api/gateway.ts";
 import { asRecord } from "#common/normalise.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { firstModelOf } from "#node/vendors/chatModels.ts";
@@ -134,6 +135,16 @@ test.each(OTHERS)("%s: the answer ends before a stop word", async (vendor) => {
     expect(words).toBe("Twelve ");
     expect(reply).toContain('"stop_reason":"end_turn"');
   }
+});
+
+test("for a model that its vendor has just retired the next one answers", async () => {
+  const { google } = vendors.liveModels;
+  google.splice(google.indexOf(modelOf("google")), 1);
+  const reply = await ask("google");
+  expect(reply.status).toBe(200);
+  expect(reply.headers.get(ANSWERING_MODEL_HEADER)).toMatch(/^google:/);
+  google.length = 0;
+  expect((await ask("google")).status).toBe(404);
 });
 
 test.each<[VendorId, object]>([

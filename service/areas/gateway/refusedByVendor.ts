@@ -19,13 +19,19 @@ const IS_TOO_LONG =
 /** These words start the program's own way out, such as making its conversation shorter. */
 const TOO_LONG_WORDS = "prompt is too long";
 
+export interface ExplainedRefusal {
+  readonly reply: Response;
+  /** The vendor no longer has the model. */
+  readonly isModelGone: boolean;
+}
+
 /** `isPassed`: the program speaks the vendor's own dialect, and reads its own words. */
 export async function explainRefusal(
   relay: Relay,
   form: Form,
   response: Response,
   isPassed: boolean,
-): Promise<Response> {
+): Promise<ExplainedRefusal> {
   const { candidate, screen } = relay;
   const { connection, modelId } = candidate;
   const { vendor, credential, source } = connection;
@@ -33,11 +39,15 @@ export async function explainRefusal(
   const failure = await readRefusal(connection, new Response(text, response));
   relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: failure.code });
   const headers = passHeaders(response);
+  const isModelGone = failure.code === "PROVIDER_MODEL_GONE";
 
   // The key is the service's, so the program's user could not make sense of the vendor's own words.
   const isAboutKey = failure.code === "PROVIDER_AUTH" || failure.code === "PROVIDER_QUOTA";
   if (isPassed && !isAboutKey && parseJson(text) !== undefined)
-    return new Response(revealTexts(text, screen.reveal), { status: response.status, headers });
+    return {
+      reply: new Response(revealTexts(text, screen.reveal), { status: response.status, headers }),
+      isModelGone,
+    };
 
   const booked = {
     vendor,
@@ -55,13 +65,14 @@ export async function explainRefusal(
   const reason = readErrorReason(parseJson(text), credential) ?? "";
   if (IS_TOO_LONG.test(reason))
     refusal = refuse(400, "context_length_exceeded", `${TOO_LONG_WORDS}: ${reason}`);
-  else if (failure.code === "PROVIDER_MODEL_GONE") refusal = refuse(404, refusal.code, refusal.message);
+  else if (isModelGone) refusal = refuse(404, refusal.code, refusal.message);
   else if (failure.code === "PROVIDER_REFUSED") refusal = refuse(400, refusal.code, refusal.message);
   const retryAfter = headers["retry-after"];
-  return Response.json(describeFailure(FORMS[form].name, refusal), {
+  const reply = Response.json(describeFailure(FORMS[form].name, refusal), {
     status: refusal.status,
     headers: { ...(retryAfter && { "retry-after": retryAfter }) },
   });
+  return { reply, isModelGone };
 }
 
 /** For a request that got no answer, or did not even leave. */

@@ -6,7 +6,7 @@ import type { Context } from "hono";
 import { ANSWERING_MODEL_HEADER, gatewayApi } from "#common/api/gateway.ts";
 import { asRecord } from "#common/normalise.ts";
 import { messageOf } from "#node/errors.ts";
-import { modelOf } from "#node/models/askModels.ts";
+import { isSameCandidate, modelOf } from "#node/models/askModels.ts";
 import { chooseFetch } from "#node/vendors/call.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import { sendRequest } from "#node/vendors/send.ts";
@@ -21,6 +21,7 @@ import { describeModel, writeModelList } from "../../services/assistant/modelLis
 import { listModelNames, type NamedModel, readModelName } from "../../services/assistant/modelNames.ts";
 import { type KeyedCandidate, pinOf } from "../../services/assistant/models.ts";
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
+import { createVendorLists } from "../../services/assistant/vendorModels.ts";
 import { createApiKeys } from "../../services/auth/apiKeys.ts";
 import type { Session } from "../../services/auth/sessions.ts";
 import { createProgramTurns } from "../../services/conversations/programTurns.ts";
@@ -52,6 +53,7 @@ interface Question extends Caller {
 
 export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const { fetchNamed } = use(createWayOut);
+  const lists = use(createVendorLists);
   const chooseWay = ({ connection }: KeyedCandidate) =>
     chooseFetch(connection, { origins: config.vendorOrigins, fetchNamed });
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
@@ -152,7 +154,10 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     } catch (failure) {
       throw explainFailedRequest(relay, failure);
     }
-    if (!response.ok) return explainRefusal(relay, form, response, isPassed);
+    if (!response.ok) {
+      const { reply, isModelGone } = await explainRefusal(relay, form, response, isPassed);
+      return (isModelGone && (await askNext(question, candidate, stopping))) || reply;
+    }
     const record = openRecord(relay, question);
     const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, record, stop };
     const answer = await (client && translated
@@ -161,6 +166,16 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     // The window shows who has answered where the service chose the model.
     answer.headers.set(ANSWERING_MODEL_HEADER, pinOf(modelOf(candidate)));
     return answer;
+  }
+
+  /** The vendor's next model answers for one that is gone; undefined where there is none. */
+  async function askNext(question: Question, gone: KeyedCandidate, stopping: AbortController) {
+    lists.forgetModel(gone.connection, gone.modelId);
+    const opened = await openRequest(question).catch(() => undefined);
+    if (opened && !isSameCandidate(opened.relay.candidate, gone))
+      return askVendor(question, opened, stopping);
+    opened?.relay.finish();
+    return undefined;
   }
 
   /** Free of charge, so nothing is booked. A vendor of another dialect is not asked: it would count other words. */
