@@ -139,6 +139,7 @@ export function createHistoryRecall({
       const passages = await index.choose({
         groups: [GROUP],
         text: question.slice(-QUESTION_LENGTH),
+        now: Date.now(),
         originOf: () => "said",
         except: new Set([...except, ...elsewhere.all(projectId, prefix)]),
       });

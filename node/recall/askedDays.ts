@@ -1,0 +1,46 @@
+/** The days that an English question names, such as "yesterday", "last week", "on Monday" or "in March". */
+import { DAY_MS } from "#common/periods.ts";
+
+export interface Period {
+  readonly from: number;
+  readonly to: number;
+}
+
+const WEEKDAYS = ["sunday", "monday", "tuesday", "wednesday", "thursday", "friday", "saturday"];
+const MONTHS = "january february march april may june july august september october november december".split(
+  " ",
+);
+/** What was said "last week" may be ten days old. */
+const AGO: Record<string, readonly [first: number, last: number]> = {
+  today: [0, 0],
+  yesterday: [1, 1],
+  "last night": [1, 1],
+  "this week": [6, 0],
+  "last week": [13, 3],
+  "this month": [30, 0],
+  "last month": [61, 14],
+};
+const NAMED = new RegExp(
+  `\\b(?:(${Object.keys(AGO).join("|")})|(?:on|last) (${WEEKDAYS.join("|")})|(?:in|last) (${MONTHS.join("|")}))\\b`,
+  "i",
+);
+/** Only such a question means when something was said, and not when something is. */
+const ASKS_FOR_PAST = /\b(?:did|said|told|asked|talked|spoke|discussed|were|was|wrote|mentioned)\b/i;
+
+export function readAskedDays(question: string, now: number): Period | undefined {
+  const [, ago, weekday, month] = (ASKS_FOR_PAST.test(question) && NAMED.exec(question)) || [];
+  const today = Math.floor(now / DAY_MS) * DAY_MS;
+  const days = (first: number, last: number): Period => ({
+    from: today - first * DAY_MS,
+    to: today + (1 - last) * DAY_MS,
+  });
+  if (ago) return days(...(AGO[ago.toLowerCase()] as readonly [number, number]));
+  if (weekday) {
+    const back = (new Date(now).getUTCDay() - WEEKDAYS.indexOf(weekday.toLowerCase()) + 6) % 7;
+    return days(back + 1, back + 1);
+  }
+  if (!month) return undefined;
+  const [year, at] = [new Date(now).getUTCFullYear(), MONTHS.indexOf(month.toLowerCase())];
+  const ofYear = at > new Date(now).getUTCMonth() ? year - 1 : year;
+  return { from: Date.UTC(ofYear, at), to: Date.UTC(ofYear, at + 1) };
+}
