@@ -184,6 +184,20 @@ test.each<[string, (scene: Scene) => Promise<() => Promise<unknown>>]>([
     },
   ],
   [
+    "notes of another assistant, one of them remembered,",
+    async ({ browser }) => {
+      const notes = [SAID, `${WORD} likes tea`];
+      await browser.post("/v1/vendor-memory/notes", { vendor: "openai", notes });
+      const [tea, keeper] = (await browser.get("/v1/vendor-memory")).body.entries;
+      const id = await remember(browser, keeper.content);
+      await browser.put(`/v1/vendor-memory/${keeper.id}`, { remembered: true });
+      return async () => {
+        await browser.delete(`/v1/vendor-memory/${tea.id}`);
+        await browser.delete(`/v1/tesk/memory/${id}`, { rationale: "User deleted this memory" });
+      };
+    },
+  ],
+  [
     "a source",
     async ({ browser, ask }) => {
       const { id } = (await browser.post("/v1/sources", { type: "text", content: SAID })).body.source;

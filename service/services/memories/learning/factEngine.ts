@@ -212,8 +212,10 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const messages = [...related.keys()].map(({ at, fact }) => ({ at, text: fact.quote }));
     const { facts, costUsd } = await ask(lesson, { known: shown, messages });
     for (const [found, memories] of related) {
-      const { quote } = found.fact;
-      const read = facts.find((fact) => standsIn(quote, fact.quote) || standsIn(fact.quote, quote));
+      const { quote, text } = found.fact;
+      const said = facts.filter((fact) => standsIn(quote, fact.quote) || standsIn(fact.quote, quote));
+      // One sentence can hold two statements.
+      const read = said.find((fact) => fact.text === text) ?? said[0];
       const named = read?.known ? shown[read.known - 1] : undefined;
       const memory = memories.find(({ row }) => row.id === named?.row.id);
       if (read) comparisons.set(found, memory ? { relation: read.relation, memory } : { relation: "new" });
