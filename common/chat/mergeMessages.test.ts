@@ -19,7 +19,7 @@ const WORDS = ["Go on", "Why?"];
 const ANSWERS = ["Yes.", "Because."];
 
 /** Devices that go on with one conversation, and what must be in it in the end. */
-function createWorld(begin: readonly Message[]) {
+function createWorld(begin: readonly Message[], { isAlwaysAnsweredAnew = false } = {}) {
   let history: Copy = { messages: begin };
   let newest = 1_000;
   const said = new Map(begin.map((message) => [message.mark, message]));
@@ -40,8 +40,9 @@ function createWorld(begin: readonly Message[]) {
       removed = [...removed, message];
       gone.add(message.mark);
     };
-    const answer = (content: string) => {
+    const answer = (words: string) => {
       const last = own.at(-1);
+      const content = isAlwaysAnsweredAnew ? `${words} ${newest}` : words;
       if (last?.role === "user") own = [...own, say("assistant", content, { answers: last.mark })];
     };
     const read = () => {
@@ -173,13 +174,22 @@ describe("whatever the order in which devices ask, retry, take back, read and sa
         if (answers !== undefined)
           expect(messages.slice(0, at).findLast(({ role }) => role === "user")?.mark).toBe(answers);
     });
-    fc.assert(run, { numRuns: 500 });
+    const answeredElsewhere = [
+      [0, "wait", 0],
+      [0, "save", 0],
+      [1, "read", 0],
+      [1, "answer", 0],
+      [1, "save", 0],
+      [0, "takeBack", 0],
+    ] satisfies [number, Action, number][];
+    fc.assert(run, { numRuns: 1_000, examples: [[answeredElsewhere]] });
   });
 
+  // Without ids, nothing else tells a turn from another one with the same question and the same answer.
   test("an earlier version of the web app among them takes the ids away, and nothing else", () => {
     const step = fc.tuple(fc.nat(2), fc.constantFrom("ask", "read", "save", "saveWithoutReply"), word);
     const run = fc.property(fc.array(step, { maxLength: 30 }), (steps) => {
-      const world = createWorld([]);
+      const world = createWorld([], { isAlwaysAnsweredAnew: true });
       const pages = [world.createPage(), world.createPage()];
       for (const [device, action, about] of steps) {
         if (device < 2) pages[device]?.[action as "ask"](about);
@@ -192,6 +202,6 @@ describe("whatever the order in which devices ask, retry, take back, read and sa
       for (const page of [...pages, ...pages]) page.save();
       expect(marksOf(world.read().messages)).toEqual(world.expected());
     });
-    fc.assert(run, { numRuns: 500 });
+    fc.assert(run, { numRuns: 1_000 });
   });
 });

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createDataPortabilityProvider } from "#core/runtime/history/dataPortability.ts";
 import { createSharedHistory } from "#core/runtime/history/sharedHistory.ts";
@@ -25,16 +26,19 @@ async function startComputer() {
   const history = createConversationHistoryProvider(client, shared);
   const record = createTurnRecord(client, shared);
   const say = (sessionId: string, prompt: string) =>
-    record({ sessionId, vendor: "openai", model: "m", prompt, content: `${prompt}!` });
+    record({ turnId: prompt, sessionId, vendor: "openai", model: "m", prompt, content: `${prompt}!` });
   const titles = async () => {
     await shared.catchUp();
     expect(failures).toEqual([]);
     return (await history.list({ limit: 9 })).conversations.map(({ title }) => title).sort();
   };
-  const read = async (sessionId: string) =>
-    (await history.get({ id: `corvane-desktop:${sessionId}` })).conversation.messages.map(
-      ({ content }) => content,
-    );
+  const read = async (sessionId: string) => {
+    const { messages } = (await history.get({ id: `corvane-desktop:${sessionId}` })).conversation;
+    // By these an open chat knows what it has already.
+    for (const { id, role, content } of messages)
+      expect(id).toBe(role === "user" ? content : answerIdOf(content.slice(0, -1)));
+    return messages.map(({ content }) => content);
+  };
   return { ...device, client, shared, history, say, titles, read, failures };
 }
 

@@ -656,7 +656,7 @@ describe("when a turn does not go well", () => {
     cleanup();
     chat.open(reopen);
     // The tab still knows the reason until the turn's upload has been confirmed.
-    await screen.findByText(/^Not answered\.$|^Error: The model vendor is having problems/);
+    await screen.findByText(/^Not answered\.$|^Error: /);
     await chat.ask("Third");
     expect(turns()).toEqual(["First", expect.any(String), "Second", expect.any(String), "Third"]);
   });

@@ -1,5 +1,5 @@
 /** The text field of the composer. It keeps the height that the user has dragged it to. */
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
 import { localStore, textDirection } from "#ui/index.ts";
 import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
 import { useChatPage, useConversation, usePageState } from "../state/context.ts";
@@ -26,9 +26,10 @@ export function MessageBox({ readOnly }: { readOnly: boolean }) {
 
   const conversation = useConversation();
   const isMobile = useIsMobile();
-  // On a phone the keyboard would cover half of the chat.
+  // On a phone the keyboard would cover half of the chat. A layout effect also runs when the page is shown again that was
+  // hidden while the next one was still fetched.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each conversation begins with the focus here
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isMobile) field.current?.focus({ preventScroll: true });
   }, [conversation]);
 
