@@ -1,6 +1,7 @@
 /** What a guest with an account can send to hold up the others. Each attack goes on until it is told to end. */
 import { randomUUID } from "node:crypto";
 import { request } from "node:http";
+import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 
 const MB = 1_024 * 1_024;
 
@@ -38,7 +39,7 @@ const LINE =
 const textOf = (length: number, line = LINE) => line.repeat(Math.ceil(length / line.length)).slice(0, length);
 const question = (...contents: string[]) =>
   JSON.stringify({
-    model: "gpt-4o-mini",
+    model: GPT_MINI,
     messages: contents.map((content, at) => ({ role: at % 2 === 0 ? "user" : "assistant", content })),
   });
 const upload = (messages: object[]) =>

@@ -29,7 +29,7 @@ test.each<[VendorId, string, object, number, string]>([
   ["anthropic", "claude-sonnet-5-5", { tool_choice: { type: "any" } }, 400, "tool_choice"],
   ["anthropic", "claude-sonnet-5-5", { messages: [say("Hi"), say("I", "assistant")] }, 400, "prefill"],
   ["anthropic", "claude-sonnet-5-5", { messages: [say("  ")] }, 400, "non-whitespace"],
-  ["google", "gemini-2.5-pro-001", {}, 404, "no longer available"],
+  ["google", "gemini-2.5-pro", {}, 404, "no longer available"],
   ["google", "gemini-3.8-flash", { contents: [{ role: "user", parts: [gif] }] }, 400, "image/gif"],
   ["xai", "grok-4.7", { messages: [say([webp])] }, 400, "image/webp"],
   [
