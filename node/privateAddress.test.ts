@@ -20,6 +20,8 @@ test.each([
   "::ffff:127.0.0.1",
   "::ffff:a00:1",
   "::10.0.0.1",
+  "64:ff9b::127.0.0.1",
+  "2002:a00:1::",
 ])("%s is private", (address) => expect(isPrivateAddress(address)).toBe(true));
 
 test.each([
@@ -33,6 +35,8 @@ test.each([
   "2001:db8::1",
   "fec0::1",
   "::ffff:8.8.8.8",
+  "64:ff9b::8.8.8.8",
+  "2002:808:808::",
   "::1:0:0:1",
   "localhost",
   "10.0.0",

@@ -33,13 +33,18 @@ function groupsOf(address: string): number[] {
 
 function isPrivateV6(address: string): boolean {
   const groups = groupsOf(address);
-  const [first = 0] = groups;
+  const [first = 0, second = 0, third = 0] = groups;
   const [sixth = 0, seventh = 0, last = 0] = groups.slice(5);
   if ((first & 0xffc0) === 0xfe80 || (first & 0xfe00) === 0xfc00) return true;
+  const isPrivatePair = (high: number, low: number) =>
+    isPrivateV4(`${high >> 8}.${high & 0xff}.${low >> 8}.0`);
+  // Gateways to the older network, which may lead into the own one.
+  if (first === 0x2002) return isPrivatePair(second, third);
+  if (first === 0x64 && second === 0xff9b) return isPrivatePair(seventh, last);
   if (groups.slice(0, 5).some((group) => group !== 0)) return false;
   if (sixth === 0 && seventh === 0 && last <= 1) return true;
   const holdsV4 = sixth === 0 || sixth === 0xffff;
-  return holdsV4 && isPrivateV4(`${seventh >> 8}.${seventh & 0xff}.0.0`);
+  return holdsV4 && isPrivatePair(seventh, last);
 }
 
 /** Takes addresses as they stand in URLs too. A name or anything else that is no address is not private. */

@@ -51,7 +51,7 @@ export function createGuesses({ now, log, use }: ServiceContext) {
       kind: "sign_in_alert",
       title: "Somebody tries passwords for your account",
       body: "If it was not you, you need do nothing: they have to wait longer each time. A password of your own for this service alone, and a second factor, keep them out.",
-      path: "/app/settings/account",
+      path: "/app/settings/account?section=security",
       onceKey: `wrong passwords ${startOfDay(now())}`,
     });
   }

@@ -2,6 +2,7 @@
 
 import { recoveryApi } from "#common/api/account.ts";
 import type { RewrappedSecrets } from "#common/api/vendorKeys.ts";
+import { isPublicOrigin } from "../../../deployment.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, type PasswordProof } from "../../../services/accounts.ts";
@@ -20,7 +21,7 @@ interface ForAccount {
   readonly accountId: string;
 }
 
-export default defineRoutes(recoveryApi, ({ db, use }) => {
+export default defineRoutes(recoveryApi, ({ db, config, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, verification] = [use(createSecondFactor), use(createVerification)];
   const [tokens, limits, mailbox] = [use(createOneTimeTokens), use(createRateLimits), use(createMailbox)];
@@ -35,7 +36,9 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
     readonly rewrapped: RewrappedSecrets;
   }
   const setPassword = db.transaction(({ accountId, proof, isOwnChange, rewrapped }: NewPassword) => {
-    if (!isOwnChange && accounts.get(accountId).email_verified_at === null) reclaim(accountId);
+    const mayBeStrangers =
+      isPublicOrigin(config.webOrigin) && accounts.get(accountId).email_verified_at === null;
+    if (mayBeStrangers && !isOwnChange) reclaim(accountId);
     secrets.replaceAll(accountId, rewrapped);
     accounts.setPassword(accountId, proof);
     accounts.setVerified(accountId);
