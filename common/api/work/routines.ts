@@ -60,6 +60,8 @@ export interface RoutineRunResult extends Omit<RoutineRun, "output_preview" | "e
   readonly routine_id: string;
   /** The output, or why there is none. */
   readonly text: string;
+  /** The host that gets it once the user has read it: it shows what their account knows. */
+  readonly waits_to_be_sent_to?: string | null;
 }
 
 export type FeedbackSignal = "thumbs_up" | "thumbs_down";
@@ -123,6 +125,7 @@ export const routinesApi = {
     reply: reply<{ runs: RoutineRun[] }>(),
   },
   "GET /v1/routines/runs/:runId": { access, reply: reply<RoutineRunResult>() },
+  "POST /v1/routines/runs/:runId/send": { access, reply: emptyReply },
   "POST /v1/routines/feedback": {
     access,
     body: z.object({ run_id: requiredText(128), signal: z.enum(["thumbs_up", "thumbs_down"]) }),

@@ -31,6 +31,7 @@ export const routineRequests = {
   listRuns: async (id: string) =>
     listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),
   findRun: (runId: string) => call("GET /v1/routines/runs/:runId", { params: { runId } }),
+  sendRun: (runId: string) => call("POST /v1/routines/runs/:runId/send", { params: { runId } }),
   importYaml: async (yaml: string) => {
     const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
     return listOf(

@@ -3,13 +3,13 @@ import { messageOf } from "#node/errors.ts";
 import type { RoutineDocument } from "#node/routines/document.ts";
 import { postToWebhook, requireWebhookUrl } from "#node/routines/webhook.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { badRequest } from "../../../errors.ts";
+import { badRequest, refuse } from "../../../errors.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { findNextTime } from "../schedules.ts";
-import { createRoutineStore, type StoredRoutine } from "./store.ts";
+import { createRoutineStore, type RoutineRunRecord, type StoredRoutine } from "./store.ts";
 
 const JOB_KIND = "routine-delivery";
 const CHANNELS = ["email", "notification", "webhook"];
@@ -37,9 +37,32 @@ function findDeliveryTime({ quietHours = "", timezone }: RoutineDocument, now: n
   return end < start ? end : now;
 }
 
+const pathOf = (routineId: string, runId: string) => `/app/routines?routine=${routineId}&run=${runId}`;
+
+/** What others would not know without this result. */
+const readsOwnData = ({ inputs }: RoutineDocument) =>
+  inputs.some(({ type }) => type === "memory" || type === "spending");
+
+const describeHeld = ({ webhookUrl = "" }: RoutineDocument) =>
+  `It draws on what your account knows, so ${new URL(webhookUrl).host} gets it only once you have read it and send it.`;
+
 export function createRoutineDelivery({ now, log, use }: ServiceContext) {
   const [store, scheduler, accounts] = [use(createRoutineStore), use(createScheduler), use(createAccounts)];
   const [notifications, mailbox] = [use(createNotifications), use(createMailbox)];
+
+  /** Another server gets to read it. */
+  function post({ accountId, webhookUrl = "", dwpId, name, id }: StoredRoutine, run: RoutineRunRecord): void {
+    postToWebhook(webhookUrl, { routine: dwpId, run_id: run.id, status: run.status, text: run.text })
+      .catch((failure: Error) =>
+        notifications.notify(accountId, {
+          kind: "run_result",
+          title: `${name} could not be delivered`,
+          body: `${failure.message} The result is kept in the routine's history.`,
+          path: pathOf(id, run.id),
+        }),
+      )
+      .catch((failure) => log(`A notice was not stored: ${messageOf(failure)}`));
+  }
 
   function send(accountId: string, runId: string): void {
     const run = store.findRun(accountId, runId);
@@ -47,14 +70,17 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
     if (!routine) return;
     const isSuccess = run.status === "success";
     const title = isSuccess ? routine.name : `${routine.name} failed`;
-    const path = `/app/routines?routine=${routine.id}&run=${runId}`;
+    const path = pathOf(routine.id, runId);
+    const isPosted = isSuccess && routine.deliveries.includes("webhook") && routine.webhookUrl !== undefined;
+    const isHeld = isPosted && readsOwnData(routine);
+    if (isHeld) store.setHeld(accountId, runId, true);
     const wantsMail = isSuccess && routine.deliveries.includes("email");
     const isMailed = wantsMail && mailbox.mayWriteTo(accountId);
-    const text = run.text.slice(0, NOTICE_LENGTH);
+    const notes = [isHeld && describeHeld(routine), wantsMail && !isMailed && UNCONFIRMED];
     notifications.notify(accountId, {
       kind: "run_result",
       title,
-      body: wantsMail && !isMailed ? `${text}\n\n${UNCONFIRMED}` : text,
+      body: [run.text.slice(0, NOTICE_LENGTH), ...notes].filter(Boolean).join("\n\n"),
       path,
       isMailed,
     });
@@ -66,29 +92,24 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
         text: run.text,
         path,
       });
-    if (isSuccess && routine.deliveries.includes("webhook") && routine.webhookUrl)
-      postToWebhook(routine.webhookUrl, {
-        routine: routine.dwpId,
-        run_id: runId,
-        status: run.status,
-        text: run.text,
-      })
-        .catch((failure: Error) =>
-          notifications.notify(accountId, {
-            kind: "run_result",
-            title: `${routine.name} could not be delivered`,
-            body: `${failure.message} The result is kept in the routine's history.`,
-            path,
-          }),
-        )
-        .catch((failure) => log(`A notice was not stored: ${messageOf(failure)}`));
+    if (isPosted && !isHeld) post(routine, run);
   }
   scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));
 
-  return function deliver(routine: StoredRoutine, runId: string): void {
-    const dueAt = findDeliveryTime(routine, now());
-    if (dueAt > now())
-      scheduler.schedule({ kind: JOB_KIND, key: runId, dueAt, accountId: routine.accountId });
-    else send(routine.accountId, runId);
+  return {
+    deliver(routine: StoredRoutine, runId: string): void {
+      const dueAt = findDeliveryTime(routine, now());
+      if (dueAt > now())
+        scheduler.schedule({ kind: JOB_KIND, key: runId, dueAt, accountId: routine.accountId });
+      else send(routine.accountId, runId);
+    },
+    /** The user has read the result, and lets it go. */
+    release(accountId: string, runId: string): void {
+      const run = store.findRun(accountId, runId);
+      const routine = run && store.find(accountId, run.routineId);
+      if (!run || !routine?.webhookUrl || !store.setHeld(accountId, runId, false))
+        throw refuse(409, "not_waiting", "This result does not wait to be sent any more.");
+      post(routine, run);
+    },
   };
 }

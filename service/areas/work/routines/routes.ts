@@ -1,6 +1,7 @@
 import { type RoutineRun, routinesApi } from "#common/api/work/routines.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createRoutineDelivery } from "./delivery.ts";
 import { createRoutines } from "./routines.ts";
 import { createRoutineStore, type RoutineRunRecord } from "./store.ts";
 
@@ -15,7 +16,11 @@ const presentRun = ({ id, status, startedAt, costCents, text }: RoutineRunRecord
 });
 
 export default defineRoutes(routinesApi, ({ db, use }) => {
-  const [routines, store] = [use(createRoutines), use(createRoutineStore)];
+  const [routines, store, delivery] = [
+    use(createRoutines),
+    use(createRoutineStore),
+    use(createRoutineDelivery),
+  ];
 
   return {
     "GET /v1/routines": ({ account }) => ({ routines: routines.list(account.id) }),
@@ -65,7 +70,14 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
         started_at: run.startedAt,
         cost_cents: run.costCents,
         text: run.text,
+        waits_to_be_sent_to: run.isHeld
+          ? new URL(store.get(account.id, run.routineId).webhookUrl ?? "").host
+          : null,
       };
+    },
+    "POST /v1/routines/runs/:runId/send": ({ account, params }) => {
+      delivery.release(account.id, params.runId);
+      return {};
     },
     "POST /v1/routines/feedback": ({ account, body }) => {
       store.rate(account.id, body.run_id, body.signal);

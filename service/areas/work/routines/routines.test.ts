@@ -131,6 +131,28 @@ test("an update that sends something new to somebody waits to be enabled again, 
   });
 });
 
+test("a result that draws on the user's memory reaches another server only once the user sends it", async () => {
+  const { runDueAt } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    `schedule: {cron: "0 8 * * *"}
+inputs: [{type: memory, query: ducks}]
+delivery: [{type: webhook, url: "https://hooks.invalid/in"}]`,
+  );
+  const ada = await runDueAt("2031-05-06T08:00Z");
+  const listNotices = async () => (await ada.get("/v1/notifications")).body.notifications;
+  const [notice, ...others] = await listNotices();
+  expect(notice.body).toContain("hooks.invalid gets it only once you have read it and send it.");
+  expect(others).toEqual([]);
+  const path = `/v1/routines/runs/${notice.path.split("run=")[1]}`;
+  expect((await ada.get(path)).body.waits_to_be_sent_to).toBe("hooks.invalid");
+
+  expect((await ada.post(`${path}/send`)).status).toBe(200);
+  expect((await ada.get(path)).body.waits_to_be_sent_to).toBeNull();
+  expect((await ada.post(`${path}/send`)).status).toBe(409);
+  // Nothing answers there, which shows that it was tried.
+  await expect.poll(async () => (await listNotices())[0].title).toContain("could not be delivered");
+});
+
 test("a rating shapes later runs for 14 days, and a new time zone moves the schedule", async () => {
   const { ada, id, vendors, runDueAt } = await startWithRoutine(
     "2031-05-05T10:00Z",

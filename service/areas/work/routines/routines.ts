@@ -65,7 +65,7 @@ function isKnownReach(known: RoutineDocument, update: RoutineDocument): boolean 
 
 export function createRoutines(context: ServiceContext) {
   const { db, log, now, use, onClose } = context;
-  const [store, deliver, jobs] = [
+  const [store, { deliver }, jobs] = [
     use(createRoutineStore),
     use(createRoutineDelivery),
     createCronJobs(context, "routine"),

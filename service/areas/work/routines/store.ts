@@ -34,6 +34,8 @@ export interface RoutineRunRecord {
   readonly costCents: number | null;
   /** The output, or why there is none. */
   readonly text: string;
+  /** Set while others don't get the output yet. */
+  readonly isHeld?: 0 | 1;
 }
 
 const TABLES = `CREATE TABLE routines (
@@ -49,7 +51,7 @@ CREATE TABLE routine_runs (
 CREATE INDEX routine_runs_by_routine ON routine_runs (routine_id, key)`;
 
 const RUN_COLUMNS = `id, routine_id AS routineId, account_id AS accountId, status, started_at AS startedAt,
-  cost_cents AS costCents, sealed`;
+  cost_cents AS costCents, is_held AS isHeld, sealed`;
 type RunRow = Omit<RoutineRunRecord, "text"> & { sealed: Buffer | null };
 
 /** What a rating of the routine's output is about: what it looks up, or else its name. */
@@ -60,7 +62,11 @@ function topicsOf({ inputs, name }: RoutineDocument): string[] {
 
 export function createRoutineStore({ db, now, use }: ServiceContext) {
   const encryption = use(createEncryption);
-  migrate(db, "routines", [TABLES]);
+  migrate(db, "routines", [
+    TABLES,
+    // The result shows what the account knows, and waits for the user's word before others get it.
+    "ALTER TABLE routine_runs ADD COLUMN is_held INTEGER NOT NULL DEFAULT 0",
+  ]);
   // Runs live in the process, so those of an earlier one were cut off.
   db.exec("UPDATE routine_runs SET status = 'error' WHERE status = 'running'");
 
@@ -102,6 +108,9 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
   );
   const clearSignals = db.prepare(
     "UPDATE routine_runs SET signal = NULL, signalled_at = NULL WHERE routine_id IN (SELECT id FROM routines WHERE account_id = ?)",
+  );
+  const updateHeld = db.prepare(
+    "UPDATE routine_runs SET is_held = $isHeld WHERE account_id = $accountId AND id = $id AND is_held != $isHeld",
   );
   const sumSignals = db.prepare<[string, number], Omit<InterestTopic, "topic">>(
     "SELECT total(signal) AS weight, count(*) AS signals FROM routine_runs WHERE routine_id = ? AND signalled_at > ?",
@@ -165,6 +174,10 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
       if (selectRun.get(accountId, id))
         updateRun.run(status, costCents, encryption.encrypt(accountId, text), id);
     },
+
+    /** False when it was so already, or the run has gone. */
+    setHeld: (accountId: string, id: string, isHeld: boolean): boolean =>
+      updateHeld.run({ accountId, id, isHeld: Number(isHeld) }).changes > 0,
 
     /** A second rating of a run replaces the first. */
     rate(accountId: string, runId: string, signal: FeedbackSignal): void {

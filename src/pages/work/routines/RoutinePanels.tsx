@@ -2,8 +2,19 @@
 import { ThumbsDown, ThumbsUp, X } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { FeedbackSignal, RoutineRunNowResult } from "#common/api/work/routines.ts";
-import { Badge, Button, Card, CardHeader, IconButton, LoadingState, useLoad } from "#ui/index.ts";
+import {
+  Badge,
+  Button,
+  Card,
+  CardHeader,
+  IconButton,
+  LoadingState,
+  Notice,
+  useAction,
+  useLoad,
+} from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
+import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { routineRequests } from "../api.ts";
@@ -85,6 +96,27 @@ const RATINGS = [
   ["thumbs_down", "Poor output", ThumbsDown],
 ] as const;
 
+/** Above a result that others get only by the user's word. */
+function HeldResult({ runId, host, onSent }: { runId: string; host: string; onSent(): unknown }) {
+  const { busy, error, run } = useAction();
+  return (
+    <Notice
+      action={
+        <Button
+          small
+          busy={busy && "Sending…"}
+          onClick={() => run(() => routineRequests.sendRun(runId).then(onSent))}
+        >
+          Send it
+        </Button>
+      }
+    >
+      This draws on what your account knows, so <strong>{host}</strong> gets it only once you have read it.
+      <ActionError text={error} />
+    </Notice>
+  );
+}
+
 /** A run from the history or a notice, with its whole text. */
 export function RoutineRunPanel({ runId, onClose }: { runId: string; onClose(): void }) {
   const { data: run, error, reload } = useLoad(() => routineRequests.findRun(runId), { key: runId });
@@ -94,7 +126,10 @@ export function RoutineRunPanel({ runId, onClose }: { runId: string; onClose(): 
   }, [run]);
   if (run?.status === "success")
     return (
-      <div ref={box} className="work-row-panel">
+      <div ref={box} className="work-row-panel flow">
+        {run.waits_to_be_sent_to && (
+          <HeldResult runId={runId} host={run.waits_to_be_sent_to} onSent={reload} />
+        )}
         <RoutineOutputPanel
           key={runId}
           title={`Output of ${formatDateTime(run.started_at)}`}
