@@ -42,14 +42,17 @@ function WhiteboardsToo({ titles, isWanted }: { titles: readonly string[]; isWan
     isWanted.current = true;
   }, [isWanted]);
   return (
-    <Checkbox
-      defaultChecked
-      onChange={({ target }) => {
-        isWanted.current = target.checked;
-      }}
-    >
-      Also remove them from your {titles.length === 1 ? "whiteboard" : "whiteboards"} {titles.join(", ")}
-    </Checkbox>
+    <>
+      They take part in your {titles.length === 1 ? "whiteboard" : "whiteboards"} {titles.join(", ")}.
+      <Checkbox
+        defaultChecked
+        onChange={({ target }) => {
+          isWanted.current = target.checked;
+        }}
+      >
+        Also remove them there
+      </Checkbox>
+    </>
   );
 }
 
@@ -85,8 +88,7 @@ export function TeamMembersTab({ team, onChange, onLeft }: TeamTabProps) {
     if (boards.length === 0) return sentence;
     return (
       <>
-        {sentence}
-        <WhiteboardsToo titles={boards} isWanted={leavesWhiteboards} />
+        {sentence} <WhiteboardsToo titles={boards} isWanted={leavesWhiteboards} />
       </>
     );
   }
