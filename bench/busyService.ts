@@ -9,8 +9,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { WebSocket } from "ws";
 import { type CloudService, startCloudService } from "#e2e/cloudService.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
-import type { Row } from "./row.ts";
-import { ATTACKS, type Attack } from "./service/attacks.ts";
+import { median, type Row } from "./row.ts";
+import { ATTACKS, type Attack, SLOW_PDFS, writePdf } from "./service/attacks.ts";
 import { watchWaits } from "./service/waits.ts";
 
 const PEOPLE = 20;
@@ -119,7 +119,34 @@ const questionFor = ({ origin, pid }: CloudService, client: Client) => ({
   cookie: client.cookie(),
 });
 
-async function measureAttack(what: string, attack: Attack): Promise<Row> {
+type Watch = (
+  attacked: CloudService,
+  idle: CloudService,
+  asking: Client,
+  aside: Client,
+) => Promise<number[][]>;
+
+async function watchPage(attacked: CloudService, idle: CloudService, asking: Client, aside: Client) {
+  const stopWatching = watchWaits([questionFor(attacked, asking), questionFor(idle, aside)]);
+  await sleep(ATTACK_MS);
+  return stopWatching();
+}
+
+/** What somebody usually waits for the text of a PDF of one page. A busy machine slows its thread now and then. */
+async function watchPdfs(_attacked: CloudService, _idle: CloudService, ...clients: [Client, Client]) {
+  const waits: [number[], number[]] = [[], []];
+  const source = { type: "pdf", title: "One page", scope: "user", pdf: writePdf(10) };
+  await sleep(ATTACK_MS / 4);
+  for (let round = 0; round < 5; round++)
+    for (const [at, client] of clients.entries()) {
+      const started = performance.now();
+      await client.ask("POST", "/v1/sources", source);
+      waits[at]?.push(performance.now() - started);
+    }
+  return waits.map((times) => [median(times)]);
+}
+
+async function measureAttack(what: string, attack: Attack, watch: Watch = watchPage): Promise<Row> {
   const vendors = await startTestVendors();
   const settings = { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY, CORVANE_VENDOR_URL_OPENAI: vendors.origins.openai };
   const [attacked, idle] = [await startCloudService(settings), await startCloudService()];
@@ -132,12 +159,12 @@ async function measureAttack(what: string, attack: Attack): Promise<Row> {
     if (!asking || !guest || !aside) throw new Error("Nobody could sign up.");
     const { key } = await guest.ask("POST", "/v1/api-keys", {});
     const end = new AbortController();
-    const stopWatching = watchWaits([questionFor(attacked, asking), questionFor(idle, aside)]);
-    const attacking = attack({ origin: attacked.origin, cookie: guest.cookie(), key }, end.signal);
-    await sleep(ATTACK_MS);
-    const [ours = [], plain = []] = await stopWatching();
+    const attacking = attack({ origin: attacked.origin, cookie: guest.cookie(), key }, end.signal).catch(
+      () => {},
+    );
+    const [ours = [], plain = []] = await watch(attacked, idle, asking, aside);
     end.abort();
-    await attacking.catch(() => {});
+    await attacking;
     const [ourWait, plainWait] = [percentile(ours, 1), percentile(plain, 1) + ALLOWED_MS];
     return {
       what: `a guest sends ${what}: the longest wait of somebody else`,
@@ -155,6 +182,7 @@ async function measureAttack(what: string, attack: Attack): Promise<Row> {
 async function measureAttacks(): Promise<Row[]> {
   const rows: Row[] = [];
   for (const [what, attack] of Object.entries(ATTACKS)) rows.push(await measureAttack(what, attack));
+  rows.push(await measureAttack("ten slow PDFs at once, and others one each", SLOW_PDFS, watchPdfs));
   return rows;
 }
 

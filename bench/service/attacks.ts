@@ -1,6 +1,7 @@
 /** What a guest with an account can send to hold up the others. Each attack goes on until it is told to end. */
 import { randomUUID } from "node:crypto";
 import { request } from "node:http";
+import { deflateSync } from "node:zlib";
 import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 
 const MB = 1_024 * 1_024;
@@ -59,6 +60,26 @@ const leaveUploadsOpen: Attack = async ({ origin, cookie }, signal) => {
   await new Promise((resolve) => signal.addEventListener("abort", resolve, { once: true }));
   for (const sent of uploads) sent.destroy();
 };
+
+/** A small file with much to read: what it says is packed well. */
+export function writePdf(words: number): string {
+  const content = deflateSync(`BT /F1 12 Tf ${"(Geese fly south.) Tj ".repeat(words)}ET`);
+  const head = `%PDF-1.7
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>> endobj
+5 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> endobj
+4 0 obj <</Length ${content.length}/Filter/FlateDecode>> stream
+`;
+  const end = "\nendstream endobj\ntrailer <</Root 1 0 R>>";
+  return Buffer.concat([Buffer.from(head), content, Buffer.from(end)]).toString("base64");
+}
+
+export const SLOW_PDFS: Attack = repeat(
+  "/api/v1/sources",
+  JSON.stringify({ type: "pdf", title: "Slow", scope: "user", pdf: writePdf(2_000_000) }),
+  10,
+);
 
 export const ATTACKS: Readonly<Record<string, Attack>> = {
   "a 30 MB message to the gateway": repeat("/v1/chat/completions", question(textOf(30 * MB)), 2, withKey),

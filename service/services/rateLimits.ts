@@ -8,6 +8,9 @@ import { hashToken } from "./auth/tokens.ts";
 /** How long one account may hold the thread within a minute. The work that passes this limit still ends. */
 const HEAVY_MS_A_MINUTE = 5_000;
 
+/** A thread for a PDF takes a second to start, and somebody may add a dozen papers in a row. */
+const USUAL_PDF_MS = 3_000;
+
 export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
   /** When each try stops counting. Keys are hashed, so that long made-up ones weigh no more than others. */
   const expiries = new Map<string, number[]>();
@@ -22,8 +25,11 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
     for (const [key, { until }] of usedTimes) if (until <= now()) usedTimes.delete(key);
   }
 
-  /** Gives what counts the time that an account takes now, or refuses with 429 when it has used up this minute's. */
-  function openTime(accountId: string): () => void {
+  /**
+   * Gives what counts the time that an account takes now, or refuses with 429 when it has used up this minute's. What takes
+   * no longer than `usualMs` counts nothing.
+   */
+  function openTime(accountId: string, usualMs = 0): () => void {
     if (now() >= nextSweep) sweep();
     const started = now();
     const running = usedTimes.get(accountId);
@@ -37,7 +43,7 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
       );
     usedTimes.set(accountId, used);
     return () => {
-      used.ms += now() - started;
+      used.ms += Math.max(0, now() - started - usualMs);
     };
   }
 
@@ -62,8 +68,8 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
   return {
     openTime,
     count,
-    /** For a queue in which each account has one place, and whose time counts as the account's. */
-    placeOf: (accountId: string) => ({ id: accountId, countTime: () => openTime(accountId) }),
+    /** For the queue of PDFs, in which each account has one place. */
+    placeOf: (accountId: string) => ({ id: accountId, countTime: () => openTime(accountId, USUAL_PDF_MS) }),
 
     /** Counts a try, or refuses it with 429. */
     take(what: string, most: number, minutes = 1): void {
