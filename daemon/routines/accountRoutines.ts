@@ -41,6 +41,7 @@ function readRoutine(value: unknown, ownRunnerId: string) {
     lastStatus: oneOf(routine.last_status, ["success", "error"], undefined),
     runner: routine.runner ? computer : "service",
     runnerName: cutText(runner.name, 80),
+    sendsTo: cutText(routine.sends_to, 255),
   } as const;
 }
 

@@ -41,6 +41,7 @@ export function routineAnswers(): Answers {
       timezone: "UTC",
       budgetCentsPerRun: 250,
       runner: "service",
+      sendsTo: "hooks.example.org",
     },
   ];
   let runs: Run[] = [

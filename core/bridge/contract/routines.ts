@@ -19,6 +19,8 @@ const routine = object({
   /** Who keeps the schedule of an account's routine. One that lies on this computer alone has none. */
   runner: optional(literal("this-computer", "other-computer", "service")),
   runnerName: optional(text(0, 80)),
+  /** The host that gets each result of an account's routine. */
+  sendsTo: optional(text(0, 255)),
 });
 
 export const routines = {

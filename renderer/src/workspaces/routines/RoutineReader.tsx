@@ -20,6 +20,11 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
           {centsText(routine.budgetCentsPerRun)} per run
         </p>
         <p className="note">{runnerNote(routine)}</p>
+        {routine.sendsTo && (
+          <p className="note">
+            Sends its results to <strong>{routine.sendsTo}</strong>.
+          </p>
+        )}
       </header>
       <p className="routine-page__description">{routine.description || "No description provided."}</p>
       <div className="row">
