@@ -126,15 +126,13 @@ const byDay = <Dated extends { readonly saidOn?: string | undefined }>(passages:
  */
 export async function shapeQuestion(
   { store, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
-  { question, shareId, projectId, contextEnabled = true }: Payload<"primaryStage.shapePrompt">,
-  /** The open chat, which goes along anyway. */
-  underWay: readonly Message[] = [],
+  { question, shareId, projectId, contextEnabled = true, messages = [] }: Payload<"primaryStage.shapePrompt">,
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
   const options = { limit: 5, surroundings: LONGEST_SECRET };
   const ask = () =>
     shareId ? store.query(question, { ...options, sourceId: shareId }) : store.choose(question, options);
   const isUnderWay = (text: string) =>
-    underWay.some(
+    messages.some(
       ({ role, content }) => role === "user" && text.startsWith(`user: ${content.slice(0, KNOWN_BY)}`),
     );
   const matches = contextEnabled ? (await ask()).filter(({ text }) => !isUnderWay(text)) : [];

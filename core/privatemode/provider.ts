@@ -216,7 +216,7 @@ export function createPrivateModeProvider({
     const connection = await open(vendor);
     if (!connection)
       throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key on this computer.");
-    const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, asked, messages);
+    const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, { ...asked, messages });
     const earlier = hideInMessages(messages, (await shaper.readRedactionMode?.()) ?? "off");
     const started = performance.now();
     const question = { ...connection, prompt, earlier, stream: live.onText !== undefined };

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import { createTestClient } from "../runtime/testing/testClient.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import {
@@ -72,6 +73,12 @@ test("what was said in private mode is indexed for private mode's later question
     { sourceId: "conversation:Cello", saidOn: "2027-01-05" },
   ]);
   expect(await vectorStore.choose("What is the capital of Peru?")).toEqual([]);
+  const question = "Who is my cello teacher?";
+  const { sources } = await shapeQuestion({ store: vectorStore }, { question });
+  expect(sources).toEqual([{ id: "conversation:Cello", title: "Cello" }]);
+  const messages = [{ role: "user" as const, content: "My cello teacher is Agnieszka." }];
+  const inTheSameChat = await shapeQuestion({ store: vectorStore }, { question, messages });
+  expect(inTheSameChat.sources).toEqual([]);
 });
 
 test("calls during a run lead to one more, whose counts all of them get", async () => {

@@ -14,6 +14,8 @@ const question = {
   projectId: optional(text(1, 64)),
   /** With false, nothing goes along. */
   contextEnabled: optional(boolean()),
+  /** What was said in the conversation before, which goes along without secrets and is not recalled as well. */
+  messages: optional(EARLIER_MESSAGES),
 };
 const chosen = object({
   contextId: contextIdentifier,
@@ -42,8 +44,6 @@ export const primaryStage = {
       params: object({
         ...question,
         contextId: optional(contextIdentifier),
-        /** What was said in the conversation before, which goes along without secrets. */
-        messages: optional(EARLIER_MESSAGES),
         /** The conversation of the local history that keeps the exchange. Without it nothing is kept. */
         sessionId: optional(text(1, 64)),
         /** As in `chat.send`. */

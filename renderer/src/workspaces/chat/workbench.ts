@@ -385,7 +385,9 @@ export function createWorkbench({
     async previewOutgoing(): Promise<void> {
       set({ error: "" });
       try {
-        const asked = { question: draft.get().trim(), ...privateContext(get(), activeProject()) };
+        const { thread, contextPlane } = get();
+        const messages = earlierMessages(thread, contextPlane);
+        const asked = { question: draft.get().trim(), messages, ...privateContext(get(), activeProject()) };
         set({ preview: await primaryStageBridge.shapePrompt(asked) });
       } catch (error) {
         set({ error: errorText(error), missing: null });
