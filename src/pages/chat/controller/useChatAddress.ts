@@ -8,8 +8,8 @@ import { storableMessages } from "../../../lib/chat/outbound.ts";
 import { keepOpenChat } from "../../../lib/stores/openChat.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
-import { isHistoryEncrypted } from "../state/history.ts";
 import { addToComposerDraft } from "../state/page.ts";
+import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { chooseMode, chooseModel, modeOfStrategy } from "./settingsCommands.ts";
 import { conversationFor, loadStoredMessages, showConversation, startNewChat } from "./switching.ts";
 

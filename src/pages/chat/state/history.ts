@@ -2,7 +2,7 @@
 import { addToHistory, mergeMessages, nameUnstored, storedIdOf } from "#common/chat/mergeMessages.ts";
 import { errorText } from "#ui/index.ts";
 import { nextChance } from "../../../lib/api/connection.ts";
-import { failureCode, failureStatus, isRetryable, saysDeleted } from "../../../lib/api/errors.ts";
+import { failureCode, isRetryable, saysDeleted } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
 import {
@@ -25,27 +25,13 @@ import {
   loadConversation,
   UnreadableConversation,
 } from "../../../lib/history/stored.ts";
-import { saveChatConversation } from "../../../lib/history/upload.ts";
 import type { SessionLogEntry } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
-import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
+import { onSignOut } from "../../../lib/stores/auth.ts";
 import { type Conversation, findHeldConversation, holdConversation } from "./conversation.ts";
+import { isHistoryEncrypted, loadCopy, NOTHING_STORED, type StoredCopy, uploadTurns } from "./storedCopy.ts";
 
 const RETRY_MS = 15_000;
-
-/** A conversation as history has it. */
-type Copy = Pick<Awaited<ReturnType<typeof loadConversation>>, "messages" | "removed"> &
-  Partial<Awaited<ReturnType<typeof loadConversation>>> & { isDeleted?: boolean };
-
-const NOTHING: Copy = { messages: [] };
-
-/** Empty for a conversation that history doesn't have. */
-const loadCopy = (conversationId: string): Promise<Copy> =>
-  loadConversation(conversationId).catch((failure) =>
-    failureStatus(failure) === 404
-      ? { ...NOTHING, isDeleted: saysDeleted(failure) }
-      : Promise.reject(failure),
-  );
 
 function toChatMessage(stored: HistoryMessage): ChatMessage {
   const role = stored.role === "user" || stored.role === "system" ? stored.role : "assistant";
@@ -53,14 +39,14 @@ function toChatMessage(stored: HistoryMessage): ChatMessage {
 }
 
 /** The turns that still wait for their upload, as without a connection, stand in the conversation already. */
-async function addWaitingTurns(conversationId: string, load: () => Promise<Copy>): Promise<Copy> {
+async function addWaitingTurns(conversationId: string, load: () => Promise<StoredCopy>): Promise<StoredCopy> {
   const entries = (await listOutbox().catch(() => [])).filter(
     (entry) => entry.conversationId === conversationId,
   );
   const opened = await Promise.all(entries.map((entry) => openOutboxEntry(entry).catch(() => undefined)));
   const waiting = opened.filter((turns) => turns !== undefined);
   const isNew = waiting.some(({ from }) => from === 0);
-  const copy = await load().catch((failure) => (isNew ? NOTHING : Promise.reject(failure)));
+  const copy = await load().catch((failure) => (isNew ? NOTHING_STORED : Promise.reject(failure)));
   return waiting.reduce(
     (all, { messages, ...turns }) => addToHistory(all, { own: messages, ...turns }),
     copy,
@@ -79,8 +65,6 @@ export async function readMessages(conversationId: string): Promise<ChatMessage[
     ...(stored.role === "assistant" && messages[index - 1]?.role === "user" && { turn_idx: index - 1 }),
   }));
 }
-
-export const isHistoryEncrypted = (): boolean => authStore.getState().user?.encryption_mode === "private";
 
 /** A question whose answer is still to come waits for the next save. */
 function finishedTurns(conversation: Conversation): ChatMessage[] {
@@ -102,7 +86,7 @@ function removeDeletedTurns(conversation: Conversation): void {
 /** Shows what other tabs and devices have added, and no longer what they have taken out. */
 function takeCopy(
   conversation: Conversation,
-  { messages: stored, removed: removedIds, isDeleted }: Copy,
+  { messages: stored, removed: removedIds, isDeleted }: StoredCopy,
 ): void {
   if (isDeleted) {
     removeDeletedTurns(conversation);
@@ -127,27 +111,6 @@ interface Save {
   log(type: SessionLogEntry["type"], message: string): void;
 }
 
-const isPrivate = ({ _privacy }: HistoryMessage) => _privacy === "private";
-
-/** Adds turns to history's copy of their conversation. */
-async function uploadTurns(
-  conversationId: string,
-  copy: Copy,
-  { messages: own, projectId, ...turns }: Omit<UnsavedTurns, "from"> & { from?: number },
-): Promise<void> {
-  const { messages, removed, isChanged } = addToHistory(copy, { own, ...turns });
-  if (!isChanged || messages.length === 0) return;
-  await saveChatConversation({
-    conversationId,
-    title: copy.title,
-    messages,
-    removed,
-    projectId,
-    revision: copy.revision,
-    onlyEncrypted: own.some(isPrivate) || (isHistoryEncrypted() && messages.some(isPrivate)),
-  });
-}
-
 /** Another device saved or deleted it between this one's reading and its upload. */
 const isOvertaken = (failure: unknown) =>
   failureCode(failure) === "conversation_changed" || saysDeleted(failure);
@@ -155,7 +118,7 @@ const isOvertaken = (failure: unknown) =>
 /** An upload may have arrived while its reply did not, and other devices may have gone on from there. */
 async function upload({ conversation, projectId }: Save, isRepeated: boolean): Promise<void> {
   const isStored = conversation.storedIds.size > 0 || isRepeated;
-  const copy = isStored ? await loadCopy(conversation.id) : NOTHING;
+  const copy = isStored ? await loadCopy(conversation.id) : NOTHING_STORED;
   if (isStored) takeCopy(conversation, copy);
   const [finished, { removed }] = [finishedTurns(conversation), conversation];
   await uploadTurns(conversation.id, copy, {
@@ -239,7 +202,7 @@ export async function sendOutbox(onlyId?: string): Promise<void> {
   }
 }
 
-const lacksPrivateKey = () => authStore.getState().user?.encryption_mode === "private" && !getEncryptionKey();
+const lacksPrivateKey = () => isHistoryEncrypted() && !getEncryptionKey();
 
 const canPass = (failure: unknown) =>
   lacksPrivateKey() ||

@@ -3,7 +3,7 @@ import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { type Attachment, isBinaryAttachment, totalSize } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage, SentFile } from "../../../lib/chat/messages.ts";
-import { isHistoryEncrypted } from "../state/history.ts";
+import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import type { Turn } from "./turn.ts";
 
 const isAtHand = (file: SentFile): file is Attachment => file.dataUrl !== undefined;

@@ -1,0 +1,45 @@
+/** What history has of a conversation: read, and added to. */
+import { addToHistory } from "#common/chat/mergeMessages.ts";
+import { failureStatus, saysDeleted } from "../../../lib/api/errors.ts";
+import type { UnsavedTurns } from "../../../lib/history/outbox.ts";
+import type { HistoryMessage } from "../../../lib/history/record.ts";
+import { loadConversation } from "../../../lib/history/stored.ts";
+import { saveChatConversation } from "../../../lib/history/upload.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
+
+export const isHistoryEncrypted = (): boolean => authStore.getState().user?.encryption_mode === "private";
+
+/** A conversation as history has it. */
+export type StoredCopy = Pick<Awaited<ReturnType<typeof loadConversation>>, "messages" | "removed"> &
+  Partial<Awaited<ReturnType<typeof loadConversation>>> & { isDeleted?: boolean };
+
+export const NOTHING_STORED: StoredCopy = { messages: [] };
+
+/** Empty for a conversation that history doesn't have. */
+export const loadCopy = (conversationId: string): Promise<StoredCopy> =>
+  loadConversation(conversationId).catch((failure) =>
+    failureStatus(failure) === 404
+      ? { ...NOTHING_STORED, isDeleted: saysDeleted(failure) }
+      : Promise.reject(failure),
+  );
+
+const isPrivate = ({ _privacy }: HistoryMessage) => _privacy === "private";
+
+/** Adds turns to history's copy of their conversation. */
+export async function uploadTurns(
+  conversationId: string,
+  copy: StoredCopy,
+  { messages: own, projectId, ...turns }: Omit<UnsavedTurns, "from"> & { from?: number },
+): Promise<void> {
+  const { messages, removed, isChanged } = addToHistory(copy, { own, ...turns });
+  if (!isChanged || messages.length === 0) return;
+  await saveChatConversation({
+    conversationId,
+    title: copy.title,
+    messages,
+    removed,
+    projectId,
+    revision: copy.revision,
+    onlyEncrypted: own.some(isPrivate) || (isHistoryEncrypted() && messages.some(isPrivate)),
+  });
+}
