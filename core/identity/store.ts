@@ -44,8 +44,8 @@ export interface IdentityStoreOptions {
   /** Without a path the state is forgotten at the end of the process. */
   statePath?: string;
   stateWriter?: (path: string, text: string) => Promise<void>;
-  /** Whether anything was kept under the identity. Without an answer it is taken to be in use. */
-  holdsData?: () => Promise<boolean>;
+  /** Whether other devices share this one's vaults under the identity. Without an answer it is taken to be so. */
+  isPaired?: () => Promise<boolean>;
 }
 
 export function createIdentityStore({
@@ -53,7 +53,7 @@ export function createIdentityStore({
   apiClient = createUnavailableApiClient(),
   statePath,
   stateWriter = writeOwnerFile,
-  holdsData = async () => true,
+  isPaired = async () => true,
 }: IdentityStoreOptions = {}): IdentityStore {
   let state = EMPTY_STATE;
   /** A file that is there but can't be read now must not be taken for "no identity" and be replaced. */
@@ -96,13 +96,12 @@ export function createIdentityStore({
   /** A credential store that can't answer ends the operation: a second identity would replace the first. */
   const exists = async () => state.accountType !== "none" && (await hasSecretKey());
 
-  /** Made silently, never backed up, linked to no account and without data: nothing is lost with it. */
-  const isUnused = async () =>
-    state.accountType === "anonymous" &&
-    state.recoveryPhraseConfirmed === true &&
-    !isBackedUp(state) &&
-    !(await holdsData());
-  const canRestore = async () => !(await exists()) || (await isUnused());
+  /**
+   * The vaults open with the device's keys and not with the identity's, so a device that is paired with no other one
+   * loses nothing with its identity. Until the words of a new one are written down, its own ceremony goes on.
+   */
+  const canRestore = async () =>
+    !(await exists()) || (state.recoveryPhraseConfirmed !== false && !(await isPaired()));
 
   async function usableFingerprint(): Promise<string> {
     if (state.fingerprint !== undefined && (await isConfigured())) return state.fingerprint;
@@ -326,12 +325,12 @@ export function createIdentityStore({
           );
         }
         const phrase = normalisePhrase(candidateRecoveryPhrase);
-        const unused = (await exists()) ? state.fingerprint : undefined;
+        const earlier = (await exists()) ? state.fingerprint : undefined;
         const fingerprint = await persistNewIdentity(phrase, { silent: true, backedUp: true });
         // The old keys go last, and spare entries harm nobody.
-        if (unused !== undefined && unused !== fingerprint)
+        if (earlier !== undefined && earlier !== fingerprint)
           await Promise.allSettled(
-            ["secretkey", "phrase"].map((kind) => keystore.deleteSecret(`${kind}:${unused}`)),
+            ["secretkey", "phrase"].map((kind) => keystore.deleteSecret(`${kind}:${earlier}`)),
           );
         return { fingerprint };
       }),

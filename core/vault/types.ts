@@ -187,6 +187,8 @@ export interface VaultDigest {
   hasIndex: boolean;
   /** SHA-256 (hex) of the `meta` text: tells apart two changes that reached the same revision alone. */
   metaHash?: string;
+  /** Of `bundleIds`, those that were removed on the device: it neither wants them back nor has them to give. */
+  emptiedIds?: string[];
 }
 
 /**
@@ -257,7 +259,10 @@ export interface VaultStore {
   /** The same list, and what is damaged. */
   surveyVaults(): Promise<VaultSurvey>;
   addBundle(vaultId: string, bundle: TeskConversation): Promise<{ bundleEntryId: string }>;
-  /** Wipes the conversations here. Each device does this for itself: replication carries additions only. */
+  /**
+   * Wipes the conversations on this device alone. They leave an empty place, which keeps them from coming back until
+   * the device is let in anew.
+   */
   removeBundles(
     vaultId: string,
     isGone: (bundle: TeskConversation) => boolean,

@@ -12,13 +12,9 @@ import type { Shell } from "../shell/types.ts";
 import { createVaultStore } from "../vault/store.ts";
 import type { VaultChangeEvent, VaultStore } from "../vault/types.ts";
 
-/** Anything beyond the empty personal vault that every identity gets. */
-async function holdsData(store: VaultStore): Promise<boolean> {
-  for (const { vaultId, kind, keyHolders } of await store.listVaults())
-    if (kind !== "personal" || keyHolders.length > 1 || (await store.readBundles(vaultId)).length > 0)
-      return true;
-  return false;
-}
+/** A device that was removed by the others is on its own again. */
+const isPaired = async (store: VaultStore): Promise<boolean> =>
+  (await store.listVaults()).some(({ keyHolders, removed }) => keyHolders.length > 1 && !removed);
 
 export function createStores({ shell, smokeTest }: { shell: Shell; smokeTest: boolean }) {
   const listeners = new Set<(event: VaultChangeEvent) => void>();
@@ -41,7 +37,7 @@ export function createStores({ shell, smokeTest }: { shell: Shell; smokeTest: bo
         keystore: getProductionKeystore(),
         apiClient: createCorvaneApiClient(),
         statePath: dataPath(shell, "identityState"),
-        holdsData: () => holdsData(getProductionVaultStore()),
+        isPaired: () => isPaired(getProductionVaultStore()),
       }),
     ),
     getProductionVaultStore,

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { generateMnemonic } from "../identity/crypto.ts";
 import { createFakeShell } from "../shell/testing/fakeShell.ts";
-import { conversation } from "../vault/testing/testDevice.ts";
+import { conversation, createTestDevice, removeTestDevice } from "../vault/testing/testDevice.ts";
 import type { Core } from "./core.ts";
 import { createStores, type Stores } from "./stores.ts";
 import { createVaultsGroup } from "./vaults.ts";
@@ -27,30 +27,42 @@ test.each([
   expect(shell.dialogs).toMatchObject([{ kind: "save", options: { defaultName: proposed } }]);
 });
 
+const pairWithAnother = async (stores: Stores, vaultId: string) => {
+  const other = createTestDevice();
+  onTestFinished(() => removeTestDevice(other));
+  await stores.getProductionVaultStore().addHolder(vaultId, await other.asHolder());
+};
+
 test.each<[string, (stores: Stores, vaultId: string) => Promise<unknown>, boolean]>([
   ["is unused", async () => {}, true],
+  ["was backed up", (stores) => stores.getProductionIdentityStore().markRecoveryPhraseBackedUp(), true],
+  ["is shared with another device", pairWithAnother, false],
   [
-    "holds a conversation",
-    (stores, vaultId) => stores.getProductionVaultStore().addBundle(vaultId, conversation("Birds", "Geese")),
-    false,
+    "was shared with a device that is removed",
+    async (stores, vaultId) => {
+      await pairWithAnother(stores, vaultId);
+      const store = stores.getProductionVaultStore();
+      const own = (await store.getDevice()).deviceId;
+      for (const { id } of await store.getHolders(vaultId))
+        if (id !== own) await store.removeHolder(vaultId, id);
+    },
+    true,
   ],
-  [
-    "has a team vault",
-    (stores) => stores.getProductionVaultStore().createVault({ name: "Farm", kind: "team" }),
-    false,
-  ],
-  ["was backed up", (stores) => stores.getProductionIdentityStore().markRecoveryPhraseBackedUp(), false],
-])("a phrase replaces a silent identity only where nothing is lost: it %s", async (_, use, isReplaced) => {
+])("a phrase replaces the identity of a device that is on its own: it %s", async (_, use, isReplaced) => {
   const userData = mkdtempSync(join(tmpdir(), "vaults-"));
   onTestFinished(() => rmSync(userData, { recursive: true, force: true }));
   const stores = createStores({ shell: createFakeShell({ userData }), smokeTest: true });
   const identity = stores.getProductionIdentityStore();
   const { fingerprint } = await identity.createSilent();
-  await use(stores, (await stores.getProductionVaultStore().ensurePersonalVault()).vaultId);
+  const store = stores.getProductionVaultStore();
+  const { vaultId } = await store.ensurePersonalVault();
+  await store.addBundle(vaultId, conversation("Birds", "Geese"));
+  await use(stores, vaultId);
 
   expect(await identity.canRestore()).toEqual({ possible: isReplaced });
   await identity.restoreFromRecoveryPhrase({ candidateRecoveryPhrase: generateMnemonic() }).catch(() => {});
   expect((await identity.getPublicKey()) !== fingerprint).toBe(isReplaced);
+  expect(await store.readBundles(vaultId)).toHaveLength(1);
   expect((await stores.getProductionKeystore().getSecret(`secretkey:${fingerprint}`)) === null).toBe(
     isReplaced,
   );

@@ -42,11 +42,18 @@ async function startComputer() {
   return { ...device, client, shared, history, say, titles, read, failures };
 }
 
-test("a conversation made on one device is on the other, goes on there, and leaves both when it is removed", async () => {
+type Computer = Awaited<ReturnType<typeof startComputer>>;
+
+async function letIn(host: Computer, guest: Computer, vaultId: string) {
+  await host.store.addHolder(vaultId, await guest.asHolder());
+  const { id } = await host.asHolder();
+  await guest.store.importEnvelope(host.store.serialize(vaultId), { from: id });
+}
+
+async function startPair() {
   const [desk, laptop] = [await startComputer(), await startComputer()];
   const { vaultId } = await desk.store.ensurePersonalVault();
-  await desk.store.addHolder(vaultId, await laptop.asHolder());
-  await laptop.store.importEnvelope(desk.store.serialize(vaultId));
+  await letIn(desk, laptop, vaultId);
   const meet = async () => {
     for (const [from, to] of [
       [desk, laptop],
@@ -56,6 +63,11 @@ test("a conversation made on one device is on the other, goes on there, and leav
       if (delta) await to.store.applyDelta(delta);
     }
   };
+  return { desk, laptop, vaultId, meet };
+}
+
+test("a conversation made on one device is on the other, goes on there, and leaves only the one that removes it", async () => {
+  const { desk, laptop, vaultId, meet } = await startPair();
 
   await desk.say("s1", "Geese");
   await desk.say("s2", "Oaks");
@@ -77,11 +89,42 @@ test("a conversation made on one device is on the other, goes on there, and leav
   expect(await desk.titles()).toEqual([]);
   expect(await desk.store.readBundles(vaultId)).toEqual([]);
   await meet();
-  for (const device of [desk, laptop]) {
-    expect(await device.titles()).toEqual(["Later"]);
-    expect(await device.read("s1")).toEqual(["Later", "Later!"]);
-    expect(await device.titles()).toEqual(["Later"]);
+  // A new key hands the whole vault over once more.
+  for (let time = 0; time < 2; time++) {
+    expect(await desk.titles()).toEqual(["Later"]);
+    expect(await desk.read("s1")).toEqual(["Later", "Later!"]);
+    expect(await laptop.titles()).toEqual(["Geese", "Oaks"]);
+    expect(await laptop.read("s1")).toHaveLength(6);
+    await (time === 0 ? laptop : desk).store.rotateKey(vaultId);
+    await meet();
   }
+});
+
+test("a removed computer that is cleared and let in again takes nothing from the others, and gets all back", async () => {
+  const { desk, laptop, vaultId, meet } = await startPair();
+  await desk.say("s1", "Geese");
+  await desk.shared.keep(secret("s2", "My debts"), "private");
+  await meet();
+  const all = ["Geese", "My debts"];
+  expect(await laptop.titles()).toEqual(all);
+
+  await desk.store.removeHolder(vaultId, (await laptop.asHolder()).id);
+  expect(await removeAll(laptop)).toEqual({ retracted: 2 });
+  expect(await laptop.titles()).toEqual([]);
+  await letIn(desk, laptop, vaultId);
+  await meet();
+  for (const device of [desk, laptop]) expect(await device.titles()).toEqual(all);
+
+  // The other way round: the one that stayed is cleared, and asks the other for nothing.
+  await removeAll(desk);
+  await meet();
+  expect([await desk.titles(), await laptop.titles()]).toEqual([[], all]);
+  const phone = await startComputer();
+  await letIn(desk, phone, vaultId);
+  expect(await phone.titles()).toEqual([]);
+  const delta = await laptop.store.makeDelta(vaultId, await phone.store.digest(vaultId));
+  if (delta) await phone.store.applyDelta(delta);
+  expect(await phone.titles()).toEqual(all);
 });
 
 test("what was said in private lies in the vault alone, and the history finds and removes it all the same", async () => {
@@ -118,7 +161,7 @@ const secret = (sessionId: string, prompt: string) => ({
   content: "So.",
 });
 
-const removeAll = ({ client, shared }: Awaited<ReturnType<typeof startComputer>>) =>
+const removeAll = ({ client, shared }: Computer) =>
   createDataPortabilityProvider({
     cliPath: "unused",
     chooseImport: async () => null,

@@ -41,7 +41,7 @@ export const identity = {
       result: object({ discarded: boolean() }),
     },
     canRestore: {
-      summary: "Whether a phrase may be restored here: there is no identity, or only an unused one.",
+      summary: "Whether a phrase may be restored here: the device is paired with no other one.",
       params: null,
       result: object({ possible: boolean() }),
     },

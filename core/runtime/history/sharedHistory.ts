@@ -1,7 +1,7 @@
 /**
  * One history on all of the user's devices. A recorded turn goes into the personal vault, which the devices keep
- * equal; turns of other devices go from there into the daemon's history of this one, and what is removed on one
- * device leaves them all. A turn is a bundle of its own, so that two devices can go on with one conversation.
+ * equal; turns of other devices go from there into the daemon's history of this one. What is removed on one device
+ * stays on the others. A turn is a bundle of its own, so that two devices can go on with one conversation.
  * What was said in private mode stays in the vault. A turn that goes to the account never comes here.
  */
 
@@ -28,7 +28,8 @@ import {
 } from "./turnRecord.ts";
 
 const SESSION = "example.corvane.session";
-const REMOVAL = "removed-turns:";
+/** Before an id in the list of known turns: the turn was removed here, and is new if it ever comes back. */
+const FORGOTTEN = "-";
 const TITLE_MAX = 80;
 
 /** One damaged turn hides no other. The sync status reports it, and another device's copy replaces it. */
@@ -43,8 +44,8 @@ export interface SharedHistory extends TurnKeeper {
   /** Fails when `remove` could not open the vault now. Asked first, so that nothing is deleted by halves. */
   checkRemovable(which: Selection): Promise<void>;
   /**
-   * Takes a conversation of the daemon's history, or all of one tool, off the other devices too. Answers how many
-   * were private, of which the daemon does not know.
+   * Takes a conversation of the daemon's history, or all of one tool, out of this device's vault too. The other
+   * devices keep theirs. Answers how many were private, of which the daemon does not know.
    */
   remove(which: Selection): Promise<number>;
   privateConversations(): Promise<PrivateConversation[]>;
@@ -118,15 +119,20 @@ export function createSharedHistory({
 
   async function readKnown(): Promise<Set<string>> {
     try {
-      return new Set((await readFile(knownFile, "utf8")).split("\n"));
+      const known = new Set<string>();
+      for (const line of (await readFile(knownFile, "utf8")).split("\n")) {
+        if (line.startsWith(FORGOTTEN)) known.delete(line.slice(FORGOTTEN.length));
+        else known.add(line);
+      }
+      return known;
     } catch (failure) {
       if (isMissing(failure)) return new Set();
       throw failure;
     }
   }
-  async function markKnown(id: string): Promise<void> {
+  async function markKnown(...ids: string[]): Promise<void> {
     await mkdir(dirname(knownFile), { recursive: true, mode: 0o700 });
-    await appendFile(knownFile, `${id}\n`, { mode: 0o600 });
+    await appendFile(knownFile, ids.map((id) => `${id}\n`).join(""), { mode: 0o600 });
   }
 
   async function record(turn: TeskConversation): Promise<void> {
@@ -149,20 +155,8 @@ export function createSharedHistory({
     if (!vaultId) return;
     const turns = await readTurns(vaultId);
     if (turns.length === 0) return;
-    const facts = Object.entries(await vaultStore.readFacts(vaultId, SOUND_ONLY));
-    const removed = new Set(facts.flatMap(([key, { value }]) => (key.startsWith(REMOVAL) ? value : [])));
-    const gone = turns.filter(({ id }) => removed.has(id));
-    const shortened = new Set(gone.filter((turn) => !isPrivate(turn)).map(conversationOf));
-    for (const id of shortened) await client.request("RETRACT_CONVERSATION", { id });
-    if (gone.length > 0) await vaultStore.removeBundles(vaultId, ({ id }) => removed.has(id));
-
     const known = await readKnown();
-    const fresh = turns.filter(
-      (turn) =>
-        !isPrivate(turn) &&
-        !removed.has(turn.id) &&
-        (!known.has(turn.id) || shortened.has(conversationOf(turn))),
-    );
+    const fresh = turns.filter((turn) => !isPrivate(turn) && !known.has(turn.id));
     fresh.sort((a, b) => (a.created_at ?? "").localeCompare(b.created_at ?? ""));
     for (const turn of fresh) await record(turn);
   }
@@ -190,14 +184,12 @@ export function createSharedHistory({
     if (!vaultId) return 0;
     const turns = (await readTurns(vaultId)).filter((turn) => !id || conversationOf(turn) === id);
     if (turns.length === 0) return 0;
-    const { deviceId } = await vaultStore.getDevice();
-    await vaultStore.addFactDelta(vaultId, {
-      key: `${REMOVAL}${randomUUID()}`,
-      value: turns.map((turn) => turn.id),
-      updatedAt: Date.now(),
-      deviceId,
-    });
-    await bringUpToDate();
+    const ids = new Set(turns.map((turn) => turn.id));
+    await vaultStore.removeBundles(vaultId, (turn) => ids.has(turn.id));
+    // Another device's turn may have come into the daemon's history since that was emptied.
+    const listed = new Set(turns.filter((turn) => !isPrivate(turn)).map(conversationOf));
+    for (const conversation of listed) await client.request("RETRACT_CONVERSATION", { id: conversation });
+    await markKnown(...[...ids].map((turnId) => FORGOTTEN + turnId));
     return new Set(turns.filter(isPrivate).map(conversationOf)).size;
   }
 

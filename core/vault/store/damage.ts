@@ -1,6 +1,7 @@
 /**
- * Entries that do not open. They count as lacking, so that another device's sound copy replaces them. Finding
- * them means decrypting the vault, so the result is kept until the file changes.
+ * Entries that do not open, and those that were emptied here. The damaged ones count as lacking, so that another
+ * device's sound copy replaces them. Finding them means decrypting the vault, so the result is kept until the file
+ * changes.
  */
 import { fromBase64, wipe } from "#node/sodium.ts";
 import { mapYielding } from "#node/yielder.ts";
@@ -8,6 +9,7 @@ import { decryptStream } from "../crypto.ts";
 import type { VaultEntry } from "../types.ts";
 import type { VaultAccess } from "./access.ts";
 import type { DeviceAccess } from "./device.ts";
+import { isEmptied } from "./envelope.ts";
 import type { VaultFiles, VaultOutline } from "./files.ts";
 
 function opens(ciphertext: string, key: Uint8Array): boolean {
@@ -28,6 +30,16 @@ export async function openable(entries: readonly VaultEntry[], key: Uint8Array):
 export const openableIndex = (blob: string | null, key: Uint8Array): string | null =>
   blob !== null && opens(blob, key) ? blob : null;
 
+export interface SoundOutline extends VaultOutline {
+  /** Of the bundles: what was removed here. Their ids keep them from coming back, and nothing of them is sent. */
+  emptiedIds: string[];
+}
+
+interface Findings {
+  damaged: ReadonlySet<string>;
+  emptied: ReadonlySet<string>;
+}
+
 export type DamageCheck = ReturnType<typeof createDamageCheck>;
 
 export function createDamageCheck({
@@ -39,42 +51,50 @@ export function createDamageCheck({
   files: VaultFiles;
   device: DeviceAccess;
 }) {
-  const checks = new Map<string, { stamp: string; damaged: Promise<ReadonlySet<string>> }>();
+  const checks = new Map<string, { stamp: string; findings: Promise<Findings> }>();
 
-  async function check(vaultId: string): Promise<ReadonlySet<string>> {
+  async function check(vaultId: string): Promise<Findings> {
     const vault = await files.readEntries(vaultId);
     const { contentKey } = access.unlock(vault, await device.keys());
     try {
       const entries = [...vault.bundles, ...vault.factDeltas];
       const sound = new Set(await openable(entries, contentKey));
-      return new Set(entries.filter((entry) => !sound.has(entry)).map(({ id }) => id));
+      return {
+        damaged: new Set(entries.filter((entry) => !sound.has(entry)).map(({ id }) => id)),
+        emptied: new Set(vault.bundles.filter(isEmptied).map(({ id }) => id)),
+      };
     } finally {
       wipe(contentKey);
     }
   }
 
-  async function findDamagedIds(vaultId: string): Promise<ReadonlySet<string>> {
+  async function look(vaultId: string): Promise<Findings> {
     const stamp = await files.stamp(vaultId);
     const known = checks.get(vaultId);
-    if (known?.stamp === stamp) return known.damaged;
-    const damaged = check(vaultId);
-    checks.set(vaultId, { stamp, damaged });
-    damaged.catch(() => checks.delete(vaultId));
-    return damaged;
+    if (known?.stamp === stamp) return known.findings;
+    const findings = check(vaultId);
+    checks.set(vaultId, { stamp, findings });
+    findings.catch(() => checks.delete(vaultId));
+    return findings;
   }
 
   return {
-    findDamagedIds,
+    findDamagedIds: async (vaultId: string) => (await look(vaultId)).damaged,
 
     /** A read has met a damaged entry. A failing disk changes a file without changing its times. */
     forget: (vaultId: string): void => void checks.delete(vaultId),
 
     /** The vault's outline without the ids of damaged entries. */
-    async readSoundOutline(vaultId: string): Promise<VaultOutline> {
+    async readSoundOutline(vaultId: string): Promise<SoundOutline> {
       const outline = await files.outline(vaultId);
-      const damaged = await findDamagedIds(vaultId);
+      const { damaged, emptied } = await look(vaultId);
       const sound = (ids: string[]) => ids.filter((id) => !damaged.has(id));
-      return { ...outline, bundleIds: sound(outline.bundleIds), factIds: sound(outline.factIds) };
+      return {
+        ...outline,
+        bundleIds: sound(outline.bundleIds),
+        factIds: sound(outline.factIds),
+        emptiedIds: outline.bundleIds.filter((id) => emptied.has(id)),
+      };
     },
   };
 }

@@ -31,6 +31,14 @@ export function canonicalHead(head: VaultHead): VaultHead {
   };
 }
 
+/** Base64 of a sealed `null`: a header of 24 bytes, the chunk's length in 4, the four letters and a tag of 17. */
+const EMPTY_LENGTH = 68;
+
+/** The place of a conversation that was removed on this device. No conversation is as short, so no key is needed. */
+export const isEmptied = ({ ciphertext }: VaultEntry): boolean => ciphertext.length === EMPTY_LENGTH;
+export const withoutEmptied = (entries: readonly VaultEntry[]): VaultEntry[] =>
+  entries.filter((entry) => !isEmptied(entry));
+
 const entry = ({ id, ciphertext }: VaultEntry): VaultEntry => ({ id, ciphertext });
 
 export const canonical = (envelope: VaultEnvelope): VaultEnvelope => ({

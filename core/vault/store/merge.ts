@@ -2,7 +2,8 @@
  * Two devices' copies of one vault become one. Entries are united, and only a damaged one is replaced; the higher key epoch wins,
  * and within an epoch the newer control part. Two devices may also have changed the key on their own and stand
  * at one epoch with different keys: the same rule picks the winner, the other side's entries are sealed again
- * under the winner's key, and its changes of the holders are made again on top of the winner's.
+ * under the winner's key, and its changes of the holders are made again on top of the winner's. What was removed on
+ * one device stays removed there and stays on the other.
  */
 import { timingSafeEqual } from "node:crypto";
 import { wipe } from "#node/sodium.ts";
@@ -11,6 +12,7 @@ import { accessDenied } from "../errors.ts";
 import type { AclAction, ApplyResult, VaultDelta, VaultEntry, VaultEnvelope } from "../types.ts";
 import { actingMember, type Opened, revised } from "./access.ts";
 import { openable, openableIndex } from "./damage.ts";
+import { isEmptied, withoutEmptied } from "./envelope.ts";
 import type { StoreParts } from "./parts.ts";
 import { findCarriedChanges } from "./reconcile.ts";
 import { resealEntries, resealIndex, rotate, withoutHolders } from "./rotation.ts";
@@ -19,6 +21,8 @@ const unchanged = (reason: Extract<ApplyResult, { changed: false }>["reason"]): 
   changed: false,
   reason,
 });
+
+const addedAt = ({ meta, deviceId }: Opened) => meta.holders.find(({ id }) => id === deviceId)?.addedAt;
 
 const idsOf = (entries: readonly VaultEntry[]) => new Set(entries.map(({ id }) => id));
 
@@ -59,7 +63,15 @@ export function createMerge({ access, files, device, damage, clock }: StoreParts
     theirs: Opened,
     indexBlob: string | null,
   ): Promise<VaultEnvelope> {
-    const bundles = await openable(lacking(remote.bundles), theirs.contentKey);
+    const here = new Map(local.bundles.map((entry) => [entry.id, entry]));
+    const staysAsHere = (entry: VaultEntry) => {
+      const own = here.get(entry.id);
+      return own !== undefined && (isEmptied(own) || isEmptied(entry));
+    };
+    const bundles = await openable(
+      lacking(remote.bundles).filter((entry) => !staysAsHere(entry)),
+      theirs.contentKey,
+    );
     const factDeltas = await openable(lacking(remote.factDeltas), theirs.contentKey);
     const kept = (entries: VaultEntry[], taken: VaultEntry[]) =>
       resealEntries(lacking(entries, idsOf(taken)), mine.contentKey, theirs.contentKey);
@@ -161,19 +173,24 @@ export function createMerge({ access, files, device, damage, clock }: StoreParts
 
   /**
    * Merges the vault of the device that has just let this one in. Had this device removed that one earlier, the
-   * two would go on without hearing each other: then the host's copy counts, with what was only added here.
+   * two would go on without hearing each other: then the host's copy counts, with what was only added here. A device
+   * that was out of the vault gets back what it removed meanwhile, since the host still has it.
    */
   async function join(vault: VaultEnvelope, host?: string): Promise<void> {
-    const local = await files.read(vault.vaultId);
+    let local = await files.read(vault.vaultId);
     const keys = await device.keys();
     const mine = access.unlock(local, keys);
     let theirs: Opened | undefined;
     try {
+      theirs = access.unlock(vault, keys);
+      if (addedAt(theirs) !== addedAt(mine)) {
+        local = { ...local, bundles: withoutEmptied(local.bundles) };
+        await files.write(local);
+      }
       if (host === undefined || mine.meta.holders.some(({ id }) => id === host)) {
         await merge({ ...vault, full: true });
         return;
       }
-      theirs = access.unlock(vault, keys);
       const removedHolders = mine.meta.removedHolders?.filter(({ id }) => id !== host) ?? [];
       const forgiving = { ...mine, meta: { ...mine.meta, removedHolders } };
       const index = openableIndex(vault.indexBlob, theirs.contentKey);

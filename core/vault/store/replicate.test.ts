@@ -215,12 +215,12 @@ describe("devices that change the key on their own", () => {
     await expectEqual(b, c, ["a", "b", "c", "old"]);
   });
 
-  test("in any order of changes and exchanges, no entry is lost and whoever was removed stays out", async () => {
+  test("in any order of changes and exchanges, no entry is lost, whoever was removed stays out, and a device is cleared alone", async () => {
     const ours = { a, b, c };
     const guests = { x: createTestDevice(), y: createTestDevice() };
     devices.push(...Object.values(guests));
     const step = fc.record({
-      what: fc.constantFrom("send", "send", "send", "add", "add", "new key", "remove"),
+      what: fc.constantFrom("send", "send", "send", "add", "add", "new key", "remove", "clear"),
       from: fc.constantFrom("a" as const, "b" as const, "c" as const),
       to: fc.constantFrom("a" as const, "b" as const, "c" as const),
       guest: fc.constantFrom("x" as const, "y" as const),
@@ -232,6 +232,7 @@ describe("devices that change the key on their own", () => {
       for (const device of [b, c]) await send(a, device);
       const titles = ["old"];
       const removed = new Set<string>();
+      const cleared = new Set<TestDevice>();
       for (const { what, from, to, guest } of taken) {
         const on = ours[from];
         if (what === "send" && from !== to) await send(on, ours[to]);
@@ -239,6 +240,10 @@ describe("devices that change the key on their own", () => {
         if (what === "add") {
           titles.push(`t${titles.length}`);
           await on.store.addBundle(vaultId, conversation(titles.at(-1) ?? ""));
+        }
+        if (what === "clear") {
+          await on.store.removeBundles(vaultId, ({ title }) => title === "old");
+          cleared.add(on);
         }
         const id = await idOf(guests[guest]);
         if (what === "remove" && (await on.store.holderKeys(vaultId)).has(id)) {
@@ -251,8 +256,11 @@ describe("devices that change the key on their own", () => {
         await exchange(b, c);
         await exchange(c, a);
       }
-      await expectEqual(a, b, titles.sort());
-      await expectEqual(b, c, titles);
+      for (const device of [a, b, c]) {
+        const expected = titles.filter((title) => title !== "old" || !cleared.has(device));
+        expect(await device.titles(vaultId)).toEqual(expected.sort());
+        for (const other of [a, b, c]) expect(await send(device, other)).toBeNull();
+      }
       const holders = [...(await a.store.holderKeys(vaultId)).keys()];
       expect(holders.filter((id) => removed.has(id))).toEqual([]);
     });

@@ -5,9 +5,8 @@
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { isDamage, isVaultError, VaultError } from "../errors.ts";
 import type { VaultDigest, VaultEntry, VaultEnvelope, VaultStore } from "../types.ts";
-import { openable, openableIndex } from "./damage.ts";
-import { canonical, checkEnvelope, isVaultId } from "./envelope.ts";
-import type { VaultOutline } from "./files.ts";
+import { openable, openableIndex, type SoundOutline } from "./damage.ts";
+import { canonical, checkEnvelope, isVaultId, withoutEmptied } from "./envelope.ts";
 import { createMerge } from "./merge.ts";
 import type { StoreParts } from "./parts.ts";
 
@@ -30,6 +29,11 @@ const idSet = (ids: unknown): ReadonlySet<unknown> => new Set(Array.isArray(ids)
 /** Bytes that an entry takes in the JSON text, its comma included. */
 const entrySize = (entry: VaultEntry) =>
   JSON.stringify({ ...entry, ciphertext: "" }).length + entry.ciphertext.length + 1;
+/** What another device may have of the vault: a removal counts for the device that made it. */
+const toGive = (vault: VaultEnvelope): VaultEnvelope => {
+  const whole = canonical(vault);
+  return { ...whole, bundles: withoutEmptied(whole.bundles) };
+};
 const sizeOf = (entries: readonly VaultEntry[]) => entries.reduce((sum, entry) => sum + entrySize(entry), 0);
 
 const bare = (vault: VaultEnvelope): VaultEnvelope => ({
@@ -46,7 +50,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
   const { access, files, damage, syncState, clock } = parts;
   const { merge, join } = createMerge(parts);
 
-  const digestOf = (outline: VaultOutline): VaultDigest => ({
+  const digestOf = (outline: SoundOutline): VaultDigest => ({
     vaultId: outline.vaultId,
     epoch: outline.epoch,
     metaRev: outline.metaRev,
@@ -54,6 +58,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
     factIds: outline.factIds,
     hasIndex: outline.hasIndex,
     metaHash: sha256Hex(outline.meta),
+    ...(outline.emptiedIds.length > 0 && { emptiedIds: outline.emptiedIds }),
   });
 
   /** Writes a vault that is new to this device, if this device may read it. */
@@ -94,12 +99,13 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         remote.metaRev !== outline.metaRev ||
         (remote.metaHash !== undefined && remote.metaHash !== sha256Hex(outline.meta));
       const lacksIndex = outline.hasIndex && (full || !remote.hasIndex);
+      const emptied = new Set(outline.emptiedIds);
       const lacksEntries =
-        outline.bundleIds.some((id) => !known.bundles.has(id)) ||
+        outline.bundleIds.some((id) => !known.bundles.has(id) && !emptied.has(id)) ||
         outline.factIds.some((id) => !known.factDeltas.has(id));
       if (!controlDiffers && !lacksIndex && !lacksEntries) return null;
 
-      const vault = canonical(await files.read(vaultId, maxBytes));
+      const vault = toGive(await files.read(vaultId, maxBytes));
       const damaged = await damage.findDamagedIds(vaultId);
       const missing = {
         bundles: vault.bundles.filter(({ id }) => !known.bundles.has(id) && !damaged.has(id)),
@@ -142,7 +148,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
     },
 
     serialize(vaultId, { maxBytes = Number.POSITIVE_INFINITY } = {}) {
-      const vault = canonical(files.readSync(vaultId, maxBytes));
+      const vault = toGive(files.readSync(vaultId, maxBytes));
       const room = maxBytes - JSON.stringify(bare(vault)).length;
       return contentSize(vault) <= room ? vault : bare(vault);
     },

@@ -1,13 +1,14 @@
-/** The way to the restore form, for as long as this computer's identity is an unused one. */
+/** The way to the restore form, for as long as this computer is paired with no other one. */
 import { useState } from "react";
 import { Button, StatusLine, useLoad } from "#ui/index.ts";
+import { useSyncStatus } from "../../bars/useStatus.ts";
 import { identityBridge } from "../../lib/bridge/index.ts";
 import { useStepFocus } from "../../lib/focus.ts";
 import { RestoreFromPhrase } from "../../onboarding/steps.tsx";
-import { BACKUP_CHANGED, useRecoveryBackedUp } from "./useRecoveryBackedUp.ts";
+import { BACKUP_CHANGED } from "./useRecoveryBackedUp.ts";
 
 export function RestoreIdentity({ onRestored }: { onRestored(): void }) {
-  const { data: isPossible } = useLoad(identityBridge.canRestore, { revision: useRecoveryBackedUp() });
+  const { data: isPossible } = useLoad(identityBridge.canRestore, { revision: useSyncStatus() });
   const [step, setStep] = useState<"offer" | "form" | "done">();
   const section = useStepFocus<HTMLElement>(step);
   if (!isPossible && step !== "done") return null;
@@ -33,8 +34,8 @@ export function RestoreIdentity({ onRestored }: { onRestored(): void }) {
       {(step === undefined || step === "offer") && (
         <>
           <p className="lead">
-            This computer's identity holds nothing yet, so the one from your recovery phrase can take its
-            place.
+            Enter that computer's recovery phrase here, then pair the two below. What you have said on this
+            computer moves along. The phrase takes the place of this computer's own.
           </p>
           <div>
             <Button onClick={() => setStep("form")}>Restore from a recovery phrase</Button>

@@ -5,27 +5,27 @@ import { Button, PaneEmptyState, QuestionText, useLoad } from "#ui/index.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { formatDateTime } from "../../lib/format.ts";
 import { AnswerText } from "../../lib/turnTexts.tsx";
-import { sourceLabel } from "./texts.ts";
+import { placeLabel } from "./texts.ts";
 import type { Conversation } from "./useHistory.ts";
 
 const SPEAKERS: Record<string, string> = { user: "You", assistant: "Assistant" };
 
 interface ConversationPageInput {
   conversation: Conversation;
+  isPaired: boolean;
   onContinue(): void;
   onRemove(): void;
 }
 
-export function ConversationPage({ conversation, onContinue, onRemove }: ConversationPageInput) {
-  const { tool, source, title, timestamp, scope, messageCount, projectId, truncated, messages } =
-    conversation;
+export function ConversationPage({ conversation, isPaired, onContinue, onRemove }: ConversationPageInput) {
+  const { tool, title, timestamp, scope, messageCount, projectId, truncated, messages } = conversation;
   const projects = useLoad(projectsBridge.list, { enabled: projectId !== undefined });
   const project = projects.data?.projects.find(({ id }) => id === projectId)?.title;
   return (
     <>
       <header className="record-head">
         <p className="note">
-          {toolLabel(tool)} · {sourceLabel(source)}
+          {toolLabel(tool)} · {placeLabel(conversation, isPaired)}
         </p>
         <h2 className="title">{title}</h2>
         <p className="note">

@@ -19,6 +19,7 @@ interface PortabilityInput {
   /** The tool that the list is limited to; empty for all. */
   tool: string;
   hasAccountCopies: boolean;
+  isPaired: boolean;
   onError(text: string): void;
   onNotice(text: string): void;
   onImported(): void;
@@ -31,6 +32,7 @@ export function Portability({
   total,
   tool,
   hasAccountCopies,
+  isPaired,
   onError,
   onNotice,
   onImported,
@@ -65,7 +67,10 @@ export function Portability({
       if (imported === 0)
         return onNotice("Nothing new: your history has this export's conversations already.");
       const conversations = pluralize(imported, `${vendor ? toolLabel(vendor) : "AI"} conversation`);
-      onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}`);
+      const place = isPaired
+        ? " They stay on this computer: imports are not sent to your other devices."
+        : "";
+      onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}${place}`);
     });
 
   const exportAll = () =>
@@ -77,7 +82,9 @@ export function Portability({
   const removeAll = async () => {
     const subject = tool ? `${toolLabel(tool)} conversations` : "all conversations";
     const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally.`;
-    const kept = hasAccountCopies ? " Your account keeps the conversations that it has." : "";
+    const kept =
+      (isPaired ? " Your other devices keep theirs." : "") +
+      (hasAccountCopies ? " Your account keeps the conversations that it has." : "");
     if (!(await confirmed(question + kept, "Remove"))) return;
     void run("remove-all", async () => {
       const { retracted } = await historyBridge.retractAll(tool || undefined);

@@ -20,6 +20,7 @@ import {
   SvgIcon,
 } from "#ui/index.ts";
 import type { BesideChatInput } from "../../app/workspaceInputs.ts";
+import { useSyncStatus } from "../../bars/useStatus.ts";
 import { historyBridge } from "../../lib/bridge/index.ts";
 import { continueInChat } from "../../lib/chatDraft.ts";
 import { confirmed } from "../../lib/questions.ts";
@@ -28,7 +29,7 @@ import { HISTORY_FACTS, HISTORY_WITH_ACCOUNT_FACTS } from "../../planes/planes.t
 import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
 import { ConversationPage } from "./ConversationPage.tsx";
 import { Portability } from "./Portability.tsx";
-import { formatHistoryRowTime, sourceLabel } from "./texts.ts";
+import { formatHistoryRowTime, placeLabel } from "./texts.ts";
 import { type Conversation, type HistoryFilters, NO_FILTERS, useHistory } from "./useHistory.ts";
 import "./memory.css";
 
@@ -52,6 +53,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
   const [notice, setNotice] = useState("");
   const history = useHistory(filters, setError);
   const { rows, total, listState, detail, detailState, select, reload } = history;
+  const isPaired = useSyncStatus().deviceCount > 1;
   const hasAccountCopies = rows.some(({ id }) => isAccountCopy(id));
   const filter = (changes: Partial<HistoryFilters>) => setFilters((before) => ({ ...before, ...changes }));
 
@@ -69,7 +71,10 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
   };
 
   const remove = async ({ id, title }: Conversation) => {
-    const reach = isAccountCopy(id) ? " With the next sync it is deleted from your account too." : "";
+    const otherDevices = isPaired ? " Your other devices keep it." : "";
+    const reach = isAccountCopy(id)
+      ? " With the next sync it is deleted from your account too."
+      : otherDevices;
     if (!(await confirmed(`Remove “${title}” from local context?${reach}`, "Remove"))) return;
     try {
       await historyBridge.retract(id);
@@ -145,6 +150,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
           onImported={reload}
           onRemoved={startOver}
           hasAccountCopies={hasAccountCopies}
+          isPaired={isPaired}
         />
         {(error || notice) && (
           <div className="memory-news">
@@ -178,7 +184,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
               title={row.title}
               end={<time>{formatHistoryRowTime(row.timestamp)}</time>}
               line={row.excerpt || pluralize(row.messageCount, "message")}
-              note={`${toolLabel(row.tool)} · ${sourceLabel(row.source)}`}
+              note={`${toolLabel(row.tool)} · ${placeLabel(row, isPaired)}`}
               current={row.id === history.selectedId}
               onPick={() => {
                 select(row.id);
@@ -196,6 +202,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
           {detail && (
             <ConversationPage
               conversation={detail}
+              isPaired={isPaired}
               onContinue={() => {
                 continueInChat(detail);
                 onNavigate("chat");

@@ -96,6 +96,7 @@ test("removes only after a yes, and says what was imported and removed", async (
   const user = userEvent.setup();
   const confirm = vi.fn(() => false);
   answerQuestions(confirm);
+  fake.answer({ "sync.getStatus": () => ({ state: "synced", deviceCount: 1, transport: "none" }) });
   render(<MemoryWorkspace onNavigate={onNavigate} />);
   await user.click(await screen.findByRole("button", { name: "Continue in chat" }));
   expect(onNavigate).toHaveBeenCalledWith("chat");
@@ -128,6 +129,21 @@ test("removes only after a yes, and says what was imported and removed", async (
   await user.click(await screen.findByRole("button", { name: "Remove cli" }));
   expect(await screen.findByText("Removed 1 conversation from local history and context.")).toBeTruthy();
   expect(fake.sent("history.retractAll")).toEqual([{ tool: "cli" }]);
+});
+
+test("where computers are paired, each question and row says which of them it is about", async () => {
+  const user = userEvent.setup();
+  const confirm = vi.fn(() => false);
+  answerQuestions(confirm);
+  fake.answer({ "sync.getStatus": () => ({ state: "synced", deviceCount: 2, transport: "direct" }) });
+  render(<MemoryWorkspace onNavigate={onNavigate} />);
+  await screen.findAllByText(/Only on this device|Shared with your devices/);
+  await user.click(await screen.findByRole("button", { name: "Remove" }));
+  await user.click(screen.getByRole("button", { name: "Remove all local" }));
+  expect(confirm.mock.calls).toEqual([
+    [expect.stringContaining("Your other devices keep it.")],
+    [expect.stringContaining("Your other devices keep theirs.")],
+  ]);
 });
 
 test("today's conversations tell the time, others the day", () => {

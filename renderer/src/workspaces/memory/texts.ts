@@ -1,4 +1,6 @@
 /** What the history says about a conversation. */
+import { RECORDING_TOOL } from "#common/desktopChats.ts";
+
 const HISTORY_SOURCE_LABELS: Record<string, string> = { capture: "Live capture", cloud: "Synced" };
 
 /** Making a format takes far longer than using it, and a list has a time in every row. */
@@ -9,7 +11,14 @@ const createFormats = () => ({
 });
 let formats = createFormats();
 
-export const sourceLabel = (source: string): string => HISTORY_SOURCE_LABELS[source] ?? "On this device";
+/** Paired devices share the window's own chats; what was captured or imported stays where it is. */
+export function placeLabel({ source, tool }: { source: string; tool: string }, isPaired: boolean): string {
+  if (isPaired && source !== "cloud") {
+    if (tool === RECORDING_TOOL) return "Shared with your devices";
+    if (source !== "capture") return "Only on this device";
+  }
+  return HISTORY_SOURCE_LABELS[source] ?? "On this device";
+}
 
 /** Today's conversations show their time, all others their day. */
 export function formatHistoryRowTime(timestamp: number, now = new Date()): string {
