@@ -55,7 +55,14 @@ const timeBareDecryption = async (page: Page) =>
       ]);
       const { fromBase64 } = Uint8Array as unknown as { fromBase64(text: string): Uint8Array<ArrayBuffer> };
       const { conversations } = await (await fetch("/api/v1/sync/conversations?encrypted=true")).json();
-      for (const { id, blob } of conversations) {
+      const blobs: { id: string; blob: string }[] = [];
+      for (let ids = conversations.map(({ id }: { id: string }) => id); ids.length > 0; ) {
+        const body = JSON.stringify({ ids: ids.splice(0, 50) });
+        const read = await (await fetch("/api/v1/sync/conversations/read", { method: "POST", body })).json();
+        blobs.push(...read.conversations);
+        ids = [...read.rest, ...ids];
+      }
+      for (const { id, blob } of blobs) {
         const { iv, ciphertext } = JSON.parse(atob(blob));
         const plain = await crypto.subtle.decrypt(
           { name: "AES-GCM", iv: fromBase64(iv) },

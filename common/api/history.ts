@@ -153,17 +153,20 @@ export const historyApi = {
       waiting: number;
     }>(),
   },
-  /** The conversations under the account's passphrase, or under an earlier one, for their owner to decrypt. */
+  /** Which conversations lie under the account's passphrase, or under an earlier one. Their owner reads them in groups. */
   "GET /v1/sync/conversations": {
     access: "account",
     query: z.object({ encrypted: z.literal("true"), earlier_salt: z.string().max(64).optional() }),
-    reply: reply<{ conversations: { id: string; blob: string; revision: string }[] }>(),
+    reply: reply<{ conversations: { id: string }[] }>(),
   },
   /** Several conversations to read. Those that no longer fit into the reply are named in `rest`; deleted ones are absent. */
   "POST /v1/sync/conversations/read": {
     access: "account",
     body: z.object({ ids: z.array(id).min(1).max(200) }),
-    reply: reply<{ conversations: { id: string; blob: string; encrypted: boolean }[]; rest: string[] }>(),
+    reply: reply<{
+      conversations: { id: string; blob: string; encrypted: boolean; revision: string }[];
+      rest: string[];
+    }>(),
   },
   "PUT /v1/sync/conversation/:id/head": {
     access: "account",

@@ -93,7 +93,7 @@ test("search by meaning finds shared words in any script, and an end-to-end blob
   expect(await idsOf("/v1/sync/semantic-search?q=timber+joist")).toEqual(["floor"]);
   expect(await idsOf(`/v1/sync/semantic-search?q=${encodeURIComponent("東京")}`)).toEqual(["tokyo"]);
   expect((await ada.get("/v1/sync/conversations?encrypted=true")).body.conversations).toMatchObject([
-    { id: "e2e", blob },
+    { id: "e2e" },
   ]);
 
   await ada.patch("/v1/sync/conversation/e2e", { blob, encrypted: false });

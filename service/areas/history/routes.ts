@@ -123,24 +123,18 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       return { mode: total === 0 ? "unavailable" : isTooEarly ? "no_embeddings" : "meaning", hits, waiting };
     },
     "GET /v1/sync/conversations": ({ account, query }) => ({
-      conversations: conversations
-        .listAll(account.id)
-        .filter(({ encrypted, earlier_salt }) => encrypted && earlier_salt === (query.earlier_salt ?? null))
-        .map((row) => ({
-          id: row.id,
-          ...conversations.readBlob(account.id, row),
-        })),
+      conversations: conversations.listEncrypted(account.id, query.earlier_salt),
     }),
 
     "POST /v1/sync/conversations/read": ({ account, body: { ids } }) => {
-      const read: { id: string; blob: string; encrypted: boolean }[] = [];
+      const read: { id: string; blob: string; encrypted: boolean; revision: string }[] = [];
       let [at, characters] = [0, 0];
       for (; at < ids.length && characters < READ_CHARACTERS; at++) {
         const row = conversations.find(account.id, ids[at] as string);
         if (!row) continue;
-        const blob = conversations.blobOf(account.id, row);
-        characters += blob.length;
-        read.push({ id: row.id, blob, encrypted: row.encrypted === 1 });
+        const stored = conversations.readBlob(account.id, row);
+        characters += stored.blob.length;
+        read.push({ id: row.id, ...stored, encrypted: row.encrypted === 1 });
       }
       return { conversations: read, rest: ids.slice(at) };
     },

@@ -80,6 +80,10 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   const every = db.prepare<[string], ConversationRow>(
     "SELECT * FROM conversations WHERE account_id = ? ORDER BY updated_at DESC, key DESC",
   );
+  const encryptedIds = db.prepare<[string, string | null], { id: string }>(
+    `SELECT id FROM conversations WHERE account_id = ? AND encrypted AND earlier_salt IS ?
+     ORDER BY updated_at DESC, key DESC`,
+  );
   const countAll = db
     .prepare<[string], number>("SELECT count(*) FROM conversations WHERE account_id = ?")
     .pluck();
@@ -234,6 +238,9 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     },
     /** All of them, newest first. Pages use `search.ts`. */
     listAll: (accountId: string): ConversationRow[] => every.all(accountId),
+    /** Those under the account's present passphrase, or under the earlier one with that salt. */
+    listEncrypted: (accountId: string, earlierSalt?: string) =>
+      encryptedIds.all(accountId, earlierSalt ?? null),
     listChanges: changeLog.listSince,
     count: (accountId: string): number => countAll.get(accountId) ?? 0,
 

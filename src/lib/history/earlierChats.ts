@@ -11,6 +11,7 @@ import { currentEncryptionSalt, withCurrentEncryption } from "../vault/encryptio
 import { encryptIfNeeded } from "../vault/useEncryption.ts";
 import { adoptVendorKeys } from "../vault/vendorKeySync.ts";
 import { announceConversationsChanged } from "./changes.ts";
+import { readInGroups } from "./stored.ts";
 
 const call = clientFor<typeof historyApi>();
 
@@ -19,7 +20,7 @@ export async function openEarlierChats(earlier_salt: string, earlierKey: Bytes):
   const query = { encrypted: "true", earlier_salt } as const;
   const { conversations } = await call("GET /v1/sync/conversations", { query });
   let opened = 0;
-  for (const { id, blob, revision } of conversations) {
+  for await (const { id, blob, revision } of readInGroups(conversations.map(({ id }) => id))) {
     const record = await decryptBlob(earlierKey, blob)
       .catch(() => decryptLegacyBlob(earlierKey, blob))
       .catch(() => undefined);

@@ -86,6 +86,18 @@ export async function openConversationBody(stored: StoredConversation): Promise<
   return body;
 }
 
+const READ_AT_ONCE = 50;
+
+/** Reads many a few at a time: neither the service nor the browser holds a whole history. Deleted ones are left out. */
+export async function* readInGroups(ids: readonly string[]) {
+  for (let waiting = [...ids]; waiting.length > 0; ) {
+    const group = waiting.splice(0, READ_AT_ONCE);
+    const { conversations, rest } = await call("POST /v1/sync/conversations/read", { body: { ids: group } });
+    waiting = [...rest, ...waiting];
+    yield* conversations;
+  }
+}
+
 export const fetchStoredConversation = (id: string): Promise<StoredConversation> =>
   call("GET /v1/sync/conversation/:id", { params: { id } });
 

@@ -97,10 +97,11 @@ export const disableEncryption = (body: Body<"POST /v1/user/encryption/disable">
   call("POST /v1/user/encryption/disable", { body });
 
 export const loadEarlierPassphrases = async () => (await call("GET /v1/user/encryption/earlier")).passphrases;
-export const loadEncryptedConversations = async () =>
-  (await call("GET /v1/sync/conversations", { query: { encrypted: "true" } })).conversations;
-export type EncryptedConversation = Awaited<ReturnType<typeof loadEncryptedConversations>>[number];
-export const storeDecrypted = ({ id, revision }: EncryptedConversation, blob: string) =>
+export const listEncryptedIds = async () =>
+  (await call("GET /v1/sync/conversations", { query: { encrypted: "true" } })).conversations.map(
+    ({ id }) => id,
+  );
+export const storeDecrypted = ({ id, revision }: { id: string; revision: string }, blob: string) =>
   call("PATCH /v1/sync/conversation/:id", { params: { id }, body: { blob, encrypted: false, revision } });
 
 /* Knowledge graph and connectors */

@@ -1,17 +1,13 @@
 /** Takes the account out of Private mode. The key is forgotten only when nothing lies under it any more. */
 import { failureCode } from "../../../lib/api/errors.ts";
+import { readInGroups } from "../../../lib/history/stored.ts";
 import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { saveLocalVault } from "../../../lib/vault/localVault.ts";
 import { rewrapStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
 import { decryptIfNeeded } from "../../../lib/vault/useEncryption.ts";
 import type { VaultKey } from "../../../lib/vault/VaultInitModal.tsx";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
-import {
-  disableEncryption,
-  type EncryptedConversation,
-  loadEncryptedConversations,
-  storeDecrypted,
-} from "../api.ts";
+import { disableEncryption, listEncryptedIds, storeDecrypted } from "../api.ts";
 
 export interface Progress {
   done: number;
@@ -21,7 +17,11 @@ export interface Progress {
 /** A conversation that was deleted or saved anew since it was listed is left alone; the next round lists it anew. */
 const OVERTAKEN = ["not_found", "conversation_changed"];
 
-async function decryptConversation(conversation: EncryptedConversation): Promise<void> {
+async function decryptConversation(conversation: {
+  id: string;
+  blob: string;
+  revision: string;
+}): Promise<void> {
   const plain = await decryptIfNeeded({ body: conversation.blob, encrypted: true });
   await storeDecrypted(conversation, typeof plain === "string" ? plain : JSON.stringify(plain)).catch(
     (failure) => {
@@ -31,18 +31,17 @@ async function decryptConversation(conversation: EncryptedConversation): Promise
 }
 
 async function decryptAll(report: (progress: Progress) => void): Promise<void> {
-  const waiting = (await loadEncryptedConversations()).reverse();
-  const total = waiting.length;
+  const ids = await listEncryptedIds();
+  const total = ids.length;
   report({ done: 0, total });
-  // Each one leaves the list as it is taken, so that its memory is freed.
-  for (let next = waiting.pop(); next; next = waiting.pop()) {
-    const position = total - waiting.length;
-    await decryptConversation(next).catch((cause: unknown) => {
-      throw new Error(`Failed to migrate conversation ${position} of ${total}. Staying in Private mode.`, {
+  let done = 0;
+  for await (const conversation of readInGroups(ids)) {
+    await decryptConversation(conversation).catch((cause: unknown) => {
+      throw new Error(`Failed to migrate conversation ${done + 1} of ${total}. Staying in Private mode.`, {
         cause,
       });
     });
-    report({ done: position, total });
+    report({ done: ++done, total });
   }
 }
 
