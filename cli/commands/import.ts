@@ -51,8 +51,10 @@ export const importCommand: Command = {
     const source = { vendor, ...findSource(path) };
     const report = await withHistory((history) => importHistory({ ...source, history }));
     const { written, vendor: tool, stats } = report;
-    if (options.json) print(JSON.stringify(report));
-    else if (written === 0) print(`Nothing is new: the history has these ${tool} conversations already.`);
+    if (options.json) return print(JSON.stringify(report));
+    if (report.tooLarge.length > 0)
+      print(`Left out, because they are larger than 500 MB: ${report.tooLarge.join(", ")}.`);
+    if (written === 0) print(`Nothing is new: the history has these ${tool} conversations already.`);
     else
       print(
         `Imported ${written} of ${stats.conversations} ${tool} conversations with ${stats.totalMessages} messages.`,

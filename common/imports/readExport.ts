@@ -90,10 +90,12 @@ const LOCAL_SHAPES = Object.entries(LOCAL_READERS).map(
   ([source, { recognises }]) => [source as ExportSource, recognises] as const,
 );
 
+export const LIST_NAMES = ["conversations", "threads", "chats"] as const;
+
 /** Exports hold a list of conversations, a list under a name, or one conversation. */
 function itemListsIn(document: unknown): Item[][] {
   const content = unwrap(document);
-  const named = ["conversations", "threads", "chats"].map((name) => asRecord(content)[name]);
+  const named = LIST_NAMES.map((name) => asRecord(content)[name]);
   return [content, ...named, [content]]
     .filter((list) => Array.isArray(list))
     .map((list) => list.filter(isRecord));

@@ -9,7 +9,6 @@ import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 const MAX_ROWS = 100;
 const MAX_MESSAGES = 500;
 const MAX_CONTENT = 100_000;
-/** Of the excerpts for a private question together. */
 
 function filterOf(args: Args): HistoryFilter {
   const after = asRecord(args.after);
@@ -43,18 +42,20 @@ export const history = (({ history, recall, projects, accountHistory }) => {
             accountHistory.isDeleted(id) ? CONVERSATION_DELETED : "CONVERSATION_UNKNOWN",
             "That conversation is no longer in the history.",
           );
-        const whole = found.messages.slice(0, MAX_MESSAGES);
-        const messages = takeWithinBytes(
-          whole.map(({ searchable, ...message }) => ({
+        const isFromEnd = args.newest === true;
+        const inOrder = <T>(list: readonly T[]): readonly T[] => (isFromEnd ? list.toReversed() : list);
+        const wanted = inOrder(found.messages).slice(0, MAX_MESSAGES);
+        const taken = takeWithinBytes(
+          wanted.map(({ searchable, ...message }) => ({
             ...message,
             ...(searchable === false && { isPrivate: true }),
             content: message.content.slice(0, MAX_CONTENT),
           })),
         );
         const truncated =
-          messages.length < found.messages.length ||
-          messages.some(({ content }, at) => content.length < (whole[at]?.content.length ?? 0));
-        return { conversation: { ...found.summary, messages, truncated } };
+          taken.length < found.messages.length ||
+          taken.some(({ content }, at) => content.length < (wanted[at]?.content.length ?? 0));
+        return { conversation: { ...found.summary, messages: inOrder(taken), truncated } };
       },
       /**
        * For Private mode, whose own index holds the vault's chats alone: the imported ones and those of the account. What

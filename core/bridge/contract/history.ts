@@ -37,8 +37,8 @@ export const history = {
       result: historyListAnswer,
     },
     get: {
-      summary: "One conversation with its messages.",
-      params: object({ id: text(1, 256) }),
+      summary: "One conversation with its messages: the first ones of a very long one, or the newest.",
+      params: object({ id: text(1, 256), newest: optional(boolean()) }),
       result: object({ conversation: historyDetail }),
     },
     retract: {
@@ -65,6 +65,8 @@ export const history = {
         redactions: number(),
         indexed: number(),
         filename: optional(text(0, 180)),
+        /** Files that were left out. */
+        tooLarge: optional(array(text(1, 180), { maxLength: 20 })),
       }),
     },
     exportHistory: {

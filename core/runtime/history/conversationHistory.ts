@@ -79,8 +79,12 @@ export function createConversationHistoryProvider(
       ),
     async get(payload) {
       const own = (await readPrivate())?.find(({ id }) => id === payload.id);
+      const isCutHere = own !== undefined && own.messages.length > MAX_MESSAGES;
       const read = () => client.request("GET_CONVERSATION", payload).catch(keepCode([CONVERSATION_DELETED]));
-      const conversation = own ?? (await read()).conversation;
+      const conversation =
+        isCutHere && payload.newest
+          ? { ...own, messages: own.messages.slice(-MAX_MESSAGES), truncated: true }
+          : (own ?? (await read()).conversation);
       return {
         conversation: readShape(historyDetail, conversation, {
           ...SUMMARY,

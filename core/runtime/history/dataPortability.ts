@@ -71,6 +71,9 @@ export function createDataPortabilityProvider({
         throw new CodedError("IMPORT_INVALID_RESPONSE", "The dw command returned an invalid import result.");
       const { indexed } = await client.request("RESCAN_CONVERSATIONS", {}, TOOL_TIMEOUT_MS);
       const findings = Array.isArray(output.findings) ? output.findings : [];
+      const tooLarge = (Array.isArray(output.tooLarge) ? output.tooLarge : [])
+        .flatMap((name) => cutText(name, FILE_NAME_MAX) || [])
+        .slice(0, 20);
       return {
         canceled: false,
         vendor: cutText(output.vendor, 40),
@@ -79,6 +82,7 @@ export function createDataPortabilityProvider({
         redactions: findings.reduce<number>((sum, finding) => sum + countOf(asRecord(finding).count), 0),
         indexed: countOf(output.indexed) + countOf(indexed),
         filename: basename(path).slice(0, FILE_NAME_MAX),
+        ...(tooLarge.length > 0 && { tooLarge }),
       };
     },
 

@@ -1,4 +1,5 @@
 /** The documents behind the path that the user has picked: a file, a folder, an archive or a database. */
+import { createReadStream } from "node:fs";
 import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { Reader, TextWriter, ZipReader } from "@zip.js/zip.js";
@@ -6,6 +7,7 @@ import Database from "better-sqlite3";
 import { parseCsv } from "#common/imports/copilot.ts";
 import { parseAssignedJson } from "#common/imports/grok.ts";
 import { asRecord, parseJson } from "#common/normalise.ts";
+import { readLargeJson } from "./largeJson.ts";
 
 export interface ImportDocument {
   readonly name: string;
@@ -16,7 +18,9 @@ export interface ImportDocument {
 
 const MARKDOWN = [".md", ".markdown", ".txt"];
 const DATABASES = [".db", ".sqlite", ".sqlite3"];
-const FILE_CAP = 512 * 1024 * 1024;
+/** From here on JSON is read piece by piece. Other files must fit into one text. */
+const LARGE_JSON = 128 * 1024 * 1024;
+const FILE_CAP = 500 * 1024 * 1024;
 
 /**
  * JSON, or one JSON text on each line: then either many conversations or the messages of one. Undefined for a
@@ -61,6 +65,17 @@ function documentOf(name: string, content: string): ImportDocument | undefined {
   if (MARKDOWN.includes(kind)) return { name: basename(name, kind), value: source, markdown: true };
   const value = PARSERS[kind]?.(source);
   return value === undefined ? undefined : { name: basename(name, kind), value, markdown: false };
+}
+
+const isLargeJson = (name: string, size: number) =>
+  size > LARGE_JSON && extname(name).toLowerCase() === ".json";
+
+async function* fromLargeJson(
+  name: string,
+  chunks: AsyncIterable<Uint8Array>,
+): AsyncGenerator<ImportDocument> {
+  for await (const value of readLargeJson(chunks))
+    yield { name: basename(name, extname(name)), value, markdown: false };
 }
 
 /** The databases of self-hosted assistants: chats as JSON in a column, or sessions with messages. */
@@ -109,7 +124,11 @@ class FileReader extends Reader<FileHandle> {
   }
 }
 
-async function* fromArchive(path: string, size: number): AsyncGenerator<ImportDocument> {
+async function* fromArchive(
+  path: string,
+  size: number,
+  onTooLarge: OnTooLarge,
+): AsyncGenerator<ImportDocument> {
   const file = await open(path);
   const archive = new ZipReader(new FileReader(file, size));
   try {
@@ -117,12 +136,22 @@ async function* fromArchive(path: string, size: number): AsyncGenerator<ImportDo
       throw new Error(`${basename(path)} is damaged, or no archive. Download it again.`);
     });
     for (const entry of entries) {
-      if (entry.directory || entry.uncompressedSize > FILE_CAP) continue;
+      if (entry.directory) continue;
       // As in a folder. An archive made on a Mac has a hidden binary twin of every file.
       if (basename(entry.filename).startsWith(".")) continue;
       if (!isDocument(entry.filename)) continue;
-      const document = documentOf(entry.filename, await entry.getData(new TextWriter()));
-      if (document) yield document;
+      if (isLargeJson(entry.filename, entry.uncompressedSize)) {
+        const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
+        const unpacked = entry.getData(writable);
+        // The reading below fails with it.
+        unpacked.catch(() => {});
+        yield* fromLargeJson(entry.filename, readable);
+        await unpacked;
+      } else if (entry.uncompressedSize > FILE_CAP) onTooLarge(basename(entry.filename));
+      else {
+        const document = documentOf(entry.filename, await entry.getData(new TextWriter()));
+        if (document) yield document;
+      }
     }
   } finally {
     await archive.close();
@@ -130,20 +159,25 @@ async function* fromArchive(path: string, size: number): AsyncGenerator<ImportDo
   }
 }
 
+type OnTooLarge = (name: string) => void;
+
 /** Every document under the path. Links inside a folder are not followed. */
-export async function* documentsAt(path: string): AsyncGenerator<ImportDocument> {
+export async function* documentsAt(path: string, onTooLarge: OnTooLarge): AsyncGenerator<ImportDocument> {
   const info = await stat(path);
   if (info.isDirectory()) {
     for (const entry of await readdir(path, { withFileTypes: true }))
       if (!entry.name.startsWith(".") && (entry.isDirectory() || entry.isFile()))
-        yield* documentsAt(join(path, entry.name));
+        yield* documentsAt(join(path, entry.name), onTooLarge);
     return;
   }
   const kind = extname(path).toLowerCase();
-  if (kind === ".zip") yield* fromArchive(path, info.size);
+  if (kind === ".zip") yield* fromArchive(path, info.size, onTooLarge);
   else if (DATABASES.includes(kind))
     yield { name: basename(path), value: fromDatabase(path), markdown: false };
-  else if (isDocument(path) && info.size <= FILE_CAP) {
+  else if (!isDocument(path)) return;
+  else if (isLargeJson(path, info.size)) yield* fromLargeJson(path, createReadStream(path));
+  else if (info.size > FILE_CAP) onTooLarge(basename(path));
+  else {
     const document = documentOf(path, await readFile(path, "utf8"));
     if (document) yield document;
   }

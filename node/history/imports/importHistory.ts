@@ -17,6 +17,8 @@ export interface ImportReport {
   readonly written: number;
   readonly indexed: number;
   readonly stats: { readonly conversations: number; readonly totalMessages: number };
+  /** Files that were left out because they are larger than a text can be. */
+  readonly tooLarge: readonly string[];
   readonly findings: readonly { readonly label: string; readonly count: number }[];
 }
 
@@ -43,6 +45,7 @@ export async function importHistory({
   let conversations = 0;
   let written = 0;
   let totalMessages = 0;
+  const tooLarge: string[] = [];
 
   function take(conversation: ImportedConversation): void {
     const { tool, title, created, updated } = conversation;
@@ -77,7 +80,7 @@ export async function importHistory({
     totalMessages += added;
   }
 
-  for await (const { name, value, markdown } of documentsAt(path)) {
+  for await (const { name, value, markdown } of documentsAt(path, (file) => tooLarge.push(file))) {
     if (markdown) {
       if (!wanted || wanted === "markdown") take(readMarkdown(String(value), name));
       continue;
@@ -88,6 +91,8 @@ export async function importHistory({
       await yieldIfDue();
     }
   }
+  if (!vendor && tooLarge.length > 0)
+    throw new Error(`${tooLarge[0]} is too large: a file of this kind can have up to 500 MB.`);
   if (!vendor)
     throw new Error(
       wanted
@@ -100,6 +105,7 @@ export async function importHistory({
     written,
     indexed: await history.indexNew(),
     stats: { conversations, totalMessages },
+    tooLarge,
     findings: labels.map((label) => ({
       label,
       count: secrets.found.filter((finding) => finding.label === label).length,

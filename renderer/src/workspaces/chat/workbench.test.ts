@@ -419,6 +419,17 @@ test("what the web chat said in private goes along with no Smart question", asyn
   expect(fake.sent("chat.send")).toMatchObject([{ messages: said("What in spring?", "Peas.") }]);
 });
 
+test("a very long conversation goes on from its newest messages, below a line that counts the others", async () => {
+  continueInChat({ ...stored(`account:${SESSION}`, "Peas?", "Yes."), messageCount: 2_000, truncated: true });
+  const { sendChatTurn, state } = await open();
+  await sendChatTurn("What did we say last?");
+  expect(state().thread[0]).toMatchObject({
+    role: "divider",
+    content: "1998 earlier messages stand in Memory",
+  });
+  expect(fake.sent("chat.send")).toMatchObject([{ messages: said("Peas?", "Yes.") }]);
+});
+
 test("what the web app adds to the open conversation stands in it, once and in order, also in the same words", async () => {
   const { sendChatTurn, state } = await open();
   await sendChatTurn("What in spring?");

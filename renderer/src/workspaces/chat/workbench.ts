@@ -214,15 +214,23 @@ export function createWorkbench({
   async function openConversation(
     conversation: NonNullable<ReturnType<typeof takeContinued>>,
   ): Promise<void> {
-    const { id, messages, truncated } = conversation;
+    const { id, messages, truncated, messageCount } = conversation;
     const { sessionId, mode } = placeOf(id);
     const isOpen = sessionId === get().sessionId;
     if (!isOpen && !(await leaveConversation())) return;
     carried = { text: draft.get(), plane: planeOfDraft() };
     if (mode) changeMode(mode);
     const { contextPlane, thread } = get();
-    if (!isOpen) set({ sessionId, thread: toEntries(messages, contextPlane) });
-    else if (!truncated) set({ thread: followHistory(thread, messages, contextPlane) });
+    if (!isOpen) {
+      set({ sessionId, thread: [] });
+      const earlier = messageCount - messages.length;
+      if (earlier > 0)
+        append(
+          "divider",
+          `${pluralize(earlier, "earlier message")} ${earlier === 1 ? "stands" : "stand"} in Memory`,
+        );
+      set(({ thread }) => ({ thread: [...thread, ...toEntries(messages, contextPlane)] }));
+    } else if (!truncated) set({ thread: followHistory(thread, messages, contextPlane) });
   }
 
   /** What was deleted must go along with no further question. An answer that stands here alone stays for the user. */

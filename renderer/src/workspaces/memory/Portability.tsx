@@ -56,21 +56,29 @@ export function Portability({
 
   const importFrom = (sourceType: "file" | "folder") =>
     run(`import-${sourceType}`, async () => {
-      const { canceled, vendor, imported, messageCount, redactions } =
-        await historyBridge.importHistory(sourceType);
+      const {
+        canceled,
+        vendor,
+        imported,
+        messageCount,
+        redactions,
+        tooLarge = [],
+      } = await historyBridge.importHistory(sourceType);
       if (canceled) return;
       const hidden =
         redactions > 0
           ? `${pluralize(redactions, "sensitive value")} redacted.`
           : "No keys or passwords detected.";
+      const leftOut =
+        tooLarge.length > 0 ? ` Left out, because they are larger than 500 MB: ${tooLarge.join(", ")}.` : "";
       onImported();
       if (imported === 0)
-        return onNotice("Nothing new: your history has this export's conversations already.");
+        return onNotice(`Nothing new: your history has this export's conversations already.${leftOut}`);
       const conversations = pluralize(imported, `${vendor ? toolLabel(vendor) : "AI"} conversation`);
       const place = isPaired
         ? " They stay on this computer: imports are not sent to your other devices."
         : "";
-      onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}${place}`);
+      onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}${place}${leftOut}`);
     });
 
   const exportAll = () =>

@@ -70,6 +70,16 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
     reload();
   };
 
+  const goOn = async (conversation: Conversation) => {
+    try {
+      // Of a very long one the first messages stand here, and the chat goes on from the last.
+      continueInChat(conversation.truncated ? await historyBridge.getNewest(conversation.id) : conversation);
+      onNavigate("chat");
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+  };
+
   const remove = async ({ id, title }: Conversation) => {
     const otherDevices = isPaired ? " Your other devices keep it." : "";
     const reach = isAccountCopy(id)
@@ -203,10 +213,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
             <ConversationPage
               conversation={detail}
               isPaired={isPaired}
-              onContinue={() => {
-                continueInChat(detail);
-                onNavigate("chat");
-              }}
+              onContinue={() => void goOn(detail)}
               onRemove={() => void remove(detail)}
             />
           )}

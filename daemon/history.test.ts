@@ -1,0 +1,29 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { openDatabase } from "#node/database.ts";
+import { createHistory } from "#node/history/history.ts";
+import { history as createGroup } from "./commands/history.ts";
+
+test("of a very long conversation the first messages come, or to go on with it the newest", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "history-"));
+  const db = openDatabase(folder);
+  onTestFinished(() => {
+    db.close();
+    rmSync(folder, { recursive: true });
+  });
+  const history = createHistory(db);
+  const { commands } = createGroup({ history } as Parameters<typeof createGroup>[0]);
+  const read = async (args: object, long = "") => {
+    const messages = Array.from({ length: 700 }, (_, at) => ({ role: "user", content: `${at} ${long}` }));
+    history.replace({ id: "a", tool: "chat", title: "", timestamp: 1, source: "local" }, messages);
+    const { conversation } = await commands.GET_CONVERSATION({ id: "a", ...args });
+    const [first, last] = [conversation.messages[0], conversation.messages.at(-1)];
+    return [first, last].map((message) => Number.parseInt(message?.content ?? "", 10));
+  };
+  expect(await read({})).toEqual([0, 499]);
+  expect(await read({ newest: true })).toEqual([200, 699]);
+  // Long ones fill the reply sooner.
+  expect(await read({ newest: true }, "x".repeat(90_000))).toEqual([657, 699]);
+});
