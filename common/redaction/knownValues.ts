@@ -12,11 +12,13 @@ const isTelling = ({ value }: Pseudonym) => value.length >= MIN_LENGTH && /[^\p{
 
 const joins = (one = "", other = "") => WORD_CHARACTER.test(one) && WORD_CHARACTER.test(other);
 
-function replaceAlone(text: string, { value, token }: Pseudonym): string {
+function replaceAlone(text: string, { value, token }: Pseudonym, tokens: ReadonlySet<string>): string {
   let replaced = "";
   let done = 0;
   for (let at = text.indexOf(value); at !== -1; at = text.indexOf(value, at + value.length)) {
     const end = at + value.length;
+    // "PASSWORD_1" is a password of many an example, and also what a placeholder is made of.
+    if (tokens.has(text.slice(at - 1, end + 1))) continue;
     if (joins(text[at - 1], value[0]) || joins(value.at(-1), text[end])) continue;
     replaced += text.slice(done, at) + token;
     done = end;
@@ -24,8 +26,10 @@ function replaceAlone(text: string, { value, token }: Pseudonym): string {
   return replaced + text.slice(done);
 }
 
-export const hideKnown = (text: string, found: readonly Pseudonym[]): string =>
-  found
+export function hideKnown(text: string, found: readonly Pseudonym[]): string {
+  const tokens = new Set(found.map(({ token }) => token));
+  return found
     .filter(isTelling)
     .sort((a, b) => b.value.length - a.value.length)
-    .reduce(replaceAlone, text);
+    .reduce((hidden, one) => replaceAlone(hidden, one, tokens), text);
+}

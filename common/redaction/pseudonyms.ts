@@ -43,6 +43,8 @@ export interface Pseudonyms {
   /** What `hide` replaces in the text, from left to right and without overlaps. */
   spans(text: string): PseudonymSpan[];
   hide(text: string): string;
+  /** The placeholder for a value that somebody else has found. */
+  nameFor(label: string, value: string): string;
   reveal(text: string): string;
   /** Placeholders that stand in the text already are given to no value: `reveal` would change what the user wrote. */
   reserve(text: string): void;
@@ -50,7 +52,8 @@ export interface Pseudonyms {
   readonly found: readonly Pseudonym[];
 }
 
-const TOKEN = /\[[A-Z0-9_]{3,50}\]/g;
+/** In the form of every placeholder, whoever has made it. */
+export const PLACEHOLDER = /\[[A-Z0-9_]{3,50}\]/g;
 
 /** The text with each span replaced by its token. */
 export function replaceSpans(
@@ -66,6 +69,20 @@ export function replaceSpans(
   return replaced + text.slice(done);
 }
 
+/** Finds that overlap become one, so that no part of either is left standing. `join` names what is longer than its first one. */
+export function joinSpans<Span extends Pick<PseudonymSpan, "start" | "end">>(
+  spans: readonly Span[],
+  join: (first: Span, next: Span) => Span,
+): Span[] {
+  const joined: Span[] = [];
+  for (const span of spans.toSorted((a, b) => a.start - b.start || b.end - a.end)) {
+    const last = joined.at(-1);
+    if (!last || span.start >= last.end) joined.push(span);
+    else if (span.end > last.end) joined[joined.length - 1] = join(last, span);
+  }
+  return joined;
+}
+
 /** `extraDetectors`, such as those of a privacy pack, find what the mode's own have left. */
 export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly Detector[] = []): Pseudonyms {
   const groups = [...GROUPS[mode], extraDetectors];
@@ -74,13 +91,11 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
   const byToken = new Map<string, string>();
   const counts = new Map<string, number>();
   const reserved = new Set<string>();
-  function tokenFor(label: string, value: string): string {
+  function nameFor(label: string, value: string): string {
     const known = byValue.get(value);
     if (known) return known.token;
-    const name = label
-      .toUpperCase()
-      .replace(/[^A-Z0-9]+/g, "_")
-      .slice(0, 40);
+    const words = label.toUpperCase().match(/[A-Z0-9]+/g) ?? ["HIDDEN"];
+    const name = words.join("_").slice(0, 40);
     let number = (counts.get(name) ?? 0) + 1;
     while (reserved.has(`[${name}_${number}]`)) number++;
     counts.set(name, number);
@@ -94,7 +109,7 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
     const detections = found ? detect(text, [extraDetectors], found) : detect(text, groups);
     return detections.map((one) => ({
       ...one,
-      token: tokenFor(one.rule.label, text.slice(one.start, one.end)),
+      token: nameFor(one.rule.label, text.slice(one.start, one.end)),
     }));
   }
 
@@ -102,9 +117,10 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
     know: (text, detections) => void known.set(text, detections),
     spans,
     hide: (text) => replaceSpans(text, spans(text)),
-    reveal: (text) => text.replace(TOKEN, (token) => byToken.get(token) ?? token),
+    nameFor,
+    reveal: (text) => text.replace(PLACEHOLDER, (token) => byToken.get(token) ?? token),
     reserve: (text) => {
-      for (const [token] of text.matchAll(TOKEN)) reserved.add(token);
+      for (const [token] of text.matchAll(PLACEHOLDER)) reserved.add(token);
     },
     get found() {
       return [...byValue.values()];

@@ -26,7 +26,7 @@ const ESCAPE =
  * The letter that ends an escape would join the word behind it and hide where a secret begins. So the text is read
  * with its escapes as line ends, and then as it is, since a backslash may also stand before a real word.
  */
-function listReadings(text: string): string[] {
+export function listReadings(text: string): string[] {
   const unescaped = text.replace(ESCAPE, (found) => "\n".repeat(found.length));
   return unescaped === text ? [text] : [unescaped, text];
 }

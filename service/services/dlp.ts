@@ -6,6 +6,7 @@ import type { CustomPattern, DlpProfile } from "#common/api/admin/dlp.ts";
 import { DETECTORS, type Detector } from "#common/redaction/detectors.ts";
 import {
   createPseudonyms,
+  joinSpans,
   type Pseudonym,
   type PseudonymMode,
   type PseudonymSpan,
@@ -60,21 +61,12 @@ const compileRules = ({ customPatterns, customDenylist }: DlpProfile) => [
   ...customDenylist.map(compileTerm),
 ];
 
-/** Finds that overlap become one, so that no part of either is left standing. */
-function mergeSpans(spans: readonly PseudonymSpan[]): PseudonymSpan[] {
-  const merged: PseudonymSpan[] = [];
-  for (const span of spans.toSorted((a, b) => a.start - b.start || b.end - a.end)) {
-    const last = merged.at(-1);
-    if (!last || span.start >= last.end) merged.push(span);
-    else if (span.end > last.end)
-      merged[merged.length - 1] = {
-        ...(last.token === MASK ? last : span),
-        start: last.start,
-        end: span.end,
-      };
-  }
-  return merged;
-}
+const mergeSpans = (spans: readonly PseudonymSpan[]): PseudonymSpan[] =>
+  joinSpans(spans, (last, span) => ({
+    ...(last.token === MASK ? last : span),
+    start: last.start,
+    end: span.end,
+  }));
 
 const tooSlow = () =>
   refuse(422, "dlp_timeout", "This text took too long to check for protected data, so it was not sent.");
@@ -137,6 +129,7 @@ function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms
     know: pseudonyms.know,
     spans,
     hide: (text) => replaceSpans(text, spans(text)),
+    nameFor: pseudonyms.nameFor,
     reveal: pseudonyms.reveal,
     reserve: pseudonyms.reserve,
     get found() {

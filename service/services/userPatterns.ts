@@ -1,7 +1,9 @@
 /** Regular expressions that users or strangers wrote. They run in RE2, and under a time limit. */
 import { createContext, Script } from "node:vm";
 import { RE2JS } from "re2js";
+import { DETECTORS, type Detector, SECRETS } from "#common/redaction/detectors.ts";
 import { refuse } from "../errors.ts";
+import type { Finds } from "./heavyWork/finds.ts";
 
 /** RE2's time grows with the text times this size. */
 const MAX_PROGRAM_SIZE = 1_000;
@@ -83,14 +85,24 @@ export interface Wanted {
   readonly flags: string;
   /** Made of escaped words by the service itself, so that the engine's own search is safe. */
   readonly isOwn?: boolean;
+  /** `source` names the pseudonymiser's detectors by their ids. */
+  readonly isOfDetectors?: boolean;
 }
 
-interface Search {
+export interface Search {
   readonly wanted: Wanted;
   readonly text: string;
 }
 
-function compileSearch({ source, flags, isOwn }: Wanted): FindSpans {
+const DETECTORS_BY_ID = new Map<string, Detector>(
+  [...DETECTORS.flat(), ...SECRETS].map((detector) => [detector.id, detector]),
+);
+
+function compileSearch({ source, flags, isOwn, isOfDetectors }: Wanted): FindSpans {
+  if (isOfDetectors) {
+    const detectors = source.split(" ").flatMap((id) => DETECTORS_BY_ID.get(id) ?? []);
+    return (text) => detectors.flatMap((detector) => [...detector.find(text)]);
+  }
   if (isOwn) {
     const pattern = new RegExp(source, flags);
     return (text) => [...text.matchAll(pattern)].map(({ 0: match, index }) => [index, index + match.length]);
@@ -102,46 +114,58 @@ function compileSearch({ source, flags, isOwn }: Wanted): FindSpans {
   };
 }
 
-/** The first search compiles, so that its time limit covers that too. */
-export function createSearch(wanted: Wanted): FindSpans {
+/** Gives a search with what it looks for, so that others can run it ahead. The first one compiles, within its time limit. */
+export function createSearch(wanted: Wanted): FindSpans & { readonly wanted: Wanted } {
   let compiled: FindSpans | undefined;
-  return (text) => {
-    const known = attempt?.known.find(wanted, text);
-    if (known) return known;
+  function find(text: string): Iterable<Span> {
+    const known = attempt?.finds.find(nameOfSearch(wanted), text);
+    if (known) return readSpans(known);
+    if (attempt?.isLookingUp) throw NOT_KNOWN;
     if (attempt) attempt.current = { wanted, text };
     const search = compiled ?? compileSearch(wanted);
     // An interrupted search may leave a pattern's caches half written, so only one that has ended is used again.
     compiled = undefined;
     const spans = [...search(text)];
     compiled = search;
-    attempt?.known.add(wanted, text, spans);
+    attempt?.finds.add(nameOfSearch(wanted), text, packSpans(spans));
     if (attempt) attempt.current = undefined;
     return spans;
-  };
+  }
+  return Object.assign(find, { wanted });
 }
 
-export const compilePattern = (source: string, ignoresCase = false): FindSpans =>
+export const compilePattern = (source: string, ignoresCase = false) =>
   createSearch({ source, flags: ignoresCase ? "i" : "" });
 
-/** What the searches of one function have found, so that it can begin again without repeating them. */
-export function createKnownSpans() {
-  const byText = new Map<string, Map<string, readonly Span[]>>();
-  const nameOf = ({ source, flags }: Wanted) => `${flags} ${source}`;
-  return {
-    find: (wanted: Wanted, text: string) => byText.get(text)?.get(nameOf(wanted)),
-    add(wanted: Wanted, text: string, spans: readonly Span[]): void {
-      const known = byText.get(text) ?? new Map<string, readonly Span[]>();
-      byText.set(text, known.set(nameOf(wanted), spans));
-    },
-  };
-}
-export type KnownSpans = ReturnType<typeof createKnownSpans>;
+export const nameOfSearch = ({ source, flags, isOwn, isOfDetectors }: Wanted): string =>
+  `${isOfDetectors ? "detectors" : isOwn ? "own" : "pattern"} ${flags} ${source}`;
+
+/** Where all matches start and end, in turn: a thread can't send more. */
+export const packSpans = (spans: readonly Span[]): Uint32Array => Uint32Array.from(spans.flat());
+const readSpans = (ends: Uint32Array): Span[] =>
+  Array.from({ length: ends.length / 2 }, (_, at) => [ends[2 * at] ?? 0, ends[2 * at + 1] ?? 0]);
 
 /** How long the searches of one function may hold up everybody else. */
 const PATIENCE_MS = 50;
 let attempt:
-  | { readonly known: KnownSpans; readonly endsAt: number; current?: Search | undefined }
+  | { readonly finds: Finds; readonly endsAt: number; current?: Search | undefined; isLookingUp?: boolean }
   | undefined;
+
+const NOT_KNOWN = Symbol("not known");
+
+/** The result of a function whose searches all have run before, which takes no time; undefined for any other. */
+export function lookUp<Result>(work: () => Result): { result: Result } | undefined {
+  if (!attempt) return undefined;
+  attempt.isLookingUp = true;
+  try {
+    return { result: work() };
+  } catch (failure) {
+    if (failure !== NOT_KNOWN) throw failure;
+    return undefined;
+  } finally {
+    attempt.isLookingUp = false;
+  }
+}
 
 /** Thrown where a search must go on in another thread. */
 export class LongSearch {
@@ -157,8 +181,8 @@ export class LongSearch {
 }
 
 /** Runs a function that searches. It throws a `LongSearch` for whatever is not known and takes long. */
-export function attemptSearches<Result>(known: KnownSpans, work: () => Result): Result {
-  attempt = { known, endsAt: performance.now() + PATIENCE_MS };
+export function attemptSearches<Result>(finds: Finds, work: () => Result): Result {
+  attempt = { finds, endsAt: performance.now() + PATIENCE_MS };
   try {
     return work();
   } finally {

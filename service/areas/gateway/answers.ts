@@ -15,7 +15,7 @@ import { type ClientSide, collect, type Json, type Piece, type Question } from "
 import { readEvents, streamTexts, writeEvent } from "./eventStream.ts";
 import { FORMS } from "./forms.ts";
 import { createMeter, type Meter } from "./meter.ts";
-import { createEventRevealer, revealTexts } from "./texts.ts";
+import { createEventRevealer, revealTexts, schemasFor } from "./texts.ts";
 import { checkAnswer, checkPieces, collectPieces, endInTime, revealPieces, WITHHELD } from "./translation.ts";
 import { addsCounts, type Form } from "./vendorRequest.ts";
 
@@ -135,6 +135,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const hasHidden = Object.keys(screen.countRedactions()).length > 0;
   const isChecked = screen.policies.mayChangeAnswer;
   const headers = passHeaders(response);
+  const schemas = schemasFor(body, screen);
 
   const received: Piece[] = [];
   function take(part: Json): void {
@@ -145,11 +146,11 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   /** The answer as the rules have changed it; undefined where it can go out as it came. */
   async function findChanged(): Promise<{ pieces: Piece[]; client: ClientSide } | undefined> {
     if (!isChecked) return undefined;
-    const revealed = await collectPieces(revealPieces(received, screen.reveal));
-    const pieces = checkAnswer(revealed, screen.policies);
-    if (pieces && !client) throw refuse(403, "policy_blocked", WITHHELD);
-    record?.add(pieces ?? revealed);
-    return pieces && client && { pieces, client };
+    const changed = checkAnswer(received, screen.policies);
+    if (changed && !client) throw refuse(403, "policy_blocked", WITHHELD);
+    const pieces = await collectPieces(revealPieces(changed ?? received, screen.reveal, schemas));
+    record?.add(pieces);
+    return changed && client && { pieces, client };
   }
 
   if (!isStream) {
@@ -158,7 +159,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
       const changed = await findChanged();
       if (changed)
         return JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId));
-      return hasHidden ? revealTexts(whole, screen.reveal) : whole;
+      return hasHidden ? revealTexts(whole, screen.reveal, schemas) : whole;
     });
     return new Response(text, { status: response.status, headers });
   }
@@ -174,7 +175,9 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const hold = (onText: (text: string) => void) => screen.policies.holdStream(onText, block);
   const holds = isChecked && !waits;
   const revealer =
-    hasHidden || holds ? createEventRevealer(passed, screen.reveal, holds ? hold : undefined) : undefined;
+    hasHidden || holds
+      ? createEventRevealer(passed, screen.reveal, { schemas, hold: holds ? hold : undefined })
+      : undefined;
   async function* pass() {
     for await (const event of readEvents(response.body ?? new ReadableStream())) {
       const data = parseJson(event.data);
@@ -241,11 +244,9 @@ export async function translateAnswer(
     if (!meter.hasEnded()) throw brokeOff();
   }
   async function* present(parts: AsyncIterable<string> | Iterable<string>) {
-    for await (const piece of checkPieces(
-      revealPieces(endInTime(readPieces(parts), ending), screen.reveal),
-      screen.policies,
-      isStream,
-    )) {
+    // Rules judge the model's own words. What was the user's comes back as it was.
+    const checked = checkPieces(endInTime(readPieces(parts), ending), screen.policies, isStream);
+    for await (const piece of revealPieces(checked, screen.reveal, schemasFor(body, screen))) {
       record?.add([piece]);
       yield piece;
     }

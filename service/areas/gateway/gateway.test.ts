@@ -645,6 +645,70 @@ test("a coding tool reads the words by which it shortens its conversation, and h
   expect(third.headers.get("x-should-retry")).toBe("true");
 });
 
+test("a rule that blocks refuses the user's own words once, and never what a tool has read", async () => {
+  const { post, key } = await newUser();
+  await post("/v1/templates/policy-block-pii/install", {});
+  const address = "grace@example.org";
+  const ask = async (...messages: object[]) =>
+    (
+      await send(
+        "/v1/messages",
+        { model: MODELS.openai, max_tokens: 9, messages },
+        { authorization: `Bearer ${key}` },
+      )
+    ).status;
+  const say = (content: string) => ({ role: "user", content });
+  const call = { type: "tool_use", id: "c1", name: "read", input: { author: address } };
+  const read = [
+    say("Read the file"),
+    { role: "assistant", content: [call] },
+    { role: "user", content: [{ type: "tool_result", tool_use_id: "c1", content: `By ${address}` }] },
+  ];
+  expect(await ask(...read)).toBe(200);
+  expect(await ask(say(`Write to ${address}`))).toBe(403);
+  expect(await ask(say(`Write to ${address}`), say("Then write to nobody"))).toBe(200);
+  expect(vendors.questions).toHaveLength(2);
+  for (const { raw } of vendors.questions) expect(raw).not.toContain(address);
+});
+
+test("a hidden number reaches a tool as one", async () => {
+  const { post, key } = await newUser();
+  await post("/v1/account/preferences", { pseudonymizer_mode: "strict" });
+  for (const [program, vendor] of PAIRS) await callWithNumber(program, vendor, key);
+});
+
+async function callWithNumber(program: keyof typeof MODELS, vendor: keyof typeof MODELS, key: string) {
+  const integer = { type: program === "google" ? "INTEGER" : "integer" };
+  const parameters = { type: "object", properties: { id: integer, ids: { items: integer }, note: {} } };
+  const tool = { name: "look_up", parameters };
+  const prompt = "Look up order 123456789012";
+  const messages = [{ role: "user", content: prompt }];
+  const input = ['{"id":"[NUM', 'BER_1]","ids":["[NUMBER_1]"],', '"note":"[NUMBER_1]"}'];
+  for (const stream of [false, true]) {
+    vendors.answerNext({ text: "", call: { id: "call_1", name: "look_up", input } });
+    const [path, body] = {
+      openai: ["/v1/chat/completions", { messages, tools: [{ type: "function", function: tool }] }],
+      anthropic: [
+        "/v1/messages",
+        { max_tokens: 9, messages, tools: [{ name: "look_up", input_schema: parameters }] },
+      ],
+      google: [
+        `/v1beta/models/${MODELS[vendor]}:${stream ? "streamGenerateContent?alt=sse" : "generateContent"}`,
+        {
+          contents: [{ role: "user", parts: [{ text: prompt }] }],
+          tools: [{ functionDeclarations: [tool] }],
+        },
+      ],
+    }[program] as [string, object];
+    const asked = program === "google" ? body : { ...body, model: MODELS[vendor], stream };
+    const reply = await (await send(path, asked, { authorization: `Bearer ${key}` })).text();
+    expect(vendors.questions.at(-1)?.raw).not.toContain("123456789012");
+    expect(reply.replaceAll("\\", "")).toMatch(
+      /"id": ?123456789012, ?"ids": ?\[123456789012\], ?"note": ?"123456789012"/,
+    );
+  }
+}
+
 test("a team's limit on an answer's length holds in every form", async () => {
   const [owner, { id, key }] = [await newUser(), await newUser()];
   const { team } = (await owner.post("/v1/teams", { name: "Team" })).body;

@@ -20,7 +20,10 @@ function endOfString(json: string, at: number): number {
   return json.length;
 }
 
-type Rewrite = (text: string, path: JsonPath) => string;
+/** `json` takes the place of a text with its quotes. */
+type Rewrite = (text: string, path: JsonPath) => string | { readonly json: string };
+const write = (value: ReturnType<Rewrite>) =>
+  typeof value === "string" ? JSON.stringify(value) : value.json;
 
 /** Shorter ones identify nobody. */
 const LONG_NUMBER = /\d{9,}(?![\d.eE])/y;
@@ -51,7 +54,7 @@ export function rewriteStrings(json: string, rewrite: Rewrite, rewriteNumber?: R
       else {
         const replacement = rewrite(text, path);
         if (replacement !== text) {
-          rewritten += json.slice(done, at) + JSON.stringify(replacement);
+          rewritten += json.slice(done, at) + write(replacement);
           done = end;
         }
       }
@@ -62,8 +65,8 @@ export function rewriteStrings(json: string, rewrite: Rewrite, rewriteNumber?: R
       const [number] = LONG_NUMBER.exec(json) ?? [];
       const replacement = number && json.charCodeAt(at - 1) !== MINUS ? rewriteNumber(number, path) : number;
       const end = at + (NUMBER.exec(json)?.[0].length ?? 1);
-      if (replacement !== number) {
-        rewritten += json.slice(done, at) + JSON.stringify(replacement);
+      if (replacement !== undefined && replacement !== number) {
+        rewritten += json.slice(done, at) + write(replacement);
         done = end;
       }
       at = end - 1;

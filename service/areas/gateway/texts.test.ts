@@ -13,6 +13,7 @@ function hide(body: object) {
     screen,
     screenInput: screen,
     screenEarlier: screen,
+    screenMaterial: screen,
     screenKnown: (text: string) => text,
   };
   const given = JSON.parse(JSON.stringify(body));

@@ -7,9 +7,16 @@ import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { MediaFile } from "#node/vendors/messages.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import type { PlainMessage } from "../../services/conversations/readable.ts";
-import { type Json, type PassedDialect, readText } from "./dialects/dialect.ts";
+import { type Json, type PassedDialect, readText, records } from "./dialects/dialect.ts";
 import { type ReceivedEvent, withData } from "./eventStream.ts";
 import { type JsonPath, rewriteStrings } from "./jsonText.ts";
+import {
+  createArgumentsRevealer,
+  readToolSchemas,
+  revealArguments,
+  revealValue,
+  type ToolSchemas,
+} from "./toolCalls.ts";
 
 /** Names, addresses and what a vendor has sealed: a changed letter would break them. */
 const TECHNICAL =
@@ -20,7 +27,6 @@ const PAYLOADS = ["input", "args", "response", "arguments"];
 const JSON_TEXTS = ["arguments"];
 /** The word before a password is its only mark, and here that is the field's name. */
 const NAMES_A_SECRET = /pass|pwd|secret|token|key|auth|credential/i;
-const PLACEHOLDER = /\[[A-Z0-9_]{3,50}\]/g;
 
 type Rewrite = (text: string) => string;
 
@@ -75,6 +81,12 @@ export function listTexts(json: string): string[] {
   return texts;
 }
 
+const heldAt = (value: unknown, path: JsonPath) =>
+  path.reduce<unknown>((held, step) => (held as Record<string | number, unknown> | undefined)?.[step], value);
+
+/** Messages and parts of messages that hold what a tool was called with or has answered. */
+const OF_TOOL = /tool|function|call|output/i;
+
 /**
  * The request, fit to leave, and how much text it holds. Texts are hidden in their order, so that a vendor's cache of the
  * beginning stays valid.
@@ -92,12 +104,30 @@ export function hideTexts(
   const lastAnswer = messages.findLastIndex(
     ({ role, type }) => role === answerRole || type === "function_call" || type === "reasoning",
   );
-  function hideFor([first, at]: JsonPath): Rewrite {
+  const isOfTool = (part: Json) =>
+    OF_TOOL.test(`${part.type} ${part.role}`) || part.functionResponse !== undefined;
+  const partsOf = ({ content, parts }: Json) => records(content ?? parts);
+  /** A program sends a message that was refused again, in front of the next one. */
+  const lastInput = messages.findLastIndex(
+    (message) =>
+      message.role !== answerRole &&
+      !isOfTool(message) &&
+      !(partsOf(message).length > 0 && partsOf(message).every(isOfTool)),
+  );
+  function hideFor(path: JsonPath): Rewrite {
+    const [first, at] = path;
     if (first !== field) return screen.screen;
     if (typeof at !== "number") return screen.screenInput;
-    const role = messages[at]?.role;
-    if (role === "system" || role === "developer") return screen.screen;
-    return at > lastAnswer ? screen.screenInput : screen.screenEarlier;
+    const message = messages[at] ?? {};
+    if (message.role === "system" || message.role === "developer") return screen.screen;
+    const isNew = at > lastAnswer;
+    if (
+      message.role === answerRole ||
+      isOfTool(message) ||
+      isOfTool(asRecord(heldAt(body, path.slice(0, 4))))
+    )
+      return (text) => screen.screenMaterial(text, isNew);
+    return isNew && at >= lastInput ? screen.screenInput : screen.screenEarlier;
   }
   const hidden = rewriteStrings(
     original,
@@ -146,20 +176,41 @@ export const findMediaFiles = (json: string): MediaFile[] =>
     base64: "",
   }));
 
-/** Inside a JSON text a value needs its escapes. */
-export const revealInJson = (text: string, reveal: Rewrite): string =>
-  text.replace(PLACEHOLDER, (token) => {
-    const value = reveal(token);
-    return value === token ? token : JSON.stringify(value).slice(1, -1);
-  });
-
-function revealText(text: string, path: JsonPath, reveal: Rewrite): string {
+/** Puts back what was hidden in one text of an answer or event. `usualName` names the tool that it belongs to where nothing beside it does. */
+function revealText(
+  text: string,
+  path: JsonPath,
+  {
+    answer,
+    reveal,
+    schemas,
+    usualName = "",
+  }: {
+    readonly answer: unknown;
+    readonly reveal: Rewrite;
+    readonly schemas: ToolSchemas;
+    readonly usualName?: string | undefined;
+  },
+) {
   if (isTechnical(text, path)) return text;
-  return JSON_TEXTS.includes(nameIn(path)) ? revealInJson(text, reveal) : reveal(text);
+  const isJson = JSON_TEXTS.includes(nameIn(path));
+  const at = schemas.size > 0 ? path.findIndex((step) => PAYLOADS.includes(String(step))) : -1;
+  const name = at < 0 ? "" : asText(asRecord(heldAt(answer, path.slice(0, at))).name) || usualName;
+  const schema = schemas.get(name);
+  return isJson
+    ? revealArguments(text, reveal, schema)
+    : revealValue(text, reveal, schema, path.slice(at + 1));
 }
 
-export const revealTexts = (json: string, reveal: Rewrite): string =>
-  rewriteStrings(json, (text, path) => revealText(text, path, reveal));
+/** Puts back what was hidden in a whole answer. With the schemas of the program's tools, numbers come back as such. */
+export function revealTexts(json: string, reveal: Rewrite, schemas: ToolSchemas = new Map()): string {
+  const answer = schemas.size > 0 ? parseJson(json) : undefined;
+  return rewriteStrings(json, (text, path) => revealText(text, path, { answer, reveal, schemas }));
+}
+
+/** The schemas that matter for the way back: none where nothing was hidden that may have been a number. */
+export const schemasFor = (body: Json, screen: Pick<Screen, "hidesNumbers">): ToolSchemas =>
+  screen.hidesNumbers() ? readToolSchemas(body) : new Map();
 
 /** Names the text that a piece belongs to. Several can grow at once: each choice, call or part has an index of its own. */
 function nameStreamedText(event: Json, path: JsonPath): string {
@@ -188,26 +239,39 @@ interface StreamedText {
 export function createEventRevealer(
   dialect: PassedDialect,
   reveal: Rewrite,
-  /** Holds back what a rule may still change in an answer's words. */
-  hold?: (onText: (text: string) => void) => ReturnType<typeof createStreamRevealer>,
+  {
+    schemas = new Map(),
+    hold,
+  }: {
+    readonly schemas?: ToolSchemas;
+    /** Holds back what a rule may still change in an answer's words. */
+    readonly hold?: ((onText: (text: string) => void) => ReturnType<typeof createStreamRevealer>) | undefined;
+  } = {},
 ) {
   const texts = new Map<string, StreamedText>();
+  /** The tool of each call, whose arguments follow without its name. */
+  const tools = new Map<unknown, string>();
+  function findTool(event: Json, path: JsonPath): string | undefined {
+    const { index, output_index } = asRecord(heldAt(event, path.slice(0, -2)));
+    return tools.get(index ?? output_index);
+  }
 
-  function open(kind: "text" | "json"): StreamedText {
+  function open(kind: "text" | "json", tool = ""): StreamedText {
     let released = "";
     const release = (piece: string) => {
       released += piece;
     };
-    const held = kind === "text" ? hold?.(release) : undefined;
-    const inner = createStreamRevealer(
-      kind === "json" ? (text) => revealInJson(text, reveal) : reveal,
-      held?.push ?? release,
-    );
+    const inner =
+      kind === "json"
+        ? createArgumentsRevealer(reveal, schemas.get(tool), release)
+        : createStreamRevealer(reveal, release);
+    // Rules judge the model's own words. What was the user's comes back as it was.
+    const held = kind === "text" ? hold?.(inner.push) : undefined;
     const revealer = {
-      push: inner.push,
+      push: held?.push ?? inner.push,
       flush() {
-        inner.flush();
         held?.flush();
+        inner.flush();
       },
     };
     const take = () => {
@@ -240,11 +304,15 @@ export function createEventRevealer(
     /** The events to send for one that has arrived. */
     rewrite(received: ReceivedEvent, event: Json): string[] {
       const isLast = dialect.endsTexts(event);
+      if (schemas.size > 0)
+        for (const piece of dialect.format.readPieces(event))
+          if (piece.kind === "call") tools.set(piece.index, piece.name);
       const json = rewriteStrings(received.data, (text, path) => {
         const kind = isTechnical(text, path) ? undefined : dialect.continues(event, path);
-        if (!kind) return revealText(text, path, reveal);
+        if (!kind)
+          return revealText(text, path, { answer: event, reveal, schemas, usualName: findTool(event, path) });
         const name = nameStreamedText(event, path);
-        const streamed = texts.get(name) ?? open(kind);
+        const streamed = texts.get(name) ?? open(kind, findTool(event, path));
         texts.set(name, Object.assign(streamed, { event, received }));
         streamed.revealer.push(text);
         if (isLast) streamed.revealer.flush();

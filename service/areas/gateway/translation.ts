@@ -4,7 +4,7 @@ import { refuse } from "../../errors.ts";
 import type { TurnPolicies } from "../../services/assistant/rules/policies.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import { collect, type Piece } from "./dialects/dialect.ts";
-import { revealInJson } from "./texts.ts";
+import { createArgumentsRevealer, type ToolSchemas } from "./toolCalls.ts";
 
 type Pieces = AsyncIterable<Piece> | Iterable<Piece>;
 
@@ -40,7 +40,11 @@ export async function* endInTime(
 }
 
 /** Calls get the numbers 0, 1, 2 …: vendors count them in different ways. */
-export async function* revealPieces(pieces: Pieces, reveal: Screen["reveal"]): AsyncGenerator<Piece> {
+export async function* revealPieces(
+  pieces: Pieces,
+  reveal: Screen["reveal"],
+  schemas: ToolSchemas = new Map(),
+): AsyncGenerator<Piece> {
   const numbers = new Map<number, number>();
   const numberOf = (index: number) => {
     const number = numbers.get(index) ?? numbers.size;
@@ -48,29 +52,33 @@ export async function* revealPieces(pieces: Pieces, reveal: Screen["reveal"]): A
     return number;
   };
   let released: Piece[] = [];
-  const [text, input] = [
-    createStreamRevealer(reveal, (piece) => released.push({ kind: "text", text: piece })),
-    createStreamRevealer(
-      (piece) => revealInJson(piece, reveal),
-      (piece) => released.push({ kind: "input", index: current, text: piece }),
-    ),
-  ];
-  let current = 0;
+  const text = createStreamRevealer(reveal, (piece) => released.push({ kind: "text", text: piece }));
+  /** Some vendors write several calls at a time. */
+  const inputs = new Map<number, ReturnType<typeof createStreamRevealer>>();
+  const openInput = (index: number, tool: string) =>
+    createArgumentsRevealer(reveal, schemas.get(tool), (piece) =>
+      released.push({ kind: "input", index, text: piece }),
+    );
   for await (const piece of pieces) {
     if (piece.kind !== "text") text.flush();
-    if (piece.kind !== "input" || numberOf(piece.index) !== current) input.flush();
     if (piece.kind === "text") text.push(piece.text);
-    else if (piece.kind === "stop") released.push(piece);
-    else {
-      current = numberOf(piece.index);
-      if (piece.kind === "input") input.push(piece.text);
-      else released.push({ ...piece, index: current });
+    else if (piece.kind === "stop") {
+      for (const input of inputs.values()) input.flush();
+      released.push(piece);
+    } else {
+      const index = numberOf(piece.index);
+      for (const [other, input] of inputs) if (other !== index) input.flush();
+      if (piece.kind === "input") inputs.get(index)?.push(piece.text);
+      else {
+        inputs.set(index, openInput(index, piece.name));
+        released.push({ ...piece, index });
+      }
     }
     yield* released;
     released = [];
   }
   text.flush();
-  input.flush();
+  for (const input of inputs.values()) input.flush();
   yield* released;
 }
 

@@ -4,15 +4,25 @@
  */
 import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
+import { sumBy } from "#common/figures.ts";
 import { isRecord } from "#common/normalise.ts";
+import type { PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import { createFairQueue } from "#node/fairQueue.ts";
 import { startThread } from "#node/startThread.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { rememberYaml } from "../artifacts/yaml.ts";
 import { createRateLimits } from "../rateLimits.ts";
-import { attemptSearches, createKnownSpans, LongSearch, rememberPatterns } from "../userPatterns.ts";
-import { type HeavyTasks, heavyTasks } from "./tasks.ts";
+import {
+  attemptSearches,
+  LongSearch,
+  nameOfSearch,
+  rememberPatterns,
+  type Search,
+  type Wanted,
+} from "../userPatterns.ts";
+import { createFindsMemory } from "./finds.ts";
+import { type HeavyTasks, heavyTasks, unpackDetections } from "./tasks.ts";
 import type { ThreadAnswer, ThreadTask } from "./thread.ts";
 
 const THREADS = 2;
@@ -29,6 +39,9 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "sealConversation",
   "openPassages",
 ];
+/** Less than so many characters are searched faster than a thread is asked. */
+const LONG_SEARCH = 50_000;
+const SEARCH_LIMIT_MS = 3_000;
 /** Shorter texts are read faster than they are sent. */
 const LONG_TEXT = 4_000;
 
@@ -41,6 +54,7 @@ function* listLongTexts(value: unknown): Generator<string> {
 export function createHeavyWork({ config: { heavyThread }, onClose, use }: ServiceContext) {
   const limits = use(createRateLimits);
   const queue = createFairQueue(THREADS);
+  const memory = createFindsMemory();
   const idle: { thread: Worker; timer: NodeJS.Timeout }[] = [];
 
   /** The answer, or undefined when the thread hangs and can't be used again. */
@@ -123,26 +137,48 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
       rememberPatterns(patterns);
     },
 
+    /** What a mode hides in each of the texts, of which only new ones are searched. */
+    async findDetails(accountId: string, mode: PseudonymMode, texts: readonly string[]) {
+      const finds = memory.open(accountId);
+      const unknown = texts.filter((text) => !finds.find(mode, text));
+      const found = unknown.length > 0 ? await run(accountId, "findDetails", mode, unknown) : [];
+      for (const [at, text] of unknown.entries()) finds.add(mode, text, found[at] ?? new Uint32Array());
+      return texts.map((text) => unpackDetections(mode, finds.find(mode, text) ?? new Uint32Array()));
+    },
+
+    /** Sends all searches that `runSearches` will need to a thread at once, but for those that have run in an earlier turn. */
+    async searchAhead(accountId: string, wanted: readonly Wanted[], texts: readonly string[]): Promise<void> {
+      if (!heavyThread || wanted.length === 0) return;
+      const finds = memory.open(accountId);
+      const searches = texts.flatMap((text) =>
+        wanted.flatMap((one): Search[] =>
+          finds.find(nameOfSearch(one), text) ? [] : [{ wanted: one, text }],
+        ),
+      );
+      if (sumBy(searches, ({ text }) => text.length) < LONG_SEARCH) return;
+      const found = await run(accountId, "searchAll", searches, SEARCH_LIMIT_MS);
+      for (const [at, ends] of found.entries()) {
+        const search = searches[at];
+        if (search) finds.add(nameOfSearch(search.wanted), search.text, ends);
+      }
+    },
+
     /**
      * Runs a function that searches texts for patterns of users. What takes long is searched for in a thread, and then the
      * function begins again: it must do nothing that can't be done twice.
      */
     async runSearches<Result>(accountId: string, work: () => Result): Promise<Result> {
       if (!heavyThread) return work();
-      const known = createKnownSpans();
+      const finds = memory.open(accountId);
       for (;;) {
         try {
-          return attemptSearches(known, work);
+          return attemptSearches(finds, work);
         } catch (failure) {
           if (!(failure instanceof LongSearch)) throw failure;
           const { wanted, text, limitMs, spend } = failure;
           const { ms, ends } = await run(accountId, "findSpans", wanted, text, limitMs);
           spend(ms);
-          known.add(
-            wanted,
-            text,
-            Array.from({ length: ends.length / 2 }, (_, at) => [ends[2 * at] ?? 0, ends[2 * at + 1] ?? 0]),
-          );
+          finds.add(nameOfSearch(wanted), text, ends);
         }
       }
     },

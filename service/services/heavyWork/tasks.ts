@@ -13,7 +13,10 @@ import {
   checkPatternsIn,
   createSearch,
   createTimeLimit,
+  type FindSpans,
   type PatternProblem,
+  packSpans,
+  type Search,
   type Wanted,
 } from "../userPatterns.ts";
 
@@ -131,13 +134,35 @@ export const heavyTasks = {
     return { documents, patterns: checkPatternsIn([body, ...values]) };
   },
 
+  /** What each search finds, as far as the time allows. */
+  searchAll(searches: readonly Search[], limitMs: number): Uint32Array[] {
+    const found: Uint32Array[] = [];
+    const compiled = new Map<Wanted, FindSpans>();
+    const tooSlow = new Error("The searches took too long.");
+    try {
+      createTimeLimit(
+        limitMs,
+        () => tooSlow,
+      )(() => {
+        for (const { wanted, text } of searches) {
+          const search = compiled.get(wanted) ?? createSearch(wanted);
+          compiled.set(wanted, search);
+          found.push(packSpans([...search(text)]));
+        }
+      });
+    } catch (failure) {
+      if (failure !== tooSlow) throw failure;
+    }
+    return found;
+  },
+
   /** Where all matches start and end, in turn, and how long that took: the limit where it was not enough. */
   findSpans(wanted: Wanted, text: string, limitMs: number): { ms: number; ends: Uint32Array } {
     const started = performance.now();
     const tooSlow = new Error("The search took too long.");
     try {
       const spans = createTimeLimit(limitMs, () => tooSlow)(() => [...createSearch(wanted)(text)]);
-      return { ms: performance.now() - started, ends: Uint32Array.from(spans.flat()) };
+      return { ms: performance.now() - started, ends: packSpans(spans) };
     } catch (failure) {
       if (failure !== tooSlow) throw failure;
       return { ms: limitMs, ends: new Uint32Array() };

@@ -4,7 +4,7 @@ import type { Detector } from "#common/redaction/detectors.ts";
 import { detectorsOf, type PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import { detect } from "#common/redaction/redaction.ts";
 import { refuse } from "../../errors.ts";
-import { compilePattern, createTimeLimit } from "../userPatterns.ts";
+import { compilePattern, createTimeLimit, lookUp } from "../userPatterns.ts";
 import { VALIDATORS } from "./validators.ts";
 
 /** For all texts of one turn. */
@@ -28,6 +28,9 @@ function claimRest(claimed: Uint8Array, [start, end]: Span): Span[] {
 /** "pack:<slug>" for a detector of a pack. */
 export const findPackOf = (detectorId: string): string | undefined => /^pack:[^:]+/.exec(detectorId)?.[0];
 
+export const compilePackPattern = ({ regex, flags }: PseudonymizerPackManifest["patterns"][number]) =>
+  compilePattern(regex, flags?.includes("i"));
+
 /**
  * For one turn. The pseudonymiser drops a find that overlaps an earlier one, which would leave the rest of it
  * readable. So each detector finds only the parts of its matches that `mode` and the patterns before it have left.
@@ -41,19 +44,17 @@ export function createPackDetectors(
   const withinLimit = createTimeLimit(TIME_LIMIT_MS, () =>
     refuse(422, "pack_timeout", "A privacy pack took too long on this text, so it was not sent."),
   );
-  const finders = patterns.map(({ regex, flags }) => compilePattern(regex, flags?.includes("i")));
+  const finders = patterns.map(compilePackPattern);
   let last: { text: string; spans: Span[][] } | undefined;
 
   function findAll(text: string): Span[][] {
-    const matches = countTime(() =>
-      withinLimit(() =>
-        patterns.map(({ validate }, at) =>
-          [...(finders[at]?.(text) ?? [])].filter(
-            (span) => !validate || VALIDATORS[validate](text.slice(...span)),
-          ),
+    const search = () =>
+      patterns.map(({ validate }, at) =>
+        [...(finders[at]?.(text) ?? [])].filter(
+          (span) => !validate || VALIDATORS[validate](text.slice(...span)),
         ),
-      ),
-    );
+      );
+    const matches = lookUp(search)?.result ?? countTime(() => withinLimit(search));
     if (matches.every((spans) => spans.length === 0)) return matches;
     const claimed = new Uint8Array(text.length);
     for (const { start, end } of detect(text, detectorsOf(mode))) claimed.fill(1, start, end);

@@ -6,7 +6,8 @@ import type { ServiceContext } from "../../context.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { createRateLimits } from "../rateLimits.ts";
 import { createRecords } from "../records.ts";
-import { createPackDetectors } from "./detectors.ts";
+import type { Wanted } from "../userPatterns.ts";
+import { compilePackPattern, createPackDetectors } from "./detectors.ts";
 
 const KIND = "privacy-pack";
 const MAX_INSTALLED = 20;
@@ -29,5 +30,12 @@ export function createPrivacyPacks({ use }: ServiceContext) {
       mode === "off"
         ? []
         : createPackDetectors(list(accountId), mode, (search) => limits.takeTime(accountId, search)),
+    /** What those detectors will look for. */
+    listSearches: (accountId: string, mode: PseudonymMode): Wanted[] =>
+      mode === "off"
+        ? []
+        : list(accountId).flatMap(({ patterns }) =>
+            patterns.map((pattern) => compilePackPattern(pattern).wanted),
+          ),
   };
 }

@@ -10,7 +10,8 @@ const personal = { type: "pii_block", categories: ["phone", "email"] } as const;
 it.each([
   [topic, ["Good ", "morning", " to ", "you"], ["Good ", "morning to ", "you"]],
   [phrase, ["Take free", " range eggs"], ["Take ", "free range ", "eggs"]],
-  [phrase, ["Take free ", "mon", "eybags now"], ["Take ", "X ", "now"]],
+  [phrase, ["Take free ", "mon", "eybags now"], ["Take ", "free moneybags ", "now"]],
+  [phrase, ["Take free ", "mon", "ey now"], ["Take ", "X ", "now"]],
   [personal, ["Hi. Call +41 ", "44 668 18 00. ", "Bye"], ["Hi. ", "Call X. ", "Bye"]],
 ])("for %j", (trigger, pieces, expected) => {
   const find = createMatcher(trigger) ?? (() => []);
@@ -21,7 +22,11 @@ it.each([
       phrases: phrases ?? [],
       needsSentences: !phrases,
       findSpans: (text) => [...find(text)],
-      check: (text) => replaceMatches(text, [...find(text)], "X"),
+      check: (text) =>
+        replaceMatches(
+          text,
+          [...find(text)].map(([start, end]) => ({ start, end, by: "X" })),
+        ),
     },
     (text) => shown.push(text),
   );

@@ -2,7 +2,7 @@
  * Shows an answer while it arrives, although rules may change it: only what could still become a match is held back.
  * The whole answer is checked again at its end, which also finds what reaches over several sentences.
  */
-import { comparable, WORD } from "./matchers.ts";
+import { comparable, LETTER } from "./matchers.ts";
 
 export interface StreamRules {
   /** The beginning of one of these waits for its end. */
@@ -14,7 +14,7 @@ export interface StreamRules {
   check(text: string): string | undefined;
 }
 
-const LAST_WORD = new RegExp(`(?:${WORD}|[\\w\\p{M}-])*$`, "u");
+const LAST_WORD = new RegExp(`(?:${LETTER}|[\\w\\p{M}\\-])*$`, "v");
 const LAST_SENTENCE = /^[\s\S]*(?:[.!?。！？]["')\]]*\s|[。！？\n])/;
 
 const simplify = (text: string) =>

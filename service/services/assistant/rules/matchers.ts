@@ -1,5 +1,6 @@
 /** Where the trigger of a rule matches in a text. */
-import { DETECTORS, type Detector, SECRETS } from "#common/redaction/detectors.ts";
+import { SECRETS } from "#common/redaction/detectors.ts";
+import { joinSpans, replaceSpans } from "#common/redaction/pseudonyms.ts";
 import { refuse } from "../../../errors.ts";
 import type { Trigger } from "../../artifacts/policy.ts";
 import {
@@ -8,6 +9,7 @@ import {
   createTimeLimit,
   escapeRegExp,
   type FindSpans,
+  type Wanted,
 } from "../../userPatterns.ts";
 import { keywordsOf } from "./topics.ts";
 
@@ -18,7 +20,7 @@ const PII_DETECTOR_IDS = {
   credit_card: "credit_card",
 };
 /** Scripts without blanks have no word boundaries to look for. */
-export const WORD = "[\\p{sc=Latin}\\p{sc=Cyrillic}\\p{sc=Greek}\\d]";
+const WORD = "[\\p{sc=Latin}\\p{sc=Cyrillic}\\p{sc=Greek}\\d]";
 
 /** For all texts of one turn. */
 const TIME_LIMIT_MS = 3_000;
@@ -27,17 +29,42 @@ export const createMatchingLimit = () =>
     refuse(422, "policy_timeout", "This text took too long to check against your rules."),
   );
 
-const findOwn = (source: string): FindSpans => createSearch({ source, flags: "gi", isOwn: true });
+const findOwn = (source: string, flags = "gi") => createSearch({ source, flags, isOwn: true });
 
-const byDetectors =
-  (detectors: readonly Detector[]): FindSpans =>
-  (text) =>
-    detectors.flatMap((detector) => [...detector.find(text)]);
+const byDetectors = (ids: readonly string[]) =>
+  createSearch({ source: ids.join(" "), flags: "", isOfDetectors: true });
 
-const anyOf = (phrases: readonly string[], gap: string) =>
-  `(?:${phrases
+/** What words are made of in all scripts that put blanks between them. For patterns with the flag "v". */
+export const LETTER =
+  "[[\\p{L}\\p{M}\\p{N}]--[\\p{sc=Han}\\p{sc=Hira}\\p{sc=Kana}\\p{sc=Thai}\\p{sc=Laoo}\\p{sc=Khmr}\\p{sc=Mymr}\\p{sc=Tibt}]]";
+const IS_LETTER = new RegExp(LETTER, "v");
+/** What Korean writes behind a name, and Arabic and Hebrew in front of one, without a blank: "to", "with", "and", "the". */
+const KOREAN_PARTICLES =
+  "(?:께서|에게서|에게|에서|으로|부터|까지|한테|이나|이랑|은|는|이|가|을|를|에|의|와|과|도|로|만|께|씨|님|아|야|랑)*";
+const [ARABIC_PREFIXES, HEBREW_PREFIXES] = ["[وف]?[بلك]?(?:ال)?", "ו?[הבלכמש]?"];
+
+/** A phrase means whole words. One that ends in a sign, as the beginnings of keys do, stands for what begins with it. */
+function writePhrase(phrase: string): string {
+  const written = escapeRegExp(phrase).replace(/\s+/g, "\\s+");
+  const prefixes = /^\p{sc=Arab}/u.test(phrase)
+    ? ARABIC_PREFIXES
+    : /^\p{sc=Hebr}/u.test(phrase)
+      ? HEBREW_PREFIXES
+      : "";
+  const start = IS_LETTER.test(phrase.slice(0, 1)) ? `(?<!${LETTER})${prefixes}` : "";
+  const particles = /\p{sc=Hang}$/u.test(phrase) ? KOREAN_PARTICLES : "";
+  const end = /[\p{L}\p{M}\p{N}]$/u.test(phrase)
+    ? IS_LETTER.test(phrase.slice(-1))
+      ? `${particles}(?!${LETTER})`
+      : ""
+    : "[\\w\\-]*";
+  return start + written + end;
+}
+
+const anyOf = (words: readonly string[]) =>
+  `(?:${words
     .toSorted((a, b) => b.length - a.length)
-    .map((phrase) => escapeRegExp(phrase).replace(/\s+/g, gap))
+    .map((word) => escapeRegExp(word).replace(/\s+/g, "[\\s_-]+"))
     .join("|")})`;
 
 /** Gaps next to hyphens would match the same characters, which takes exponential time on a line of dashes. */
@@ -75,36 +102,41 @@ const inComparableForm =
   };
 
 /** Whole words, also with the usual endings. */
-export function findWords(given: readonly string[]): FindSpans {
+export function findWords(given: readonly string[]): FindSpans & { wanted?: Wanted } {
   const words = given.map(comparable).map(mergeGaps).filter(Boolean);
   if (words.length === 0) return () => [];
-  const find = findOwn(`${anyOf(words, "[\\s_-]+")}(?:s|es|ed|d|ing)?`);
-  return (text) =>
+  const find = findOwn(`${anyOf(words)}(?:s|es|ed|d|ing)?`);
+  const findWhole: FindSpans = (text) =>
     [...find(text)].filter(([start, end]) => !IS_WORD.test(text.charAt(start - 1) + text.charAt(end)));
+  return Object.assign(findWhole, { wanted: find.wanted });
 }
+
+export type Matcher = FindSpans & {
+  /** What it searches the comparable form of a text for. */
+  readonly wanted: Wanted | undefined;
+};
 
 /** Undefined for a trigger that does not look at texts. */
-export function createMatcher(trigger: Trigger): FindSpans | undefined {
+export function createMatcher(trigger: Trigger): Matcher | undefined {
   const find = createPlainMatcher(trigger);
-  return find && inComparableForm(find);
+  return find && Object.assign(inComparableForm(find), { wanted: find.wanted });
 }
 
-function createPlainMatcher(trigger: Trigger): FindSpans | undefined {
+function createPlainMatcher(trigger: Trigger): (FindSpans & { wanted?: Wanted | undefined }) | undefined {
   switch (trigger.type) {
     case "banned_topics":
       return findWords(trigger.topics.flatMap(keywordsOf));
     case "blocked_phrases": {
-      const phrases = trigger.phrases.map(comparable).filter(Boolean);
+      const phrases = trigger.phrases.map((phrase) => comparable(phrase).trim()).filter(Boolean);
       if (phrases.length === 0) return () => [];
-      // A match runs to the end of its word, so the beginning of a key stands for the whole key.
-      return findOwn(`${anyOf(phrases, "\\s+")}[\\w-]*`);
+      const longestFirst = phrases.toSorted((a, b) => b.length - a.length);
+      return findOwn(longestFirst.map(writePhrase).join("|"), "giv");
     }
     case "pii_block": {
-      const ids = trigger.categories.map((category) => PII_DETECTOR_IDS[category]);
-      return byDetectors(DETECTORS.flat().filter(({ id }) => ids.includes(id)));
+      return byDetectors(trigger.categories.map((category) => PII_DETECTOR_IDS[category]));
     }
     case "secret_block":
-      return byDetectors(SECRETS);
+      return byDetectors(SECRETS.map(({ id }) => id));
     case "pattern":
       return compilePattern(trigger.regex.normalize("NFC"));
     default:
@@ -120,16 +152,18 @@ export const phrasesOf = (trigger: Trigger): readonly string[] | undefined =>
       ? trigger.phrases
       : undefined;
 
+/** A part of a text, and what it is replaced by. */
+export interface Replacement {
+  readonly start: number;
+  readonly end: number;
+  readonly by: string;
+}
+
 /** Matches that overlap are replaced as one. */
-export function replaceMatches(
-  text: string,
-  spans: readonly (readonly [number, number])[],
-  replacement: string,
-): string {
-  let [replaced, done] = ["", 0];
-  for (const [start, end] of spans.toSorted(([a], [b]) => a - b)) {
-    if (start >= done) replaced += text.slice(done, start) + replacement;
-    done = Math.max(done, end);
-  }
-  return replaced + text.slice(done);
+export function replaceMatches(text: string, replacements: readonly Replacement[]): string {
+  const joined = joinSpans(replacements, (first, { end }) => ({ ...first, end }));
+  return replaceSpans(
+    text,
+    joined.map(({ by, ...span }) => ({ ...span, token: by })),
+  );
 }

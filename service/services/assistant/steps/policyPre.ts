@@ -6,14 +6,23 @@ import type { PolicyAction } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { sumBy } from "#common/figures.ts";
 import { hideKnown } from "#common/redaction/knownValues.ts";
-import type { PseudonymMode } from "#common/redaction/pseudonyms.ts";
+import {
+  joinSpans,
+  PLACEHOLDER,
+  type Pseudonym,
+  type PseudonymMode,
+  replaceSpans,
+} from "#common/redaction/pseudonyms.ts";
+import { listReadings } from "#common/redaction/redaction.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createDlp, type GuardedPseudonyms } from "../../dlp.ts";
 import { createHeavyWork } from "../../heavyWork/heavyWork.ts";
-import { MAX_CHARACTERS, tooLong, unpackDetections } from "../../heavyWork/tasks.ts";
+import { MAX_CHARACTERS, tooLong } from "../../heavyWork/tasks.ts";
 import { createPrivacyPacks } from "../../privacyPacks/privacyPacks.ts";
+import type { Span } from "../../userPatterns.ts";
+import { comparable, type Replacement, replaceMatches } from "../rules/matchers.ts";
 import { createPolicies, type TurnPolicies } from "../rules/policies.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
 
@@ -29,6 +38,8 @@ export interface Screen {
   screenInput(text: string): string;
   /** For an earlier message, which refuses nothing. */
   screenEarlier(text: string): string;
+  /** For what a tool has read or was called with, which refuses nothing. */
+  screenMaterial(text: string, isNew: boolean): string;
   /** Makes a further text fit to leave. It may refuse the turn. */
   screen(text: string): string;
   /** Hides what was found in another text of the turn, and changes nothing else. */
@@ -37,6 +48,8 @@ export interface Screen {
   reserve(text: string): void;
   /** Puts the hidden details back into a model's text. */
   reveal(text: string): string;
+  /** Whether something was hidden that may have been a number. */
+  hidesNumbers(): boolean;
   /** How many details of each kind have been hidden so far. */
   countRedactions(): Record<string, number>;
   /** What was done to the turn, for the trace. */
@@ -93,28 +106,63 @@ export function createPolicyPre({ use }: ServiceContext) {
   function open(turn: Turn): Screen {
     requireSendable(turn);
     const pseudonyms = createTurnPseudonyms(turn);
-    const policies = accountPolicies.open(turn);
+    const leadsBack = ({ token, value }: Pick<Pseudonym, "token" | "value">) =>
+      pseudonyms.reveal(token) === value;
+    const findHidden = (text: string): Span[] =>
+      Array.from(text.matchAll(PLACEHOLDER), ({ 0: token, index }) =>
+        pseudonyms.reveal(token) === token ? [] : [[index, index + token.length] as const],
+      ).flat();
+    const policies = accountPolicies.open(turn, findHidden);
     const mode = redactionModeOf(turn);
-    const screenKnown = (text: string) => hideKnown(text, pseudonyms.found);
-    const hide = (text: string) => screenKnown(pseudonyms.hide(text));
+    /** A program writes what it gets back into files, so whatever hides a detail there, its placeholder leads back to it. */
+    const mustLeadBack = turn.purpose === "gateway";
+    const nameBack = (found: Pseudonym): Pseudonym =>
+      leadsBack(found) ? found : { ...found, token: pseudonyms.nameFor(found.label, found.value) };
+    const screenKnown = (text: string) =>
+      hideKnown(text, mustLeadBack ? pseudonyms.found.map(nameBack) : pseudonyms.found);
+
+    function hideAll(text: string, replacements: readonly Replacement[]): string {
+      const found = pseudonyms.spans(text).map(({ rule, ...span }) => ({ ...span, label: rule.label }));
+      const ruled = replacements.map(({ by, ...span }) => ({ ...span, token: by, label: by }));
+      const joined = joinSpans([...found, ...ruled], (first, { end }) => ({ ...first, end }));
+      const named = joined.map(({ start, end, token, label }) => {
+        const value = text.slice(start, end);
+        return { start, end, token: nameBack({ label, token, value }).token };
+      });
+      return replaceSpans(text, named);
+    }
+    const hide = (text: string, replacements: readonly Replacement[]) =>
+      screenKnown(
+        mustLeadBack ? hideAll(text, replacements) : pseudonyms.hide(replaceMatches(text, replacements)),
+      );
 
     async function readAhead(listAll: () => readonly string[], length = LONG): Promise<void> {
       await pseudonyms.learnNames(listAll);
-      if (length < LONG || mode === "off" || !heavyWork.hasThreads) return;
+      if (length < LONG || !heavyWork.hasThreads) return;
       const texts = [...new Set(listAll())];
       if (sumBy(texts, (text) => text.length) < LONG) return;
-      const found = await heavyWork.run(turn.accountId, "findDetails", mode, texts);
-      for (const [at, text] of texts.entries())
-        pseudonyms.know(text, unpackDetections(mode, found[at] ?? new Uint32Array()));
+      const { accountId } = turn;
+      if (mode !== "off") {
+        const found = await heavyWork.findDetails(accountId, mode, texts);
+        for (const [at, text] of texts.entries()) pseudonyms.know(text, found[at] ?? []);
+      }
+      await heavyWork.searchAhead(accountId, policies.listSearches(), texts.map(comparable));
+      await heavyWork.searchAhead(
+        accountId,
+        privacyPacks.listSearches(accountId, mode),
+        texts.flatMap(listReadings),
+      );
     }
 
     return {
       policies,
       readAhead,
-      screenInput: (text) => hide(policies.checkInput(text)),
-      screenEarlier: (text) => hide(policies.maskEarlierMessage(text)),
-      screen: (text) => hide(policies.mask(text)),
+      screenInput: (text) => hide(text, policies.checkInput(text)),
+      screenEarlier: (text) => hide(text, policies.maskEarlierMessage(text)),
+      screenMaterial: (text, isNew) => hide(text, policies.maskMaterial(text, isNew)),
+      screen: (text) => hide(text, policies.mask(text)),
       screenKnown,
+      hidesNumbers: () => pseudonyms.found.some(({ value }) => /^-?\d+(?:\.\d+)?$/.test(value)),
       reserve: pseudonyms.reserve,
       reveal: pseudonyms.reveal,
       countRedactions() {

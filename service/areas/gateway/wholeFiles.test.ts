@@ -1,0 +1,142 @@
+/** A program reads a file, changes one line and writes it back: whatever hides parts of it on the way, the rest stays as it is. */
+import { randomUUID } from "node:crypto";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
+import { createBlock } from "#common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { asRecord } from "#common/normalise.ts";
+import { at } from "#node/vendors/fields.ts";
+import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import { createDlp, DEFAULT_DLP_PROFILE } from "../../services/dlp.ts";
+import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
+
+let vendors: TestVendors;
+let cloud: TestCloud;
+
+beforeAll(async () => {
+  vendors = await startTestVendors();
+  cloud = startTestCloud({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY, CORVANE_VENDOR_KEY_ANTHROPIC: TEST_KEY },
+  });
+});
+afterAll(async () => {
+  await cloud.close();
+  await vendors.stop();
+});
+beforeEach(() => vendors.reset());
+
+const FILE = String.raw`{
+  "name": "tides", "author": "Ada Lovelace <ada@example.org>",
+  "token": "sk-ant-api03-Zx81kQ_0aPq7LmN3bV5cX9dF2gH4jK6",  "password": "hun\\ter\"23",
+  "host": "192.168.17.44", "backup": "192.168.17.45", "port": 8080,
+  "order": 123456789012, "card": "4111 1111 1111 1111", "phone": "+1 212-555-0187", "ssn": "123-45-6789",
+  "note": "Ask [PERSON_1] or [REDACTED_1]; PASSWORD_1 is no secret.	Grüße, 東京 🦆",
+  "again": ["ada@example.org", "Ada", "192.168.17.44"]
+}`.replace("]\n}", "]\r\n}\r\n\r\n");
+const CHANGED = FILE.replace("8080", "9090");
+
+const OWN_RULE = generateRuleYaml(
+  "Ours",
+  [createBlock("prompt_phrase", { phrases: "Ada, example.org, 192.168, REDACTED" })],
+  [],
+  [createBlock("redact", { replacement: "a client's" })],
+);
+const install = (slug: string) => async (user: TestAccount) => {
+  expect((await user.post(`/v1/templates/${slug}/install`, {})).status).toBe(200);
+};
+const protect = async (profile: object) => cloud.use(createDlp).save({ ...DEFAULT_DLP_PROFILE, ...profile });
+const slugsOf = (kind: string) =>
+  BUILTIN_CATALOGUE.filter((item) => item.kind === kind).map(({ slug }) => slug);
+
+const HIDERS: Record<string, (user: TestAccount) => Promise<unknown>> = {
+  "the usual redaction": async () => {},
+  Strict: (user) => user.post("/v1/account/preferences", { pseudonymizer_mode: "strict" }),
+  ...Object.fromEntries(slugsOf("redaction-pattern").map((slug) => [slug, install(slug)])),
+  "a rule against secrets": install("rule-no-hardcoded-secrets"),
+  "a rule that blocks personal details": install("policy-block-pii"),
+  "a pack": install("pack-solo-developer"),
+  "a rule of the user's own": (user) => user.post("/v1/dwp/import", { yaml: OWN_RULE }),
+  "the administrators' patterns": () =>
+    protect({
+      tiers: ["regex", "custom"],
+      customPatterns: [{ id: "1", label: "Author", pattern: "author.*" }],
+      customDenylist: ["ada"],
+    }),
+};
+HIDERS["all of them"] = async (user) => {
+  for (const [name, hide] of Object.entries(HIDERS)) if (name !== "all of them") await hide(user);
+};
+
+const FORMS = {
+  "/v1/messages": {
+    writeTurns: (file: string) => [
+      { role: "user", content: "Change the port." },
+      {
+        role: "assistant",
+        content: [{ type: "tool_use", id: "c1", name: "read", input: { path: "a.json" } }],
+      },
+      { role: "user", content: [{ type: "tool_result", tool_use_id: "c1", content: file }] },
+    ],
+    tools: [{ name: "write", input_schema: { type: "object" } }],
+    readInput: (event: unknown) => at(event, "delta", "partial_json"),
+  },
+  "/v1/chat/completions": {
+    writeTurns: (file: string) => [
+      { role: "user", content: "Change the port." },
+      {
+        role: "assistant",
+        tool_calls: [
+          { id: "c1", type: "function", function: { name: "read", arguments: '{"path":"a.json"}' } },
+        ],
+      },
+      { role: "tool", tool_call_id: "c1", content: file },
+    ],
+    tools: [{ type: "function", function: { name: "write", parameters: { type: "object" } } }],
+    readInput: (event: unknown) => at(event, "choices", 0, "delta", "tool_calls", 0, "function", "arguments"),
+  },
+};
+
+/** The longest text of a question is the file as the model sees it. */
+const findLongest = (value: unknown): string =>
+  typeof value === "string"
+    ? value
+    : Object.values(asRecord(Array.isArray(value) ? { ...value } : value))
+        .map(findLongest)
+        .reduce((longest, text) => (text.length > longest.length ? text : longest), "");
+
+test.each(Object.keys(HIDERS))("a file comes back whole with %s", async (name) => {
+  const user = await register(cloud, `${randomUUID()}@example.org`);
+  const { key } = (await user.post("/v1/api-keys")).body;
+  await HIDERS[name]?.(user);
+  for (const [path, form] of Object.entries(FORMS))
+    for (const model of ["claude-sonnet-5-5", "gpt-5.4"]) {
+      const ask = async () => {
+        const reply = await cloud.request(`http://127.0.0.1:4000${path}`, {
+          method: "POST",
+          headers: { authorization: `Bearer ${key}` },
+          body: JSON.stringify({
+            model,
+            ...(path === "/v1/messages" && { max_tokens: 9_000 }),
+            stream: true,
+            tools: form.tools,
+            messages: form.writeTurns(FILE),
+          }),
+        });
+        if (!reply.ok) throw new Error(await reply.text());
+        return reply.text();
+      };
+      await ask();
+      const seen = findLongest(vendors.questions.at(-1)?.body.messages);
+      expect(seen).not.toContain("sk-ant-api03-Zx81");
+      expect(seen).toContain('"port": 8080');
+      const written = JSON.stringify({ path: "a.json", content: seen.replace("8080", "9090") });
+      const call = { id: "c2", name: "write", input: written.match(/[\s\S]{1,3}/g) ?? [] };
+      vendors.answerNext({ text: "", call });
+      const events = (await ask())
+        .split("\n")
+        .flatMap((line) => (line.startsWith("data: {") ? [JSON.parse(line.slice(6))] : []));
+      const input = events.map((event) => form.readInput(event) ?? "").join("");
+      expect(JSON.parse(input).content).toBe(CHANGED);
+    }
+});
