@@ -1,4 +1,5 @@
-/** What the gateway adds between a program and its vendor: until the first byte, and for a long conversation of a coding tool. */
+/** What the gateway adds between a program and its vendor until the first byte, also for a long conversation of a coding tool. */
+import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import type * as TestCloud from "#service/testing/testCloud.ts";
@@ -7,6 +8,8 @@ import { importWithVite } from "./service/importWithVite.ts";
 
 const ALLOWED_MS = 10;
 const MODEL = "claude-sonnet-5-5";
+/** Of 50 lines each, some 500 kB. */
+const LONG_TURNS = 101;
 const CODE =
   "  const address = settings.get('address') ?? `http://127.0.0.1`; // read again after a change\n";
 
@@ -26,10 +29,10 @@ async function untilFirstByte(address: string, key: string, body: string): Promi
   const headers = { "content-type": "application/json", "x-api-key": key, "anthropic-version": "2023-06-01" };
   const started = performance.now();
   const reply = await fetch(address, { method: "POST", headers, body });
+  if (!reply.ok) throw new Error(`The request was refused: ${reply.status} ${await reply.text()}`);
   const reader = reply.body?.getReader();
   await reader?.read();
   const took = performance.now() - started;
-  if (!reply.ok) throw new Error(`The request was refused: ${reply.status}`);
   while (!(await reader?.read())?.done);
   return took;
 }
@@ -42,11 +45,22 @@ export async function run(): Promise<Row[]> {
   const cloud = startTestCloud({
     vendorOrigins: vendors.origins,
     env: { CORVANE_VENDOR_KEY_ANTHROPIC: TEST_KEY },
+    heavyThread: new URL("../service/services/heavyWork/thread.ts", import.meta.url),
   });
   try {
     const user = await register(cloud, "ada@example.org");
     const { key } = (await user.post("/v1/api-keys")).body;
     const { origin } = await cloud.openLine();
+    const guarded = await register(cloud, "grace@example.org");
+    const { key: guardedKey } = (await guarded.post("/v1/api-keys")).body;
+    for (const { kind, slug } of BUILTIN_CATALOGUE)
+      if (kind === "redaction-pattern") await guarded.post(`/v1/templates/${slug}/install`, {});
+    let turns = LONG_TURNS;
+    /** The next turn of a conversation of 500 kB, which must be answered. */
+    const proceed = (asKey: string) => {
+      turns += 2;
+      return untilFirstByte(`${origin}/v1/messages`, asKey, writeRequest(turns, 50));
+    };
     const measure = (what: string, body: string) =>
       compareReported(
         `${what} (plain: the vendor itself, the search for secrets and ${ALLOWED_MS} ms)`,
@@ -67,6 +81,13 @@ export async function run(): Promise<Row[]> {
     return [
       await measure("the first byte through the gateway", writeRequest(3, 2)),
       await measure("the same with 200 kB of conversation", writeRequest(41, 50)),
+      await compareReported(
+        "each of 20 turns with 500 kB and all built-in redaction patterns (plain: without a pattern)",
+        3,
+        () => proceed(guardedKey),
+        () => proceed(key),
+        20,
+      ),
     ];
   } finally {
     await Promise.all([cloud.close(), vendors.stop()]);

@@ -11,9 +11,7 @@ export async function importWithVite<Module>(path: string): Promise<Module> {
     server: { middlewareMode: true, watch: null, ws: false },
     optimizeDeps: { noDiscovery: true },
   });
-  try {
-    return (await vite.ssrLoadModule(path)) as Module;
-  } finally {
-    await vite.close();
-  }
+  // What the service imports only once it needs it still comes from here.
+  process.once("beforeExit", () => void vite.close());
+  return (await vite.ssrLoadModule(path)) as Module;
 }
