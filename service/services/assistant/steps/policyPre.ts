@@ -62,6 +62,9 @@ export interface Screened extends StepResult, Screen {
   readonly textFiles: readonly TextFile[];
 }
 
+/** What a rule has hidden, in the counts of all that was. */
+const RULE_KIND = "Rule";
+
 /** Longer texts would hold up everybody else while they are searched. */
 const LONG = 100_000;
 
@@ -116,6 +119,7 @@ export function createPolicyPre({ use }: ServiceContext) {
     const mode = redactionModeOf(turn);
     /** A program writes what it gets back into files, so whatever hides a detail there, its placeholder leads back to it. */
     const mustLeadBack = turn.purpose === "gateway";
+    const namedByRules = new Set<string>();
     const nameBack = (found: Pseudonym): Pseudonym =>
       leadsBack(found) ? found : { ...found, token: pseudonyms.nameFor(found.label, found.value) };
     const screenKnown = (text: string) =>
@@ -125,11 +129,13 @@ export function createPolicyPre({ use }: ServiceContext) {
       const found = pseudonyms.spans(text).map(({ rule, ...span }) => ({ ...span, label: rule.label }));
       const ruled = replacements.map(({ by, ...span }) => ({ ...span, token: by, label: by }));
       const joined = joinSpans([...found, ...ruled], (first, { end }) => ({ ...first, end }));
-      const named = joined.map(({ start, end, token, label }) => {
+      const spans = joined.map(({ start, end, token, label }) => {
         const value = text.slice(start, end);
-        return { start, end, token: nameBack({ label, token, value }).token };
+        const named = nameBack({ label, token, value });
+        if (named.token !== token) namedByRules.add(named.token);
+        return { start, end, token: named.token };
       });
-      return replaceSpans(text, named);
+      return replaceSpans(text, spans);
     }
     const hide = (text: string, replacements: readonly Replacement[]) =>
       screenKnown(
@@ -167,7 +173,11 @@ export function createPolicyPre({ use }: ServiceContext) {
       reveal: pseudonyms.reveal,
       countRedactions() {
         const counts = new Map<string, number>();
-        for (const { label } of pseudonyms.found) counts.set(label, (counts.get(label) ?? 0) + 1);
+        for (const { label, token } of pseudonyms.found) {
+          // The books must hold no word that a user has written into a rule.
+          const kind = namedByRules.has(token) ? RULE_KIND : label;
+          counts.set(kind, (counts.get(kind) ?? 0) + 1);
+        }
         return Object.fromEntries(counts);
       },
       listActions: () => [
