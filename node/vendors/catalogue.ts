@@ -63,7 +63,12 @@ export function describeModel(model: ReachedModel): CatalogueModel {
     vendor,
     modelId,
     displayName: tidyName(name),
-    tier: outputPerMillion < 2 ? "fast" : outputPerMillion <= 15 ? "mid" : "top",
+    tier:
+      !price || (outputPerMillion >= 2 && outputPerMillion <= 15)
+        ? "mid"
+        : outputPerMillion < 2
+          ? "fast"
+          : "top",
     free,
     deprecated: price?.model.deprecated === true,
     ...(contextWindow && { contextWindow }),

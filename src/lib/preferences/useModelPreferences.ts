@@ -11,11 +11,13 @@ import {
 } from "#common/preferences.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { continueModelInNewChats } from "../chat/conversationSettings.ts";
+import { withOwnKeys } from "../vault/ownKeys.ts";
 
 type Catalog = ReplyOf<(typeof modelsApi)["GET /v1/models"]>;
 type Choices = Pick<AccountPreferences, "favorite_models" | "favorite_vendors" | "default_model">;
 
-const callModels = clientFor<typeof modelsApi>();
+/** With a key the vendor itself says which models it has. */
+const callModels = withOwnKeys(clientFor<typeof modelsApi>());
 const callPreferences = clientFor<typeof preferencesApi>();
 
 const NO_CHOICES: Choices = { favorite_models: [], favorite_vendors: [], default_model: null };

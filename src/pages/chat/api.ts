@@ -117,7 +117,8 @@ export interface ModelCatalog {
   keyless_default_model?: ModelPin | null;
 }
 
-export const getModelCatalog = (): Promise<ModelCatalog> => call("GET /v1/models", OPENING);
+/** With a key the vendor itself says which models it has. */
+export const getModelCatalog = (): Promise<ModelCatalog> => withOwnKeys(call)("GET /v1/models", OPENING);
 
 export const getAccountPreferences = () => call("GET /v1/account/preferences", OPENING);
 export const getAppPrefs = () => call("GET /v1/prefs", OPENING);

@@ -1,9 +1,10 @@
 /** Settings that follow the account from browser to browser. */
 import { preferencesApi, type SyncSettings } from "#common/api/settings/preferences.ts";
-import { isSameModel } from "#common/preferences.ts";
-import { listModels } from "#node/vendors/catalogue.ts";
+import { findModel } from "#node/vendors/catalogue.ts";
+import { isOffered } from "#node/vendors/chatModels.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
 import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createPreferences } from "../../../services/preferences.ts";
@@ -17,7 +18,7 @@ export default defineRoutes(preferencesApi, ({ use }) => {
     use(createGuidelines),
     use(createRecords),
   ];
-  const artifactTexts = use(createArtifactTexts);
+  const [artifactTexts, keys] = [use(createArtifactTexts), use(createKeys)];
   const findSyncSettings = (accountId: string): SyncSettings => ({
     ...DEFAULT_SYNC_SETTINGS,
     ...records.find(accountId, "sync-settings"),
@@ -29,10 +30,13 @@ export default defineRoutes(preferencesApi, ({ use }) => {
       return {};
     },
     "GET /v1/models/favorites/validate": ({ account }) => {
-      const offered = listModels().map(({ vendor, modelId }) => ({ vendor, model_id: modelId }));
-      const favorites = preferences.get(account.id).favorite_models;
+      const reached = keys.resolve({ accountId: account.id });
+      const { favorite_models } = preferences.get(account.id);
       return {
-        stale: favorites.filter((favorite) => !offered.some((model) => isSameModel(model, favorite))),
+        stale: favorite_models.filter(({ vendor, model_id }) => {
+          const connection = reached.find((key) => key.vendor === vendor);
+          return connection?.models ? !isOffered(connection, model_id) : !findModel(vendor, model_id);
+        }),
       };
     },
 
