@@ -3,6 +3,7 @@
  * counts from the next question on; the index of their words is kept in memory alone.
  */
 import { readdir, stat } from "node:fs/promises";
+import { basename, dirname, relative, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { sharePending } from "#node/queue.ts";
@@ -22,6 +23,8 @@ export interface FileContext {
 
 export interface FilePassages {
   readonly path: string;
+  /** The path from the added folder on: what lies above it names the user and others. */
+  readonly name: string;
   /** The passages in their order, with "…" for what stands between them. */
   readonly text: string;
 }
@@ -40,12 +43,14 @@ async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
   else yield path;
 }
 
+const nameWithin = (added: string, path: string) => relative(dirname(added), path).split(sep).join("/");
+
 export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   const index = createTextRecall();
   /** Each file's passages, as of a state that its time and size tell. */
-  const known = new Map<string, { state: string; passages: readonly string[] }>();
+  const known = new Map<string, { state: string; name: string; passages: readonly string[] }>();
 
-  async function follow(path: string): Promise<boolean> {
+  async function follow(path: string, added: string): Promise<boolean> {
     const info = await stat(path).catch(() => undefined);
     if (!info) return false;
     const state = `${info.mtimeMs} ${info.size}`;
@@ -54,7 +59,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     if (text === undefined) return false;
     const start = text.includes("\0") ? "" : cutBeforeSecret(text, MAX_FILE_CHARACTERS);
     const passages = splitPassages([start]);
-    known.set(path, { state, passages });
+    known.set(path, { state, name: nameWithin(added, path), passages });
     index.owe(path);
     return true;
   }
@@ -64,7 +69,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     for (const entry of await listEntries())
       for await (const path of filesOf(entry)) {
         if (present.size >= MAX_FILES) break;
-        if (await follow(path)) present.add(path);
+        if (await follow(path, entry.path)) present.add(path);
       }
     for (const path of known.keys())
       if (!present.has(path)) {
@@ -86,6 +91,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
       const chosen = await index.choose(question, read);
       return joinPassages(chosen, (path) => read(path) ?? [], CHARACTERS).map(({ id, text }) => ({
         path: id,
+        name: known.get(id)?.name ?? basename(id),
         text,
       }));
     },

@@ -13,6 +13,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
+import { createRetrievalProvider } from "../retrieval/provider.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createTestClient } from "../runtime/testing/testClient.ts";
 import { createFilesProvider } from "./filesProvider.ts";
@@ -65,7 +66,7 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect(await store.query("geese", { sourceId: project })).toMatchObject([{ sourceTitle: "project" }]);
   const a = join(project, "a.py");
   expect(await provider.getContext("How many geese?")).toEqual({
-    text: `--- ${a} ---\ngeese = geese * geese`,
+    text: "--- project/a.py ---\ngeese = geese * geese",
     paths: [a],
   });
   for (const question of ["2+2?", "What should I do about the harbour wall?"])
@@ -120,7 +121,7 @@ test("a PDF gives its text, and one without any is refused", async () => {
     { text: expect.stringContaining("on the pier") },
   ]);
   expect(await provider.getContext("Where does the walrus sleep?")).toEqual({
-    text: `--- ${report} ---\nThe walrus sleeps on the pier.`,
+    text: `--- report.pdf ---\nThe walrus sleeps on the pier.`,
     paths: [report],
   });
   await expect(add(scan, "file")).rejects.toThrow("“scan.pdf” holds no text, only pictures of pages.");
@@ -198,7 +199,28 @@ test("a change of a file counts from the next question on, and what is gone or m
   renameSync(join(project, "old"), join(project, "moved"));
   rmSync(join(project, "c.txt"));
   write({ "new/b.py": "newer geese" });
-  expect(await ask()).toBe(`--- ${join(project, "new/b.py")} ---\nnewer geese`);
+  expect(await ask()).toBe("--- new/b.py ---\nnewer geese");
+});
+
+test("a question about one path is answered from its files as they are now, and from no others", async () => {
+  const { provider, project, write, add, store } = start();
+  const boat = join(project, "boat");
+  write({
+    "boat/engine.md": "The boat has a diesel engine.",
+    "car/engine.md": "The car has a petrol engine.",
+  });
+  for (const name of ["boat", "car"]) await add(join(project, name));
+  const { ask } = createRetrievalProvider({ client: createTestClient({}).client, store, files: provider });
+  const question = { question: "Which engine is it?", shareId: boat };
+  expect((await ask(question)).answer).toBe("The boat has a diesel engine.");
+  write({ "boat/engine.md": "The boat has an electric engine now." });
+  expect(await ask(question)).toEqual({
+    answer: "The boat has an electric engine now.",
+    sourceCount: 1,
+    sources: [{ id: "boat/engine.md", title: "engine.md" }],
+  });
+  rmSync(join(boat, "engine.md"));
+  await expect(ask(question)).rejects.toThrow("Nothing was found");
 });
 
 test("a hundred paths are the most; failures record nothing", async () => {

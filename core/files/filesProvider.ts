@@ -12,7 +12,7 @@ import type { VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { beginnings, createContextPieces } from "./contextText.ts";
-import { createFileRecall, type FileContext, type FilePassages } from "./fileRecall.ts";
+import { createFileRecall, type FileContext, type FilePassages, type FileRecall } from "./fileRecall.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
 import { checkAdded, isCode, leadsToSecrets, readText, requireText, textFiles } from "./textFiles.ts";
 
@@ -34,6 +34,8 @@ export type FilesProvider = Provider<
   isPathPicked(path: string): boolean;
   /** What the files that the user has added say about a question. */
   recall(question: string): Promise<FilePassages[]>;
+  /** The same of one added path alone, once all of its files are read. */
+  recallFrom(path: string, question: string): Promise<FilePassages[]>;
   /** The same as one text, for a chat turn. */
   getContext(question: string): Promise<FileContext>;
   /** Puts back what the on-device index lacks of the added paths, and reads the files for the first question. */
@@ -53,6 +55,8 @@ export function createFilesProvider({
   if (!userDataPath) throw new Error("Files provider requires a user data path.");
   const registry = createIndexedPaths(userDataPath);
   const fileRecall = createFileRecall(registry.load);
+  /** The path that was asked about last, which often gets another question. */
+  let asked: { path: string; recall: FileRecall } | undefined;
   const picked = new Set<string>();
   /** One change at a time: each rewrites the whole list. */
   const changes = createKeyedQueue();
@@ -149,10 +153,20 @@ export function createFilesProvider({
     isPathPicked: (path) => picked.has(resolve(path)),
 
     recall: fileRecall.choose,
+    async recallFrom(given, question) {
+      const path = resolve(given);
+      if (asked?.path !== path) {
+        const listOne = async () => (await registry.load()).filter((entry) => entry.path === path);
+        asked = { path, recall: createFileRecall(listOne) };
+      }
+      const { recall } = asked;
+      await recall.prepare();
+      return recall.choose(question);
+    },
     async getContext(question) {
       const passages = await fileRecall.choose(question);
       return {
-        text: passages.map(({ path, text }) => `--- ${path} ---\n${text}`).join("\n\n"),
+        text: passages.map(({ name, text }) => `--- ${name} ---\n${text}`).join("\n\n"),
         paths: passages.map(({ path }) => path),
       };
     },

@@ -124,18 +124,15 @@ test("questions are answered from the index, whose state counts the daemon's too
   });
   const provider = createRetrievalProvider({ client, store });
   await expect(provider.ask({ question: "geese?" })).rejects.toMatchObject({ code: "RETRIEVAL_NOT_READY" });
-  await store.addDocument({ sourceId: "/a", sourceTitle: "a", text: `geese ${"x ".repeat(500)} geese` });
-  await store.addDocument({ sourceId: "/b", text: "geese" });
-  expect(await provider.ask({ question: "geese?" })).toMatchObject({ sourceCount: 2 });
-  const { answer, sources } = await provider.ask({ question: "geese?", shareId: "/a" });
-  expect(answer.split("\n\n")).toHaveLength(2);
-  expect(sources).toEqual([{ id: "/a", title: "a" }]);
+  for (const id of ["a", "b"])
+    await store.addDocument({ sourceId: `conversation:${id}`, text: `user: Where do geese ${id} fly?` });
+  expect(await provider.ask({ question: "Where do the geese fly?" })).toMatchObject({ sourceCount: 2 });
   expect(await provider.getIndexStatus()).toEqual({
-    chunkCount: 10,
+    chunkCount: 9,
     lastIndexedAt: "2027-02-01T00:00:00.000Z",
   });
   expect(await provider.getIndexStatus()).toEqual({
-    chunkCount: 3,
+    chunkCount: 2,
     lastIndexedAt: "2027-01-01T00:00:00.000Z",
   });
 });

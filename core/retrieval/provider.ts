@@ -1,29 +1,42 @@
-/** Answers from the on-device index alone, and tells how much there is to answer from. */
-
+/** Answers from what lies on this computer alone, and tells how much there is to answer from. */
+import { basename } from "node:path";
 import { clampNumber } from "#common/normalise.ts";
 import { CodedError } from "#node/errors.ts";
 import type { Provider } from "../bridge/providers.ts";
+import type { FilesProvider } from "../files/filesProvider.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { dedupeSources, type VectorStore } from "./types.ts";
 import { createVectorStore } from "./vectorStore.ts";
 
+/** The contract's limit. The end of a long path tells more than its beginning. */
+const MAX_ID = 256;
+
 export function createRetrievalProvider({
   client = createDriftwellIpcClient(),
   store = createVectorStore(),
+  files,
 }: {
   client?: Pick<IpcClient, "request">;
   store?: VectorStore;
+  /** Reads the added files as they are now. */
+  files?: Pick<FilesProvider, "recall" | "recallFrom">;
 } = {}): Provider<"retrieval"> {
+  const askFiles = async (question: string, path: string | undefined) =>
+    (await (path === undefined ? files?.recall(question) : files?.recallFrom(path, question))) ?? [];
+
   return {
+    /** A share's id is the path that the user has added. Without one, the conversations answer too. */
     async ask({ question, shareId }) {
-      const matches = await store.query(question, { limit: 5, sourceId: shareId });
-      if (matches.length === 0)
-        throw new CodedError(
-          "RETRIEVAL_NOT_READY",
-          "Local retrieval answers are not available in this build yet.",
-        );
-      const sources = dedupeSources(matches);
-      return { answer: matches.map(({ text }) => text).join("\n\n"), sourceCount: sources.length, sources };
+      const passages = await askFiles(question, shareId);
+      const matches = shareId === undefined ? await store.choose(question, { limit: 5 }) : [];
+      const sources = [
+        ...passages.map(({ name }) => ({ id: name.slice(-MAX_ID), title: basename(name).slice(0, 240) })),
+        ...dedupeSources(matches),
+      ];
+      if (sources.length === 0)
+        throw new CodedError("RETRIEVAL_NOT_READY", "Nothing was found that answers this. Try other words.");
+      const answer = [...passages, ...matches].map(({ text }) => text).join("\n\n");
+      return { answer, sourceCount: sources.length, sources };
     },
 
     async getIndexStatus() {

@@ -85,7 +85,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     attachWindow: (window) => void window.onWindow("first-frame", startIndexing),
     providers: () => ({
       filesProvider: getFiles(),
-      retrievalProvider: createRetrievalProvider({ store: getRetrievalStore() }),
+      retrievalProvider: createRetrievalProvider({ store: getRetrievalStore(), files: getFiles() }),
     }),
   };
   return { ...group, getFiles, getRetrievalStore, getSharedHistory };
