@@ -59,6 +59,7 @@ export interface BridgeProviders {
     | "updateShareMember"
     | "removeShareMember"
     | "removeShare"
+    | "answerMissing"
     | "listTransfers"
   >;
   filesProvider?: Provider<"files", "choosePath" | "addToIndex" | "removeFromIndex" | "listIndexed">;

@@ -10,7 +10,10 @@ const TOOL_FOLDERS = [".git", "node_modules"];
 
 export const isHiddenFolder = (name: string): boolean =>
   TOOL_FOLDERS.includes(name.toLowerCase()) || isCredentialFolder(name);
-export const isHiddenFile = isCredentialFile;
+/** What another device sends lies beside its place until all of it has come. */
+export const ARRIVING = ".corvane.";
+const isArriving = (name: string) => name.startsWith(ARRIVING) && name.endsWith(".tmp");
+export const isHiddenFile = (name: string): boolean => isCredentialFile(name) || isArriving(name);
 
 export interface TreeEntry {
   /** Relative to the share, with "/" between its parts. */

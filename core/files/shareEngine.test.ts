@@ -89,7 +89,6 @@ test("the user's own devices browse a share and fetch a file whole", async () =>
   expect(result.sha256).toBe(createHash("sha256").update(content).digest("hex"));
   expect(served.transfers()).toMatchObject([
     { direction: "upload", bytesTransferred: 60_000, peerLabel: "Peer aaaaaaaa" },
-    { direction: "upload", bytesTransferred: 24_576 },
   ]);
   expect(await call("share.readChunk", { filePath: "sub/big.bin", offset: 60_000 })).toMatchObject({
     dataBase64: "",

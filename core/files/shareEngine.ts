@@ -18,7 +18,7 @@ import {
 const CHUNK_BYTES = 24 * 1024;
 const MAX_TRANSFERS = 100;
 /** How much of a folder is listed, page by page, for a device that copies it. */
-const COPY_LIMITS = { maxEntries: 10_000, maxDepth: 32 };
+export const COPY_LIMITS = { maxEntries: 10_000, maxDepth: 32 };
 const DEVICE_NAME = "corvane-desktop";
 
 export interface Download {
@@ -35,8 +35,8 @@ export interface Wsp3ShareEngine extends FileShareEngine {
   /** The operations that peers may call, for the peer node. */
   handlers(): PeerHandlers;
   downloadFromPeer(download: Download): Promise<{ bytes: Buffer; size: number; sha256: string }>;
-  /** For files of any size. */
-  copyFromPeer(download: Download & { readonly destPath: string }): Promise<void>;
+  /** For files of any size. Answers when the file was changed, as far as the peer tells. */
+  copyFromPeer(download: Download & { readonly destPath: string }): Promise<{ modifiedAt?: number }>;
 }
 
 export interface ShareEngineOptions {
@@ -44,13 +44,26 @@ export interface ShareEngineOptions {
   readonly isPeerConnected?: () => boolean;
   /** Without it no peer passes for one of the user's own devices. */
   readonly isOwnDevice?: IsOwnDevice;
+  /** What one of them is called. */
+  readonly nameOf?: (peerId: string) => Promise<string | undefined>;
+  /** Names the folder that this device has of a share: one that is filled anew has another name. */
+  readonly replicaOf?: (shareId: string) => Promise<string>;
+  /** Hears of the transfers under way, now and then. */
+  readonly onProgress?: (transfer: FileShareTransfer) => void;
   readonly now?: () => number;
 }
+
+/** A reader that asks for nothing more is gone. */
+const ABANDONED_MS = 30_000;
+const PROGRESS_MS = 500;
 
 export function createWsp3ShareEngine({
   getNode = () => undefined,
   isPeerConnected = () => getNode() !== undefined,
   isOwnDevice = async () => false,
+  nameOf = async () => undefined,
+  replicaOf,
+  onProgress = () => undefined,
   now = Date.now,
 }: ShareEngineOptions = {}): Wsp3ShareEngine {
   const shares = new Map<string, FileShareRecord>();
@@ -59,11 +72,22 @@ export function createWsp3ShareEngine({
   const listings = new Map<string, Tree>();
   const wholeCopies = new Map<string, boolean>();
   const copyKey = (shareId: string, peerId: string) => `${shareId}:${peerId}`;
-  let log: FileShareTransfer[] = [];
+  let log: (FileShareTransfer & { at: number; told: number })[] = [];
 
+  const isDone = ({ bytesTransferred, bytesTotal }: FileShareTransfer) => bytesTransferred >= bytesTotal;
+
+  /** Each transfer stands in the log once, with what has come of it so far. */
   function record(transfer: FileShareTransfer): void {
-    log = [transfer, ...log].slice(0, MAX_TRANSFERS);
+    const place = log.findIndex(({ transferId }) => transferId === transfer.transferId);
+    const isDue = now() - (log[place]?.told ?? 0) >= PROGRESS_MS || isDone(transfer);
+    const entry = { ...transfer, at: now(), told: isDue ? now() : (log[place]?.told ?? 0) };
+    log = place < 0 ? [entry, ...log].slice(0, MAX_TRANSFERS) : log.with(place, entry);
+    if (isDue) onProgress(transfer);
   }
+
+  const forget = (id: string) => {
+    log = log.filter(({ transferId }) => transferId !== id);
+  };
 
   const isRevoked = (shareId: string, memberId: string) =>
     revoked.get(shareId)?.has(memberId.toLowerCase()) === true;
@@ -73,6 +97,8 @@ export function createWsp3ShareEngine({
     memberId === OWN_DEVICES && (await isOwnDevice(peerId));
 
   async function isMember(share: FileShareRecord, peerId: string, memberId?: string): Promise<boolean> {
+    // A copy is read by the device that it comes from, to take over what was changed in it.
+    if (share.origin !== undefined) return share.origin === peerId && (await isOwnDevice(peerId));
     for (const member of share.members) {
       if (memberId !== undefined && member.memberId.toLowerCase() !== memberId) continue;
       const hasEnded = member.expiresAt !== undefined && !(Date.parse(member.expiresAt) > now());
@@ -95,7 +121,7 @@ export function createWsp3ShareEngine({
   async function list({ peerId }: PeerCall) {
     const visible: unknown[] = [];
     for (const share of shares.values()) {
-      if (!(await isMember(share, peerId))) continue;
+      if (share.origin !== undefined || !(await isMember(share, peerId))) continue;
       const { id, name, kind, folderSync, members } = share;
       visible.push({
         id,
@@ -133,9 +159,12 @@ export function createWsp3ShareEngine({
     const { entries, ...paging } = await listing.catch(() => {
       throw new Error("E_SHARE_NOT_FOUND");
     });
+    // Named after the listing: a folder that vanished before it is never taken for the one that took its place.
+    const replica = await replicaOf?.(id);
     return {
       shareId: id,
       name,
+      ...(replica !== undefined && { replica }),
       ...paging,
       entries: entries.map(({ path, type, sizeBytes = 0, modifiedAt }) => ({
         name: path.slice(path.lastIndexOf("/") + 1),
@@ -147,10 +176,12 @@ export function createWsp3ShareEngine({
     };
   }
 
-  /** A device says what came of its pass over a share. */
+  /** A device says what came of its pass over a share: nothing of it while changes are under way. */
   async function recordCopy(call: PeerCall) {
     const { id } = await shareFor(call);
-    wholeCopies.set(copyKey(id, call.peerId), asRecord(call.body).whole === true);
+    const { whole } = asRecord(call.body);
+    if (typeof whole === "boolean") wholeCopies.set(copyKey(id, call.peerId), whole);
+    else wholeCopies.delete(copyKey(id, call.peerId));
     return {};
   }
 
@@ -159,7 +190,7 @@ export function createWsp3ShareEngine({
     // The copy was whole, and is catching up with a change now.
     if (wholeCopies.get(copyKey(share.id, call.peerId))) wholeCopies.delete(copyKey(share.id, call.peerId));
     const { filePath: requested, offset: from, length: wanted } = asRecord(call.body);
-    const { file, name, size } = await openShared(share.path, cutText(requested, 4_096));
+    const { file, name, size, modifiedAt } = await openShared(share.path, cutText(requested, 4_096));
     try {
       const offset = Math.floor(clampNumber(from));
       const length = Math.floor(clampNumber(wanted || CHUNK_BYTES, 1, CHUNK_BYTES));
@@ -167,51 +198,66 @@ export function createWsp3ShareEngine({
       const end = offset + bytesRead;
       const eof = end >= size;
       const filePath = typeof requested === "string" && requested !== "" ? requested : name;
-      if (offset === 0 || eof)
-        record({
-          transferId: `${share.id}:${filePath}:${call.peerId || "peer"}`,
-          shareId: share.id,
-          name,
-          direction: "upload",
-          bytesTransferred: end,
-          bytesTotal: size,
-          route: "direct",
-          peerLabel: call.peerId ? `Peer ${call.peerId.slice(0, 8)}` : "Connected peer",
-        });
+      const parts = `${share.id}:${filePath}:${call.peerId}`;
+      record({
+        transferId: createHash("sha256").update(parts).digest("hex").slice(0, 32),
+        shareId: share.id,
+        name,
+        direction: "upload",
+        bytesTransferred: end,
+        bytesTotal: size,
+        route: "direct",
+        peerLabel: (await nameOf(call.peerId)) ?? `Peer ${call.peerId.slice(0, 8)}`,
+      });
       const dataBase64 = buffer.toString("base64", 0, bytesRead);
-      return { shareId: share.id, filePath, offset, totalSize: size, dataBase64, eof };
+      return { shareId: share.id, filePath, offset, totalSize: size, modifiedAt, dataBase64, eof };
     } finally {
       await file.close();
     }
   }
 
-  /** The file piece by piece; the transfer is recorded once all of it has come. */
-  async function* chunksOf(download: Download): AsyncGenerator<Buffer> {
+  /** The file piece by piece. One that is changed meanwhile would be a mixture of both versions, and fails. */
+  async function* chunksOf(
+    download: Download,
+    onTime: (modifiedAt: number) => void = () => undefined,
+  ): AsyncGenerator<Buffer> {
     const { session, node, shareId, filePath, destPath, memberId, peerLabel = "Connected peer" } = download;
+    const transferId = randomUUID();
     let offset = 0;
-    let total: number | undefined;
-    for (let eof = false; !eof; ) {
-      const body = { shareId, filePath, offset, length: CHUNK_BYTES, ...(memberId ? { memberId } : {}) };
-      const reply = asRecord(await node.request(session, "share.readChunk", body));
-      const chunk = Buffer.from(cutText(reply.dataBase64, CHUNK_BYTES * 2), "base64");
-      total ??= clampNumber(reply.totalSize);
-      offset += chunk.length;
-      // A peer that never comes to an end would fill the memory.
-      if (chunk.length > CHUNK_BYTES || offset > total)
-        throw new Error("The peer sent more than the file holds.");
-      yield chunk;
-      eof = reply.eof === true || chunk.length === 0;
+    let first: Record<string, unknown> | undefined;
+    let isWhole = false;
+    try {
+      for (let eof = false; !eof; ) {
+        const body = { shareId, filePath, offset, length: CHUNK_BYTES, ...(memberId ? { memberId } : {}) };
+        const reply = asRecord(await node.request(session, "share.readChunk", body));
+        const chunk = Buffer.from(cutText(reply.dataBase64, CHUNK_BYTES * 2), "base64");
+        first ??= reply;
+        const total = clampNumber(first.totalSize);
+        offset += chunk.length;
+        // A peer that never comes to an end would fill the memory.
+        if (chunk.length > CHUNK_BYTES || offset > total)
+          throw new Error("The peer sent more than the file holds.");
+        if (reply.modifiedAt !== first.modifiedAt || reply.totalSize !== first.totalSize)
+          throw new Error("The file was changed while it was sent.");
+        yield chunk;
+        eof = reply.eof === true || chunk.length === 0;
+        if (eof && offset < total) throw new Error("The peer sent less than the file holds.");
+        record({
+          transferId,
+          shareId,
+          name: basename(filePath) || (destPath ? basename(destPath) : "") || "file",
+          direction: "download",
+          bytesTransferred: offset,
+          bytesTotal: total,
+          route: "direct",
+          peerLabel,
+        });
+      }
+      isWhole = true;
+      if (typeof first?.modifiedAt === "number") onTime(first.modifiedAt);
+    } finally {
+      if (!isWhole) forget(transferId);
     }
-    record({
-      transferId: randomUUID(),
-      shareId,
-      name: basename(filePath) || (destPath ? basename(destPath) : "") || "file",
-      direction: "download",
-      bytesTransferred: offset,
-      bytesTotal: total || offset,
-      route: "direct",
-      peerLabel,
-    });
   }
 
   return {
@@ -243,7 +289,10 @@ export function createWsp3ShareEngine({
       if (copies.includes(false)) return "incomplete";
       return copies.includes(undefined) ? "syncing" : "synced";
     },
-    transfers: () => [...log],
+    transfers() {
+      log = log.filter((transfer) => isDone(transfer) || now() - transfer.at < ABANDONED_MS);
+      return log.map(({ at: _, told: __, ...transfer }) => transfer);
+    },
     handlers: () => ({
       "share.list": list,
       "share.browse": browse,
@@ -259,6 +308,13 @@ export function createWsp3ShareEngine({
       return { bytes, size: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
     },
 
-    copyFromPeer: (download) => writeOwnerFile(download.destPath, chunksOf(download)),
+    async copyFromPeer(download) {
+      let modifiedAt: number | undefined;
+      const chunks = chunksOf(download, (time) => {
+        modifiedAt = time;
+      });
+      await writeOwnerFile(download.destPath, chunks);
+      return modifiedAt === undefined ? {} : { modifiedAt };
+    },
   };
 }

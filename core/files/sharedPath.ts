@@ -34,6 +34,8 @@ export interface SharedFile {
   readonly file: FileHandle;
   readonly name: string;
   readonly size: number;
+  /** Milliseconds since 1970. */
+  readonly modifiedAt: number;
 }
 
 /** Fails with a text for the peer, which never names a path of this computer. */
@@ -46,7 +48,7 @@ export async function openShared(sharePath: string, requested: string): Promise<
     file = await open(path, flags);
     const info = await file.stat();
     if (!info.isFile()) throw notAFile();
-    return { file, name: basename(path), size: info.size };
+    return { file, name: basename(path), size: info.size, modifiedAt: info.mtimeMs };
   } catch (failure) {
     await file?.close();
     throw messageOf(failure).startsWith("E_") ? failure : notAFile();

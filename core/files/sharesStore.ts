@@ -13,6 +13,7 @@ import {
   type FileShareRecord,
   type FileShareSummary,
   type FileShareTransfer,
+  type MissingFiles,
   OWN_DEVICES,
   SHARE_STATES,
   type ShareKind,
@@ -60,6 +61,7 @@ export function createSharesStore({
   const { load, change } = createSharesFile(filePath);
   /** How the copies of other devices' shares stand. Until the first pass after a start, nothing is known. */
   const copyStates = new Map<string, ShareState>();
+  const missingFiles = new Map<string, MissingFiles>();
 
   const noted = (share: FileShareRecord, text: string): FileShareRecord => ({
     ...share,
@@ -126,7 +128,9 @@ export function createSharesStore({
 
   async function summarise(share: FileShareRecord): Promise<FileShareSummary> {
     const syncState = await stateOf(share);
+    const missing = missingFiles.get(share.id);
     return {
+      ...(missing && { missing }),
       ...(share.from !== undefined && { from: share.from }),
       shareId: share.id,
       name: share.name,
@@ -274,9 +278,27 @@ export function createSharesStore({
         if (share.from === undefined) await attempt(() => engine.publish(share));
     },
 
+    /** The user's own shares that their other devices may change, too. */
+    async listSynced(): Promise<readonly FileShareRecord[]> {
+      await sweep();
+      return (await load()).filter(
+        ({ from, members }) =>
+          from === undefined &&
+          members.some(({ memberId, permission }) => memberId === OWN_DEVICES && permission === "contribute"),
+      );
+    },
+
+    setMissing(shareId: string, missing: MissingFiles | undefined): void {
+      if (missing) missingFiles.set(shareId, missing);
+      else missingFiles.delete(shareId);
+    },
+
     setCopyState: (shareId: string, state: ShareState): void => void copyStates.set(shareId, state),
 
-    /** All that one of the user's other devices shares now. What it no longer does leaves the list, not the disk. */
+    /**
+     * All that one of the user's other devices shares now, as it is kept here. What it no longer does leaves the list, not
+     * the disk.
+     */
     receive: (
       { from, origin }: { from: string; origin: string },
       received: readonly Pick<FileShareRecord, "id" | "name" | "kind" | "path">[],
@@ -286,7 +308,7 @@ export function createSharesStore({
           one.id === other.id && one.path === other.path;
         const known = shares.filter((share) => share.origin === origin);
         if (known.length === received.length && received.every((one) => known.some(isSame(one))))
-          return [shares, undefined];
+          return [shares, known];
         const copies = received.map(
           (one): FileShareRecord =>
             known.find(isSame(one)) ??
@@ -303,7 +325,7 @@ export function createSharesStore({
               `Received from ${from}`,
             ),
         );
-        return [[...shares.filter((share) => share.origin !== origin), ...copies], undefined];
+        return [[...shares.filter((share) => share.origin !== origin), ...copies], copies];
       }),
   };
 }

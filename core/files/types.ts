@@ -33,6 +33,12 @@ export interface FileShareRecord {
   readonly activity: readonly { readonly at: string; readonly text: string }[];
 }
 
+export interface MissingFiles {
+  readonly count: number;
+  /** The device's name. */
+  readonly device: string;
+}
+
 export interface FileShareSummary {
   readonly shareId: string;
   readonly name: string;
@@ -42,6 +48,8 @@ export interface FileShareSummary {
   readonly folderSync: boolean;
   readonly kind: ShareKind;
   readonly from?: string;
+  /** The files that a device lacks all of a sudden: it is asked for before they are deleted here too. */
+  readonly missing?: MissingFiles;
   /** Whether the shared path is in the on-device index, so that questions can be asked about it. */
   readonly askable: boolean;
 }

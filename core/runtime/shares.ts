@@ -3,15 +3,21 @@ import { resolve } from "node:path";
 import { isSensitivePath } from "#node/sensitivePaths.ts";
 import type { Payload } from "../bridge/contract.ts";
 import { ShareError } from "../files/errors.ts";
+import type { FolderSync } from "../files/folderSync.ts";
 import type { SharesStore } from "../files/sharesStore.ts";
 
 export interface SharesProviderOptions {
   readonly store: SharesStore;
+  readonly folderSync?: Pick<FolderSync, "answerMissing">;
   /** Whether the user chose this path in the native dialog since the application started. */
   readonly isPathApproved?: (path: string) => boolean;
 }
 
-export function createSharesProvider({ store, isPathApproved = () => false }: SharesProviderOptions) {
+export function createSharesProvider({
+  store,
+  folderSync,
+  isPathApproved = () => false,
+}: SharesProviderOptions) {
   return {
     listShares: () => store.listShares(),
     getShareStatus: ({ shareId }: Payload<"files.getShareStatus">) => store.getShareStatus(shareId),
@@ -34,6 +40,11 @@ export function createSharesProvider({ store, isPathApproved = () => false }: Sh
       store.updateMember({ ...change, expiresAt: clearExpiry ? null : change.expiresAt }),
     removeShareMember: (member: Payload<"files.removeShareMember">) => store.removeMember(member),
     removeShare: ({ shareId }: Payload<"files.removeShare">) => store.removeShare(shareId),
+    answerMissing({ shareId, remove }: Payload<"files.answerMissing">) {
+      folderSync?.answerMissing(shareId, remove);
+      store.setMissing(shareId, undefined);
+      return { answered: true };
+    },
     listTransfers: () => store.listTransfers(),
   };
 }

@@ -3,16 +3,19 @@
  * until then sync says so and shares wait.
  */
 
-import { resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import type { BridgeProviders } from "../bridge/providers.ts";
+import { createFolderSync } from "../files/folderSync.ts";
 import { createReceivedShares } from "../files/receivedShares.ts";
 import { createWsp3ShareEngine } from "../files/shareEngine.ts";
 import { createSharesStore, type SharesStore } from "../files/sharesStore.ts";
+import { createSyncAgreements } from "../files/syncAgreements.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import { dataPath, receivedFolder } from "../paths.ts";
 import { createSharesProvider } from "../runtime/shares.ts";
+import { once } from "../shared/once.ts";
 import { createSyncEngine, type SyncEngine } from "../sync/engine.ts";
 import { createOwnDevices, type OwnDevices } from "../sync/ownDevices.ts";
 import type { DeviceTransport, EmitEvent } from "../sync/types.ts";
@@ -93,9 +96,13 @@ export function createSync({
   let sharesProvider: ReturnType<typeof createSharesProvider> | undefined;
 
   let ownDevices: OwnDevices | undefined;
+  const getAgreements = once(() => createSyncAgreements(join(dirname(getSharesFile()), "folder-sync")));
   const shareEngine = createWsp3ShareEngine({
     getNode: () => transport?.node,
     isOwnDevice: async (peerId) => ownDevices?.isOwnDevice(peerId) ?? false,
+    nameOf: async (peerId) => ownDevices?.nameOf(peerId),
+    replicaOf: (shareId) => getAgreements().replicaOf(shareId),
+    onProgress: (transfer) => emit("files.transferProgress", transfer),
   });
   /** The share engine starts empty, so the stored shares are handed to it as soon as peers can reach it. */
   const publishShares = () => {
@@ -204,8 +211,15 @@ export function createSync({
     getSharesProvider() {
       if (sharesProvider) return sharesProvider;
       shares = createSharesStore({ filePath: getSharesFile(), engine: shareEngine, isIndexed });
+      const folderSync = createFolderSync({
+        engine: shareEngine,
+        agreements: getAgreements(),
+        ownName: async () => (await getVaultStore().getDevice()).label,
+        ask: shares.setMissing,
+      });
       sharesProvider = createSharesProvider({
         store: shares,
+        folderSync,
         isPathApproved: (path) => getFiles().isPathPicked(path),
       });
       publishShares();
@@ -214,6 +228,7 @@ export function createSync({
           folder: receivedFolder,
           store: shares,
           engine: shareEngine,
+          folderSync,
           getNode: () => transport?.node,
           nameOf: async (peerId) => ownDevices?.nameOf(peerId),
         });

@@ -1,9 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { asRecord } from "#common/normalise.ts";
+import { createFolderSync } from "#core/files/folderSync.ts";
 import { createReceivedShares } from "#core/files/receivedShares.ts";
 import { createWsp3ShareEngine } from "#core/files/shareEngine.ts";
 import { createSharesStore } from "#core/files/sharesStore.ts";
+import { createSyncAgreements } from "#core/files/syncAgreements.ts";
 import { createOwnDevices } from "#core/sync/ownDevices.ts";
 import { createTestIdentity } from "#core/sync/testing/testDevice.ts";
 import { createTestDevice, removeTestDevice } from "#core/vault/testing/testDevice.ts";
@@ -24,9 +28,11 @@ async function start(deviceLabel = "A device") {
     deviceOf: (peerId) => transport?.deviceOf(peerId),
     now: () => now,
   });
+  const agreements = createSyncAgreements(join(device.dir, "folder-sync"));
   const engine = createWsp3ShareEngine({
     getNode: () => transport?.node,
     isOwnDevice: (peerId) => ownDevices.isOwnDevice(peerId),
+    replicaOf: agreements.replicaOf,
   });
   transport = await createWsp3Transport({
     vaultStore,
@@ -39,7 +45,29 @@ async function start(deviceLabel = "A device") {
   const later = () => {
     now += 60_000;
   };
-  return { ...device, vaultStore, engine, transport, node, ownDevices, later };
+  const store = createSharesStore({ filePath: join(device.dir, "shares.json"), engine });
+  const folder = join(device.dir, "received");
+  const folderSync = createFolderSync({
+    engine,
+    agreements,
+    ownName: async () => deviceLabel,
+    ask: store.setMissing,
+  });
+  const follow = (getNode: () => typeof node | undefined = () => node) =>
+    createReceivedShares({ folder, store, engine, folderSync, getNode, nameOf: ownDevices.nameOf }).refresh;
+  return {
+    ...device,
+    vaultStore,
+    engine,
+    transport,
+    node,
+    ownDevices,
+    later,
+    store,
+    folder,
+    folderSync,
+    follow,
+  };
 }
 
 test("a shared folder is open to the user's other devices, for as long as they hold the personal vault", async () => {
@@ -76,7 +104,7 @@ test("a device keeps copies of what another one of its user shares, and takes no
   writeFileSync(plan, "green");
   // Listed, but never given away.
   writeFileSync(join(docs, "..odd"), "x");
-  const shares = createSharesStore({ filePath: join(desk.dir, "shares.json"), engine: desk.engine });
+  const { store: shares } = desk;
   const share = (path: string) => shares.createShare({ absolutePath: path, withHandle: "@my-devices" });
   const { shareId } = await share(docs);
   const { vaultId } = await desk.vaultStore.ensurePersonalVault();
@@ -84,27 +112,19 @@ test("a device keeps copies of what another one of its user shares, and takes no
   await laptop.vaultStore.importEnvelope(desk.vaultStore.serialize(vaultId));
   await laptop.transport.dial({ host: "127.0.0.1", port: desk.node.port });
 
-  const store = createSharesStore({ filePath: join(laptop.dir, "shares.json"), engine: laptop.engine });
-  const folder = join(laptop.dir, "received");
+  const { store, folder } = laptop;
   let answer = (_operation: string, reply: unknown) => reply;
-  const { refresh } = createReceivedShares({
-    folder,
-    store,
-    engine: laptop.engine,
-    getNode: () => ({
-      ...laptop.node,
-      request: async (session, operation, body) =>
-        answer(operation, await laptop.node.request(session, operation, body)),
-    }),
-    nameOf: laptop.ownDevices.nameOf,
-  });
+  const refresh = laptop.follow(() => ({
+    ...laptop.node,
+    request: async (session, operation, body) =>
+      answer(operation, await laptop.node.request(session, operation, body)),
+  }));
   const copy = join(folder, "desk/docs/barn/plan.txt");
   mkdirSync(dirname(copy), { recursive: true });
   writeFileSync(copy, "put here by the user");
   await refresh();
   expect(readFileSync(copy, "utf8")).toBe("green");
-  const [own = ""] = readdirSync(dirname(copy)).filter((name) => name.endsWith(".own"));
-  expect(readFileSync(join(dirname(copy), own), "utf8")).toBe("put here by the user");
+  expect(readFileSync(join(dirname(copy), "plan (laptop).txt"), "utf8")).toBe("put here by the user");
   expect((await store.listShares()).shares).toMatchObject([{ shareId, name: "docs", from: "desk" }]);
 
   await tower.transport.dial({ host: "127.0.0.1", port: laptop.node.port });
@@ -145,9 +165,7 @@ test("a large and deep folder is copied whole, and both devices say when somethi
   mkdirSync(join(docs, "a/b/c/d/e"), { recursive: true });
   writeFileSync(join(docs, "a/b/c/d/e/deep.txt"), "deep");
   for (let at = 0; at < 210; at++) writeFileSync(join(docs, `${at}.txt`), "x");
-  const storeOf = ({ dir, engine }: typeof desk) =>
-    createSharesStore({ filePath: join(dir, "shares.json"), engine });
-  const [shares, store] = [storeOf(desk), storeOf(laptop)];
+  const [shares, store] = [desk.store, laptop.store];
   const { shareId } = await shares.createShare({ absolutePath: docs, withHandle: "@my-devices" });
   const { vaultId } = await desk.vaultStore.ensurePersonalVault();
   await desk.vaultStore.addHolder(vaultId, await laptop.asHolder());
@@ -155,22 +173,15 @@ test("a large and deep folder is copied whole, and both devices say when somethi
   await laptop.transport.dial({ host: "127.0.0.1", port: desk.node.port });
   expect((await shares.getShareStatus(shareId)).syncState).toBe("syncing");
 
-  const folder = join(laptop.dir, "received");
   let node: typeof laptop.node | undefined = laptop.node;
-  const { refresh } = createReceivedShares({
-    folder,
-    store,
-    engine: laptop.engine,
-    getNode: () => node,
-    nameOf: laptop.ownDevices.nameOf,
-  });
+  const refresh = laptop.follow(() => node);
   const statesAfterPass = async () => {
     await refresh();
     return Promise.all([shares, store].map(async (side) => (await side.listShares()).shares[0]?.syncState));
   };
   const names = (root: string) => readdirSync(root, { recursive: true }).sort();
   expect(await statesAfterPass()).toEqual(["synced", "synced"]);
-  expect(names(join(folder, "desk/docs"))).toEqual(names(docs));
+  expect(names(join(laptop.folder, "desk/docs"))).toEqual(names(docs));
 
   writeFileSync(join(docs, "at 10:30.txt"), "x");
   expect(await statesAfterPass()).toEqual(["incomplete", "incomplete"]);
@@ -186,6 +197,135 @@ test("a large and deep folder is copied whole, and both devices say when somethi
   expect(await statesAfterPass()).toEqual(["incomplete", "incomplete"]);
   node = undefined;
   expect((await statesAfterPass())[1]).toBe("offline");
+});
+
+async function shareDocs(files: Record<string, string>) {
+  const [desk, laptop] = [await start("desk"), await start("laptop")];
+  const [docs, copy] = [join(desk.dir, "docs"), join(laptop.folder, "desk/docs")];
+  const write = (root: string, changes: Record<string, string>) => {
+    for (const [name, text] of Object.entries(changes)) {
+      mkdirSync(dirname(join(root, name)), { recursive: true });
+      writeFileSync(join(root, name), text);
+    }
+  };
+  write(docs, files);
+  write(copy, { [`.corvane.${spawnSync("true").pid}.0123456789ab.tmp`]: "left by a killed process" });
+  const { shareId } = await desk.store.createShare({ absolutePath: docs, withHandle: "@my-devices" });
+  const { vaultId } = await desk.vaultStore.ensurePersonalVault();
+  await desk.vaultStore.addHolder(vaultId, await laptop.asHolder());
+  await laptop.vaultStore.importEnvelope(desk.vaultStore.serialize(vaultId));
+  await laptop.transport.dial({ host: "127.0.0.1", port: desk.node.port });
+  const passes = [desk.follow(), laptop.follow()];
+  /** So often that what was deleted on one side is deleted on the other, too. */
+  const sync = async () => {
+    for (let round = 0; round < 4; round++) for (const pass of passes) await pass();
+  };
+  const read = (root: string) =>
+    Object.fromEntries(
+      readdirSync(root, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map(({ parentPath, name }) => join(parentPath, name))
+        .map((path) => [path.slice(root.length + 1), readFileSync(path, "utf8")]),
+    );
+  const expectBoth = async (expected: Record<string, string>) => {
+    await sync();
+    expect([read(docs), read(copy)]).toEqual([expected, expected]);
+  };
+  await expectBoth(files);
+  return { desk, laptop, docs, copy, write, read, sync, expectBoth, shareId };
+}
+
+test("changes, new files, renames and deletions reach the other side, whichever they were made on", async () => {
+  const { docs, copy, write, expectBoth, desk, laptop } = await shareDocs({
+    "plan.txt": "green",
+    "old/a.txt": "a",
+    "old/b.txt": "b",
+    "list.txt": "1",
+  });
+  write(copy, { "plan.txt": "brown", "new/from laptop.txt": "x" });
+  write(docs, { "from desk.txt": "y" });
+  rmSync(join(copy, "list.txt"));
+  renameSync(join(docs, "old"), join(docs, "kept"));
+  await expectBoth({
+    "plan.txt": "brown",
+    "new/from laptop.txt": "x",
+    "from desk.txt": "y",
+    "kept/a.txt": "a",
+    "kept/b.txt": "b",
+  });
+  expect([readdirSync(docs).sort(), readdirSync(copy).sort()]).toEqual(
+    [docs, copy].map(() => ["from desk.txt", "kept", "new", "plan.txt"]),
+  );
+  const states = [desk, laptop].map(async ({ store }) => (await store.listShares()).shares[0]?.syncState);
+  expect(await Promise.all(states)).toEqual(["synced", "synced"]);
+});
+
+test("where both sides have changed a file, both versions stay, and a change outlives a deletion", async () => {
+  const { docs, copy, write, expectBoth } = await shareDocs({ "plan.txt": "green", a: "a", b: "b", c: "c" });
+  write(docs, { "plan.txt": "brown", a: "changed on desk" });
+  write(copy, { "plan.txt": "nearly black", b: "changed on laptop", c: "the same" });
+  write(docs, { c: "the same" });
+  rmSync(join(copy, "a"));
+  rmSync(join(docs, "b"));
+  await expectBoth({
+    "plan.txt": "brown",
+    "plan (laptop).txt": "nearly black",
+    a: "changed on desk",
+    b: "changed on laptop",
+    c: "the same",
+  });
+});
+
+test("small files do not wait for a large one, which begins again after an interruption", async () => {
+  const { laptop, docs, copy, write, expectBoth } = await shareDocs({ "a.txt": "a" });
+  const large = "0123456789".repeat(500_000);
+  write(docs, { "large.bin": large, "small.txt": "s" });
+  let chunks = 0;
+  let cut = (_: Error) => {};
+  const cable = new Promise<never>((_, reject) => {
+    cut = reject;
+  });
+  const request: typeof laptop.node.request = (session, operation, body) => {
+    const isLarge = operation === "share.readChunk" && asRecord(body).filePath === "large.bin";
+    return isLarge && ++chunks > 9 ? cable : laptop.node.request(session, operation, body);
+  };
+  await laptop.follow(() => ({ ...laptop.node, request }))();
+  expect(readFileSync(join(copy, "small.txt"), "utf8")).toBe("s");
+  const underWay = async () =>
+    (await laptop.store.listTransfers()).transfers.filter(({ name }) => name === "large.bin");
+  await expect.poll(underWay).toMatchObject([{ direction: "download", bytesTotal: large.length }]);
+  await expect.poll(() => chunks).toBe(10);
+  cut(new Error("The cable is cut."));
+  await expect.poll(underWay).toEqual([]);
+  const files = { "a.txt": "a", "large.bin": large, "small.txt": "s" };
+  await expect.poll(() => expectBoth(files).then(() => "both"), { timeout: 20_000 }).toBe("both");
+});
+
+test("a folder that is empty all of a sudden asks before anything is deleted elsewhere", async () => {
+  const files = { "a.txt": "a", "b/c.txt": "c" };
+  const { docs, copy, sync, read, expectBoth, desk, laptop, shareId } = await shareDocs(files);
+  const missing = async () => (await laptop.store.getShare(shareId)).missing;
+  for (const name of readdirSync(docs)) rmSync(join(docs, name), { recursive: true });
+  await sync();
+  expect(read(copy)).toEqual(files);
+  expect(await missing()).toEqual({ count: 2, device: "desk" });
+  laptop.folderSync.answerMissing(shareId, false);
+  await expectBoth(files);
+  expect(await missing()).toBe(undefined);
+
+  // A copy that was thrown away as a whole, or a folder that has moved, is no deletion of its files.
+  rmSync(copy, { recursive: true });
+  await expectBoth(files);
+  renameSync(docs, `${docs} elsewhere`);
+  await sync();
+  expect(read(copy)).toEqual(files);
+  renameSync(`${docs} elsewhere`, docs);
+
+  for (const name of readdirSync(copy)) rmSync(join(copy, name), { recursive: true });
+  await sync();
+  expect(read(docs)).toEqual(files);
+  desk.folderSync.answerMissing(shareId, true);
+  await expectBoth({});
 });
 
 test("after a restart the stored shares are served again", async () => {

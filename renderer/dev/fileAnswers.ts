@@ -62,6 +62,7 @@ export function fileAnswers(): Answers {
       path: `${HOME}/summer-school`,
       sizeBytes: 0,
       members: [],
+      missing: { count: 214, device: "laptop" },
       tree: [],
       treeTruncated: false,
       activity: [],
@@ -126,6 +127,12 @@ export function fileAnswers(): Answers {
     "files.removeShare": ({ shareId }) => {
       shares = shares.filter((one) => one.shareId !== shareId);
       return { removed: true };
+    },
+    "files.answerMissing": ({ shareId }) => {
+      shares = shares.map(({ missing, ...one }) =>
+        one.shareId === shareId || !missing ? one : { ...one, missing },
+      );
+      return { answered: true };
     },
     "files.listTransfers": () => ({
       transfers: [

@@ -47,9 +47,13 @@ export const EVENTS = {
   },
   "browser.changed": { summary: "The agent browser shows or does something new.", payload: BROWSER_STATE },
   "files.transferProgress": {
-    summary: "A file transfer has moved on. Nothing emits it yet.",
+    summary: "A file transfer has moved on.",
     payload: object({
       shareId: text(1),
+      /** Tells the files of one share apart. */
+      transferId: optional(text(1, 128)),
+      name: optional(text(1, 240)),
+      peerLabel: optional(text(1, 120)),
       bytesTransferred: number(),
       bytesTotal: number(),
       direction: transferDirection,

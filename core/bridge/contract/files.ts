@@ -3,7 +3,10 @@ import { array, boolean, literal, number, object, optional, text } from "../sche
 import { fileOrFolder, shareState, transferDirection, transferRoute } from "./shapes.ts";
 
 const planeBadge = literal("private-device", "private-synced", "cloud", "session-only");
+/** The files that a device lacks all of a sudden: they are deleted here only when the user says so. */
+const missing = optional(object({ count: number(), device: text(0, 200) }));
 const share = object({
+  missing,
   shareId: text(1),
   name: text(1),
   memberCount: number(),
@@ -37,6 +40,7 @@ export const files = {
         kind: fileOrFolder,
         askable: boolean(),
         from: optional(text(1, 200)),
+        missing,
         path: text(1),
         sizeBytes: number(),
         members: array(
@@ -75,6 +79,12 @@ export const files = {
       summary: "Ends a share; the files stay where they are.",
       params: object({ shareId: text(1) }),
       result: object({ removed: boolean() }),
+    },
+    answerMissing: {
+      summary:
+        "Says whether the files that are missing on another device are deleted here too, or come back there.",
+      params: object({ shareId: text(1), remove: boolean() }),
+      result: object({ answered: boolean() }),
     },
     listTransfers: {
       summary: "The transfers under way.",

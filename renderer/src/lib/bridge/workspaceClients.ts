@@ -29,6 +29,7 @@ export const sharesBridge = {
   removeShareMember: (shareId: string, memberId: string) =>
     shares("files.removeShareMember", { shareId, memberId }),
   removeShare: (shareId: string) => shares("files.removeShare", { shareId }),
+  answerMissing: (shareId: string, remove: boolean) => shares("files.answerMissing", { shareId, remove }),
   listTransfers: async () => (await shares("files.listTransfers")).transfers,
   addToIndex: (path: string) => shares("files.addToIndex", { path }),
   removeFromIndex: (path: string) => shares("files.removeFromIndex", { path }),

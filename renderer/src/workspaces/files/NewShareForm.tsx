@@ -1,15 +1,12 @@
-/** Shares a picked file or folder with somebody, or keeps it in step with the user's own devices. */
+/** Keeps a picked file or folder in step with the user's own devices. No directory leads to those of others yet. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Button, Checkbox, Notice, TextField, useAction } from "#ui/index.ts";
+import { AlertLine, Button, Checkbox, useAction } from "#ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
 import { OWN_DEVICES_HANDLE } from "./shareTexts.ts";
 
 export function NewShareForm({ onCreated, onCancel }: { onCreated(): void; onCancel(): void }) {
   const [path, setPath] = useState("");
-  const [folderSync, setFolderSync] = useState(false);
-  const [handle, setHandle] = useState("");
-  const [readOnly, setReadOnly] = useState(true);
-  const [end, setEnd] = useState("");
+  const [folderSync, setFolderSync] = useState(true);
   const picking = useAction();
   const creating = useAction();
   const error = picking.error || creating.error;
@@ -26,16 +23,7 @@ export function NewShareForm({ onCreated, onCancel }: { onCreated(): void; onCan
     event.preventDefault();
     picking.clearError();
     void creating.run(async () => {
-      await sharesBridge.createShare(
-        folderSync
-          ? { path, withHandle: OWN_DEVICES_HANDLE, readOnly: false }
-          : {
-              path,
-              withHandle: handle.trim(),
-              readOnly,
-              ...(end && { expiresAt: new Date(end).toISOString() }),
-            },
-      );
+      await sharesBridge.createShare({ path, withHandle: OWN_DEVICES_HANDLE, readOnly: false });
       onCreated();
     });
   };
@@ -54,40 +42,18 @@ export function NewShareForm({ onCreated, onCancel }: { onCreated(): void; onCan
       <Checkbox checked={folderSync} onChange={(event) => setFolderSync(event.target.checked)}>
         Keep this in sync with my other devices (folder sync)
       </Checkbox>
-      {!folderSync && (
-        <>
-          <Notice kind="warning">
-            Sharing with a handle is not possible yet. Such a share is kept on this computer, and nobody gets
-            the files.
-          </Notice>
-          <div className="new-share__fields">
-            <TextField
-              label="Share with this handle"
-              placeholder="@river"
-              maxLength={64}
-              autoComplete="off"
-              value={handle}
-              onChange={(event) => setHandle(event.target.value)}
-            />
-            <TextField
-              label="Access ends (leave empty for no end)"
-              type="datetime-local"
-              value={end}
-              onChange={(event) => setEnd(event.target.value)}
-            />
-          </div>
-          <Checkbox checked={readOnly} onChange={(event) => setReadOnly(event.target.checked)}>
-            They can read but not change files
-          </Checkbox>
-        </>
-      )}
+      <p className="note">
+        {folderSync
+          ? "A change, a new file or a deletion on one device reaches the others. Where two have changed one file, both versions stay."
+          : "Sharing with other people is not possible yet."}
+      </p>
       {error && <AlertLine>{error}</AlertLine>}
       <div className="row">
         <Button
           type="submit"
           variant="send"
           busy={creating.busy && "Creating…"}
-          disabled={!path || (!folderSync && !handle.trim())}
+          disabled={!path || !folderSync}
         >
           Create share
         </Button>

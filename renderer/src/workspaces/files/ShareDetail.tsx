@@ -2,7 +2,8 @@
 
 import { Folder } from "lucide-react";
 import { useEffect, useState } from "react";
-import { AlertLine, Button, errorText, SvgIcon, SwitchRow, useLoad } from "#ui/index.ts";
+import { pluralize } from "#common/text.ts";
+import { AlertLine, Button, errorText, Notice, SvgIcon, SwitchRow, useLoad } from "#ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
 import { formatDateTime, formatSize } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
@@ -96,10 +97,16 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
       </header>
       {share.from && (
         <p>
-          A copy from {share.from}. It lies in <code>{share.path}</code>.
+          Kept in sync with {share.from}. It lies in <code>{share.path}</code>.
         </p>
       )}
       <p>{share.from ? copyText(syncState) : syncText(syncState)}</p>
+      {share.missing && (
+        <MissingFiles
+          missing={share.missing}
+          onAnswer={(remove) => void change(() => sharesBridge.answerMissing(shareId, remove))}
+        />
+      )}
       {shownError && <AlertLine>{shownError}</AlertLine>}
 
       <section aria-label="Add to Memory">
@@ -160,6 +167,31 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
         </div>
       )}
     </aside>
+  );
+}
+
+interface MissingFilesInput {
+  missing: NonNullable<ShareDetails["missing"]>;
+  onAnswer(remove: boolean): void;
+}
+
+/** Deletes nothing by itself when very much is gone at once: a disk may be missing there. */
+function MissingFiles({ missing: { count, device }, onAnswer }: MissingFilesInput) {
+  return (
+    <Notice kind="warning">
+      <p>
+        {pluralize(count, "file")} of this {count === 1 ? "is" : "are"} missing on {device} all of a sudden.
+        Delete {count === 1 ? "it" : "them"} here too?
+      </p>
+      <div className="row">
+        <Button small onClick={() => onAnswer(false)}>
+          Keep and send back
+        </Button>
+        <Button variant="danger" small onClick={() => onAnswer(true)}>
+          Delete here too
+        </Button>
+      </div>
+    </Notice>
   );
 }
 

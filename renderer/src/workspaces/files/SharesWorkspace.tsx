@@ -2,6 +2,7 @@
 
 import { Share2 } from "lucide-react";
 import { useEffect, useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Button, PaneEmptyState, SvgIcon, useLoad } from "#ui/index.ts";
 import { type Result, sharesBridge } from "../../lib/bridge/index.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
@@ -106,7 +107,8 @@ const FOLDER_SYNC_TEXTS: Record<string, string> = {
   incomplete: "Only partly copied to your other devices",
 };
 
-function audience({ folderSync, memberCount, from, syncState }: Share): string {
+function audience({ folderSync, memberCount, from, syncState, missing }: Share): string {
+  if (missing) return `Asks before it deletes ${pluralize(missing.count, "file")}`;
   if (from) return syncState === "incomplete" ? `From ${from}, only partly copied` : `From ${from}`;
   if (folderSync) return FOLDER_SYNC_TEXTS[syncState ?? ""] ?? "Waiting for your other devices";
   return `${memberCount} ${memberCount === 1 ? "person" : "people"}`;

@@ -83,24 +83,26 @@ test("the added paths and the shares tell the same of the index, whichever of th
   await waitFor(() => expect(remember.getAttribute("aria-checked")).toBe("false"));
 });
 
-test("a share for one's own devices needs no handle and has no end", async () => {
+test("a share is for one's own devices, and for nobody else yet", async () => {
   const { user, sent } = open();
   await user.click(await screen.findByRole("button", { name: "New share" }));
   const form = within(screen.getByRole("form", { name: "New share" }));
   await user.click(form.getByRole("button", { name: "Choose a folder" }));
-  await user.type(form.getByLabelText("Share with this handle"), "  @river ");
+  await user.click(form.getByLabelText(/^Keep this in sync/));
+  form.getByText("Sharing with other people is not possible yet.");
+  expect((form.getByRole("button", { name: "Create share" }) as HTMLButtonElement).disabled).toBe(true);
+  await user.click(form.getByLabelText(/^Keep this in sync/));
   await user.click(form.getByRole("button", { name: "Create share" }));
-  await user.click(await screen.findByRole("button", { name: "New share" }));
-  const again = within(await screen.findByRole("form", { name: "New share" }));
-  await user.click(again.getByRole("button", { name: "Choose a folder" }));
-  await user.click(again.getByLabelText(/^Keep this in sync/));
-  expect(again.queryByLabelText("Share with this handle")).toBeNull();
-  await user.click(again.getByRole("button", { name: "Create share" }));
   const path = "/home/mara/projects/summer-school";
-  expect(sent("files.createShare")).toEqual([
-    { path, withHandle: "@river", readOnly: true },
-    { path, withHandle: "@my-devices", readOnly: false },
-  ]);
+  expect(sent("files.createShare")).toEqual([{ path, withHandle: "@my-devices", readOnly: false }]);
+});
+
+test("what is missing on another device all of a sudden is deleted here only when the user says so", async () => {
+  const { user, sent } = open();
+  await user.click(await screen.findByRole("button", { name: /Asks before it deletes 214 files/ }));
+  await screen.findByText(/214 files of this are missing on laptop all of a sudden/);
+  await user.click(screen.getByRole("button", { name: "Keep and send back" }));
+  expect(sent("files.answerMissing")).toEqual([{ shareId: "s2", remove: false }]);
 });
 
 test("progress moves a known transfer on and begins an unknown one", () => {
@@ -126,12 +128,9 @@ test("progress moves a known transfer on and begins an unknown one", () => {
     route: "unknown",
   });
   expect(others).toEqual([known]);
-});
-
-test("the form says that a handle reaches nobody", async () => {
-  const { user } = open();
-  await user.click(await screen.findByRole("button", { name: "New share" }));
-  expect(screen.getByText(/^Sharing with a handle is not possible yet/)).toBeTruthy();
+  // Another file of the same share.
+  const second = { ...event, direction: "upload", transferId: "t2", name: "b.pdf" } as const;
+  expect(mergeTransferProgress([known], second)).toMatchObject([{ transferId: "t2", name: "b.pdf" }, known]);
 });
 
 test("a share whose copy is not whole says so on both devices", async () => {

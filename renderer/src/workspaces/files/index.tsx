@@ -114,6 +114,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
           planeMode: "private",
           pairedDevices: deviceCount - 1,
           ...sumTransfers(transfers.list),
+          transferSpeedBytesPerSecond: transfers.speed,
         }}
       />
       <SharesWorkspace transfers={transfers} index={data} onIndexChanged={() => void reload()} />

@@ -41,11 +41,11 @@ export function directionText(transfer: Transfer): string {
   return isDone(transfer) ? "Received from" : "Receiving from";
 }
 
-/** The member that stands for the user's own devices. They get copies; the files are changed here. */
+/** The member that stands for the user's own devices. */
 export const OWN_DEVICES = "own-devices";
 
 export function memberAccessText({ memberId, permission, expiresAt }: Member): string {
   const right = permission === "contribute" ? "add and change files" : "read files";
-  const access = memberId === OWN_DEVICES ? "can read files" : `cannot be reached yet; meant to ${right}`;
+  const access = memberId === OWN_DEVICES ? `can ${right}` : `cannot be reached yet; meant to ${right}`;
   return `${access}, ${expiresAt ? `until ${formatDateTime(expiresAt)}` : "with no end date"}`;
 }

@@ -5,9 +5,11 @@ import { isDone, type Transfer } from "./shareTexts.ts";
 type Progress = Parameters<Parameters<typeof sharesBridge.onTransferProgress>[0]>[0];
 
 export function mergeTransferProgress(transfers: readonly Transfer[], event: Progress): Transfer[] {
-  const at = transfers.findIndex(
-    ({ transferId, shareId, direction }) =>
-      transferId === event.shareId || (shareId === event.shareId && direction === event.direction),
+  // Several files of one share may be on their way at once.
+  const at = transfers.findIndex(({ transferId, shareId, direction }) =>
+    event.transferId === undefined
+      ? transferId === event.shareId || (shareId === event.shareId && direction === event.direction)
+      : transferId === event.transferId,
   );
   const known = transfers[at] ?? {
     transferId: event.shareId,

@@ -1,0 +1,290 @@
+/**
+ * Keeps one shared folder in step with another device's. Each device changes its own files alone: it looks at what the
+ * other one has, and takes over what has changed there since both agreed.
+ */
+import { chmod, mkdir, rmdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
+import { isCodedError } from "#node/errors.ts";
+import { isMissing } from "#node/ownerFiles.ts";
+import { createKeyedQueue } from "#node/queue.ts";
+import { listTree, MAX_TREE_DEPTH, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
+import { COPY_LIMITS, type Download, type Wsp3ShareEngine } from "./shareEngine.ts";
+import type { Agreement, SyncAgreements } from "./syncAgreements.ts";
+import {
+  CHANGED_MEANWHILE,
+  placeOf,
+  removeFile,
+  removeInterrupted,
+  renewFile,
+  takeFile,
+} from "./syncedFiles.ts";
+import { type FileState, isFarTooSmall, planStep, type Step, stateOf } from "./syncPlan.ts";
+import type { FileShareRecord, MissingFiles, ShareState } from "./types.ts";
+
+/** One of the user's other devices, while it is connected. */
+export type Source = Required<Pick<Download, "node" | "session" | "peerLabel">>;
+
+/** With `from`, it is the copy of another device's share. */
+export type SyncedShare = Pick<FileShareRecord, "id" | "path" | "kind" | "from">;
+
+export interface FolderSyncOptions {
+  readonly engine: Pick<Wsp3ShareEngine, "copyFromPeer">;
+  readonly agreements: SyncAgreements;
+  /** What this device is called. */
+  readonly ownName: () => Promise<string>;
+  /** Hears what the user is asked for, and that there is nothing to ask any more. */
+  readonly ask: (shareId: string, missing: MissingFiles | undefined) => void;
+}
+
+/** A peer that never comes to a last page is cut off. */
+const MAX_PAGES = 100;
+/** Smaller files do not wait for larger ones. */
+const LARGE_BYTES = 4 * 1024 * 1024;
+
+/** A device of an earlier version lists the beginning of a share, and does not say whether there is more. */
+const mayBeCut = (entries: readonly Record<string, unknown>[]) =>
+  entries.length >= MAX_TREE_ENTRIES ||
+  entries.some(({ type, path }) => type === "directory" && String(path).split("/").length >= MAX_TREE_DEPTH);
+
+async function listShare({ node, session }: Source, shareId: string) {
+  const entries: Record<string, unknown>[] = [];
+  let replica = "";
+  for (let page = 0, offset = 0; page < MAX_PAGES; page++) {
+    const reply = asRecord(await node.request(session, "share.browse", { shareId, offset }));
+    if (!Array.isArray(reply.entries)) break;
+    replica = cutText(reply.replica, 64);
+    entries.push(...reply.entries.map(asRecord));
+    if (typeof reply.next !== "number")
+      return { entries, replica, isWhole: !(reply.truncated ?? mayBeCut(entries)) };
+    offset = reply.next;
+  }
+  return { entries, replica, isWhole: false };
+}
+
+interface SyncedFile {
+  readonly state: FileState;
+  readonly size: number;
+  readonly modifiedAt: number;
+}
+
+interface Side {
+  readonly files: Map<string, SyncedFile>;
+  readonly folders: Set<string>;
+  /** Whether a file that is not listed does not exist. */
+  readonly isWhole: boolean;
+}
+
+const sideOf = ({ entries, truncated }: Tree): Side => ({
+  files: new Map(
+    entries
+      .filter(({ type }) => type === "file")
+      .map(({ path, sizeBytes: size = 0, modifiedAt = 0 }) => [
+        path,
+        { size, modifiedAt, state: stateOf(size, modifiedAt) },
+      ]),
+  ),
+  folders: new Set(entries.filter(({ type }) => type === "folder").map(({ path }) => path)),
+  isWhole: !truncated,
+});
+
+function readSide({ entries, isWhole }: Awaited<ReturnType<typeof listShare>>, root: string) {
+  const there: Side = { files: new Map(), folders: new Set(), isWhole };
+  let isComplete = isWhole;
+  for (const { path: given, type, size: bytes, modifiedAt: time } of entries) {
+    const path = cutText(given, 4_096);
+    const [size, modifiedAt] = [clampNumber(bytes), clampNumber(time)];
+    if (!placeOf(root, path)) isComplete = false;
+    else if (type === "file") there.files.set(path, { size, modifiedAt, state: stateOf(size, modifiedAt) });
+    else there.folders.add(path);
+  }
+  return { there, isComplete };
+}
+
+/** Copies of earlier versions bear the second of the change alone, and nobody could write to them. */
+function isEarlierCopy(one: SyncedFile | undefined, other: SyncedFile | undefined): boolean {
+  if (one === undefined || other === undefined || one.size !== other.size) return false;
+  const seconds = [one, other].map(({ modifiedAt }) => Math.floor(modifiedAt / 1_000));
+  return seconds[0] === seconds[1] && [one, other].some(({ modifiedAt }) => modifiedAt % 1_000 === 0);
+}
+
+interface Pass {
+  readonly root: string;
+  readonly here: Side;
+  readonly there: Side;
+  readonly agreement: Agreement;
+}
+
+const keysOf = (...maps: readonly { keys(): Iterable<string> }[]) =>
+  new Set(maps.flatMap((map) => [...map.keys()]));
+
+export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyncOptions) {
+  /** By share and peer: what was missing there in the last pass. A file that is being replaced is missing for a moment. */
+  const missingBefore = new Map<string, ReadonlySet<string>>();
+  const answers = new Map<string, "delete" | "keep">();
+  const cleaned = new Set<string>();
+  /** Large files under way, by their place here. */
+  const arriving = new Set<string>();
+  const lane = createKeyedQueue();
+
+  async function listHere(share: SyncedShare): Promise<Side> {
+    try {
+      return sideOf(await listTree(share.path, COPY_LIMITS));
+    } catch (failure) {
+      // The shared folder itself has moved or lies on a disk that is not there; a copy is made anew.
+      if (share.from === undefined || !isMissing(failure)) throw failure;
+      await agreements.forget(share.id);
+      if (share.kind === "folder") await mkdir(share.path, { recursive: true, mode: 0o700 });
+      return { files: new Map(), folders: new Set(), isWhole: true };
+    }
+  }
+
+  /** Deletes what was deleted there, once a second pass has found the same, and asks first when it is very much. */
+  async function removeMissing(share: SyncedShare, source: Source, pass: Pass, missing: readonly string[]) {
+    const key = `${share.id}:${source.session.peerId}`;
+    const before = missingBefore.get(key);
+    missingBefore.set(key, new Set(missing));
+    const answer = answers.get(share.id);
+    if (
+      missing.length === 0 ||
+      (answer === undefined && isFarTooSmall(missing.length, pass.there.files.size))
+    ) {
+      ask(share.id, missing.length === 0 ? undefined : { count: missing.length, device: source.peerLabel });
+      return;
+    }
+    for (const path of missing) {
+      const state = pass.here.files.get(path)?.state;
+      if (state === undefined || !before?.has(path)) continue;
+      const place = join(pass.root, path);
+      // One that was changed just now, or can't be deleted, keeps none of the others back.
+      await (answer === "keep" ? renewFile(place) : removeFile(place, state)).then(
+        () => pass.agreement.files.delete(path),
+        () => undefined,
+      );
+    }
+    answers.delete(share.id);
+    ask(share.id, undefined);
+  }
+
+  async function addFolders({ root, here, there, agreement: { folders } }: Pass): Promise<void> {
+    for (const path of there.folders) {
+      if (!here.folders.has(path) && !folders.has(path))
+        await mkdir(join(root, path), { recursive: true, mode: 0o700 });
+      folders.add(path);
+    }
+  }
+
+  async function removeFolders({ root, here, there, agreement: { folders } }: Pass): Promise<void> {
+    // The innermost first. One that still holds something stays.
+    for (const path of [...folders].sort().reverse()) {
+      if (there.folders.has(path)) continue;
+      const isGone =
+        !here.folders.has(path) ||
+        (await rmdir(join(root, path)).then(
+          () => true,
+          () => false,
+        ));
+      if (isGone) folders.delete(path);
+    }
+  }
+
+  /** Whether the other device's version is here now; not yet for a large one, which arrives beside the next passes. */
+  async function take(share: SyncedShare, source: Source, pass: Pass, path: string, step: Step) {
+    const { root, here, there, agreement } = pass;
+    const offered = there.files.get(path);
+    const destPath = placeOf(root, path);
+    if (!offered || !destPath) return false;
+    if (arriving.has(destPath)) return false;
+    const run = async () => {
+      const state = await takeFile({
+        ...{ root, path: destPath, here: here.files.get(path)?.state },
+        ...(step === "compare" && { keepAs: await ownName() }),
+        fetch: async (to) => ({
+          modifiedAt: offered.modifiedAt,
+          ...(await engine.copyFromPeer({ ...source, shareId: share.id, filePath: path, destPath: to })),
+        }),
+      });
+      agreement.files.set(path, [state, offered.state]);
+    };
+    if (offered.size <= LARGE_BYTES) {
+      await run();
+      return true;
+    }
+    arriving.add(destPath);
+    lane
+      .run("large", run)
+      .then(() => agreements.save(share.id))
+      // The next pass finds it missing still.
+      .catch(() => undefined)
+      .finally(() => arriving.delete(destPath));
+    return false;
+  }
+
+  return {
+    /** How the two stand afterwards: `incomplete` when something can't be taken over. */
+    async sync(share: SyncedShare, source: Source): Promise<ShareState> {
+      const root = share.kind === "file" ? dirname(share.path) : share.path;
+      const listing = await listShare(source, share.id);
+      const here = await listHere(share);
+      const { there, isComplete } = readSide(listing, root);
+      const agreement = await agreements.with(share.id, source.session.peerId, listing.replica);
+      const pass: Pass = { root, here, there, agreement };
+      if (!cleaned.has(share.id))
+        for (const folder of ["", ...here.folders]) await removeInterrupted(join(root, folder));
+      cleaned.add(share.id);
+
+      const before = JSON.stringify([[...agreement.files], [...agreement.folders]]);
+      let isWhole = isComplete && here.isWhole;
+      let isSettled = true;
+      const missing: string[] = [];
+      const wanted: [string, Step][] = [];
+      for (const path of keysOf(here.files, there.files, agreement.files)) {
+        const [own, other] = [here.files.get(path)?.state, there.files.get(path)?.state];
+        const agreed = agreement.files.get(path);
+        const isKnown = agreed !== undefined || !isEarlierCopy(here.files.get(path), there.files.get(path));
+        if (!isKnown && share.from !== undefined) await chmod(join(root, path), 0o600).catch(() => undefined);
+        const step = isKnown ? planStep(own, other, agreed) : "none";
+        if (step === "remove") missing.push(path);
+        else if (step === "fetch" || step === "compare") wanted.push([path, step]);
+        else if (step === "wait") isSettled = false;
+        else if (own === undefined || other === undefined) agreement.files.delete(path);
+        else agreement.files.set(path, [own, other]);
+      }
+
+      if (share.kind === "folder")
+        await addFolders(pass).catch(() => {
+          isWhole = false;
+        });
+      const sizeOf = (path: string) => there.files.get(path)?.size ?? 0;
+      for (const [path, step] of wanted.sort(([a], [b]) => sizeOf(a) - sizeOf(b))) {
+        // The device that shares the folder keeps its version; the other one puts its own beside it.
+        if (step === "compare" && share.from === undefined) {
+          isSettled = false;
+          continue;
+        }
+        try {
+          if (!(await take(share, source, pass, path, step))) isSettled = false;
+        } catch (failure) {
+          // One that can't be read there or written here keeps none of the others back.
+          if (isCodedError(failure) && failure.code === CHANGED_MEANWHILE) isSettled = false;
+          else isWhole = false;
+        }
+      }
+      if (here.isWhole && there.isWhole) {
+        await removeMissing(share, source, pass, missing);
+        await removeFolders(pass);
+        if (missing.length > 0) isSettled = false;
+      }
+      if (JSON.stringify([[...agreement.files], [...agreement.folders]]) !== before)
+        await agreements.save(share.id);
+      if (!isWhole) return "incomplete";
+      return isSettled ? "synced" : "syncing";
+    },
+
+    /** What the user answers when very many files are missing on another device. */
+    answerMissing(shareId: string, remove: boolean): void {
+      answers.set(shareId, remove ? "delete" : "keep");
+    },
+  };
+}
+export type FolderSync = ReturnType<typeof createFolderSync>;

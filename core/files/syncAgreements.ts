@@ -1,0 +1,86 @@
+/**
+ * What this device and each other one last agreed on, for each shared folder. Only with it a file that is missing on one
+ * side is a deleted one; where it is lost, the file comes back.
+ */
+import { createHash, randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { asRecord } from "#common/normalise.ts";
+import { readJsonFile, writeOwnerFile } from "#node/ownerFiles.ts";
+import type { Agreed } from "./syncPlan.ts";
+
+export interface Agreement {
+  /** The other side's folder, as `replica` names it. Another one there begins with no agreement. */
+  readonly replica: string;
+  readonly files: Map<string, Agreed>;
+  readonly folders: Set<string>;
+}
+
+interface ShareAgreements {
+  /** Names this device's folder. One that has vanished and is filled anew gets another name. */
+  readonly replica: string;
+  readonly peers: Map<string, Agreement>;
+}
+
+const isText = (value: unknown): value is string => typeof value === "string";
+
+function readAgreement(value: unknown): [string, Agreement] | undefined {
+  const { peerId, replica, files, folders } = asRecord(value);
+  if (!isText(peerId) || !isText(replica) || !Array.isArray(files) || !Array.isArray(folders))
+    return undefined;
+  const known = files.filter((file): file is string[] => Array.isArray(file) && file.every(isText));
+  const states = known.map(([path = "", here = "", there = ""]) => [path, [here, there]] as const);
+  return [peerId, { replica, files: new Map(states), folders: new Set(folders.filter(isText)) }];
+}
+
+export function createSyncAgreements(folder: string) {
+  const loaded = new Map<string, Promise<ShareAgreements>>();
+  /** A share's id comes from another device. */
+  const fileOf = (shareId: string) =>
+    join(folder, `${createHash("sha256").update(shareId).digest("hex").slice(0, 32)}.json`);
+
+  async function save(shareId: string): Promise<void> {
+    const { replica, peers } = await load(shareId);
+    const known = [...peers].map(([peerId, agreement]) => ({
+      peerId,
+      replica: agreement.replica,
+      files: [...agreement.files].map(([path, states]) => [path, ...states]),
+      folders: [...agreement.folders],
+    }));
+    await writeOwnerFile(fileOf(shareId), JSON.stringify({ replica, peers: known }));
+  }
+
+  async function read(shareId: string): Promise<ShareAgreements> {
+    const { replica, peers } = asRecord(await readJsonFile(fileOf(shareId)));
+    if (!isText(replica) || !Array.isArray(peers)) return { replica: randomUUID(), peers: new Map() };
+    return { replica, peers: new Map(peers.map(readAgreement).filter((one) => one !== undefined)) };
+  }
+
+  function load(shareId: string): Promise<ShareAgreements> {
+    const known = loaded.get(shareId);
+    if (known !== undefined) return known;
+    const reading = read(shareId);
+    loaded.set(shareId, reading);
+    // What could not be read is tried again, and counts as unknown only when there is none.
+    reading.catch(() => loaded.delete(shareId));
+    return reading;
+  }
+
+  return {
+    save,
+    replicaOf: async (shareId: string) => (await load(shareId)).replica,
+    async with(shareId: string, peerId: string, replica: string): Promise<Agreement> {
+      const { peers } = await load(shareId);
+      const known = peers.get(peerId);
+      if (known?.replica === replica) return known;
+      const agreement: Agreement = { replica, files: new Map(), folders: new Set() };
+      peers.set(peerId, agreement);
+      return agreement;
+    },
+    /** The folder here has vanished. It is filled anew, and nobody takes it for one whose files were deleted. */
+    async forget(shareId: string): Promise<void> {
+      loaded.set(shareId, Promise.resolve({ replica: randomUUID(), peers: new Map() }));
+      await save(shareId);
+    },
+  };
+}
+export type SyncAgreements = ReturnType<typeof createSyncAgreements>;

@@ -1,0 +1,26 @@
+/** Decides, file by file, what one side of a shared folder has to do so that both agree again. */
+
+/** A file's state, as its size and time tell it. */
+export type FileState = string;
+export const stateOf = (size: number, modifiedAt: number): FileState => `${size} ${Math.floor(modifiedAt)}`;
+
+/** A file's states here and there when both sides held the same. */
+export type Agreed = readonly [here: FileState, there: FileState];
+
+/** With `wait`, the other side takes over what was changed here. `compare`: both have changed it. */
+export type Step = "none" | "fetch" | "remove" | "wait" | "compare";
+
+export function planStep(here?: FileState, there?: FileState, agreed?: Agreed): Step {
+  if (here === there) return "none";
+  const isChangedHere = here !== agreed?.[0];
+  const isChangedThere = there !== agreed?.[1];
+  if (!isChangedThere) return isChangedHere ? "wait" : "none";
+  // A change outlives a deletion, whichever side it was made on.
+  if (there === undefined) return isChangedHere ? "wait" : "remove";
+  if (here === undefined || !isChangedHere) return "fetch";
+  return "compare";
+}
+
+/** A disk that is not there leaves an empty folder behind, and a wrong command half of one. */
+export const isFarTooSmall = (missing: number, left: number): boolean =>
+  left === 0 || (missing > 10 && missing > left);
