@@ -1,5 +1,6 @@
 /** Two computers of one user, in two networks with a cable between them, each with its own window. */
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
 import { type Computer, connectTwoNetworks, createRoom, typeIntoDialog } from "../computers.ts";
@@ -63,7 +64,7 @@ async function letIn(host: Computer, guest: Computer, guestName: string) {
   for (const { page } of [host, guest]) await expect(statusBar(page)).toContainText("2 devices");
 }
 
-type Walk = (desk: Computer, laptop: Computer) => Promise<void>;
+type Walk = (desk: Computer, laptop: Computer, startLaptopAgain: () => Promise<Computer>) => Promise<void>;
 
 /** Two computers that hold one identity. */
 async function withOneIdentity(run: Walk) {
@@ -77,12 +78,10 @@ async function withOneIdentity(run: Walk) {
   const room = await createRoom();
   try {
     const [first, second] = cable.networks;
-    const [desk, laptop] = await Promise.all([
-      room.start({ name: "desk", network: first }),
-      room.start({ name: "laptop", network: second }),
-    ]);
+    const startLaptop = () => room.start({ name: "laptop", network: second });
+    const [desk, laptop] = await Promise.all([room.start({ name: "desk", network: first }), startLaptop()]);
     await restore(laptop, await beginAnew(desk));
-    await run(desk, laptop);
+    await run(desk, laptop, startLaptop);
   } finally {
     await room.end();
     cable.remove();
@@ -91,9 +90,9 @@ async function withOneIdentity(run: Walk) {
 
 /** The second one is let in by its code. */
 const pair = (run: Walk) =>
-  withOneIdentity(async (desk, laptop) => {
+  withOneIdentity(async (desk, laptop, startLaptopAgain) => {
     await letIn(desk, laptop, "laptop");
-    await run(desk, laptop);
+    await run(desk, laptop, startLaptopAgain);
   });
 
 test("what was said before pairing is on both devices, and pairing again brings a damaged vault back", async () => {
@@ -172,7 +171,6 @@ test("a file shared with the own devices is found and read on the other one", as
     await button(desk.page, "New share").click();
     await desk.page.getByRole("form", { name: "New share" }).getByText("Choose a file").click();
     await typeIntoDialog("Choose a file", file);
-    await desk.page.getByRole("checkbox", { name: /Keep this in sync/ }).check();
     await button(desk.page, "Create share").click();
 
     await button(laptop.page, "Files").click();
@@ -185,5 +183,44 @@ test("a file shared with the own devices is found and read on the other one", as
     await expect(laptop.page.getByRole("region", { name: /^Ask about/ })).toContainText(
       "two metres wide and green",
     );
+  });
+});
+
+test("a folder stays in sync on both, also when one of them is killed amid a transfer", async () => {
+  test.setTimeout(400_000);
+  await pair(async (desk, laptop, startLaptopAgain) => {
+    const [docs, copy] = [join(desk.home, "docs"), join(laptop.home, "Corvane/desk/docs")];
+    mkdirSync(docs);
+    writeFileSync(join(docs, "plan.txt"), "green");
+    writeFileSync(join(docs, "old.txt"), "old");
+    await button(desk.page, "Files").click();
+    await button(desk.page, "New share").click();
+    await desk.page.getByRole("form", { name: "New share" }).getByText("Choose a folder").click();
+    await typeIntoDialog("Choose a folder", docs);
+    await button(desk.page, "Create share").click();
+    const read = (folder: string, name: string) =>
+      existsSync(join(folder, name)) ? readFileSync(join(folder, name), "utf8") : undefined;
+    const patient = { timeout: 90_000 };
+    await expect.poll(() => read(copy, "plan.txt"), patient).toBe("green");
+
+    const film = randomBytes(60_000_000);
+    writeFileSync(join(docs, "film.bin"), film);
+    await button(laptop.page, "Files").click();
+    for (const { page } of [desk, laptop])
+      await expect(page.getByRole("region", { name: "Transfers" }).getByRole("progressbar")).toBeVisible(
+        patient,
+      );
+    writeFileSync(join(copy, "plan.txt"), "brown");
+    await expect.poll(() => read(docs, "plan.txt"), patient).toBe("brown");
+    await laptop.crash();
+    rmSync(join(copy, "old.txt"));
+    writeFileSync(join(copy, "new.txt"), "new");
+    await startLaptopAgain();
+    await expect.poll(() => existsSync(join(copy, "film.bin")), patient).toBe(true);
+    expect(readFileSync(join(copy, "film.bin")).equals(film)).toBe(true);
+    await expect.poll(() => read(docs, "new.txt"), patient).toBe("new");
+    await expect.poll(() => read(docs, "old.txt"), patient).toBeUndefined();
+    const names = ["film.bin", "new.txt", "plan.txt"];
+    expect([readdirSync(docs).sort(), readdirSync(copy).sort()]).toEqual([names, names]);
   });
 });
