@@ -15,6 +15,9 @@ const CASES: readonly [what: string, work: (text: string) => unknown, unit: stri
   ["privacy preview", detectPiiByPattern, "a."],
   ["privacy preview", detectPiiByPattern, "2026-12-"],
   ["privacy preview", detectPiiByPattern, "a@b.cd "],
+  ["privacy preview", detectPiiByPattern, "api_key="],
+  ["privacy preview", detectPiiByPattern, "пароль а "],
+  ["privacy preview", detectPiiByPattern, "٣"],
   ["masking", maskRedactionMarkers, "[REDACTED:"],
 ];
 

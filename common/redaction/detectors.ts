@@ -5,6 +5,7 @@
  * (`common/help/articles/what-dw-redacts.md`).
  */
 import { findServiceKeys, isRealKey } from "./keyForms.ts";
+import { findNamedSecrets } from "./namedSecrets.ts";
 import { findCards, findIbans } from "./numbers.ts";
 
 export interface Detector {
@@ -86,28 +87,6 @@ function* findPrivateKeys(text: string) {
   }
 }
 
-/** Bits for each character, from how often each occurs. */
-function entropy(text: string): number {
-  const counts = new Map<string, number>();
-  for (const character of text) counts.set(character, (counts.get(character) ?? 0) + 1);
-  let bits = 0;
-  for (const count of counts.values()) bits -= (count / text.length) * Math.log2(count / text.length);
-  return bits;
-}
-
-const looksSecret = (value: string) => !/^(?:[a-z]+|\d+)$/.test(value) && entropy(value) > 3.5;
-
-const NAMED_VALUE =
-  /(?:password|passwd|pwd|secret|token|bearer|(?:api|auth|access)[_-]?key)["'\s:=\\]+([A-Za-z0-9+/=_-]{16,})/gi;
-
-function* findNamedSecrets(text: string) {
-  for (const { 0: match, 1: value = "", index } of text.matchAll(NAMED_VALUE)) {
-    const end = index + match.length;
-    // What is called is a function of that name.
-    if (text[end] !== "(" && looksSecret(value)) yield [end - value.length, end] as const;
-  }
-}
-
 /** Without its hyphens, only the word before it tells the number from any other. */
 const NAMED_SSN =
   /\b(?:SSN|social security(?: number| no\.?)?)(?: is)?["'\s:#=]{1,6}(?!000|666|9)\d{3}(?!00)\d\d(?!0000)\d{4}\b/gi;
@@ -160,7 +139,7 @@ const namedSecret: Detector = {
  * account number look like the latter.
  */
 const PHONE =
-  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\(\d{3}\) ?|\d{3}[ .-])\d{3}[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8})(?![\w-]|\.\d)/g;
+  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\(\d{3}\) ?|\d{3}[ .-])\d{3}[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|0[1-9]([ -])\d{4}\1\d{4}|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8})(?![\w-]|\.\d)/g;
 
 /** Only alphabets: in a script without spaces, the sentence around an address would count as part of it. */
 const LETTERS = String.raw`\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}`;
@@ -195,8 +174,8 @@ const contacts: Detector[] = [
 export const SECRETS: readonly Detector[] = [...credentials, namedSecret];
 
 /**
- * In order of precedence: where two finds of one group overlap, the one that starts earlier counts, then the
- * earlier detector. A later group only finds what the groups before it have left.
+ * In order of precedence: where two finds of one group overlap, the one that starts earlier counts, then the longer
+ * one, then the earlier detector. A later group only finds what the groups before it have left.
  */
 export const DETECTORS: readonly (readonly Detector[])[] = [
   [...credentials, ...numbers, namedSecret],

@@ -2,22 +2,44 @@
  * Passwords as people write them into notes: in many languages, in bold, in a table, or with what they are for.
  * So much else stands behind such words that only a value with a digit or a special sign counts.
  */
+import { foldText } from "../foldText.ts";
 
-const NAMES = [
-  "passwords?|passwd|pwd?|passcodes?|passphrases?|passkey|(?:recovery|backup) codes?",
-  "passw[oö]rt(?:er)?|kennwort|zugangscode|wachtwoord|lösenord|adgangskode|passord|salasana",
-  "mot de passe|mots de passe|contrase[ñn]as?|senhas?|parola|hasło|heslo|jelszó|şifre|пароль|密码|密碼|パスワード|비밀번호",
-].join("|");
-/** "for the barn", "vom Router". */
-const PURPOSE = String.raw`(?:[ \t](?:for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|para|do|da|van|voor)[ \t][^\n:=|]{1,40}?)?`;
-const IS = String.raw`[ \t]{1,3}(?:is|are|was|were|ist|sind|war|waren|lautet|lauten|est|sont|es|son|é|è|är|er|jest)[ \t:]{1,3}`;
-const MARKS = "[*_`\"']{0,3}";
+/** Also as typed without accents. */
+const anyOf = (words: string): string => {
+  const listed = words.split(/[|\n]\s*/);
+  return [...new Set([...listed, ...listed.map(foldText)])].join("|");
+};
+/** A letter or a hyphen in front belongs to these: "WLAN-Passwort", "wifiwachtwoord". */
+const NAMES =
+  anyOf(`passwords?|passcodes?|passphrases?|passwort|passwörter|kennwort|zugangscode|wachtwoord|wachtwoorden
+  mot de passe|mots de passe|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine`);
+/** These take endings: "lösenordet", "salasanani", "şifremiz". */
+const NAMES_WITH_ENDINGS =
+  anyOf(`lösenord|adgangskode|kodeord|passord|salasana|salasõna|parool|parol|hasł|hesl|gesl|lozink|zapork|jelsz
+  şifre|slaptažod|fjalëkalim|mật khẩu|kata sandi`);
+const SHORT_NAMES = "passwd|pwd?|passkey|(?:recovery|backup) codes?";
+/** "for the barn", "vom Router", "Kata sandi wifi". */
+const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|para|per|do|da|van|voor|till?|för|ke?|na|pro|untuk|cho)[ \t][^\n:=|]{1,40}?)?`;
+const IS = String.raw`[ \t]{1,3}(?:is|are|was|were|ist|sind|war|waren|lautet|lauten|est|sont|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to)[ \t:]{1,3}`;
+const MARKS = "[*_`\"'“”„«‘’]{0,3}";
+const VALUE = "[^\\s\"'`|,;*<>“”„»’]{5,64}";
+const NAME = new RegExp(`(${SHORT_NAMES})|${NAMES}|${NAMES_WITH_ENDINGS}`, "gi");
 const NOTED = new RegExp(
-  String.raw`(?<![A-Za-z\d_.-])(?<name>${NAMES})${MARKS}${PURPOSE}(?<between>${IS}|[ \t]{0,3}(?:=>|[:：=|–—-])[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}[:：]?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?)${MARKS}[ \t]?${MARKS}(?<value>[^\s"'\x60|,;*<>]{5,64})`,
+  String.raw`(?<name>${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}${PURPOSE}(?<between>${IS}|[ \t]{0,3}(?:=>|[:=|–—-])[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?)${MARKS}[ \t]?${MARKS}(?<value>${VALUE})`,
+  "diuy",
+);
+
+/** In other scripts, Latin letters and digits behind such a word are the password, whatever stands between. */
+const FOREIGN_NAMES =
+  anyOf(`парол|лозинк|құпиясөз|құпия сөз|κωδικό|συνθηματικό|كلمة المرور|كلمة مرور|كلمة السر|كلمة سر|الرقم السري|رمز عبور
+  گذرواژه|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน`);
+const FOREIGN = new RegExp(
+  String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}(?:[ \t][^\0-\x7f]{1,16}){0,4}(?:[ \t]{0,3}[:=|-][ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
   "dgiu",
 );
 /** A call, a path, a place to fill in, an address, or the name of a method that hides passwords. */
-const NO_PASSWORD = /[(){}[\]/\\…]|@.+\.|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|v)-?\d/i;
+const NO_PASSWORD =
+  /[(){}[\]/\\…]|@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d/i;
 const DIGIT_AND_LETTER = /(?=.*\d).*\p{L}/u;
 /** For a value that nothing but white space parts from the word before it. */
 const LOOKS_INVENTED = /[\p{L}\d][!@#$%^&+~?][\p{L}\d]|^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d.*\d)/u;
@@ -26,7 +48,8 @@ const LOOKS_INVENTED = /[\p{L}\d][!@#$%^&+~?][\p{L}\d]|^(?=.*\p{Ll})(?=.*\p{Lu})
 const NEXT =
   /["'`*_]{0,3}(?:[ \t]{0,3}(?:[,;/|]|\r?\n[ \t]{0,8}[-*•])[ \t]{0,3}(?:(?:and|or|und|oder|et|ou|y|o)[ \t])?|[ \t](?:and|or|und|oder|et|ou|y|o)[ \t])["'`*_]{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/duy;
 
-const spanOf = (start: number, value: string) => [start, start + value.replace(/[.:]+$/, "").length] as const;
+const spanOf = (start: number, value: string) =>
+  [start, start + value.replace(/[.:।。]+$/, "").length] as const;
 
 /** What follows a single password may be anything else, so that must look like a password by itself. */
 function* findNextInList(text: string, end: number, looks: RegExp) {
@@ -39,7 +62,7 @@ function* findNextInList(text: string, end: number, looks: RegExp) {
   }
 }
 
-const PLURAL = /(?:s|wörter)$|^mots/i;
+const PLURAL = /(?:s|wörter|woorden)$|^mots/i;
 
 /** "login: ada / …" */
 const LOGIN =
@@ -61,7 +84,7 @@ function looksLikeLogin(name: string, between: string, value: string): boolean {
   return isPair || HAS_DIGIT_INSIDE.test(value);
 }
 
-function* findLogins(text: string) {
+export function* findLogins(text: string) {
   for (const { groups = {}, indices } of text.matchAll(LOGIN)) {
     const { name = "", between = "", value = "" } = groups;
     const [start] = indices?.groups?.value ?? [];
@@ -70,14 +93,42 @@ function* findLogins(text: string) {
   }
 }
 
+function* findInOtherScripts(text: string) {
+  for (const { groups = {}, indices } of text.matchAll(FOREIGN)) {
+    const { named, word, value = named ?? word ?? "" } = groups;
+    const { groups: places } = indices ?? {};
+    const [start] = places?.value ?? places?.named ?? places?.word ?? [];
+    if (start === undefined || NO_PASSWORD.test(value) || !DIGIT_AND_LETTER.test(value)) continue;
+    // A sentence goes on behind it without a blank.
+    const written = /^[!-~]{5,}/.exec(value)?.[0] ?? value;
+    if (!NUMBERED.test(written)) yield spanOf(start, written);
+  }
+}
+
+/** Only behind a name is the whole pattern tried: at each letter of a text that would take long. */
+function* matchNoted(text: string) {
+  let done = 0;
+  for (const { 1: short, index } of text.matchAll(NAME)) {
+    const isOther = (short ? /[\w.-]/ : /[\d_.]/).test(text.charAt(index - 1));
+    if (index < done || isOther) continue;
+    NOTED.lastIndex = index;
+    const match = NOTED.exec(text);
+    if (!match) continue;
+    done = index + match[0].length;
+    yield match;
+  }
+}
+
+const isNamed = (between: string, value: string) =>
+  between.trim() !== "" && DIGIT_AND_LETTER.test(value) && !(between.trim() === "to" && NUMBERED.test(value));
+
 export function* findNotedPasswords(text: string) {
   let endOfList = 0;
-  for (const { groups = {}, indices } of text.matchAll(NOTED)) {
+  for (const { groups = {}, indices } of matchNoted(text)) {
     const { name = "", between = "", value = "" } = groups;
     const [start, end] = indices?.groups?.value ?? [];
     if (start === undefined || end === undefined || NO_PASSWORD.test(value)) continue;
-    const isNamed = between.trim() !== "" && DIGIT_AND_LETTER.test(value);
-    if (isNamed || LOOKS_INVENTED.test(value)) yield spanOf(start, value);
+    if (isNamed(between, value) || LOOKS_INVENTED.test(value)) yield spanOf(start, value);
     // A list that holds such words itself is gone through once.
     if (between.trim() === "" || start < endOfList) continue;
     for (const span of findNextInList(text, end, PLURAL.test(name) ? DIGIT_AND_LETTER : LOOKS_INVENTED)) {
@@ -85,7 +136,7 @@ export function* findNotedPasswords(text: string) {
       endOfList = span[1];
     }
   }
-  yield* findLogins(text);
+  yield* findInOtherScripts(text);
 }
 
 /** The words that bring a wallet or a vault back. */

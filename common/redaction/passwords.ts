@@ -1,6 +1,7 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
 import type { Detector } from "./detectors.ts";
-import { findNotedPasswords, findRecoveryPhrases } from "./notedPasswords.ts";
+import { isFolder } from "./namedSecrets.ts";
+import { findLogins, findNotedPasswords, findRecoveryPhrases } from "./notedPasswords.ts";
 
 /** The word may end a longer name, as in DB_PASSWORD. Inside JSON text the quotes carry a backslash. */
 const ASSIGNMENT =
@@ -55,8 +56,8 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
     const { name = "", operator, bare, double, single } = groups;
     const span = indices?.groups?.bare ?? indices?.groups?.double ?? indices?.groups?.single;
     const value = bare ?? double ?? single ?? "";
-    if (!span || EXPRESSION.test(value) || STAND_IN.test(value) || !isPasswordName(text, index, name))
-      continue;
+    if (!span || EXPRESSION.test(value) || STAND_IN.test(value) || isFolder(value)) continue;
+    if (!isPasswordName(text, index, name)) continue;
     // In NAME=value, as in a file of settings, even a plain word is the secret.
     const isSetting = operator === "=" && !NAMED_ARGUMENT.test(value);
     if (
@@ -96,8 +97,13 @@ export const LIKELY_PASSWORDS = [
   ...IN_REQUESTS,
   password((text) => findAssigned(text, true)),
   password(findNotedPasswords),
+  password(findLogins),
   password(findRecoveryPhrases),
 ];
 
 /** For what is stored for good: "The secret is patience." stays as it is. */
-export const CERTAIN_PASSWORDS = [...IN_REQUESTS, password((text) => findAssigned(text, false))];
+export const CERTAIN_PASSWORDS = [
+  ...IN_REQUESTS,
+  password((text) => findAssigned(text, false)),
+  password(findNotedPasswords),
+];

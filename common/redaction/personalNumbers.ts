@@ -10,10 +10,12 @@ const detector = (label: string, find: Detector["find"]): Detector => ({
   find,
 });
 
+const IS = "(?: (?:is|ist|lautet|est|es|è|é|är|er|jest|je|este|on))?";
+
 /** The word, at most a few more such as "number is", and the value. */
 const findsAfter = (label: string, words: string, value: string): Detector => {
   const pattern = new RegExp(
-    String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?(?: is| ist| est| es)?["' :#=]{1,4}(${value})(?![\p{L}\d])`,
+    String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}["' :#=]{1,4}(${value})(?![\p{L}\d])`,
     "dgiu",
   );
   return detector(label, function* (text) {
@@ -39,7 +41,24 @@ const ID_VALUE = String.raw`[A-Z]{0,2}\d(?:[ ./-]?[A-Z\d]){5,17}`;
 const MARKED_ID =
   /(?<![\w.-])(?:\d{3}\.\d{3}\.\d{3}-\d\d|\d\d\.\d{3}\.\d{3}\/\d{4}-\d\d|756\.\d{4}\.\d{4}\.\d\d|[A-Z]{6}\d\d[A-EHLMPRST]\d\d[A-Z]\d{3}[A-Z])(?![\w-])/g;
 
+/** Some countries dial without a zero in front, and some write no blanks: there a word such as "telephone" tells. */
+const PHONE = /(?<![\w+])(?!\d{4}-\d\d-\d\d)\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
+const PHONE_WORDS = [
+  String.raw`(?<![\p{L}\d])(?:tel(?:ephone|efon[aeoi]?|éfono|efoon|éphone)?|phone|mobile?|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|whatsapp|điện thoại|nomor)`,
+  "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร",
+].join("|");
+const AFTER_PHONE = new RegExp(
+  String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}|[ -](?:number|no|nr))\.?${IS}["' :#=]{0,4}$`,
+  "iu",
+);
+const AROUND = 40;
+
 export const PERSONAL_NUMBERS: readonly Detector[] = [
+  detector("Phone number", function* (text) {
+    for (const { 0: match, index } of text.matchAll(PHONE))
+      if (AFTER_PHONE.test(text.slice(Math.max(0, index - AROUND), index)))
+        yield [index, index + match.length];
+  }),
   findsAfter("Routing number", "routing|ABA", String.raw`\d{9}`),
   findsAfter("Brokerage account", "brokerage(?: account)?", String.raw`[A-Z]{0,3}\d[\d-]{5,16}`),
   findsAfter("Bank account", "account|acct|kontonummer|konto", String.raw`\d{6,17}`),

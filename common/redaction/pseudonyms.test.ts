@@ -43,7 +43,7 @@ test.each<[RedactionMode | "secrets", string]>([
 
 test.each([
   ["DB_PASSWORD=hunter2hunter2", "DB_PASSWORD=[PASSWORD_1]"],
-  ["JWT_SECRET=mysupersecretvalue", "JWT_SECRET=[PASSWORD_1]"],
+  ["JWT_SECRET=mysupersecretvalue", "JWT_SECRET=[CONTEXTUAL_SECRET_1]"],
   ["postgres://u:pw12345x@db/x", "postgres://u:[PASSWORD_1]@db/x"],
   ["redis://:p@ss!w0rd@cache.example.com:6379", "redis://:[PASSWORD_1]@cache.example.com:6379"],
   ['{"password": "Xk29fLq0vBn7"}', '{"password": "[PASSWORD_1]"}'],

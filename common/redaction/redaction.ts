@@ -1,4 +1,5 @@
 /** Takes credentials and personal details out of a text before it can leave this computer. */
+import { readPlainly } from "../foldText.ts";
 import { DETECTORS, type Detector } from "./detectors.ts";
 
 export type RedactionRule = Pick<Detector, "id" | "label">;
@@ -23,12 +24,17 @@ const ESCAPE =
   /(?:\x1b|\\(?:u001b|x1b|033|e))\[[\d;]{0,32}[mK]|\\(?:[bfnrt]|u[0-9a-f]{4})|%(?:0[9ad]|2[02]|3d)/gi;
 
 /**
- * The letter that ends an escape would join the word behind it and hide where a secret begins. So the text is read
- * with its escapes as line ends, and then as it is, since a backslash may also stand before a real word.
+ * What the detectors read: digits and signs of all scripts as the patterns know them. The letter that ends an escape would
+ * join the word behind it and hide where a secret begins. So the text is read with its escapes as line ends, and then as
+ * it is, since a backslash may also stand before a real word.
  */
-export function listReadings(text: string): string[] {
-  const unescaped = text.replace(ESCAPE, (found) => "\n".repeat(found.length));
-  return unescaped === text ? [text] : [unescaped, text];
+export function readForDetectors(text: string): { texts: string[]; placeOf(at: number): number } {
+  const plain = readPlainly(text);
+  const unescaped = plain.text.replace(ESCAPE, (found) => "\n".repeat(found.length));
+  return {
+    texts: unescaped === plain.text ? [unescaped] : [unescaped, plain.text],
+    placeOf: plain.placeOf,
+  };
 }
 
 /** What the detectors find, from left to right and without overlaps. What was found before comes first. */
@@ -38,13 +44,15 @@ export function detect(
   known: readonly Detection[] = [],
 ): Detection[] {
   let kept = [...known];
-  const readings = listReadings(text);
+  const { texts: readings, placeOf } = readForDetectors(text);
   for (const [group, reading] of groups.flatMap((group) =>
     readings.map((reading) => [group, reading] as const),
   )) {
     const found: Detection[] = [];
-    for (const rule of group) for (const [start, end] of rule.find(reading)) found.push({ rule, start, end });
-    found.sort((a, b) => a.start - b.start);
+    for (const rule of group)
+      for (const [start, end] of rule.find(reading))
+        found.push({ rule, start: placeOf(start), end: placeOf(end) });
+    found.sort((a, b) => a.start - b.start || b.end - a.end);
     const added: Detection[] = [];
     let next = 0;
     for (const detection of found) {

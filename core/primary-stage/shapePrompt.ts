@@ -2,7 +2,6 @@
 
 import { asRecord } from "#common/normalise.ts";
 import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
-import { DETECTORS } from "#common/redaction/detectors.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { mergeFindings, type RedactionFinding, redact } from "#common/redaction/redaction.ts";
 import type { RedactionMode } from "#common/vocabulary.ts";
@@ -38,9 +37,8 @@ const KNOWN_BY = 200;
 const isExcerpt = (excerpt: unknown) =>
   typeof excerpt === "string" || typeof asRecord(excerpt).text === "string";
 
-/** Private mode's own rules always run, with those for passwords; the user's redaction mode can only add to them. */
-const OWN_RULES = [...detectorsOf("secrets"), ...DETECTORS];
-const detectorsFor = (mode: RedactionMode) => (mode === "off" ? OWN_RULES : detectorsOf(mode));
+/** As in the service, Private mode hides at least what "Balanced" names; the user's redaction mode can only add to it. */
+const detectorsFor = (mode: RedactionMode) => detectorsOf(mode === "strict" ? mode : "balanced");
 
 function redactExcerpt(excerpt: Excerpt, mode: RedactionMode) {
   const { before = "", text, after = "", saidOn } = typeof excerpt === "string" ? { text: excerpt } : excerpt;

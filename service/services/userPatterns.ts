@@ -2,6 +2,7 @@
 import { createContext, Script } from "node:vm";
 import { RE2JS } from "re2js";
 import { DETECTORS, type Detector, SECRETS } from "#common/redaction/detectors.ts";
+import { detect } from "#common/redaction/redaction.ts";
 import { refuse } from "../errors.ts";
 import type { Finds } from "./heavyWork/finds.ts";
 
@@ -101,7 +102,7 @@ const DETECTORS_BY_ID = new Map<string, Detector>(
 function compileSearch({ source, flags, isOwn, isOfDetectors }: Wanted): FindSpans {
   if (isOfDetectors) {
     const detectors = source.split(" ").flatMap((id) => DETECTORS_BY_ID.get(id) ?? []);
-    return (text) => detectors.flatMap((detector) => [...detector.find(text)]);
+    return (text) => detect(text, [detectors]).map(({ start, end }) => [start, end] as const);
   }
   if (isOwn) {
     const pattern = new RegExp(source, flags);

@@ -13,7 +13,7 @@ import {
   type PseudonymMode,
   replaceSpans,
 } from "#common/redaction/pseudonyms.ts";
-import { listReadings } from "#common/redaction/redaction.ts";
+import { readForDetectors } from "#common/redaction/redaction.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
@@ -156,7 +156,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       await heavyWork.searchAhead(
         accountId,
         privacyPacks.listSearches(accountId, mode),
-        texts.flatMap(listReadings),
+        texts.flatMap((text) => readForDetectors(text).texts),
       );
     }
 

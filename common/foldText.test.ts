@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { createTextFilter, foldText, readPlainly } from "./foldText.ts";
+
+test.each([
+  ["istanbul", "İstanbul'da üç gün"],
+  ["ISPARTA", "ısparta"],
+  ["strasse", "Lange Straße"],
+  ["cafe", "café"],
+  ["Montreal", "Montréal"],
+  ["Zürich", "Zu\u0308rich"],
+  ["lodz", "Łódź"],
+  ["افضل", "أفضل"],
+  ["مدرسه", "مَدْرَسة"],
+  ["שלום", "שָׁלוֹם"],
+  ["οδοσ", "Ὁδός"],
+  ["елка", "Ёлка"],
+  ["한국", "한국".normalize("NFD")],
+  ["2026", "٢٠٢٦"],
+  ["۲۰۲۶", "२०२६"],
+  ["api", "ＡＰＩ"],
+  ["हूं", "हूँ"],
+])("%s finds %s, and the other way round", (one, other) => {
+  expect(createTextFilter(one)(other)).toBe(true);
+  expect(foldText(other)).toContain(foldText(one));
+});
+
+test("vowel signs tell words apart where they are letters: Delhi is no lentil dish", () => {
+  expect(createTextFilter("दिल्ली")("दाल कैसे पकाएँ")).toBe(false);
+  expect(createTextFilter("दाल")("दिल्ली")).toBe(false);
+  expect(createTextFilter("  ")("anything")).toBe(true);
+});
+
+test("a plain reading knows where everything was written", () => {
+  const written = "a\u200bZu\u0308rich, ٤١١١\u00a0𝟛, ０３\u20111234";
+  const { text, placeOf } = readPlainly(written);
+  expect(text).toBe("aZürich, 4111 3, 03-1234");
+  const at = text.indexOf("03-");
+  expect(written.slice(placeOf(at), placeOf(text.length))).toBe("０３\u20111234");
+  expect(written.slice(placeOf(1), placeOf(7))).toBe("Zu\u0308rich");
+});

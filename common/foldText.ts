@@ -1,0 +1,107 @@
+/**
+ * The one form in which words are compared, for every search, for recall and for redaction: "Strasse" is "Straße",
+ * "izmir" is "İzmir", "افضل" is "أفضل" and "٣" is "3", also where a file name from a Mac keeps letter and accent apart.
+ */
+
+const NOT_ASCII = /[\u0080-\uffff]/;
+
+/**
+ * Accents, points and vowel signs that people leave out when they type, and what is invisible. The vowel signs of
+ * India's and Thailand's scripts stay: without them, Delhi and lentils would be one word.
+ */
+const OPTIONAL =
+  /[\u0300-\u036f\u0483-\u0487\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u0610-\u061a\u0640\u064b-\u065f\u0670\u06d6-\u06dc\u06df-\u06e8\u06ea-\u06ed\u093c\u00ad\u200c-\u200f\u202a-\u202e\u2060-\u2069\ufeff]|[\ufe00-\ufe0f]/gu;
+
+/** Letters that are written in another way, and do not come apart into a letter and a mark. */
+const LETTERS = new Map(
+  `ß=ss æ=ae œ=oe ø=o ł=l đ=d ð=d þ=th ħ=h ŧ=t ı=i ς=σ ٱ=ا ى=ي ی=ي ې=ي ک=ك ڪ=ك ة=ه ہ=ه ھ=ه ۀ=ه ە=ه ँ=ं`
+    .split(" ")
+    .map((pair) => pair.split("=") as [string, string]),
+);
+const VARIANT = new RegExp(`[${[...LETTERS.keys()].join("")}]`, "gu");
+const FOREIGN_DIGIT = /[^\P{Nd}0-9]/gu;
+
+const digits = new Map<string, string>();
+/** Each script has its ten digits in one row. */
+function readDigit(digit: string): string {
+  const known = digits.get(digit);
+  if (known) return known;
+  const code = digit.codePointAt(0) ?? 0;
+  let zero = code;
+  while (/\p{Nd}/u.test(String.fromCodePoint(zero - 1))) zero--;
+  const read = String((code - zero) % 10);
+  digits.set(digit, read);
+  return read;
+}
+
+export function foldText(text: string): string {
+  if (!NOT_ASCII.test(text)) return text.toLowerCase();
+  return text
+    .normalize("NFKD")
+    .replace(OPTIONAL, "")
+    .toLowerCase()
+    .replace(VARIANT, (letter) => LETTERS.get(letter) ?? letter)
+    .replace(FOREIGN_DIGIT, readDigit)
+    .normalize("NFC");
+}
+
+/** Whether a text holds what somebody typed into a search. */
+export function createTextFilter(wanted: string): (...texts: readonly string[]) => boolean {
+  const folded = foldText(wanted.trim());
+  return (...texts) => folded === "" || texts.some((text) => foldText(text).includes(folded));
+}
+
+const SIGN = String.raw`[^\P{Nd}0-9]|[\uff0b\uff0d-\uff0f\uff1a\uff1d\uff20-\uff3a\uff3f\uff41-\uff5a\u00a0\u2007\u2009\u202f\u3000\u2010-\u2012\u2212\u00ad\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufeff]`;
+const SIGNS = new RegExp(SIGN, "gu");
+const LETTER_IN_PARTS = /[\u0300-\u036f\u3099\u309a\u1100-\u1112]/;
+/** Slower, so it serves only texts that need it. */
+const SIGNS_AND_LETTERS = new RegExp(
+  String.raw`${SIGN}|\p{L}[\u0300-\u036f\u3099\u309a]+|[\u1100-\u1112][\u1161-\u1175][\u11a8-\u11c2]?`,
+  "gu",
+);
+
+function readSign(sign: string): string {
+  const code = sign.charCodeAt(0);
+  if (code >= 0xff01 && code <= 0xff5e) return String.fromCharCode(code - 0xfee0);
+  if (/^\p{Nd}/u.test(sign)) return readDigit(sign);
+  if (/^\p{L}/u.test(sign)) return sign.normalize("NFC");
+  if (/^\s/.test(sign) && code !== 0xfeff) return " ";
+  return /^[\u2010-\u2212]$/.test(sign) && code !== 0x2060 ? "-" : "";
+}
+
+export interface PlainReading {
+  readonly text: string;
+  /** Where a place in it lies in the text as it was written. */
+  placeOf(at: number): number;
+}
+
+/** The text as written, in capitals and small letters, with digits and signs that every pattern knows. */
+export function readPlainly(written: string): PlainReading {
+  const same = { text: written, placeOf: (at: number) => at };
+  if (!NOT_ASCII.test(written)) return same;
+  let shift = 0;
+  const [places, shifts]: [number[], number[]] = [[], []];
+  const pattern = LETTER_IN_PARTS.test(written) ? SIGNS_AND_LETTERS : SIGNS;
+  const text = written.replace(pattern, (sign, at: number) => {
+    const read = readSign(sign);
+    if (read.length !== sign.length) {
+      places.push(at - shift + read.length);
+      shift += sign.length - read.length;
+      shifts.push(shift);
+    }
+    return read;
+  });
+  if (shift === 0) return { ...same, text };
+  return {
+    text,
+    placeOf(at) {
+      let [low, high] = [0, places.length];
+      while (low < high) {
+        const middle = (low + high) >> 1;
+        if ((places[middle] ?? 0) <= at) low = middle + 1;
+        else high = middle;
+      }
+      return at + (shifts[low - 1] ?? 0);
+    },
+  };
+}

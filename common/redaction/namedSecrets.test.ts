@@ -1,0 +1,79 @@
+import { createHash } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { DETECTORS } from "./detectors.ts";
+import { detectorsOf } from "./pseudonyms.ts";
+import { detect, redact } from "./redaction.ts";
+
+const bytesOf = (seed: number) => createHash("sha256").update(`key ${seed}`).digest();
+const WORDS =
+  "otter maple river stone copper lantern velvet harbor meadow pepper tulip anchor saddle walnut".split(" ");
+
+/** The same thousand in each run: chance gives some few kinds of digits, or none. */
+const KEYS: readonly ((seed: number) => string)[] = [
+  (seed) => bytesOf(seed).toString("hex").slice(0, 32),
+  (seed) => bytesOf(seed).toString("hex").slice(0, 16).toUpperCase(),
+  (seed) => bytesOf(seed).toString("base64"),
+  (seed) => bytesOf(seed).toString("base64url").slice(0, 24),
+  (seed) =>
+    bytesOf(seed)
+      .toString("hex")
+      .replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, "$1-$2-$3-$4-$5"),
+  (seed) => [...bytesOf(seed).subarray(0, 4)].map((byte) => WORDS[byte % WORDS.length]).join("-"),
+];
+const keys = Array.from({ length: 1_000 }, (_, seed) => KEYS[seed % KEYS.length]?.(seed) ?? "");
+
+test.each<[place: string, write: (key: string) => string]>([
+  ["a file of settings", (key) => `PORT=80\nAPI_KEY=${key}\nDEBUG=1`],
+  ["settings with quotes", (key) => `export STRIPE_SECRET='${key}'`],
+  ["a framework's settings", (key) => `SECRET_KEY_BASE=${key}`],
+  ["settings of any service", (key) => `OPENWEATHER_KEY=${key}`],
+  ["JSON", (key) => JSON.stringify({ api_key: key, city: "Oslo" })],
+  ["JSON in JSON", (key) => JSON.stringify({ body: JSON.stringify({ accessToken: key }) })],
+  ["YAML", (key) => `weather:\n  api_key: ${key}\n  city: Oslo`],
+  ["TOML", (key) => `auth_token = "${key}"`],
+  ["a header", (key) => `X-Api-Key: ${key}\r\nAccept: */*`],
+  ["an authorization", (key) => `Authorization: Bearer ${key}`],
+  ["a cookie", (key) => `Cookie: sessionid=${key}; theme=dark`],
+  ["a cookie that is set", (key) => `Set-Cookie: PHPSESSID=${key}; path=/`],
+  ["a query", (key) => `https://api.example/v1?city=Oslo&api_key=${encodeURIComponent(key)}&units=c`],
+  ["an option", (key) => `deploy --api-key ${key} --force`],
+  ["a command", (key) => `curl -H "X-Auth-Token: ${key}" https://api.example`],
+  ["a container's file", (key) => `ENV API_KEY ${key}`],
+  ["TypeScript", (key) => `const apiKey = "${key}";`],
+  ["Python", (key) => `os.environ["API_KEY"] = '${key}'`],
+  ["PHP", (key) => `define('API_KEY', '${key}');`],
+  ["XML", (key) => `<apiKey>${key}</apiKey>`],
+  ["a table", (key) => `| API key | ${key} |`],
+  ["a sentence", (key) => `My API key is ${key}.`],
+])("none of a thousand keys leaves in %s", (_, write) => {
+  const left = keys.filter((key) => {
+    const text = write(key);
+    const pieces = (text.includes(key) ? key : encodeURIComponent(key)).match(/.{8}/g) ?? [];
+    return [DETECTORS, detectorsOf("secrets")].some((detectors) => {
+      const { redacted } = redact(text, { detectors });
+      return pieces.some((piece) => redacted.includes(piece));
+    });
+  });
+  expect(left).toEqual([]);
+});
+
+const listFiles = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true, recursive: true })
+    .filter((entry) => entry.isFile() && /(?<!\.test)\.(?:tsx?|md|css)$/.test(entry.name))
+    .map((entry) => join(entry.parentPath, entry.name))
+    .filter((path) => !path.includes("/testing/"));
+
+test("an ordinary project's files lose nothing", () => {
+  const root = join(import.meta.dirname, "../..");
+  const found = ["service/services", "src/lib", "core", "docs", "common/help"]
+    .flatMap((folder) => listFiles(join(root, folder)))
+    .flatMap((path) => {
+      const text = readFileSync(path, "utf8");
+      return detect(text)
+        .filter(({ rule }) => rule.id === "contextual_secret")
+        .map(({ start, end }) => `${path}: ${text.slice(start, end)}`);
+    });
+  expect(found).toEqual([]);
+});
