@@ -12,10 +12,17 @@ export { estimateTokens };
 interface PlannedTurn {
   readonly mode: RunMode;
   readonly candidates: readonly Candidate[];
+  /** Another model reads the answer again, where there is one. */
+  readonly isReviewed?: boolean | undefined;
 }
 
-const roundsOf = ({ mode, candidates }: PlannedTurn) =>
-  listCalls(mode, Math.min(candidates.length, PANEL_SIZE) || 1);
+/** How often each candidate is asked, in their order. */
+export function roundsOf({ mode, candidates, isReviewed }: PlannedTurn): number[] {
+  const rounds = listCalls(mode, Math.min(candidates.length, PANEL_SIZE) || 1);
+  if (!isReviewed) return rounds;
+  const reviewer = Math.min(1, Math.max(candidates.length - 1, 0));
+  return candidates.map((_, at) => (rounds[at] ?? 0) + (at === reviewer ? 1 : 0));
+}
 
 export const countCalls = (turn: PlannedTurn): number =>
   roundsOf(turn).reduce((sum, calls) => sum + calls, 0);

@@ -9,7 +9,7 @@ import type { PromptClassification } from "#common/classifier/classifyPrompt.ts"
 import { describeHeld } from "#common/knownTricks.ts";
 import type { Questions } from "#node/models/askModels.ts";
 import type { ServiceContext } from "../../context.ts";
-import { createKeys, type KeyRequest, type VendorKey } from "./keys.ts";
+import { createKeys, type KeyRequest } from "./keys.ts";
 import { createLedger, type TurnLedger } from "./ledger.ts";
 import { buildReply } from "./reply.ts";
 import { createReservation } from "./reservation.ts";
@@ -71,19 +71,14 @@ export function createAssistant({ now, use }: ServiceContext) {
     const chosen = await trace.step("route", () =>
       chooseRoute(screened.policies.restrictVendors(), retrieved, classification),
     );
-    // A call on a team's key counts against that team, also outside its projects.
-    const billed = {
-      ...turn,
-      teamId: turn.teamId ?? (chosen.candidates[0]?.connection as VendorKey | undefined)?.teamId,
-    };
-    const ledger = ledgers.open(billed, {
+    const ledger = ledgers.open(turn, {
       taskClass: classification.task_class,
       countRedactions: screened.countRedactions,
       compactedTokens: retrieved.compaction?.total_saved ?? 0,
       heldBack: heldBack.length,
       repeatedTokens: retrieved.repeatedTokens,
     });
-    return { turn: billed, screened, retrieved, route: chosen, ledger, trace };
+    return { turn, screened, retrieved, route: chosen, ledger, trace };
   }
 
   async function answer(routed: RoutedTurn, listener: TurnListener): Promise<TurnResult> {

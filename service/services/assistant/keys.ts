@@ -23,6 +23,15 @@ export interface VendorKey extends VendorConnection {
   readonly teamId?: string;
 }
 
+/**
+ * The team whose costs and budgets a call on this key counts in. A member's own key pays for itself, also in a team's
+ * project; the operator's serves whom the question belongs to.
+ */
+export const findPayingTeam = (
+  turn: Pick<TurnRequest, "teamId">,
+  { source, teamId }: Pick<VendorKey, "source" | "teamId">,
+): string | undefined => (source === "own" ? undefined : (teamId ?? turn.teamId));
+
 export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys">;
 
 /** The kind of the records that name the vendors whose keys were removed, until one is stored again. */

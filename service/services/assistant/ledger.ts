@@ -7,12 +7,14 @@ import { createAudit } from "../audit.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
 import { createCalls } from "../ledger/calls.ts";
 import { createRareLog } from "../rareLog.ts";
-import { nameSharedKey, type VendorKey } from "./keys.ts";
+import { findPayingTeam, nameSharedKey, type VendorKey } from "./keys.ts";
 import type { Turn } from "./types.ts";
 
 export interface BookedCall extends AnsweredCall {
   readonly role: string;
   readonly keySource: VendorKey["source"];
+  /** Of a team's key. */
+  readonly keyTeamId?: string | undefined;
   /** Of a call that failed; "ABORTED" for one that was stopped. */
   readonly errorCode?: string;
 }
@@ -43,7 +45,7 @@ export function createLedger({ use }: ServiceContext) {
         heldBack?: number;
       },
     ) {
-      const { accountId, purpose, privacyMode, teamId, projectId } = turn;
+      const { accountId, purpose, privacyMode, projectId } = turn;
       // Asked now: an answer may be booked at the end of a stream, outside the request.
       const program = callingProgram();
       const booked: BookedCall[] = [];
@@ -84,13 +86,14 @@ export function createLedger({ use }: ServiceContext) {
         sum,
 
         book(call: BookedCall): void {
-          const { vendor, modelId, keySource, inputTokens, outputTokens, costUsd, latencyMs } = call;
+          const { vendor, modelId, keySource, keyTeamId, inputTokens, outputTokens, costUsd, latencyMs } =
+            call;
           const status = call.errorCode ? "error" : "ok";
           const shared = { accountId, vendor, modelId, status, privacyMode } as const;
           calls.book({
             ...shared,
             purpose,
-            teamId,
+            teamId: findPayingTeam(turn, { source: keySource, teamId: keyTeamId }),
             projectId,
             keySource,
             inputTokens,

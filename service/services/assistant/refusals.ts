@@ -58,7 +58,8 @@ export function explainBreach(
   if (!period) return refuse(402, "cost_cap_exceeded", reason);
   const advice = [
     fits ?? "Until then everything works that asks no model.",
-    period.place && `Questions outside this ${period.place} do not count towards it.`,
+    period.place === "project" && "Questions outside this project do not count towards it.",
+    period.place === "team" && "Questions on a vendor key of your own do not count towards it.",
     period.isAdministrators && "An administrator of this service can raise it.",
   ].filter(Boolean);
   const starts_anew = isoDate(period.endsAt);

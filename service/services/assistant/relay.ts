@@ -47,10 +47,12 @@ export function createRelay({ use, onClose }: ServiceContext) {
       const characters = await screenTexts(screen);
       const chosen = route.runForRelay(screen.policies.restrictVendors(), characters, classification);
       const { connection, modelId } = chosen.candidate;
-      // A call on a team's key counts against that team.
-      const billed = { ...turn, teamId: turn.teamId ?? connection.teamId };
-      const release = reserveBudget({ turn: billed, screened: screen, route: chosen });
-      const ledger = ledgers.open(billed, {
+      const release = reserveBudget({
+        turn,
+        screened: screen,
+        route: { ...chosen, candidates: [chosen.candidate], rounds: [1] },
+      });
+      const ledger = ledgers.open(turn, {
         taskClass: classification.task_class,
         countRedactions: screen.countRedactions,
         compactedTokens: 0,
@@ -79,6 +81,7 @@ export function createRelay({ use, onClose }: ServiceContext) {
               modelId,
               role: "answer",
               keySource: connection.source,
+              keyTeamId: connection.teamId,
               latencyMs: Math.round(performance.now() - startedAt),
             });
           release();

@@ -1,11 +1,13 @@
 /** Holds what a turn is expected to cost in its budgets while it runs, or refuses the turn. */
-import { describeCandidate } from "#node/models/askModels.ts";
+import { sumBy } from "#common/figures.ts";
+import { describeCandidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
+import { costOf } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createAudit } from "../audit.ts";
-import { createBudgets } from "../budgets/budgets.ts";
-import { createKeys } from "./keys.ts";
+import { createBudgets, type Expense } from "../budgets/budgets.ts";
+import { createKeys, findPayingTeam } from "./keys.ts";
 import { findAffordable, listReachable } from "./models.ts";
 import { explainBreach } from "./refusals.ts";
 import type { TurnPolicies } from "./rules/policies.ts";
@@ -16,7 +18,30 @@ import type { Turn } from "./types.ts";
 interface PlannedTurn {
   readonly turn: Turn;
   readonly screened: { readonly policies: TurnPolicies };
-  readonly route: Pick<Route, "expectedUsd" | "expectedTokens">;
+  readonly route: Pick<Route, "candidates" | "rounds" | "expectedUsd" | "expectedTokens">;
+}
+
+/** What the turn is expected to cost, apart for each team whose key it uses and for the account itself. */
+function splitExpense({ turn, route }: PlannedTurn): Expense[] {
+  const { accountId, projectId } = turn;
+  const { candidates, rounds, expectedUsd, expectedTokens } = route;
+  const callCount = sumBy(rounds, (count) => count);
+  const inputTokens = Math.max(expectedTokens / callCount - OUTPUT_TOKENS, 0);
+  const calls = candidates.map((candidate, at) => {
+    const count = rounds[at] ?? 0;
+    const usd = count * costOf(modelOf(candidate), inputTokens, OUTPUT_TOKENS);
+    return { teamId: findPayingTeam(turn, candidate.connection), count, usd };
+  });
+  const totalUsd = sumBy(calls, ({ usd }) => usd) || 1;
+  const teams = new Set(calls.filter(({ count }) => count > 0).map(({ teamId }) => teamId));
+  return [...teams].map((teamId) => {
+    const ofTeam = calls.filter((call) => call.teamId === teamId);
+    return {
+      ...{ accountId, projectId, teamId },
+      expectedUsd: (expectedUsd * sumBy(ofTeam, ({ usd }) => usd)) / totalUsd,
+      expectedTokens: (expectedTokens * sumBy(ofTeam, ({ count }) => count)) / callCount,
+    };
+  });
 }
 
 export function createReservation({ use }: ServiceContext) {
@@ -32,22 +57,20 @@ export function createReservation({ use }: ServiceContext) {
   }
 
   /** The expected cost is held until the returned function is called. */
-  return function reserveBudget({
-    turn,
-    screened,
-    route: { expectedUsd, expectedTokens },
-  }: PlannedTurn): () => void {
+  return function reserveBudget(planned: PlannedTurn): () => void {
+    const { turn, screened } = planned;
+    const { expectedUsd, expectedTokens } = planned.route;
     if (turn.maxCostUsd !== undefined && expectedUsd > turn.maxCostUsd)
       throw refuse(402, "cost_cap_exceeded", "This would cost more than its limit allows.");
-    const { accountId, teamId, projectId, privacyMode } = turn;
+    const { accountId, privacyMode } = turn;
     screened.policies.checkCost(expectedUsd, () => budgets.readLimits(accountId).spent_today_usd);
-    const expense = { accountId, teamId, projectId, expectedUsd, expectedTokens };
-    const breach = budgets.check(expense);
+    const expenses = splitExpense(planned);
+    const breach = budgets.check({ accountId, expectedUsd, expectedTokens }, expenses);
     // Not in the ledger, whose blocks count as those of rules. A question to the user is no block yet.
     if (breach && !breach.canConfirm)
       audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
     if (breach && !(breach.canConfirm && turn.isCostConfirmed))
       throw explainBreach(breach, expectedUsd, findCheaper(turn, expectedTokens, breach.leftUsd));
-    return budgets.reserve(expense);
+    return budgets.reserve(expenses);
   };
 }

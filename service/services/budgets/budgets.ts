@@ -96,27 +96,34 @@ export function createBudgets({ now, use }: ServiceContext) {
       .reduce((sum, held) => sum + (metric === "tokens" ? (held.expectedTokens ?? 0) : held.expectedUsd), 0);
   }
 
-  function checkCap(cap: Cap, expense: Expense): Breach | undefined {
+  /** What a cap has used, also with what is held, where the expenses do not fit into it any more. */
+  function findExcess(cap: Cap, expenses: readonly Expense[]) {
     if (cap.blockAt === null) return undefined;
     const used = sumUsed(cap);
     const committed = used + sumExpected(cap, reservations);
-    const expected = cap.letsLastCallPass ? 0 : sumExpected(cap, [expense]);
+    const expected = cap.letsLastCallPass ? 0 : sumExpected(cap, expenses);
     // A limit of $0 leaves the free models.
     const isReached = cap.blockAt > 0 && committed >= cap.blockAt;
-    if (!isReached && committed + expected <= cap.blockAt) return undefined;
+    const fits = !isReached && committed + expected <= cap.blockAt;
+    return fits ? undefined : { blockAt: cap.blockAt, used, committed, expected };
+  }
+
+  function checkCap(cap: Cap, expenses: readonly Expense[], accountId: string): Breach | undefined {
+    const excess = findExcess(cap, expenses);
+    if (!excess) return undefined;
+    const { blockAt, used, committed, expected } = excess;
     // Requests that merely wait for each other are no reason for an alert.
-    if (used >= cap.blockAt || used + expected > cap.blockAt)
-      alerts.raise(expense.accountId, cap, "limit", used);
-    const limit = `its limit of ${formatAmount(cap, cap.blockAt)}`;
+    if (used >= blockAt || used + expected > blockAt) alerts.raise(accountId, cap, "limit", used);
+    const limit = `its limit of ${formatAmount(cap, blockAt)}`;
     const message =
-      used >= cap.blockAt
+      used >= blockAt
         ? `has reached ${limit}`
         : `would go over ${limit} with this request: ${formatAmount(cap, committed)} is used, and it may take ${formatAmount(cap, expected)}`;
     return {
       limit: cap.limit,
       canConfirm: false,
       message: `${cap.name} ${message}.`,
-      leftUsd: cap.metric === "cost_usd" ? cap.blockAt - committed : null,
+      leftUsd: cap.metric === "cost_usd" ? blockAt - committed : null,
       period: {
         endsAt: endOfBudgetPeriod(cap.period, now()),
         isAdministrators: cap.limit === "envelope",
@@ -198,28 +205,37 @@ export function createBudgets({ now, use }: ServiceContext) {
       findLimits(payer.accountId).per_message_usd !== null ||
       listCaps(payer).some(({ blockAt, metric }) => blockAt !== null && metric === "cost_usd"),
 
-    /** The limit that the expense would go over, if any. */
-    check(expense: Expense): Breach | undefined {
-      for (const cap of listCaps(expense)) {
-        const breach = checkCap(cap, expense);
+    /** Whether the team's own caps have room for the expense. */
+    hasTeamRoom: (expense: Expense): boolean =>
+      envelopes
+        .listFor(expense)
+        .filter(({ scope }) => scope === "team")
+        .every((envelope) => !findExcess(capOfEnvelope(envelope), [expense])),
+
+    /** The limit that the expense would go over, if any. `parts` says which team pays for what of it. */
+    check(expense: Expense, parts: readonly Expense[] = [expense]): Breach | undefined {
+      const { accountId, expectedUsd } = expense;
+      const caps = new Map(parts.flatMap(listCaps).map((cap) => [cap.id, cap]));
+      for (const cap of caps.values()) {
+        const breach = checkCap(cap, parts, accountId);
         if (breach) return breach;
       }
-      const { per_message_usd, on_limit } = findLimits(expense.accountId);
-      if (per_message_usd === null || expense.expectedUsd <= per_message_usd) return undefined;
+      const { per_message_usd, on_limit } = findLimits(accountId);
+      if (per_message_usd === null || expectedUsd <= per_message_usd) return undefined;
       const format = (amount: number) => formatAmount({ metric: "cost_usd" }, amount);
       return {
         limit: "per_message",
         canConfirm: on_limit === "ask",
-        message: `This message may cost ${format(expense.expectedUsd)}, more than your limit of ${format(per_message_usd)} for one message.`,
+        message: `This message may cost ${format(expectedUsd)}, more than your limit of ${format(per_message_usd)} for one message.`,
         leftUsd: per_message_usd,
       };
     },
 
-    /** Counts the expense until the returned function is called. No `await` may stand between `check` and this. */
-    reserve(expense: Expense): () => void {
-      const held = { ...expense };
-      reservations.add(held);
-      return () => void reservations.delete(held);
+    /** Counts the expenses until the returned function is called. No `await` may stand between `check` and this. */
+    reserve(expenses: readonly Expense[]): () => void {
+      const held = expenses.map((expense) => ({ ...expense }));
+      for (const expense of held) reservations.add(expense);
+      return () => held.forEach((expense) => void reservations.delete(expense));
     },
   };
 }

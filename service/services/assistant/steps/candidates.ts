@@ -32,8 +32,8 @@ export interface RoutingFacts {
   readonly budgetMode: BudgetState["mode"];
   readonly taskClass: string;
   readonly recommendedMode: RecommendedGraph;
-  /** A budget in dollars applies, so only models with a known price may answer. */
-  readonly needsPrice: boolean;
+  /** A budget in dollars applies to calls on the key, so only models with a known price may answer. */
+  needsPrice(key: VendorKey): boolean;
   /** Whether a model on the service's computer would answer, if there were one. */
   readonly offersLocalModels: boolean;
 }
@@ -113,7 +113,7 @@ export function createCandidates({ use }: ServiceContext) {
         (candidate) =>
           !blockedModels.includes(candidate.modelId) &&
           !(turn.privacyMode !== "smart" && isFree(modelOf(candidate))) &&
-          !(facts.needsPrice && !hasPrice(modelOf(candidate))) &&
+          (hasPrice(modelOf(candidate)) || !facts.needsPrice(candidate.connection)) &&
           !findUnreadable(turn, candidate),
       );
       // A question about an earlier picture goes to a model that can see it, where there is one.

@@ -62,14 +62,15 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
     ledger,
     trace,
   }: RoutedTurn): QuestionOptions {
-    const keySourceOf = ({ vendor }: AnsweredCall) =>
+    const keyOf = ({ vendor }: AnsweredCall) =>
       [...route.candidates, ...route.fallbacks].find(({ connection }) => connection.vendor === vendor)
-        ?.connection.source ?? "own";
+        ?.connection;
     const book = (call: AnsweredCall, label: string, errorCode?: string) =>
       ledger.book({
         ...call,
         role: roleOf(label),
-        keySource: keySourceOf(call),
+        keySource: keyOf(call)?.source ?? "own",
+        keyTeamId: keyOf(call)?.teamId,
         ...(errorCode && { errorCode }),
       });
 

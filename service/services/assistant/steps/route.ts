@@ -11,7 +11,7 @@ import {
   PANEL_SIZE,
 } from "#node/models/askModels.ts";
 import { modeFor, type RunMode } from "#node/models/chatModes.ts";
-import { countCalls, estimateCost, OUTPUT_TOKENS } from "#node/models/estimate.ts";
+import { countCalls, estimateCost, OUTPUT_TOKENS, roundsOf } from "#node/models/estimate.ts";
 import { describeKind, fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import {
@@ -26,7 +26,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { type Refusal, refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
-import { createKeys } from "../keys.ts";
+import { createKeys, findPayingTeam } from "../keys.ts";
 import {
   hasPrice,
   isFree,
@@ -60,6 +60,8 @@ export interface Route extends StepResult {
   readonly expectedUsd: number;
   readonly expectedTokens: number;
   readonly callCount: number;
+  /** How often each candidate is expected to be asked, a review of the answer included. */
+  readonly rounds: readonly number[];
   readonly decision: string;
   /** What was asked for and the model cannot take, under the request's names. */
   readonly ignored: readonly string[];
@@ -243,7 +245,7 @@ const explainUnreachable = ({ modelId }: ModelChoice) =>
   );
 
 function requirePrice({ needsPrice }: RoutingFacts, candidate: KeyedCandidate): void {
-  if (needsPrice && !hasPrice(modelOf(candidate)))
+  if (!hasPrice(modelOf(candidate)) && needsPrice(candidate.connection))
     throw refuse(
       400,
       "price_unknown",
@@ -262,9 +264,23 @@ export function createRoute({ use }: ServiceContext) {
       budgetMode: budgets.readState(turn.accountId).mode,
       taskClass: task_class,
       recommendedMode: recommended_graph,
-      needsPrice: budgets.countsCosts(turn),
+      needsPrice: (key) => budgets.countsCosts({ ...turn, teamId: findPayingTeam(turn, key) }),
       offersLocalModels: keys.offersLocalModels,
     };
+  }
+
+  /** Who joins in or stands in unasked does not do so on a team's key whose budget has no room for it. */
+  function leaveOutSpentTeams<C extends KeyedCandidate>(
+    turn: Turn,
+    candidates: readonly C[],
+    characters: number,
+  ): C[] {
+    const { accountId, projectId } = turn;
+    return candidates.filter((candidate) => {
+      const teamId = findPayingTeam(turn, candidate.connection);
+      const expectedUsd = costOf(modelOf(candidate), estimateTokens(characters), OUTPUT_TOKENS);
+      return !teamId || budgets.hasTeamRoom({ accountId, projectId, teamId, expectedUsd });
+    });
   }
 
   function run(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
@@ -274,17 +290,18 @@ export function createRoute({ use }: ServiceContext) {
       : ({} as ReturnType<typeof resolvePin>);
     const characters = countCharacters(retrieved);
     const ranked = dedupeCandidates([...(pinned ? [pinned] : []), ...ranking.list(turn, facts)]);
-    const [first, ...others] =
+    const [first, ...further] =
       pinned && !turn.isDefaultPin ? ranked : preferFitting(turn, ranked, characters);
     if (!first) throw explainNoCandidate(turn, facts);
+    const others = leaveOutSpentTeams(turn, further, characters);
     requireFit(turn, first, characters);
     requirePrice(facts, first);
 
     const mode = chooseMode(turn, facts, pinned !== undefined, [first, ...others]);
     const candidates = chooseCandidates(turn, mode, [first, ...others]);
     const budgeted = applyBudget(turn, facts);
-    const planned = { mode, candidates, characters, maxTokens: budgeted.settings.maxTokens };
-    const reviewUsd = turn.verifyLevel === "full" ? estimateCost({ ...planned, mode: "single" }) : 0;
+    const isReviewed = turn.verifyLevel === "full";
+    const planned = { mode, candidates, characters, maxTokens: budgeted.settings.maxTokens, isReviewed };
     const model = modelOf(first);
     const replaced =
       unknown ?? (pinned && !isSameCandidate(pinned, first) ? pinOf(modelOf(pinned)) : undefined);
@@ -295,9 +312,10 @@ export function createRoute({ use }: ServiceContext) {
       candidates,
       fallbacks: pinned ? [] : chooseFallbacks([first, ...others]),
       ...budgeted,
-      expectedUsd: estimateCost(planned) + reviewUsd,
+      expectedUsd: estimateCost(planned),
       expectedTokens: countCalls(planned) * (estimateTokens(characters) + OUTPUT_TOKENS),
-      callCount: countCalls(planned),
+      callCount: countCalls({ mode, candidates }),
+      rounds: roundsOf(planned),
       decision: `${describeCandidate(first)}: ${first.reason}.${takesNoTemperature ? " It takes no temperature." : ""}`,
       ignored: listIgnored(turn, first),
       notices: {
@@ -318,7 +336,9 @@ export function createRoute({ use }: ServiceContext) {
   ): PanelRoute {
     const facts = gatherFacts(turn, classification);
     const named = plan.pins.map((pin) => (pin ? reach(parsePin(pin, facts.keys), facts.keys) : undefined));
-    const ranked = ranking.list(turn, facts);
+    const characters = countCharacters(retrieved);
+    const [best, ...further] = ranking.list(turn, facts);
+    const ranked = best ? [best, ...leaveOutSpentTeams(turn, further, characters)] : [];
     const unseated = ranked.filter(
       (candidate) => !named.some((other) => other && isSameCandidate(other, candidate)),
     );
@@ -336,7 +356,6 @@ export function createRoute({ use }: ServiceContext) {
       throw vendor ? noKey(vendorOf(vendor).label) : explainNoCandidate(turn, facts);
     }
     const candidates = [first, ...others] as const;
-    const characters = countCharacters(retrieved);
     for (const candidate of candidates) {
       requireFit(turn, candidate, characters);
       requirePrice(facts, candidate);
@@ -356,6 +375,7 @@ export function createRoute({ use }: ServiceContext) {
       expectedTokens:
         candidates.length * plan.callsPerCandidate * (estimateTokens(characters) + OUTPUT_TOKENS),
       callCount: candidates.length * plan.callsPerCandidate,
+      rounds: candidates.map(() => plan.callsPerCandidate),
       decision,
       ignored: [],
       notices: {},

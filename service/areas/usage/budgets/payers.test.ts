@@ -1,0 +1,104 @@
+/** Who pays for a call: the member or the team whose key it was made with, in every mode. */
+import { expect, test } from "vitest";
+import { sumBy } from "#common/figures.ts";
+import { CHAT_MODES } from "#common/vocabulary.ts";
+import { GEMINI, GPT } from "#node/vendors/testing/sampleModels.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+import { setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { bookCall } from "../testing/calls.ts";
+
+const scene = setUpChatScene();
+const PINS = [`openai:${GPT}`, `google:${GEMINI}`];
+
+/** A member with a key for OpenAI, of a team that has one for Google and a hard budget of $1. */
+async function newMember() {
+  const [owner, user] = [await scene.newUser(), await scene.newUser()];
+  const teamId = (await owner.post("/v1/teams", { name: "Farm" })).body.team.id;
+  scene.cloud.use(createAccountPeople).members.add(teamId, user.id, "member");
+  await owner.post(`/v1/teams/${teamId}/keys/google`, { key: `${TEST_KEY}-team` });
+  const projectId = (await owner.post(`/v1/teams/${teamId}/projects`, { name: "Pond" })).body.project.id;
+  scene.cloud
+    .use(createEnvelopes)
+    .put({ scope: "team", scope_id: teamId, period: "monthly", cap_usd: 1, on_breach: "hard-block" });
+  const sumOfTeam = () =>
+    sumBy(
+      scene.cloud.use(createEnvelopes).listFor({ accountId: owner.id, teamId }),
+      scene.cloud.use(createBudgets).sumEnvelope,
+    );
+  return { ...user, owner, teamId, projectId, sumOfTeam };
+}
+type Member = Awaited<ReturnType<typeof newMember>>;
+
+const WAYS: Record<string, (user: Member, pin: string) => Promise<unknown>> = {
+  ...Object.fromEntries(
+    CHAT_MODES.map((mode) => [
+      mode,
+      (user: Member, model_pin: string) => user.ask({ mode, prompt_options: { model_pin } }),
+    ]),
+  ),
+  "a second opinion": (user, model_pin) => user.ask({ prompt_options: { model_pin }, verify_level: "full" }),
+  research: async (user, pin) => {
+    await user.ask();
+    return user.post("/v1/research", { prompt: "Go", models: [pin, null] });
+  },
+  "a debate of roles": async (user) => {
+    await user.ask();
+    return user.post("/v1/devezezaze/debate", { question: "Go" });
+  },
+};
+
+test.each(Object.entries(WAYS))("%s: each call counts for whoever's key it used", async (way, ask) => {
+  const user = await newMember();
+  for (const pin of PINS) await ask(user, pin);
+  const calls = user.listCalls();
+  if (way === "a second opinion") expect(calls.map(({ role }) => role)).toContain("verifier");
+  expect(new Set(calls.map(({ vendor }) => vendor))).toEqual(new Set(["openai", "google"]));
+  const ofTeam = calls.filter(({ vendor }) => vendor === "google");
+  for (const call of calls)
+    expect(call, way).toMatchObject(
+      call.vendor === "google"
+        ? { key_source: "team", team_id: user.teamId }
+        : { key_source: "own", team_id: null },
+    );
+  expect(user.sumOfTeam()).toBeCloseTo(
+    sumBy(ofTeam, ({ cost_usd }) => Number(cost_usd)),
+    10,
+  );
+
+  // The team's budget is used up: whatever the mode, nobody spends more of it.
+  bookCall(scene.cloud, user.owner.id, { teamId: user.teamId, keySource: "team", costUsd: 1 });
+  scene.vendors.reset();
+  for (const pin of PINS) await ask(user, pin);
+  expect(scene.vendors.questions.filter(({ vendor }) => vendor === "google")).toEqual([]);
+});
+
+test("while several models answer, the team's budget holds the part on its key alone", async () => {
+  const user = await newMember();
+  const request = { accountId: user.id, purpose: "chat", prompt: "What is it?", mode: "compare" } as const;
+  await user.ask();
+  const { expectedUsd: all } = (
+    await scene.cloud.use(createAssistant).plan({ ...request, pin: `openai:${GPT}` })
+  ).route;
+  const { check } = scene.cloud.use(createBudgets);
+  const hasRoomFor = (expectedUsd: number) =>
+    check({ accountId: user.owner.id, teamId: user.teamId, expectedUsd }) === undefined;
+  let release = () => {};
+  const holdUntil = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  scene.vendors.answerNext(...PINS.map(() => ({ text: "Geese.", holdUntil })));
+  const asked = scene.vendors.nextQuestion();
+  const answer = user.ask({
+    mode: "compare",
+    prompt_options: { model_pin: PINS[0], project_id: user.projectId },
+  });
+  await asked;
+  expect([hasRoomFor(1), hasRoomFor(1 - 0.95 * all)]).toEqual([false, true]);
+  release();
+  await answer;
+  expect(user.listCalls().map(({ team_id }) => team_id)).toEqual(expect.arrayContaining([null, user.teamId]));
+});
