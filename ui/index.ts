@@ -5,8 +5,8 @@
  *   buttons   Button (variant, small, busy="Saving…"), IconButton, LinkButton, HoldButton, CopyButton,
  *             SaveButton (with useSave), LoadMore
  *   marks     Mark (index letter), Avatar, StatusDot, Badge, KeyCap, StarRating, SvgIcon (of={LucideIcon}, small)
- *   fields    Field (label, hint, error around one control), TextField, TextAreaField, Select, SearchField, Slider,
- *             FileDrop, StarRatingInput
+ *   fields    Field (label, hint, error around one control), TextField, AmountField (US dollars), TextAreaField,
+ *             Select, SearchField, Slider, FileDrop, StarRatingInput
  *   choices   Segments, Tabs, ChoiceList (radio with a sentence), Checkbox, Switch, SwitchRow, Chip (checked),
  *             PickRow (a list's row whose entry is shown beside it), CommandList (search over a list)
  *   feedback  Notice, ErrorBanner (a Notice from what the service sent), AlertLine ("Try again"), StatusLine, Toasts,
@@ -29,6 +29,7 @@
  * Colours, sizes and fonts come from the names in the second half of styles/tokens.css (--ink, --page, --s-4 …).
  */
 export * from "./AlertLine.tsx";
+export * from "./AmountField.tsx";
 export * from "./Avatar.tsx";
 export * from "./Badge.tsx";
 export * from "./Button.tsx";

@@ -1,6 +1,5 @@
 /** The chat's tables and figures. */
 import { expect, test, vi } from "vitest";
-import { parseSpendAmount } from "#common/spendLimits.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { filterModelCatalog, modelTexts } from "./models/catalog.ts";
 import { loadChatPrefs } from "./preferences.ts";
@@ -10,20 +9,6 @@ import { createEstimateRequester, localCostEstimate } from "./spending/estimate.
 import { decideSendGate, saveSpendLimits } from "./spending/limits.ts";
 import { chatCostTotals, estimateShortParts, estimateText, turnCostText, usdText } from "./spending/texts.ts";
 import { contextText, costText, latencyText, tokensText } from "./thread/texts.ts";
-
-test.each([
-  ["$12.5", { value: 12.5 }],
-  [" 7 ", { value: 7 }],
-  ["", { value: null }],
-  ["12.34567", { error: "Enter an amount with at most 4 decimals." }],
-  ["1,000", { error: "Enter an amount with at most 4 decimals." }],
-  ["-5", { error: "Enter an amount with at most 4 decimals." }],
-  ["0.001", { error: "Enter an amount from $0.01 to $10,000." }],
-  ["10000", { value: 10_000 }],
-  ["10000.01", { error: "Enter an amount from $0.01 to $10,000." }],
-])("reads the amount %j", (text, expected) => {
-  expect(parseSpendAmount(text)).toEqual(expected);
-});
 
 test("a limit that can't be checked blocks only when the user wants it so", () => {
   const limits = { per_message_usd: null, per_day_usd: 5, per_month_usd: null };

@@ -1,8 +1,19 @@
 /** The form of a new envelope. The page holds its values, so that they outlast "Cancel". */
 import type { FormEvent } from "react";
+import { readAmount } from "#common/amounts.ts";
 import type { BudgetEnvelope, EnvelopeFields } from "#common/api/budgets.ts";
 import { BREACH_ACTIONS, ENVELOPE_PERIODS, ENVELOPE_SCOPES } from "#common/usage.ts";
-import { AlertLine, Button, Card, Field, Select, TextField, useAction, useConfirmDialog } from "#ui/index.ts";
+import {
+  AlertLine,
+  AmountField,
+  Button,
+  Card,
+  Field,
+  Select,
+  TextField,
+  useAction,
+  useConfirmDialog,
+} from "#ui/index.ts";
 import { failureStatus, failureText } from "../../../lib/api/errors.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { loadEnvelopes, saveEnvelope } from "../api.ts";
@@ -62,11 +73,14 @@ export function EnvelopeForm({ draft, onChange: change, onSaved, onCancel }: Env
   }
   async function submit(event: FormEvent) {
     event.preventDefault();
-    const cap = Number.parseFloat(draft.cap_usd);
+    const cap = readAmount(draft.cap_usd, { min: 0 });
     if (!draft.scope_id.trim()) save.setError("Scope ID is required");
-    else if (!(cap > 0)) save.setError("Cap must be a positive number");
-    else if ((await mayReplace()) && (await save.run(() => saveEnvelope({ ...draft, cap_usd: cap }))))
-      onSaved();
+    else if ("error" in cap && !draft.cap_usd.includes("-")) save.setError(cap.error);
+    else if ("error" in cap || !cap.value) save.setError("Cap must be a positive number");
+    else {
+      const cap_usd = cap.value;
+      if ((await mayReplace()) && (await save.run(() => saveEnvelope({ ...draft, cap_usd })))) onSaved();
+    }
   }
 
   return (
@@ -96,14 +110,11 @@ export function EnvelopeForm({ draft, onChange: change, onSaved, onCancel }: Env
               onPick={(period) => change({ period })}
             />
           </Field>
-          <TextField
+          <AmountField
             label="Cap (USD)"
-            type="number"
-            step={0.01}
-            min={0.01}
             placeholder="10.00"
             value={draft.cap_usd}
-            onChange={(event) => change({ cap_usd: event.target.value })}
+            onChange={(cap_usd) => change({ cap_usd })}
           />
           <Field label="On Breach">
             <Select

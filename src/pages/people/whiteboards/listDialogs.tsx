@@ -1,11 +1,13 @@
 /** The dialogs that make a whiteboard and invite a guest to one. */
+import { amountOf } from "#common/amounts.ts";
 import type { WhiteboardSummary } from "#common/api/people/whiteboards.ts";
-import { TextField } from "#ui/index.ts";
+import { AmountField, TextField } from "#ui/index.ts";
 import { useDraft, useFormDraft } from "../../../lib/drafts/useDraft.ts";
 import { FormDialog } from "../parts/FormDialog.tsx";
 import { createWhiteboard, inviteGuest } from "./api.ts";
 
 const DEFAULT_CAP_USD = 10;
+const CAP_RANGE = { min: 0, max: 1_000 };
 const NEW_GUEST = { email: "", cap: String(DEFAULT_CAP_USD) };
 
 export function NewWhiteboardDialog({
@@ -47,7 +49,7 @@ export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary
       submitLabel="Invite"
       busyLabel="Sending…"
       submit={async () => {
-        await inviteGuest(board.id, email, cap === "" ? DEFAULT_CAP_USD : Number(cap));
+        await inviteGuest(board.id, email, amountOf(cap, CAP_RANGE) ?? DEFAULT_CAP_USD);
         change();
       }}
       onClose={onClose}
@@ -60,14 +62,11 @@ export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary
         value={email}
         onChange={({ target }) => change({ email: target.value })}
       />
-      <TextField
+      <AmountField
         label="AI spend cap for this guest ($)"
-        type="number"
-        min={0}
-        max={1_000}
-        step={1}
+        range={CAP_RANGE}
         value={cap}
-        onChange={({ target }) => change({ cap: target.value })}
+        onChange={(typed) => change({ cap: typed })}
       />
     </FormDialog>
   );

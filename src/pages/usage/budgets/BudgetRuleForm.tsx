@@ -3,7 +3,7 @@ import { type ChangeEvent, type FormEvent, useMemo, useState } from "react";
 import type { BudgetRule } from "#common/api/budgets.ts";
 import { capitalize } from "#common/text.ts";
 import { BUDGET_METRICS, BUDGET_PERIODS } from "#common/usage.ts";
-import { AlertLine, Button, Card, Checkbox, Field, Select, TextField } from "#ui/index.ts";
+import { AlertLine, AmountField, Button, Card, Checkbox, Field, Select, TextField } from "#ui/index.ts";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { Term } from "../../../components/Term.tsx";
 import { apiErrorText } from "../../../lib/apiErrorText.ts";
@@ -49,7 +49,7 @@ export function BudgetRuleForm({ rule, onSent, onClose }: BudgetRuleFormProps) {
     onClose();
   });
   const [message, setMessage] = useState<string>();
-  const bindNumber = (name: "warn_pct" | "hard_pct" | "quota_tokens" | "quota_usd") => ({
+  const bindNumber = (name: "warn_pct" | "hard_pct" | "quota_tokens") => ({
     type: "number",
     value: form[name],
     onChange: (event: ChangeEvent<HTMLInputElement>) => change({ [name]: event.target.value }),
@@ -114,12 +114,11 @@ export function BudgetRuleForm({ rule, onSent, onClose }: BudgetRuleFormProps) {
             />
           )}
           {form.metric !== "tokens" && (
-            <TextField
+            <AmountField
               label="Quota USD"
-              min={0.01}
-              step={0.01}
               placeholder="e.g. 10.00"
-              {...bindNumber("quota_usd")}
+              value={form.quota_usd}
+              onChange={(quota_usd) => change({ quota_usd })}
             />
           )}
         </div>

@@ -1,7 +1,8 @@
 /** The limits that the account sets on its own messages, days and months. They hold in the web app and in the window. */
 import { useMemo, useState } from "react";
-import { parseSpendAmount, SPEND_LIMIT_FIELDS, type SpendLimitField } from "#common/spendLimits.ts";
-import { AlertLine, Card, SaveButton, Segments, TextField, useLoad } from "#ui/index.ts";
+import { amountOf, readAmount } from "#common/amounts.ts";
+import { SPEND_LIMIT_FIELDS, SPEND_LIMIT_RANGE, type SpendLimitField } from "#common/spendLimits.ts";
+import { AlertLine, AmountField, Card, SaveButton, Segments, useLoad } from "#ui/index.ts";
 import { ReportState } from "../../../components/report/index.ts";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
@@ -17,11 +18,6 @@ const toForm = (limits: StoredSpendLimits): LimitsForm => ({
   per_month_usd: String(limits.per_month_usd ?? ""),
   on_limit: limits.on_limit,
 });
-
-function amountOf(text: string): number | null {
-  const parsed = parseSpendAmount(text);
-  return "value" in parsed ? parsed.value : null;
-}
 
 const toLimits = (form: LimitsForm) => ({
   per_message_usd: amountOf(form.per_message_usd),
@@ -47,7 +43,7 @@ function LimitsForm({ limits, onSaved }: LimitsFormProps) {
     onSaved(saved);
   });
   const faultOf = (field: SpendLimitField) => {
-    const parsed = parseSpendAmount(form.values[field]);
+    const parsed = readAmount(form.values[field], SPEND_LIMIT_RANGE);
     return "error" in parsed ? parsed.error : undefined;
   };
   const notes: Partial<Record<SpendLimitField, string>> = {
@@ -72,15 +68,15 @@ function LimitsForm({ limits, onSaved }: LimitsFormProps) {
     >
       <div className="report-form">
         {SPEND_LIMIT_FIELDS.map(({ field, label }) => (
-          <TextField
+          <AmountField
             key={field}
             label={`${label}, in US dollars`}
-            inputMode="decimal"
+            range={SPEND_LIMIT_RANGE}
             placeholder="No limit"
             hint={notes[field] ?? "What one message may cost"}
             error={showsFaults && faultOf(field)}
             value={form.values[field]}
-            onChange={(event) => form.change({ [field]: event.target.value })}
+            onChange={(typed) => form.change({ [field]: typed })}
           />
         ))}
       </div>

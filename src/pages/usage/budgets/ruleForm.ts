@@ -1,4 +1,5 @@
 /** A budget rule as its form holds it: numbers stay the text that was typed. */
+import { amountOf, readAmount } from "#common/amounts.ts";
 import type { BudgetRule, BudgetRuleFields } from "#common/api/budgets.ts";
 
 type NumberField = "warn_pct" | "hard_pct" | "quota_tokens" | "quota_usd";
@@ -41,7 +42,7 @@ export const toRuleFields = ({
   warn_pct: Number(warn_pct),
   hard_pct: Number(hard_pct),
   ...(quota_tokens && { quota_tokens: Number(quota_tokens) }),
-  ...(quota_usd && { quota_usd: Number(quota_usd) }),
+  ...(quota_usd && { quota_usd: amountOf(quota_usd) ?? undefined }),
 });
 
 const isPercent = (value: number) => value > 0 && value <= 100;
@@ -53,6 +54,9 @@ export function validateBudgetRule(form: RuleForm): string | undefined {
   if (!isPercent(hard)) return "Hard % must be between 1 and 100.";
   if (warn > hard) return "Warn % must be ≤ Hard %.";
   if (form.metric !== "cost_usd" && !form.quota_tokens) return "Quota tokens is required for this metric.";
-  if (form.metric !== "tokens" && !form.quota_usd) return "Quota USD is required for this metric.";
+  if (form.metric === "tokens") return undefined;
+  const quota = readAmount(form.quota_usd);
+  if ("error" in quota) return `Quota USD: ${quota.error}`;
+  if (quota.value === null) return "Quota USD is required for this metric.";
   return undefined;
 }

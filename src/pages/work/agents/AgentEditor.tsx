@@ -2,7 +2,7 @@
 import type { ChangeEvent } from "react";
 import type { GeneralTool } from "#common/api/work/agents.ts";
 import { isVendorId, vendorLabel } from "#common/vendors.ts";
-import { AlertLine, Badge, Button, Checkbox, TextAreaField, TextField } from "#ui/index.ts";
+import { AlertLine, AmountField, Badge, Button, Checkbox, TextAreaField, TextField } from "#ui/index.ts";
 import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
@@ -49,7 +49,7 @@ export function AgentEditor({
     onSaved();
   });
   const title = id ? "Edit agent" : "New agent";
-  const bind = (key: "name" | "instructions" | "maxCostUsd" | "maxSteps") => ({
+  const bind = (key: "name" | "instructions" | "maxSteps") => ({
     required: true,
     value: form[key],
     onChange: (event: ChangeEvent<{ value: string }>) => change({ [key]: event.target.value }),
@@ -99,12 +99,11 @@ export function AgentEditor({
               ]}
               onPick={(modelRef) => change({ modelRef })}
             />
-            <TextField
+            <AmountField
               label="Budget per run (US dollars)"
-              type="number"
-              min={0.01}
-              step={0.01}
-              {...bind("maxCostUsd")}
+              required
+              value={form.maxCostUsd}
+              onChange={(maxCostUsd) => change({ maxCostUsd })}
             />
           </div>
           <div className="work-fields">

@@ -1,4 +1,5 @@
 /** The values of the agent editor, and what a save makes of them. */
+import { amountOf } from "#common/amounts.ts";
 import type { AgentDefinition } from "#common/api/work/agents.ts";
 
 export const AGENT_SCHEDULES = [
@@ -58,7 +59,7 @@ export function toSaveBody(form: AgentForm) {
     instructions: form.instructions,
     tools: [...form.tools],
     modelRef: form.modelRef || null,
-    maxCostUsd: Number(form.maxCostUsd),
+    maxCostUsd: amountOf(form.maxCostUsd) ?? 0,
     maxSteps: Number(form.maxSteps),
     ...(!keepsSchedule && { scheduleCron: cron, scheduleTz: cron && browserTimeZone() }),
   };
@@ -70,13 +71,13 @@ export function chooseSchedule(initial: AgentForm, schedule: string): Partial<Ag
   return { schedule, scheduleCron, scheduleTz };
 }
 
-const NUMBERS = ["maxCostUsd", "maxSteps"];
+const NUMBERS = new Map<string, (typed: unknown) => number>([
+  ["maxCostUsd", (typed) => amountOf(typed) ?? 0],
+  ["maxSteps", Number],
+]);
 
 /** Some of the form's fields as the service has them. */
 export const toStored = ({ schedule: _, ...fields }: Record<string, unknown>): Record<string, unknown> =>
   Object.fromEntries(
-    Object.entries(fields).map(([name, value]) => [
-      name,
-      NUMBERS.includes(name) ? Number(value) : value || null,
-    ]),
+    Object.entries(fields).map(([name, value]) => [name, NUMBERS.get(name)?.(value) ?? (value || null)]),
   );

@@ -1,16 +1,16 @@
 /** The form that sets the account's spending limits. It keeps what it was opened with. */
 import { X } from "lucide-react";
 import { type FormEvent, useState } from "react";
-import { SPEND_LIMIT_FIELDS, type SpendLimitField } from "#common/spendLimits.ts";
+import { SPEND_LIMIT_FIELDS, SPEND_LIMIT_RANGE, type SpendLimitField } from "#common/spendLimits.ts";
 import {
   AlertLine,
+  AmountField,
   Button,
   IconButton,
   LoadingState,
   Notice,
   PopoverHead,
   Segments,
-  TextField,
   useLoad,
 } from "#ui/index.ts";
 import { isAnonymous } from "../chatState.ts";
@@ -89,14 +89,14 @@ function LimitsForm({ limits, onClose }: { limits: SpendLimits; onClose(): void 
         <IconButton label="Close spending limits" icon={X} onClick={onClose} />
       </PopoverHead>
       {SPEND_LIMIT_FIELDS.map(({ field, label }) => (
-        <TextField
+        <AmountField
           key={field}
           label={label}
-          inputMode="decimal"
+          range={SPEND_LIMIT_RANGE}
           placeholder="No limit"
           value={draft[field]}
           error={errors[field] && <span role="alert">{errors[field]}</span>}
-          onChange={(event) => setDraft({ ...draft, [field]: event.target.value })}
+          onChange={(typed) => setDraft({ ...draft, [field]: typed })}
         />
       ))}
       <Segments<SpendLimits["on_limit"]>

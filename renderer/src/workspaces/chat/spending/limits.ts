@@ -1,5 +1,6 @@
 /** Spending limits: the form that sets them, and the gate that a message passes before it is sent. */
-import { parseSpendAmount, SPEND_LIMIT_FIELDS, type SpendLimitField } from "#common/spendLimits.ts";
+import { readAmount } from "#common/amounts.ts";
+import { SPEND_LIMIT_FIELDS, SPEND_LIMIT_RANGE, type SpendLimitField } from "#common/spendLimits.ts";
 import { errorText } from "#ui/index.ts";
 import {
   type CostEstimate,
@@ -92,7 +93,7 @@ export async function saveSpendLimits({
   };
   const errors: SpendLimitErrors = {};
   for (const { field } of SPEND_LIMIT_FIELDS) {
-    const parsed = parseSpendAmount(draft[field]);
+    const parsed = readAmount(draft[field], SPEND_LIMIT_RANGE);
     if ("error" in parsed) errors[field] = parsed.error;
     else body[field] = parsed.value;
   }

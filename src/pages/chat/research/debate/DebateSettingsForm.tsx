@@ -1,6 +1,7 @@
 /** Who debates, for how long, and with what context. */
 import { X } from "lucide-react";
 import {
+  AmountField,
   Checkbox,
   ChoiceList,
   Disclosure,
@@ -115,7 +116,7 @@ function ConstraintEnvelope(props: Props) {
   const offered = [...new Set(models.data?.map(({ model_id }) => model_id))].filter(
     (id) => !taken.includes(id),
   );
-  const numberField = (name: "costCeiling" | "participantsMin" | "participantsMax") => ({
+  const numberField = (name: "participantsMin" | "participantsMax") => ({
     type: "number",
     value: settings[name],
     onChange: ({ target }: { target: { value: string } }) => onChange({ [name]: target.value }),
@@ -123,12 +124,12 @@ function ConstraintEnvelope(props: Props) {
   return (
     <Disclosure summary="Constraint envelope">
       <div className="research-form debate-envelope">
-        <TextField
+        <AmountField
           label="Cost ceiling (USD)"
-          min={0}
-          step={0.01}
+          range={{ min: 0 }}
           placeholder="No cap"
-          {...numberField("costCeiling")}
+          value={settings.costCeiling}
+          onChange={(costCeiling) => onChange({ costCeiling })}
         />
         <MaxRounds {...props} />
         <div className="debate-pair">

@@ -1,4 +1,5 @@
 /** What the user can set for a debate, and the request that follows from it. */
+import { readAmount } from "#common/amounts.ts";
 import type { DebateRequest } from "../api.ts";
 
 export const CONTEXT_LAYERS = [
@@ -58,8 +59,10 @@ export function buildDebateRequest(
     const participants = settings.participants.map((id) => ({ id, role: settings.roles.get(id) ?? null }));
     return { ...shared, strategy, participants, maxRounds };
   }
+  const ceiling = readAmount(costCeiling, { min: 0 });
+  if ("error" in ceiling) throw new Error(`Cost ceiling: ${ceiling.error}`);
   const envelope = {
-    ...(costCeiling !== "" && { costCeilingUsd: Number(costCeiling) }),
+    ...(ceiling.value !== null && { costCeilingUsd: ceiling.value }),
     maxRounds,
     participantsMin: Number(settings.participantsMin),
     participantsMax: Number(settings.participantsMax),

@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { readAmount } from "./amounts.ts";
+
+test.each([
+  ["12.50", 12.5],
+  ["12,50", 12.5],
+  ["0,5", 0.5],
+  [".5", 0.5],
+  [",5", 0.5],
+  [" $ 7 ", 7],
+  ["0,125", 0.125],
+  ["1,250.50", 1250.5],
+  ["1.250,50", 1250.5],
+  ["1,250,000", 1_250_000],
+  ["", null],
+])("%j is the amount %j", (typed, value) => expect(readAmount(typed)).toEqual({ value }));
+
+test.each([
+  ["1,250", "“1,250” can mean two amounts. Enter 1250 or 1.25."],
+  ["-1", "Enter an amount of $0.01 or more."],
+  ["-$1", "Enter an amount of $0.01 or more."],
+  ["0", "Enter an amount of $0.01 or more."],
+  ["1.23456", "Enter an amount with at most 4 decimals."],
+  ["ten", "Enter an amount in figures, such as 12.50."],
+  ["1e5", "Enter an amount in figures, such as 12.50."],
+  ["1.2.3", "Enter an amount in figures, such as 12.50."],
+])("%j is refused with a reason", (typed, error) => expect(readAmount(typed)).toEqual({ error }));
