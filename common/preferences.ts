@@ -37,6 +37,8 @@ export type FavoriteModel = ModelRef & {
 export interface AccountPreferences {
   favorite_vendors: string[];
   favorite_models: FavoriteModel[];
+  /** Nothing that the account asks goes to these. */
+  blocked_vendors?: string[];
   /** The model of the shared settings: changing either changes both. */
   default_model: ModelRef | null;
   /** Who stands in for the default model on the account's desktops. */

@@ -5,7 +5,7 @@ import { KEY_VENDORS } from "#src/pages/vendors/keyVendors.ts";
 
 /** A new vendor belongs into the list itself or, where its keys are not taken, beside it. */
 test.each<[string, taken: readonly KeyVendorId[], notTaken: readonly KeyVendorId[]]>([
-  ["the web app", KEY_VENDORS.map(({ id }) => id), ["together", "fireworks", "cerebras", "cohere", "azure"]],
+  ["the web app", KEY_VENDORS.map(({ id }) => id), ["azure"]],
   ["a team", TEAM_KEY_VENDORS, ["perplexity", "fireworks", "cerebras", "cohere", "azure"]],
 ])("%s takes a vendor's keys, or was decided not to", (_, taken, notTaken) => {
   expect([...taken, ...notTaken].sort()).toEqual(KEY_VENDOR_IDS.toSorted());

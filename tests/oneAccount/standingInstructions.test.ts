@@ -24,6 +24,7 @@ const PREFERENCES = {
   always_preview: null,
   appearance: null,
   avatar_data_url: null,
+  blocked_vendors: null,
   clean_prompts: null,
   default_model: null,
   default_privacy_mode: null,

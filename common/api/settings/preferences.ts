@@ -39,6 +39,7 @@ export const preferenceChange = z
     pseudonymizer_mode: z.enum(PSEUDONYMIZER_LEVELS),
     favorite_vendors: z.array(name).max(100),
     favorite_models: z.array(z.object(modelRef).catchall(z.unknown())).max(MAX_FAVORITE_MODELS),
+    blocked_vendors: z.array(name).max(100),
     default_model: z.object(modelRef).nullable(),
     ai_preference: z.string().max(200),
     response_style: z.enum(RESPONSE_STYLES),

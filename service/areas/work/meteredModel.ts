@@ -7,7 +7,7 @@ import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
 import { pinOf } from "../../services/assistant/models.ts";
-import { noKey } from "../../services/assistant/refusals.ts";
+import { noKey, vendorBlocked } from "../../services/assistant/refusals.ts";
 import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
 
@@ -34,7 +34,8 @@ export function createMeteredModel({ use }: ServiceContext) {
   async function plan(request: TurnRequest) {
     const routed = await assistant.plan(request);
     const { fallback, model_switched } = routed.route.notices;
-    if (fallback) throw noKey(fallback.from);
+    if (fallback)
+      throw fallback.reason === "vendor_blocked" ? vendorBlocked(fallback.from) : noKey(fallback.from);
     if (model_switched) throw refuse(400, "unknown_model", `There is no model called "${request.pin}".`);
     return routed;
   }

@@ -20,6 +20,13 @@ export const noKey = (vendorLabel = "a model vendor", orElse = "") =>
     `The service has no key for ${vendorLabel}. Add yours in the settings, under Models and connections. There you can also let it serve routines and other programs while you are away.${orElse}`,
   );
 
+export const vendorBlocked = (vendorLabel = "Every vendor that could answer") =>
+  refuse(
+    403,
+    "vendor_blocked",
+    `${vendorLabel} is blocked. You can change this in the settings, under Vendor preferences, unless a rule blocks it.`,
+  );
+
 export const START_LOCAL_MODEL =
   " Without a key, start Ollama with a model on the computer that runs Corvane, and try again.";
 

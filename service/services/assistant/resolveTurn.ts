@@ -27,6 +27,8 @@ export function createTurnResolver({ use }: ServiceContext) {
     const { accountId, projectId, privacyMode = "smart", mode = "single", layers = [] } = request;
     const project = projectId ? projects.admit(accountId, projectId, "read") : undefined;
     const persona = choosePersona(request);
+    const stored = preferences.get(accountId);
+    const blockedVendors = [...(request.routing?.blockedVendors ?? []), ...(stored.blocked_vendors ?? [])];
     return applyTeamRules({
       ...request,
       persona,
@@ -35,7 +37,8 @@ export function createTurnResolver({ use }: ServiceContext) {
       mode,
       privacyMode,
       layers: privacyMode === "smart" ? layers : layers.filter((layer) => !MEMORY_LAYERS.includes(layer)),
-      preferences: preferences.get(accountId),
+      preferences: stored,
+      routing: { ...request.routing, blockedVendors },
       project,
       teamId: request.teamId ?? project?.team_id ?? undefined,
     });

@@ -1,25 +1,83 @@
-/** The model that the user wishes to answer, as a note in this browser. */
-import { settingsAddress } from "../../lib/navigation/homes.ts";
-import { LocalPanel } from "./local/LocalPanel.tsx";
-import { AUTOMATIC_MODEL, VendorModelPicker } from "./local/VendorModelPicker.tsx";
-import { SettingsCard, SettingsRow } from "./parts/index.ts";
+/** The account's default model: who answers where nothing else is picked. */
+import type { AccountPreferences } from "#common/preferences.ts";
+import { vendorLabel } from "#common/vendors.ts";
+import { SaveButton, Select, useLoad } from "#ui/index.ts";
+import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
+import { modelName } from "../../lib/chat/modelLabels.ts";
+import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
+import { loadModels, loadPreferences, type PreferenceChange, savePreferences } from "./api.ts";
+import { SETTINGS_VENDORS } from "./local/VendorModelPicker.tsx";
+import { ErrorLine, SettingsCard, SettingsPage, SettingsRow, WhenLoaded } from "./parts/index.ts";
+
+const loadChoice = async () => {
+  const [stored, models] = await Promise.all([loadPreferences(), loadModels()]);
+  return { stored, models };
+};
+
+function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadChoice>>) {
+  const form = useRecordForm(
+    "settings:answer-model",
+    stored,
+    (change: Partial<AccountPreferences>) => savePreferences(change as PreferenceChange),
+    2000,
+  );
+  const { default_model: chosen } = form.values;
+  const listOf = (vendor: string) => models.filter((model) => model.vendor === vendor && !model.secondary);
+  const vendors = SETTINGS_VENDORS.filter(([id]) => id === "auto" || listOf(id).length > 0);
+  // Another page may have set one that is not offered here.
+  const isListed = !chosen || vendors.some(([id]) => id === chosen.vendor);
+  const offered = chosen ? listOf(chosen.vendor) : [];
+  const isOffered = offered.some(({ model_id }) => model_id === chosen?.model_id);
+
+  function pickVendor(vendor: string) {
+    const [first] = listOf(vendor);
+    form.change({ default_model: first ? { vendor, model_id: first.model_id } : null });
+  }
+
+  return (
+    <>
+      <SettingsCard title="Vendor & model">
+        <SettingsRow label="Answer model">
+          <Select<string>
+            aria-label="Vendor"
+            value={chosen?.vendor ?? "auto"}
+            options={isListed ? vendors : [...vendors, [chosen.vendor, vendorLabel(chosen.vendor)] as const]}
+            onPick={pickVendor}
+          />
+          {chosen && (
+            <Select<string>
+              aria-label="Model"
+              value={chosen.model_id}
+              options={[
+                ...(isOffered ? [] : [[chosen.model_id, chosen.model_id] as const]),
+                ...offered.map((model) => [model.model_id, modelName(model)] as const),
+              ]}
+              onPick={(model_id) => form.change({ default_model: { vendor: chosen.vendor, model_id } })}
+            />
+          )}
+        </SettingsRow>
+      </SettingsCard>
+      <SaveConflictNotice conflict={form.conflict} />
+      <ErrorLine text={form.save.error} />
+      <div>
+        <SaveButton save={form.save} savedLabel="✓ Saved" onClick={() => form.submit()}>
+          Save
+        </SaveButton>
+      </div>
+    </>
+  );
+}
 
 export default function AnswerModel() {
+  const choice = useLoad(loadChoice);
   return (
-    <LocalPanel
+    <SettingsPage
       title="Answer model"
       subtitle="The primary model that writes your response. Auto lets Corvane pick per-prompt."
-      storageKey="answer_model"
-      working={{ label: "the default model in Chat defaults", path: settingsAddress("chat", "defaults") }}
-      defaults={AUTOMATIC_MODEL}
     >
-      {(choice, change) => (
-        <SettingsCard title="Vendor & model">
-          <SettingsRow label="Answer model">
-            <VendorModelPicker {...choice} onChange={change} />
-          </SettingsRow>
-        </SettingsCard>
-      )}
-    </LocalPanel>
+      <WhenLoaded query={choice} what="your answer model">
+        {(loaded) => <AnswerModelForm {...loaded} />}
+      </WhenLoaded>
+    </SettingsPage>
   );
 }

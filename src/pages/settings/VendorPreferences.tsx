@@ -1,74 +1,103 @@
-/** The vendors that the user favours, blocks or caps, as a note in this browser. */
-import { Chip, DataTable } from "#ui/index.ts";
-import { advancedAddress } from "../../lib/navigation/homes.ts";
-import { LocalPanel } from "./local/LocalPanel.tsx";
+/** The vendors that the account's questions prefer and never go to, and daily amounts as a note in this browser. */
+import { useState } from "react";
+import { Link } from "react-router";
+import { amountOf, readAmount } from "#common/amounts.ts";
+import type { AccountPreferences } from "#common/preferences.ts";
+import { vendorLabel } from "#common/vendors.ts";
+import { AmountField, Chip, DataTable, SaveButton, useLoad } from "#ui/index.ts";
+import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
+import { loadPreferences, type PreferenceChange, savePreferences } from "./api.ts";
+import { loadUserPreferences, saveUserPreferences } from "./local/userPreferences.ts";
 import { SETTINGS_VENDORS } from "./local/VendorModelPicker.tsx";
-import { SettingsCard } from "./parts/index.ts";
+import { ErrorLine, SettingsCard, SettingsPage, WhenLoaded } from "./parts/index.ts";
 import { toggleItem } from "./parts/lists.ts";
+import { STORAGE_REFUSED } from "./parts/texts.ts";
 
-interface VendorPrefs {
-  favored: string[];
-  blocked: string[];
-  /** US dollars a day, by vendor. */
-  rate_limits: Record<string, number>;
+const OFFERED = SETTINGS_VENDORS.filter(([id]) => id !== "auto").map(([id]) => id);
+const CAP_RANGE = { min: 0 };
+
+interface Lists {
+  readonly favored: readonly string[];
+  readonly blocked: readonly string[];
 }
 
-interface Editing {
-  prefs: VendorPrefs;
-  change(fields: Partial<VendorPrefs>): void;
-}
-
-const DEFAULTS: VendorPrefs = { favored: [], blocked: [], rate_limits: {} };
-const VENDORS = SETTINGS_VENDORS.filter(([id]) => id !== "auto");
-
-function VendorChips({ list, prefs, change }: Editing & { list: "favored" | "blocked" }) {
+function VendorChips({
+  list,
+  lists,
+  onChange,
+}: {
+  list: keyof Lists;
+  lists: Lists;
+  onChange(lists: Lists): void;
+}) {
   const other = list === "favored" ? "blocked" : "favored";
-  const toggle = (vendor: string) => {
-    const chosen = toggleItem(prefs[list], vendor);
-    change({ [list]: chosen, [other]: prefs[other].filter((id) => !chosen.includes(id)) });
-  };
+  const vendors = [...new Set([...OFFERED, ...lists[list]])].filter((id) => !lists[other].includes(id));
+  function toggle(vendor: string) {
+    const chosen = toggleItem([...lists[list]], vendor);
+    const left = lists[other].filter((id) => !chosen.includes(id));
+    onChange(list === "favored" ? { favored: chosen, blocked: left } : { favored: left, blocked: chosen });
+  }
   return (
     <div className="row">
-      {VENDORS.filter(([id]) => !prefs[other].includes(id)).map(([id, label]) => (
-        <Chip
-          key={id}
-          checked={prefs[list].includes(id)}
-          aria-label={`${prefs[list].includes(id) ? "Remove" : "Add"} ${label} from ${list}`}
-          onClick={() => toggle(id)}
-        >
-          {label}
-        </Chip>
-      ))}
+      {vendors.map((id) => {
+        const isChosen = lists[list].includes(id);
+        return (
+          <Chip
+            key={id}
+            checked={isChosen}
+            aria-label={`${isChosen ? "Remove" : "Add"} ${vendorLabel(id)} from ${list}`}
+            onClick={() => toggle(id)}
+          >
+            {vendorLabel(id)}
+          </Chip>
+        );
+      })}
     </div>
   );
 }
 
-function DailyCaps({ prefs, change }: Editing) {
-  const setCap = (vendor: string, typed: string) => {
-    const { [vendor]: _, ...others } = prefs.rate_limits;
-    change({ rate_limits: typed === "" ? others : { ...others, [vendor]: Number(typed) } });
-  };
+/** As they are typed, by vendor. */
+type Caps = Readonly<Record<string, string>>;
+
+const readCaps = (): Caps => {
+  const { rate_limits = {} } = Object(loadUserPreferences().vendor_prefs);
+  return Object.fromEntries(Object.entries(rate_limits).map(([vendor, cap]) => [vendor, String(cap)]));
+};
+
+function saveCaps(caps: Caps): void {
+  const fault = Object.values(caps)
+    .map((typed) => readAmount(typed, CAP_RANGE))
+    .find((read) => "error" in read);
+  if (fault && "error" in fault) throw new Error(fault.error);
+  const amounts = Object.entries(caps).flatMap(([vendor, typed]) => {
+    const amount = amountOf(typed, CAP_RANGE);
+    return amount === null ? [] : [[vendor, amount]];
+  });
+  const vendor_prefs = { rate_limits: Object.fromEntries(amounts) };
+  if (!("vendor_prefs" in saveUserPreferences({ vendor_prefs }))) throw new Error(STORAGE_REFUSED);
+}
+
+function DailyCaps({ caps, onChange }: { caps: Caps; onChange(caps: Caps): void }) {
   return (
     <DataTable
       label="Rate limits"
-      rows={VENDORS}
-      rowKey={([id]) => id}
+      rows={OFFERED}
+      rowKey={(id) => id}
       columns={[
-        { key: "vendor", header: "Vendor", cell: ([, label]) => label },
+        { key: "vendor", header: "Vendor", cell: (id) => vendorLabel(id) },
         {
           key: "cap",
           header: "Daily limit (USD)",
           numeric: true,
-          cell: ([id, label]) => (
-            <input
-              className="input settings-number"
-              type="number"
-              min={0}
-              step={0.5}
+          cell: (id) => (
+            <AmountField
+              className="settings-number"
+              label={<span className="unseen">Daily USD limit for {vendorLabel(id)}</span>}
               placeholder="—"
-              aria-label={`Daily USD limit for ${label}`}
-              value={prefs.rate_limits[id] ?? ""}
-              onChange={(event) => setCap(id, event.target.value)}
+              range={CAP_RANGE}
+              value={caps[id] ?? ""}
+              onChange={(typed) => onChange({ ...caps, [id]: typed })}
             />
           ),
         },
@@ -77,34 +106,63 @@ function DailyCaps({ prefs, change }: Editing) {
   );
 }
 
-export default function VendorPreferences() {
+function VendorPreferencesForm({ stored }: { stored: AccountPreferences }) {
+  const [caps, setCaps] = useState(readCaps);
+  const form = useRecordForm(
+    "settings:vendor-preferences",
+    stored,
+    async (change: Partial<AccountPreferences>) => {
+      saveCaps(caps);
+      await savePreferences(change as PreferenceChange);
+    },
+    2000,
+  );
+  const lists = { favored: form.values.favorite_vendors, blocked: form.values.blocked_vendors ?? [] };
+  const change = ({ favored, blocked }: Lists) =>
+    form.change({
+      ...(favored !== lists.favored && { favorite_vendors: [...favored] }),
+      ...(blocked !== lists.blocked && { blocked_vendors: [...blocked] }),
+    });
   return (
-    <LocalPanel
+    <>
+      <SettingsCard title="Favorite vendors" hint="Routing prefers these when quality is comparable.">
+        <VendorChips list="favored" lists={lists} onChange={change} />
+      </SettingsCard>
+      <SettingsCard title="Blocked vendors" hint="Routing will never use these vendors.">
+        <VendorChips list="blocked" lists={lists} onChange={change} />
+      </SettingsCard>
+      <SettingsCard
+        title="Rate limits"
+        hint={
+          <>
+            A note in this browser, which stops nothing. <Link to="/app/usage?tab=budgets">A budget</Link>{" "}
+            does.
+          </>
+        }
+      >
+        <DailyCaps caps={caps} onChange={setCaps} />
+      </SettingsCard>
+      <SaveConflictNotice conflict={form.conflict} />
+      <ErrorLine text={form.save.error} />
+      <div>
+        <SaveButton save={form.save} savedLabel="✓ Saved" onClick={() => form.submit()}>
+          Save
+        </SaveButton>
+      </div>
+    </>
+  );
+}
+
+export default function VendorPreferences() {
+  const preferences = useLoad(loadPreferences);
+  return (
+    <SettingsPage
       title="Vendor preferences"
       subtitle="Shape Corvane's vendor routing decisions for every chat."
-      storageKey="vendor_prefs"
-      working={{ label: "the AI mode in Context, and for limits a budget", path: advancedAddress("context") }}
-      defaults={DEFAULTS}
     >
-      {(prefs, change) => (
-        <>
-          <SettingsCard title="Favorite vendors" hint="Routing prefers these when quality is comparable.">
-            <VendorChips list="favored" prefs={prefs} change={change} />
-          </SettingsCard>
-          <SettingsCard
-            title="Blocked vendors"
-            hint="This list blocks nothing. A policy with a vendor allowlist does."
-          >
-            <VendorChips list="blocked" prefs={prefs} change={change} />
-          </SettingsCard>
-          <SettingsCard
-            title="Rate limits"
-            hint="Per-vendor daily spend caps. They stop nothing; a budget does."
-          >
-            <DailyCaps prefs={prefs} change={change} />
-          </SettingsCard>
-        </>
-      )}
-    </LocalPanel>
+      <WhenLoaded query={preferences} what="your vendor preferences">
+        {(stored) => <VendorPreferencesForm stored={stored} />}
+      </WhenLoaded>
+    </SettingsPage>
   );
 }

@@ -19,6 +19,7 @@ import type { routinesApi } from "#common/api/work/routines.ts";
 import type { StoredGuidelines } from "#common/guidelines.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
+import { continueModelInNewChats } from "../../lib/chat/conversationSettings.ts";
 
 type Api = typeof preferencesApi &
   typeof notificationSettingsApi &
@@ -45,7 +46,11 @@ const call = clientFor<Api>();
 
 export type PreferenceChange = Body<"POST /v1/account/preferences">;
 export const loadPreferences = () => call("GET /v1/account/preferences");
-export const savePreferences = (body: PreferenceChange) => call("POST /v1/account/preferences", { body });
+export async function savePreferences(body: PreferenceChange): Promise<void> {
+  await call("POST /v1/account/preferences", { body });
+  // New chats begin with it again, whatever this tab picked last.
+  if (body.default_model !== undefined) continueModelInNewChats(null);
+}
 export const loadAppPrefs = () => call("GET /v1/prefs");
 export const saveAppPrefs = (body: Body<"PATCH /v1/prefs">) => call("PATCH /v1/prefs", { body });
 export const loadModels = async () => (await call("GET /v1/models")).models;

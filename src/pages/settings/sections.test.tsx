@@ -8,6 +8,7 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { authStore } from "../../lib/stores/auth.ts";
 import { buildThemeTokens, checkTheme, NEW_DRAFT } from "../../theme/index.ts";
+import AnswerModel from "./AnswerModel.tsx";
 import { AccountTab } from "./account/AccountTab.tsx";
 import { checkAccentContrast } from "./appearance/accentContrast.ts";
 import ChatDefaults from "./ChatDefaults.tsx";
@@ -15,6 +16,7 @@ import { FavoritesManager } from "./chat/FavoritesManager.tsx";
 import { AiPreferencesForm } from "./context/AiPreferencesForm.tsx";
 import { GuidelinesEditor } from "./context/GuidelinesEditor.tsx";
 import Developer from "./Developer.tsx";
+import MemoryContext from "./MemoryContext.tsx";
 import { NotificationsSection } from "./notifications/NotificationsSection.tsx";
 import PrivacyPage from "./PrivacyPage.tsx";
 import StorageAdmin from "./StorageAdmin.tsx";
@@ -171,21 +173,47 @@ test("a new backup folder shows its key at once", async () => {
   screen.getByText((await account.get("/v1/sync/backup")).body.key);
 });
 
-test("a local panel says when the browser refused its save", async () => {
-  renderPage(<VendorPreferences />);
-  await press("Add Google from favored");
-  expect(screen.queryByLabelText("Add Google from blocked")).toBeNull();
+test("a blocked vendor and the answer model hold for the account, and amounts stay in this browser", async () => {
+  const { account, fail } = await startTestService();
+  await account.post("/v1/account/preferences", { favorite_vendors: ["mistral", "openai"] });
+  const { unmount } = renderPage(<VendorPreferences />);
+  await press("Add Google from blocked");
+  expect(screen.queryByLabelText("Add Google from favored")).toBeNull();
+  expect(screen.queryByLabelText("Add OpenAI from blocked")).toBeNull();
+  await userEvent.type(screen.getByLabelText("Daily USD limit for Google"), "2,5");
+  const mend = fail("POST /v1/account/preferences");
+  await press("Save");
+  await screen.findByText("That did not work.");
+  mend();
+  await press("Save");
+  await screen.findByText("✓ Saved");
+  expect(JSON.parse(localStorage.getItem("dw_user_preferences") ?? "").vendor_prefs.rate_limits).toEqual({
+    google: 2.5,
+  });
+  unmount();
+
+  renderPage(<AnswerModel />);
+  await userEvent.selectOptions(await screen.findByLabelText("Vendor"), "OpenAI");
+  await userEvent.selectOptions(screen.getByLabelText("Model"), GPT);
+  await press("Save");
+  await screen.findByText("✓ Saved");
+  expect((await account.get("/v1/account/preferences")).body).toMatchObject({
+    blocked_vendors: ["google"],
+    favorite_vendors: ["mistral", "openai"],
+    default_model: { vendor: "openai", model_id: GPT },
+  });
+});
+
+test("a local panel says when the browser refused its save", () => {
+  renderPage(<MemoryContext />);
   const setItem = vi.spyOn(Storage.prototype, "setItem").mockImplementationOnce(() => {
     throw new Error("Full");
   });
   onTestFinished(() => setItem.mockRestore());
-  await press("Save");
+  fireEvent.click(screen.getByText("Save"));
   screen.getByText("Could not save in this browser.");
-  await press("Save");
+  fireEvent.click(screen.getByText("Save"));
   screen.getByText("✓ Saved");
-  expect(JSON.parse(localStorage.getItem("dw_user_preferences") ?? "").vendor_prefs.favored).toEqual([
-    "google",
-  ]);
 });
 
 test.each([

@@ -3,7 +3,16 @@ import { type KeyVendorId, keyVendorOf } from "#common/vendors.ts";
 
 /** Those whose keys can be set up together. */
 const BULK_IDS = ["openai", "anthropic", "google", "openrouter", "mistral"] as const;
-const OTHER_IDS = ["deepseek", "xai", "groq", "perplexity"] as const;
+const OTHER_IDS = [
+  "deepseek",
+  "xai",
+  "groq",
+  "perplexity",
+  "together",
+  "fireworks",
+  "cerebras",
+  "cohere",
+] as const;
 
 const describe = <Id extends KeyVendorId>(id: Id) => ({ id, ...keyVendorOf(id) });
 

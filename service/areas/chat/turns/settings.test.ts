@@ -641,6 +641,16 @@ const ROWS: Record<string, Row> = {
     },
     question: { model: "mistral-medium-latest" },
   },
+  "a vendor that the account blocks, with a pin": {
+    set: prefer({ blocked_vendors: ["google"] }),
+    turn: { endpoints: keysFor("openai", "google"), ...options({ model_pin: `google:${GEMINI}` }) },
+    question: { vendor: "openai" },
+    reply: { fallback: { from: "google", to: "openai", reason: "vendor_blocked" } },
+  },
+  "every vendor blocked": {
+    set: prefer({ blocked_vendors: ["openai"] }),
+    refused: "vendor_blocked",
+  },
   "a pin of an unknown model": {
     turn: options({ model_pin: "openai:goose-1" }),
     question: { model: "gpt-6.1-sol" },

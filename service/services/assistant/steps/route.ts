@@ -3,6 +3,7 @@
 import { USUAL_PARTICIPANTS } from "#common/chat/modeCalls.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
+import type { VendorId } from "#common/vendors.ts";
 import {
   dedupeCandidates,
   describeCandidate,
@@ -36,7 +37,7 @@ import {
   pinOf,
   reach,
 } from "../models.ts";
-import { addressNotConfirmed, noKey, START_LOCAL_MODEL } from "../refusals.ts";
+import { addressNotConfirmed, noKey, START_LOCAL_MODEL, vendorBlocked } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
 import {
   canReadAll,
@@ -139,9 +140,15 @@ function preferFitting(turn: Turn, ranked: readonly RankedCandidate[], character
   return [seeing, fitting].find(({ length }) => length > 0) ?? ranked;
 }
 
+const isBlocked = ({ routing }: Turn, vendor: string) => routing?.blockedVendors?.includes(vendor) === true;
+
+const explainNoVendor = (turn: Turn, vendor: VendorId) =>
+  isBlocked(turn, vendor) ? vendorBlocked(vendorOf(vendor).label) : noKey(vendorOf(vendor).label);
+
 function explainNoCandidate(turn: Turn, { keys, offersLocalModels }: RoutingFacts) {
   const { mediaFiles = [] } = turn;
   const soleVendor = findSoleVendor(turn);
+  if (soleVendor && isBlocked(turn, soleVendor)) return explainNoVendor(turn, soleVendor);
   if (soleVendor && !keys.some(({ vendor }) => vendor === soleVendor))
     return noKey(`${vendorOf(soleVendor).label}, which your AI mode names`);
   if (keys.length === 0) return noKey(undefined, offersLocalModels ? START_LOCAL_MODEL : "");
@@ -259,8 +266,10 @@ export function createRoute({ use }: ServiceContext) {
   function gatherFacts(turn: Turn, { task_class, recommended_graph }: PromptClassification): RoutingFacts {
     const resolved = keys.resolve(turn);
     if (resolved.length === 0 && keys.awaitsConfirmation(turn.accountId)) throw addressNotConfirmed();
+    const open = resolved.filter(({ vendor }) => !isBlocked(turn, vendor));
+    if (resolved.length > 0 && open.length === 0) throw vendorBlocked();
     return {
-      keys: resolved.filter(({ vendor }) => !turn.routing?.blockedVendors?.includes(vendor)),
+      keys: open,
       budgetMode: budgets.readState(turn.accountId).mode,
       taskClass: task_class,
       recommendedMode: recommended_graph,
@@ -319,7 +328,13 @@ export function createRoute({ use }: ServiceContext) {
       decision: `${describeCandidate(first)}: ${first.reason}.${takesNoTemperature ? " It takes no temperature." : ""}`,
       ignored: listIgnored(turn, first),
       notices: {
-        ...(missing && { fallback: { from: missing, to: model.vendor, reason: "no_vendor_key" } }),
+        ...(missing && {
+          fallback: {
+            from: missing,
+            to: model.vendor,
+            reason: isBlocked(turn, missing) ? "vendor_blocked" : "no_vendor_key",
+          },
+        }),
         ...(replaced && { model_switched: { previous_vendor: replaced, new_vendor: pinOf(model) } }),
         ...(warning && { budget_warning: warning }),
       },
@@ -353,7 +368,7 @@ export function createRoute({ use }: ServiceContext) {
     const [first, ...others] = seats.flatMap(({ candidate }) => candidate ?? []);
     if (!first) {
       const vendor = parsePin(seats[0]?.pin ?? "")?.vendor;
-      throw vendor ? noKey(vendorOf(vendor).label) : explainNoCandidate(turn, facts);
+      throw vendor ? explainNoVendor(turn, vendor) : explainNoCandidate(turn, facts);
     }
     const candidates = [first, ...others] as const;
     for (const candidate of candidates) {
@@ -391,7 +406,7 @@ export function createRoute({ use }: ServiceContext) {
     const facts = gatherFacts(turn, task);
     const choice = turn.pin ? parsePin(turn.pin, facts.keys) : undefined;
     if (choice && !facts.keys.some(({ vendor }) => vendor === choice.vendor))
-      throw noKey(vendorOf(choice.vendor).label);
+      throw explainNoVendor(turn, choice.vendor);
     const candidate = choice ? reach(choice, facts.keys) : ranking.list(turn, facts)[0];
     if (!candidate && choice) throw explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);

@@ -37,6 +37,7 @@ const FALLBACK_CAUSES = new Map([
   ["provider_limit_reached", "it reached the length limit"],
   ["provider_empty_response", "it gave no answer"],
   ["no_vendor_key", "it has no key"],
+  ["vendor_blocked", "it is blocked"],
 ]);
 
 export function fallbackReason({
