@@ -46,7 +46,7 @@ const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }
 
 /** The beginning of each file of an entry. What cannot be read is left out. */
 export async function* beginnings({ path, sourceType }: Entry): AsyncGenerator<Beginning> {
-  for await (const file of sourceType === "folder" ? textFiles(path, listReadable) : [path]) {
+  for await (const file of sourceType === "folder" ? textFiles(path, { list: listReadable }) : [path]) {
     const text = await readText(file, READ_BYTES).catch(() => undefined);
     if (text !== undefined) yield { file, text };
   }

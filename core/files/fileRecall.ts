@@ -11,7 +11,7 @@ import { joinPassages, splitPassages } from "#node/recall/passages.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
 import { MAX_FILE_CHARACTERS, READ_BYTES } from "./contextText.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
-import { readText, textFiles } from "./textFiles.ts";
+import { MAX_FILES, readText, textFiles } from "./textFiles.ts";
 
 type Entry = Pick<IndexedPathEntry, "path" | "sourceType">;
 
@@ -29,17 +29,19 @@ export interface FilePassages {
   readonly text: string;
 }
 
-/** The first ones in the order of the list. */
-const MAX_FILES = 2_000;
 /** Of all files together. */
 const CHARACTERS = 3_600;
 /** So long a question waits while many files are read for the first time; then those that are known count. */
 const PATIENCE_MS = 1_000;
+const READ_TOGETHER = 32;
+/** Once very many are read, each question waits only so long for what has changed among them. */
+const FOLLOWING_PATIENCE_MS = 200;
+const VERY_MANY = 1_000;
 
 const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => []);
 
 async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
-  if (sourceType === "folder") yield* textFiles(path, listReadable);
+  if (sourceType === "folder") yield* textFiles(path, { list: listReadable });
   else yield path;
 }
 
@@ -64,18 +66,29 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     return true;
   }
 
+  let hasReadAll = false;
   const followFiles = sharePending(async () => {
     const present = new Set<string>();
-    for (const entry of await listEntries())
+    let group: string[] = [];
+    const followGroup = async (addedPath: string) => {
+      const isThere = await Promise.all(group.map((path) => follow(path, addedPath)));
+      for (const [at, path] of group.entries()) if (isThere[at]) present.add(path);
+      group = [];
+    };
+    for (const entry of await listEntries()) {
       for await (const path of filesOf(entry)) {
-        if (present.size >= MAX_FILES) break;
-        if (await follow(path, entry.path)) present.add(path);
+        if (present.size + group.length >= MAX_FILES) break;
+        group.push(path);
+        if (group.length === READ_TOGETHER) await followGroup(entry.path);
       }
+      await followGroup(entry.path);
+    }
     for (const path of known.keys())
       if (!present.has(path)) {
         known.delete(path);
         index.owe(path);
       }
+    hasReadAll = true;
   });
 
   return {
@@ -86,9 +99,14 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     },
     async choose(question: string): Promise<FilePassages[]> {
       const following = followFiles();
-      await Promise.race([following, wait(PATIENCE_MS, undefined, { ref: false })]);
+      await Promise.race([
+        following,
+        wait(hasReadAll && known.size > VERY_MANY ? FOLLOWING_PATIENCE_MS : PATIENCE_MS, undefined, {
+          ref: false,
+        }),
+      ]);
       const read = (path: string) => known.get(path)?.passages;
-      const chosen = await index.choose(question, read);
+      const chosen = await index.choose(question, read, PATIENCE_MS);
       return joinPassages(chosen, (path) => read(path) ?? [], CHARACTERS).map(({ id, text }) => ({
         path: id,
         name: known.get(id)?.name ?? basename(id),

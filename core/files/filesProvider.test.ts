@@ -59,7 +59,7 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   write({ "a.py": "geese = geese * geese", "lib/b.TS": "swans", "photo.png": "no text" });
   await expect(provider.addToIndex({ path: project })).rejects.toMatchObject({ code: "PATH_NOT_SELECTED" });
   expect(await pick(null)).toEqual({ canceled: true, sourceType: "folder" });
-  expect(await add(project)).toEqual({ indexed: true, fileCount: 2, leftOutCount: 1 });
+  expect(await add(project)).toEqual({ indexed: true, fileCount: 2, leftOutCount: 1, tooManyCount: 0 });
   const { entries } = await provider.listIndexed();
   expect(entries).toMatchObject([{ path: project, sourceType: "folder", fileCount: 2, symbolCount: 4 }]);
   expect(readFileSync(join(userDataPath, "indexed-paths.json"), "utf8")).toContain('\n  {\n    "path"');
@@ -83,6 +83,18 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect([await later.listIndexed(), await store.listSources()]).toEqual([{ entries: [] }, []]);
 });
 
+test("a folder for which there is too little room tells how many of its files are not read", async () => {
+  const { provider, project, write, add, userDataPath } = start();
+  const earlier = { path: "/notes", sourceType: "folder", indexedAt: "2027-01-01", fileCount: 9_998 };
+  mkdirSync(userDataPath);
+  writeFileSync(join(userDataPath, "indexed-paths.json"), JSON.stringify([earlier]));
+  write({ "a.md": "a", "b/b.md": "b", "b/c.md": "c", "d.md": "d", "z.png": "" });
+  const counts = { fileCount: 2, leftOutCount: 1, tooManyCount: 2 };
+  expect(await add(project)).toEqual({ indexed: true, ...counts });
+  expect((await provider.listIndexed()).entries).toMatchObject([earlier, counts]);
+  await expect(add(join(project, "b"))).rejects.toMatchObject({ code: "INDEX_FULL" });
+});
+
 test("a folder gives its source code and notes, and tells how many files it has left out", async () => {
   const { provider, project, write, add, indexed, store } = start();
   write({
@@ -91,7 +103,7 @@ test("a folder gives its source code and notes, and tells how many files it has 
     "count.py": "n = 1",
     "pictures/barn.jpg": "\0",
   });
-  expect(await add(project)).toEqual({ indexed: true, fileCount: 3, leftOutCount: 1 });
+  expect(await add(project)).toEqual({ indexed: true, fileCount: 3, leftOutCount: 1, tooManyCount: 0 });
   // The daemon looks for definitions, which notes have none of.
   expect(indexed()).toEqual(["count.py"]);
   expect((await provider.listIndexed()).entries).toMatchObject([{ fileCount: 3, leftOutCount: 1 }]);

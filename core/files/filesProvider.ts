@@ -3,6 +3,7 @@
  * answers questions about them, and chat turns carry their text as context.
  */
 import { basename, resolve } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { clampNumber } from "#common/normalise.ts";
 import { CodedError } from "#node/errors.ts";
 import { createKeyedQueue } from "#node/queue.ts";
@@ -14,9 +15,20 @@ import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIp
 import { beginnings, createContextPieces } from "./contextText.ts";
 import { createFileRecall, type FileContext, type FilePassages, type FileRecall } from "./fileRecall.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
-import { checkAdded, isCode, leadsToSecrets, readText, requireText, textFiles } from "./textFiles.ts";
+import {
+  checkAdded,
+  isCode,
+  leadsToSecrets,
+  MAX_FILES,
+  readText,
+  requireText,
+  textFiles,
+} from "./textFiles.ts";
 
 type PathKind = "file" | "folder";
+
+/** So long the user waits for the index of a folder's words; that of a very large one is finished behind the answer. */
+const PREPARING_MS = 5_000;
 
 export interface FilesProviderOptions {
   /** The native picker; nothing when the user cancels. */
@@ -71,20 +83,29 @@ export function createFilesProvider({
         "INDEX_FULL",
         `The local memory holds ${MAX_INDEXED_PATHS} files and folders. Remove one before you add another.`,
       );
+    const room = MAX_FILES - others.reduce((sum, { fileCount }) => sum + fileCount, 0);
+    if (room <= 0)
+      throw new CodedError(
+        "INDEX_FULL",
+        `The local memory holds ${MAX_FILES.toLocaleString("en")} files. Remove a folder before you add more.`,
+      );
     const isFolder = await checkAdded(path);
     const pieces = createContextPieces();
     let fileCount = 0;
     let symbolCount = 0;
-    let leftOutCount = 0;
-    for await (const file of isFolder ? textFiles(path, undefined, () => leftOutCount++) : [path]) {
+    let isFull = false;
+    const leftOut = { otherKinds: 0, tooMany: 0 };
+    for await (const file of isFolder ? textFiles(path, { most: room, leftOut }) : [path]) {
+      fileCount++;
+      // Further notes are read for the questions alone.
+      if (isFull && !isCode(file)) continue;
       const source = await readText(file);
       if (!isFolder) requireText(path, source);
       if (!isFolder || isCode(file)) {
         const { symbols } = await client.request("CODE_INDEX", { file_path: file, source });
         symbolCount += clampNumber(symbols);
       }
-      fileCount++;
-      pieces.add(file, source);
+      isFull = !pieces.add(file, source);
     }
     if (fileCount === 0)
       throw new CodedError(
@@ -98,7 +119,8 @@ export function createFilesProvider({
       indexedAt: new Date().toISOString(),
       fileCount,
       symbolCount,
-      leftOutCount,
+      leftOutCount: leftOut.otherKinds,
+      tooManyCount: leftOut.tooMany,
     };
     await registry.save([...others, entry]);
     return entry;
@@ -132,10 +154,11 @@ export function createFilesProvider({
           "Choose the file or folder in the picker before adding it.",
         );
       if (await leadsToSecrets(path)) throw sensitive();
-      const { fileCount, leftOutCount } = await changes.run("list", () => add(path));
+      const { fileCount, leftOutCount, tooManyCount } = await changes.run("list", () => add(path));
       // A question waits only a moment for files, and the text of a large PDF takes longer.
-      await fileRecall.prepare().catch(() => {});
-      return { indexed: true, fileCount, leftOutCount };
+      const prepared = fileRecall.prepare().catch(() => {});
+      await Promise.race([prepared, wait(PREPARING_MS, undefined, { ref: false })]);
+      return { indexed: true, fileCount, leftOutCount, tooManyCount };
     },
 
     async removeFromIndex({ path: given }) {

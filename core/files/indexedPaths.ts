@@ -13,6 +13,8 @@ export interface IndexedPathEntry {
   readonly symbolCount: number;
   /** The folder's files of other kinds. */
   readonly leftOutCount: number;
+  /** Texts of the folder for which there was no room. */
+  readonly tooManyCount: number;
 }
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");
@@ -37,6 +39,7 @@ export function createIndexedPaths(userDataPath: string): IndexedPaths {
           fileCount: number(value.fileCount),
           symbolCount: number(value.symbolCount),
           leftOutCount: number(value.leftOutCount),
+          tooManyCount: number(value.tooManyCount),
         };
         return entry.path && entry.indexedAt ? entry : undefined;
       }),

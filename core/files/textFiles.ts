@@ -9,7 +9,8 @@ import { basename, join } from "node:path";
 import { CodedError } from "#node/errors.ts";
 import { isCredentialFolder, isSensitivePath } from "#node/sensitivePaths.ts";
 
-const MAX_FILES = 500;
+/** Of all added folders together: each question looks whether one of them has changed. */
+export const MAX_FILES = 10_000;
 const MAX_FILE_BYTES = 512 * 1024;
 
 const SKIP_DIRS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
@@ -26,33 +27,56 @@ export async function leadsToSecrets(path: string): Promise<boolean> {
   return isSensitivePath(path) || isSensitivePath(await realpath(path).catch(() => path));
 }
 
-async function isReadableText(path: string): Promise<boolean> {
-  if (await leadsToSecrets(path)) return false;
+/** A link leads anywhere. Of all else in a folder, the folder's own place tells where it lies. */
+async function isReadableText(path: string, realPath: string, isLink: boolean): Promise<boolean> {
+  if (isLink ? await leadsToSecrets(path) : isSensitivePath(path) || isSensitivePath(realPath)) return false;
   const info = await stat(path).catch(() => undefined);
   return info?.isFile() === true && info.size <= MAX_FILE_BYTES;
 }
 
-/** Depth first, and only as far as the caller goes on asking. `onLeftOut` hears of each file that does not count. */
+/** What a folder holds besides the files that are read. */
+export interface LeftOut {
+  otherKinds: number;
+  /** Texts for which there was no room. */
+  tooMany: number;
+}
+
+interface TextFilesOptions {
+  readonly list?: (folder: string) => Promise<Dirent[]>;
+  readonly most?: number;
+  /** Is filled. Without it the walk ends with the last file that is read. */
+  readonly leftOut?: LeftOut;
+}
+
+/** Depth first, and only as far as the caller goes on asking. */
 export async function* textFiles(
   root: string,
-  list: (folder: string) => Promise<Dirent[]> = (folder) => readdir(folder, { withFileTypes: true }),
-  onLeftOut: () => void = () => {},
+  {
+    list = (folder) => readdir(folder, { withFileTypes: true }),
+    most = MAX_FILES,
+    leftOut,
+  }: TextFilesOptions = {},
 ): AsyncGenerator<string> {
-  let left = MAX_FILES;
-  async function* visit(folder: string): AsyncGenerator<string> {
-    if (left === 0) return;
+  let left = most;
+  const isText = async (entry: Dirent, folder: string, realFolder: string) =>
+    (isCode(entry.name) || NOTE.test(entry.name)) &&
+    (await isReadableText(join(folder, entry.name), join(realFolder, entry.name), entry.isSymbolicLink()));
+  async function* visit(folder: string, realFolder: string): AsyncGenerator<string> {
     for (const entry of await list(folder)) {
-      if (left === 0) return;
+      if (left === 0 && !leftOut) return;
       const { name } = entry;
       if (entry.isDirectory()) {
-        if (!SKIP_DIRS.includes(name) && !isCredentialFolder(name)) yield* visit(join(folder, name));
-      } else if ((isCode(name) || NOTE.test(name)) && (await isReadableText(join(folder, name)))) {
-        left--;
-        yield join(folder, name);
-      } else onLeftOut();
+        if (!SKIP_DIRS.includes(name) && !isCredentialFolder(name))
+          yield* visit(join(folder, name), join(realFolder, name));
+      } else if (await isText(entry, folder, realFolder)) {
+        if (left > 0) {
+          left--;
+          yield join(folder, name);
+        } else if (leftOut) leftOut.tooMany++;
+      } else if (leftOut) leftOut.otherKinds++;
     }
   }
-  yield* visit(root);
+  yield* visit(root, await realpath(root).catch(() => root));
 }
 
 async function readPdf(path: string, bytes: Buffer, maxLength: number | undefined): Promise<string> {

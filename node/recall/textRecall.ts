@@ -28,9 +28,18 @@ export function createTextRecall(origin: Origin = "kept") {
   return {
     /** The text is new, changed or gone, which counts from the next question on. */
     owe: (id: string): void => void owed.add(id),
-    /** `read` gives a text's passages, or nothing when it is gone. */
-    async choose(question: string, read: (id: string) => readonly string[] | undefined): Promise<Passage[]> {
+    /**
+     * `read` gives a text's passages, or nothing when it is gone. After `patienceMs` the texts count that are entered by
+     * then; the next call goes on with the others.
+     */
+    async choose(
+      question: string,
+      read: (id: string) => readonly string[] | undefined,
+      patienceMs = Number.POSITIVE_INFINITY,
+    ): Promise<Passage[]> {
+      const until = performance.now() + patienceMs;
       for (const id of owed) {
+        if (performance.now() > until) break;
         owed.delete(id);
         const passages = read(id);
         if (passages) await index.put({ group: GROUP, id, owner: "", time: 0, passages });

@@ -13,6 +13,7 @@ export function fileAnswers(): Answers {
       fileCount: 42,
       symbolCount: 1180,
       leftOutCount: 6,
+      tooManyCount: 0,
     },
     {
       path: `${HOME}/harbour-library/damp-report-2019.pdf`,
@@ -21,6 +22,7 @@ export function fileAnswers(): Answers {
       fileCount: 1,
       symbolCount: 64,
       leftOutCount: 0,
+      tooManyCount: 0,
     },
   ];
   let shares: Result<"files.getShare">[] = [
@@ -85,8 +87,11 @@ export function fileAnswers(): Answers {
     "files.addToIndex": ({ path }) => {
       const sourceType = path.endsWith(".pdf") ? "file" : "folder";
       const indexedAt = new Date().toISOString();
-      entries = [...entries, { path, sourceType, indexedAt, fileCount: 1, symbolCount: 12, leftOutCount: 0 }];
-      return { indexed: true, fileCount: 1, leftOutCount: 0 };
+      entries = [
+        ...entries,
+        { path, sourceType, indexedAt, fileCount: 1, symbolCount: 12, leftOutCount: 0, tooManyCount: 0 },
+      ];
+      return { indexed: true, fileCount: 1, leftOutCount: 0, tooManyCount: 0 };
     },
     "files.removeFromIndex": ({ path }) => {
       entries = entries.filter((one) => one.path !== path);

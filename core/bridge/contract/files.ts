@@ -133,6 +133,8 @@ export const files = {
         fileCount: number(),
         /** The folder's files of other kinds. */
         leftOutCount: number(),
+        /** Texts of the folder for which there was no room. */
+        tooManyCount: number(),
       }),
     },
     removeFromIndex: {
@@ -152,6 +154,7 @@ export const files = {
             fileCount: number(),
             symbolCount: number(),
             leftOutCount: number(),
+            tooManyCount: number(),
           }),
         ),
       }),

@@ -9,7 +9,9 @@ import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.
 import { runTool } from "../toolRunner.ts";
 import type { SharedHistory } from "./sharedHistory.ts";
 
-const TOOL_TIMEOUT_MS = 300_000;
+/** Many years of conversations take a while. */
+const TOOL_TIMEOUT_MS = 3_600_000;
+const RESCAN_TIMEOUT_MS = 300_000;
 const FILE_NAME_MAX = 180;
 const SOURCES = ["file", "folder"];
 const FORMATS = ["json", "csv", "markdown"];
@@ -69,7 +71,7 @@ export function createDataPortabilityProvider({
       const output = parseJson(await run(cliPath, args, TOOL_TIMEOUT_MS));
       if (!isRecord(output))
         throw new CodedError("IMPORT_INVALID_RESPONSE", "The dw command returned an invalid import result.");
-      const { indexed } = await client.request("RESCAN_CONVERSATIONS", {}, TOOL_TIMEOUT_MS);
+      const { indexed } = await client.request("RESCAN_CONVERSATIONS", {}, RESCAN_TIMEOUT_MS);
       const findings = Array.isArray(output.findings) ? output.findings : [];
       const tooLarge = (Array.isArray(output.tooLarge) ? output.tooLarge : [])
         .flatMap((name) => cutText(name, FILE_NAME_MAX) || [])

@@ -1,7 +1,6 @@
 /** The files and folders that the user has added, each with a place to ask about it. */
 import { FileText, Folder } from "lucide-react";
 import { useState } from "react";
-import { pluralize } from "#common/text.ts";
 import { Badge, Button, SvgIcon } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import type { Result } from "../../lib/bridge/index.ts";
@@ -19,9 +18,10 @@ interface IndexedPathsInput extends Tracing {
   onRemove(path: string): void;
 }
 
-const filesText = (fileCount: number, leftOutCount: number) =>
+const filesText = (fileCount: number, leftOutCount: number, tooManyCount: number) =>
   [
-    pluralize(fileCount, "file"),
+    formatCounted(fileCount, "file"),
+    ...(tooManyCount > 0 ? [`${formatCounted(tooManyCount, "more text")} left out for lack of room`] : []),
     ...(leftOutCount > 0 ? [`${leftOutCount} of other kinds left out`] : []),
   ].join(" · ");
 
@@ -62,13 +62,15 @@ export function IndexedPaths(input: IndexedPathsInput) {
         </p>
       )}
       <ul className="ruled-list">
-        {entries?.map(({ path, sourceType, fileCount, leftOutCount, indexedAt }) => (
+        {entries?.map(({ path, sourceType, fileCount, leftOutCount, tooManyCount, indexedAt }) => (
           <li key={path}>
             <div className="indexed-path">
               <SvgIcon of={sourceType === "folder" ? Folder : FileText} />
               <strong title={path}>{shortenPath(path)}</strong>
               <small>
-                {sourceType === "file" ? "File" : `Folder · ${filesText(fileCount, leftOutCount)}`}{" "}
+                {sourceType === "file"
+                  ? "File"
+                  : `Folder · ${filesText(fileCount, leftOutCount, tooManyCount)}`}{" "}
                 {fileCount > 0 && <ReadyBadge />}
               </small>
               <small>Added {formatDateTime(indexedAt)}</small>
