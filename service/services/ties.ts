@@ -98,6 +98,7 @@ export const TIES_OF_ACCOUNT = {
   "team_memories.author_id": "stays",
   "work_comments.author_id": "stays",
   "social_threads.account_id": "stays",
+  "budget_envelopes.set_by": "stays",
   "whiteboard_participants.sponsor_id": "stays",
   "calls.account_id": "stays",
   "audit_events.actor": "stays",
@@ -123,6 +124,7 @@ export const TIES_OF_MEMBERSHIP = {
   "whiteboards.account_id": "stays",
   "projects.account_id": "stays",
   "budget_envelopes.account_id": "stays",
+  "budget_envelopes.set_by": "stays",
 } as const satisfies Record<string, Fate>;
 
 /** What lets somebody in or works for them while they are away. It ends at once, before all else. */

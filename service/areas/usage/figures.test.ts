@@ -6,6 +6,7 @@ import { sumBy } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { createMailbox } from "../../services/mailbox.ts";
 import { createAccountPeople } from "../../services/people.ts";
+import { createPersonas } from "../../services/personas.ts";
 import {
   type Reply,
   register,
@@ -15,9 +16,11 @@ import {
   WEB,
 } from "../../testing/testCloud.ts";
 import { uploadConversation } from "../history/testing/conversations.ts";
+import { renderSpendPdf } from "./costs/spendPdf.ts";
 import { bookCall } from "./testing/calls.ts";
 
 const NOW = Date.parse("2026-03-20T12:00:00Z");
+const NO_SPEND = { tokens: 0, tokens_saved: 0, cost_usd: 0, cost_saved_usd: 0, calls: 0 };
 const FORMULA = '=HYPERLINK("http://example.org","x")';
 const [COST, CALLS, TOKENS] = [1.750001, 4, 4_400];
 
@@ -241,6 +244,26 @@ test("pdftotext reads the summary", async () => {
   }).toString();
   expect(text).toContain("2026-03-01 to 2026-03-20");
   expect(text).toMatch(/Mistral +1 +1,100 +\$0\.5000\s+Total +4 +4,400 +\$1\.7500/);
+});
+
+test("the summary bears the workspace's and the personas' own names, in any script", async () => {
+  const pdf = await renderSpendPdf({
+    owner: "Łódź Kraków",
+    period: "March",
+    tables: { Member: { rows: [{ ...NO_SPEND, dimension: "Müller & Söhne 日本語" }], totals: NO_SPEND } },
+  });
+  const text = execFileSync("pdftotext", ["-layout", "-", "-"], { input: pdf }).toString();
+  expect(text).toContain("Łódź Kraków");
+  expect(text).toContain("Müller & Söhne 日本語");
+
+  const cleo = await register(cloud, "persona@example.org");
+  const { id } = cloud.use(createPersonas).add(cleo.id, { name: "Pirate" });
+  for (const personaId of [id, "deleted"]) bookCall(cloud, cleo.id, { personaId, costUsd: 1 });
+  const { rows } = await get("/v1/finops/breakdown?dimension=persona", cleo);
+  expect(rows.map(({ dimension }: { dimension: string }) => dimension).sort()).toEqual([
+    "Other personas",
+    "Pirate",
+  ]);
 });
 
 test("the usage report is mailed on the user's own request, not on another site's", async () => {

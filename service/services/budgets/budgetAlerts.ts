@@ -4,6 +4,7 @@ import { endOfBudgetPeriod, startOfBudgetPeriod } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { createAccounts } from "../accounts.ts";
 import { createNotifications } from "../notifications/notifications.ts";
 import { type Cap, describeStart, describeUse } from "./budgetCaps.ts";
 
@@ -19,7 +20,7 @@ export interface BudgetAlert {
 const TITLES = { warning: "Budget warning", limit: "Budget limit reached" };
 
 export function createBudgetAlerts({ db, now, use }: ServiceContext) {
-  const notifications = use(createNotifications);
+  const [accounts, notifications] = [use(createAccounts), use(createNotifications)];
   // The threshold is part of the key: a budget that was raised warns again.
   migrate(db, "budget-alerts", [
     `CREATE TABLE budget_alerts (
@@ -35,6 +36,9 @@ export function createBudgetAlerts({ db, now, use }: ServiceContext) {
   );
   const list = (accountId: string, since = 0) => select.all(accountId, since);
   use(createAccountExport).add((accountId) => ({ budget_alerts: list(accountId) }));
+
+  const isAdministrators = (accountId: string, { limit }: Cap) =>
+    limit === "envelope" && accounts.isAdmin(accounts.get(accountId));
 
   const describeStop = ({ blockAt, period }: Cap, used: number): string =>
     blockAt !== null && used < blockAt
@@ -53,7 +57,7 @@ export function createBudgetAlerts({ db, now, use }: ServiceContext) {
         body: [describeUse(cap, used), level === "limit" && describeStop(cap, used)]
           .filter(Boolean)
           .join(" "),
-        path: "/app/usage?tab=budgets",
+        path: isAdministrators(accountId, cap) ? "/app/admin/budgets" : "/app/usage?tab=budgets",
         channels: cap.channels,
       });
     },

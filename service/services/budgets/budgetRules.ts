@@ -9,6 +9,7 @@ import {
   ruleFields,
 } from "#common/api/budgets.ts";
 import { migrate } from "#node/database.ts";
+import { RIGHT_OF_ROLE, ROLES } from "#node/people/members.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
@@ -62,6 +63,7 @@ export function createEnvelopes({ db, use }: ServiceContext) {
       team_id TEXT REFERENCES spaces ON DELETE CASCADE, project_id TEXT REFERENCES projects (id) ON DELETE CASCADE,
       UNIQUE (scope_id, scope, period)
     ) STRICT`,
+    "ALTER TABLE budget_envelopes ADD COLUMN set_by TEXT REFERENCES accounts ON DELETE SET NULL",
   ]);
   const SELECT = "SELECT id, scope, scope_id, period, cap_usd, on_breach FROM budget_envelopes";
   const selectAll = db.prepare<[], Envelope & { name: string }>(
@@ -81,6 +83,19 @@ export function createEnvelopes({ db, use }: ServiceContext) {
      ORDER BY envelope.rowid`,
   );
   const remove = db.prepare("DELETE FROM budget_envelopes WHERE id = ?");
+  // Where nobody is known to have set it, all administrators answer for it.
+  const selectOverseers = db
+    .prepare<[object], string>(
+      `WITH envelope AS (SELECT * FROM budget_envelopes WHERE id = $id)
+       SELECT accounts.id FROM accounts, envelope WHERE accounts.id = set_by OR (set_by IS NULL AND is_admin)
+       UNION SELECT projects.account_id FROM projects JOIN envelope ON projects.id = project_id
+         WHERE projects.account_id NOT NULL
+       UNION SELECT member.account_id FROM envelope LEFT JOIN projects ON projects.id = project_id
+         JOIN space_members AS member ON member.space_id = coalesce(envelope.team_id, projects.team_id)
+         WHERE role IN (SELECT value FROM json_each($leads))`,
+    )
+    .pluck();
+  const leads = JSON.stringify(ROLES.filter((role) => RIGHT_OF_ROLE[role] === "manage"));
   use(createAccountExport).add((accountId) => ({ budget_envelopes: selectOf.all(accountId, null, null) }));
 
   /** People know a team or a project by its name. A cap on a mistyped one would look set and bind nobody. */
@@ -106,13 +121,17 @@ export function createEnvelopes({ db, use }: ServiceContext) {
     /** Those that bind the account's calls in a project or a team, each with that one's name. */
     listShared: (accountId: string) => selectShared.all({ accountId }),
 
-    put(given: EnvelopeFields): void {
+    /** Who can act when it is used up: the administrator who set it, and who leads the team or owns the project. */
+    listOverseers: (id: string): string[] => selectOverseers.all({ id, leads }),
+
+    put(given: EnvelopeFields, administratorId?: string): void {
       const fields = { ...given, scope_id: findOwner(given) };
       db.prepare(
-        `INSERT INTO budget_envelopes (id, scope, scope_id, period, cap_usd, on_breach, ${OWNER_COLUMNS[fields.scope]})
-         VALUES ($id, $scope, $scope_id, $period, $cap_usd, $on_breach, $scope_id)
-         ON CONFLICT (scope_id, scope, period) DO UPDATE SET cap_usd = $cap_usd, on_breach = $on_breach`,
-      ).run({ ...fields, id: randomUUID() });
+        `INSERT INTO budget_envelopes (id, scope, scope_id, period, cap_usd, on_breach, ${OWNER_COLUMNS[fields.scope]}, set_by)
+         VALUES ($id, $scope, $scope_id, $period, $cap_usd, $on_breach, $scope_id, $setBy)
+         ON CONFLICT (scope_id, scope, period)
+         DO UPDATE SET cap_usd = $cap_usd, on_breach = $on_breach, set_by = $setBy`,
+      ).run({ ...fields, id: randomUUID(), setBy: administratorId ?? null });
     },
     remove(id: string): void {
       if (remove.run(id).changes === 0) throw notFound();

@@ -89,6 +89,18 @@ export function createBudgets({ now, use }: ServiceContext) {
   const sumUsed = ({ owner, period, metric }: Cap) =>
     reports.sum({ ...owner, since: startOfBudgetPeriod(period, now()) }, [metric])[metric];
 
+  /** Who can act on an administrator's budget hears of it too, under the name of whom it binds. */
+  function alert(accountId: string, cap: Cap, level: "warning" | "limit", used: number): void {
+    const envelope = cap.limit === "envelope" && envelopes.list().find(({ id }) => id === cap.id);
+    if (envelope) {
+      const { scope, name } = envelope;
+      const named = capOfEnvelope(envelope, scope === "user" ? name : `the ${scope} “${name}”`);
+      for (const overseer of envelopes.listOverseers(cap.id))
+        if (overseer !== cap.owner.accountId) alerts.raise(overseer, named, level, used);
+    }
+    alerts.raise(accountId, cap, level, used);
+  }
+
   function sumExpected({ owner, metric }: Cap, expenses: Iterable<Expense>): number {
     const fields = Object.keys(owner) as (keyof Cap["owner"])[];
     return [...expenses]
@@ -113,7 +125,7 @@ export function createBudgets({ now, use }: ServiceContext) {
     if (!excess) return undefined;
     const { blockAt, used, committed, expected } = excess;
     // Requests that merely wait for each other are no reason for an alert.
-    if (used >= blockAt || used + expected > blockAt) alerts.raise(accountId, cap, "limit", used);
+    if (used >= blockAt || used + expected > blockAt) alert(accountId, cap, "limit", used);
     const limit = `its limit of ${formatAmount(cap, blockAt)}`;
     const message =
       used >= blockAt
@@ -135,8 +147,8 @@ export function createBudgets({ now, use }: ServiceContext) {
   calls.onBooked((call) => {
     for (const cap of listCaps(call)) {
       const used = sumUsed(cap);
-      if (cap.blockAt !== null && used >= cap.blockAt) alerts.raise(call.accountId, cap, "limit", used);
-      else if (cap.warnAt !== null && used >= cap.warnAt) alerts.raise(call.accountId, cap, "warning", used);
+      if (cap.blockAt !== null && used >= cap.blockAt) alert(call.accountId, cap, "limit", used);
+      else if (cap.warnAt !== null && used >= cap.warnAt) alert(call.accountId, cap, "warning", used);
     }
   });
 

@@ -52,6 +52,21 @@ const TEXTS = {
   },
 } as const;
 
+/** The switch to Shared mode waits for the new key. */
+const LEAVING_TEXTS = {
+  title: "Finish the switch to Shared mode",
+  paragraphs: {
+    password: [
+      "Enter your account's password to finish the switch. Your vendor keys are then encrypted with it.",
+    ],
+    "no-password": [
+      "Choose a vault passphrase to finish the switch. Your vendor keys are then encrypted with it.",
+    ],
+    "own-passphrase": TEXTS["own-passphrase"].paragraphs,
+  },
+  submit: "Finish the switch",
+};
+
 const kindOf = (user: SessionUser | null, leavingPrivateMode: boolean): Account =>
   user && !leavingPrivateMode && hasOwnPassphrase(user)
     ? "own-passphrase"
@@ -91,7 +106,11 @@ interface VaultKeyFormProps {
 export function VaultKeyDialog(props: VaultKeyFormProps) {
   const user = authStore((state) => state.user);
   const isUnlocking = kindOf(user, props.leavingPrivateMode ?? false) === "own-passphrase";
-  const title = isUnlocking ? "Open your private conversations" : "Enable encrypted vendor keys";
+  const title = props.leavingPrivateMode
+    ? LEAVING_TEXTS.title
+    : isUnlocking
+      ? "Open your private conversations"
+      : "Enable encrypted vendor keys";
   return (
     <Dialog open size="sm" title={title} onOpenChange={props.onCancel}>
       <VaultKeyForm {...props} />
@@ -135,7 +154,13 @@ function VaultKeyForm({ email, leavingPrivateMode = false, onKey, onCancel }: Va
 
   if (!known || !email) return <LoadingState label="Checking account…" />;
   const account = kindOf(known.user, leavingPrivateMode);
-  const texts = TEXTS[account];
+  const texts = {
+    ...TEXTS[account],
+    ...(leavingPrivateMode && {
+      paragraphs: LEAVING_TEXTS.paragraphs[account],
+      submit: LEAVING_TEXTS.submit,
+    }),
+  };
 
   const submit = async (secret: string) => {
     const { encKey, authKeyHex, salt } = await deriveSignInKeys(

@@ -12,8 +12,8 @@ export default defineRoutes(envelopesApi, ({ use }) => {
       envelopes
         .list()
         .map((envelope) => ({ ...envelope, current_usage_usd: roundUsd(budgets.sumEnvelope(envelope)) })),
-    "PUT /v1/budget": ({ body }) => {
-      envelopes.put(body);
+    "PUT /v1/budget": ({ account, body }) => {
+      envelopes.put(body, account.id);
       return {};
     },
     "DELETE /v1/budget/:id": ({ params }) => {

@@ -7,6 +7,7 @@ import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { bookCall } from "../testing/calls.ts";
@@ -101,4 +102,22 @@ test("while several models answer, the team's budget holds the part on its key a
   release();
   await answer;
   expect(user.listCalls().map(({ team_id }) => team_id)).toEqual(expect.arrayContaining([null, user.teamId]));
+});
+
+test("the team's lead and the administrator hear once of its budget, whoever's question crossed the line", async () => {
+  const user = await newMember();
+  const administrator = await scene.newUser();
+  const cap = { scope: "team", scope_id: user.teamId, period: "monthly", cap_usd: 1 } as const;
+  scene.cloud.use(createEnvelopes).put({ ...cap, on_breach: "warn" }, administrator.id);
+  const spend = () => bookCall(scene.cloud, user.id, { teamId: user.teamId, keySource: "team", costUsd: 1 });
+  spend();
+  spend();
+  for (const { id } of [user.owner, administrator])
+    expect(scene.cloud.use(createNotifications).list(id, 10, "budget_alert")).toMatchObject([
+      {
+        title: "Budget warning",
+        body: expect.stringMatching(/for the team “Farm” stands at \$1\.00 of \$1\.00/),
+      },
+    ]);
+  expect(scene.cloud.use(createNotifications).list(user.id, 10)).toHaveLength(1);
 });

@@ -8,7 +8,7 @@ import { DAY_MS, dayKey, listSteps, startOfDay, startOfWeek } from "#common/peri
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { type CallKey, type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
-import { createRecords } from "../../../services/records.ts";
+import { createPersonas } from "../../../services/personas.ts";
 
 export const SPEND_FIGURES = ["tokens", "tokens_saved", "cost_usd", "cost_saved_usd", "calls"] as const;
 
@@ -37,26 +37,20 @@ export interface Viewer {
 }
 
 const OTHER_MEMBERS = "Other members";
+/** Deleted ones too, and in a team those of the other members. */
 const OTHER_PERSONAS = "Other personas";
 /** The ledger names a deleted account by its pseudonym. */
 const nameDeleted = (actor: string) => `Deleted account ${actor.slice(0, 8)}`;
 
 export function createSpend({ now, use }: ServiceContext) {
-  const [reports, accounts, records] = [use(createCallReports), use(createAccounts), use(createRecords)];
+  const [reports, accounts, personas] = [use(createCallReports), use(createAccounts), use(createPersonas)];
 
   /** Names a dimension's values for one viewer, who knows only their own personas. */
   function createNamer(viewer: Viewer) {
-    const personas = new Map(
-      records
-        .list<{ id: string; name: string }>(viewer.accountId, "persona")
-        .map(({ id, name }) => [id, name]),
-    );
     const emails = new Map<string, string>();
     return (dimension: Dimension, value: string | null): string => {
       if (value === null) return "No persona";
-      // A persona is one person's, so its share is that person's.
-      if (dimension === "persona")
-        return personas.get(value) ?? (viewer.seesMembers ? value : OTHER_PERSONAS);
+      if (dimension === "persona") return personas.find(viewer.accountId, value)?.name ?? OTHER_PERSONAS;
       if (dimension !== "workspace_member") return value;
       if (!viewer.seesMembers && value !== viewer.accountId) return OTHER_MEMBERS;
       const known = emails.get(value) ?? accounts.findById(value)?.email ?? nameDeleted(value);

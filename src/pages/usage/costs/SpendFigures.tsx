@@ -12,29 +12,31 @@ export const readTokensUsed = ({ finopsState, breakdown }: SpendData) =>
 
 export function SpendTiles({ data }: { data: SpendData }) {
   const { finopsState: state, breakdown } = data;
+  // Without the month's own figures those of the chosen period stand here.
+  const when = state ? "this month" : "in the chosen period";
   return (
     <StatGrid>
       <StatTile
         label={<Term k="token">Tokens</Term>}
         value={formatCompactCount(readTokensUsed(data))}
-        note="used this period"
+        note={`used ${when}`}
       />
       <StatTile
         label={<Term k="token">Tokens saved</Term>}
         value={formatCompactCount(state?.tokens_saved ?? 0)}
-        note="left out or sent once"
+        note={`left out or sent once ${when}`}
         tone="good"
       />
       <StatTile
         label="Cost"
         value={formatDollars(state?.cost_usd ?? breakdown.totals.cost_usd)}
-        note="spent this period"
+        note={`spent ${when}`}
         tone="cost"
       />
       <StatTile
         label={CONTEXT_SAVINGS}
         value={formatDollars(state?.cost_saved_usd)}
-        note="with the vendors' own caches"
+        note={`${when}, with the vendors' own caches`}
         tone="good"
       />
     </StatGrid>
