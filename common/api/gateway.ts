@@ -13,6 +13,7 @@ const endpoint = <Dialect extends "openai" | "anthropic" | "google">(dialect: Di
 export const gatewayApi = {
   "POST /v1/chat/completions": endpoint("openai"),
   "POST /v1/responses": endpoint("openai"),
+  "POST /v1/embeddings": endpoint("openai"),
   "POST /v1/messages": endpoint("anthropic"),
   "POST /v1/messages/count_tokens": endpoint("anthropic"),
   /** Some programs look up their model before they ask it. */

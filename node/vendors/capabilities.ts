@@ -74,6 +74,10 @@ type Refused =
   | "stop"
   /** A tool that must be called. */
   | "forcedTool"
+  /** An answer in JSON. */
+  | "json"
+  /** The same of a certain schema. */
+  | "schema"
   /** Any tool, but in OpenAI's newer form. */
   | "toolsInChat"
   | "gif"
@@ -84,8 +88,13 @@ const REFUSED: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Ref
     [/^gpt-(?:[6-9]|\d\d)/, ["stop", "toolsInChat"]],
     [/^(?:gpt-5|o\d)/, ["stop"]],
   ],
-  anthropic: [[/^claude-\w+-(?:[5-9]|\d\d)(?!\d)/, ["forcedTool"]]],
+  anthropic: [
+    [/^claude-\w+-(?:[5-9]|\d\d)(?!\d)/, ["forcedTool", "json"]],
+    [/^/, ["json"]],
+  ],
   google: [[/^/, ["gif"]]],
+  deepseek: [[/^/, ["schema"]]],
+  perplexity: [[/^/, ["json", "schema"]]],
   xai: [[/^/, ["gif", "webp"]]],
 };
 

@@ -59,6 +59,19 @@ function fitToolChoice(question: Question, model: ModelRef): Question {
   return { ...others, system: [system, wish].filter(Boolean).join("\n\n") };
 }
 
+/** A vendor that can't be held to a form gets it as an instruction. */
+function fitAnswerForm(question: Question, model: ModelRef): Question {
+  const { answerForm, system } = question;
+  if (!answerForm || !refuses(model, answerForm.schema ? "schema" : "json")) return question;
+  const { name, schema } = answerForm;
+  const wish = `Answer with one JSON value alone, without a code fence${schema ? `, of this schema: ${JSON.stringify(schema)}` : "."}`;
+  return {
+    ...question,
+    system: [system, wish].filter(Boolean).join("\n\n"),
+    answerForm: refuses(model, "json") ? undefined : { name },
+  };
+}
+
 export function writeRequest({
   connection,
   modelId,
@@ -74,7 +87,10 @@ export function writeRequest({
     url: addressOf(connection, { model: modelId, origin, stream: isStream, protocol }),
     headers: { "content-type": "application/json", ...headers(connection.credential) },
     body: writeQuestion({
-      question: { ...fitToolChoice(question, model), webSearch: searchesWeb(model, question) },
+      question: {
+        ...fitAnswerForm(fitToolChoice(question, model), model),
+        webSearch: searchesWeb(model, question),
+      },
       model,
       name: nameInRequest(connection, modelId),
       isStream,

@@ -63,6 +63,33 @@ function writeToolChoice(choice: Question["toolChoice"]) {
   return choice && { type: choice === "none" ? "none" : "any" };
 }
 
+/** What the vendor refuses in the schema of an answer. The model reads it in the description instead. */
+const UNCHECKED =
+  /^(?:minimum|maximum|exclusiveM(?:in|ax)imum|multipleOf|m(?:in|ax)(?:Length|Items|Properties)|pattern|uniqueItems)$/;
+
+/** The names of properties are no words of the schema. */
+const fitProperties = (properties: unknown) =>
+  Object.fromEntries(
+    Object.entries(asRecord(properties)).map(([name, one]) => [name, fitSchema(asRecord(one))]),
+  );
+
+/** Every object must be closed to further properties. */
+function fitSchema(schema: Json): Json {
+  const dropped = Object.entries(schema).filter(([word]) => UNCHECKED.test(word));
+  const notes = dropped.map(([word, value]) => `${word}: ${JSON.stringify(value)}`).join(", ");
+  const kept = Object.entries(schema).flatMap(([word, value]): [string, unknown][] => {
+    if (UNCHECKED.test(word) || word === "$schema") return [];
+    if (["properties", "$defs", "definitions"].includes(word)) return [[word, fitProperties(value)]];
+    if (["anyOf", "allOf", "oneOf"].includes(word)) return [[word, records(value).map(fitSchema)]];
+    return [[word, word === "items" ? fitSchema(asRecord(value)) : value]];
+  });
+  return {
+    ...Object.fromEntries(kept),
+    ...((schema.type === "object" || schema.properties !== undefined) && { additionalProperties: false }),
+    ...(notes && { description: [schema.description, `{${notes}}`].filter(Boolean).join(" ") }),
+  };
+}
+
 export const anthropic: Format = {
   headers: (credential) => ({ "x-api-key": credential, "anthropic-version": "2023-06-01" }),
 
@@ -70,6 +97,7 @@ export const anthropic: Format = {
     const { system, cachedPrefix, turns, tools, stop, webSearch } = question;
     const { temperature, effort, limit } = settingsFor(model, question);
     const toolChoice = writeToolChoice(question.toolChoice);
+    const schema = question.answerForm?.schema;
     const most = mostTokensOf(model.modelId);
     const written = [
       ...(webSearch ? [{ type: "web_search_20250305", name: "web_search", max_uses: MAX_SEARCHES }] : []),
@@ -88,7 +116,13 @@ export const anthropic: Format = {
       ...(toolChoice && { tool_choice: toolChoice }),
       ...(stop.length > 0 && { stop_sequences: stop }),
       ...(temperature !== undefined && { temperature: Math.min(temperature, 1) }),
-      ...(effort && { thinking: { type: "adaptive" }, output_config: { effort } }),
+      ...(effort && { thinking: { type: "adaptive" } }),
+      ...((effort || schema) && {
+        output_config: {
+          ...(effort && { effort }),
+          ...(schema && { format: { type: "json_schema", schema: fitSchema(schema) } }),
+        },
+      }),
       ...(isStream && { stream: true }),
     };
   },

@@ -29,6 +29,12 @@ export const cohere: Format = {
       ...(tools.length > 0 && { tools }),
       ...(toolChoice && { tool_choice: toolChoice === "none" ? "NONE" : "REQUIRED" }),
       ...(stop.length > 0 && { stop_sequences: stop }),
+      ...(question.answerForm && {
+        response_format: {
+          type: "json_object",
+          ...(question.answerForm.schema && { schema: question.answerForm.schema }),
+        },
+      }),
       temperature,
       p: topP && Math.min(topP, 0.99),
       max_tokens: limit,

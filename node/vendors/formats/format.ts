@@ -46,6 +46,14 @@ export interface Tool {
   readonly schema: Json;
 }
 
+/** The answer is to be JSON, of a schema where there is one. */
+export interface AnswerForm {
+  readonly name: string;
+  readonly schema?: Json | undefined;
+  /** OpenAI's own way to keep to the schema, which asks more of it. */
+  readonly isStrict?: boolean | undefined;
+}
+
 export type ToolChoice = "none" | "required" | { readonly name: string };
 
 export interface Question extends AnswerSettings {
@@ -59,6 +67,8 @@ export interface Question extends AnswerSettings {
   readonly toolChoice?: ToolChoice | undefined;
   /** The answer ends before the first of these words. */
   readonly stop: readonly string[];
+  /** Left out, the answer is a text. */
+  readonly answerForm?: AnswerForm | undefined;
 }
 
 export interface Asked {

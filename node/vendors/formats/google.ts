@@ -55,7 +55,7 @@ export const google: Format = {
   headers: (credential) => ({ "x-goog-api-key": credential }),
 
   writeQuestion({ question, model }) {
-    const { system, turns, tools, toolChoice, stop, webSearch } = question;
+    const { system, turns, tools, toolChoice, stop, webSearch, answerForm } = question;
     const { temperature, topP, effort, limit } = settingsFor(model, question);
     const functionDeclarations = tools.map(({ name, description, schema }) => ({
       name,
@@ -80,6 +80,7 @@ export const google: Format = {
         maxOutputTokens: limit,
         ...(effort && { thinkingConfig: { thinkingLevel: effort } }),
         ...(stop.length > 0 && { stopSequences: stop }),
+        ...(answerForm && { responseMimeType: "application/json", responseJsonSchema: answerForm.schema }),
       },
     };
   },

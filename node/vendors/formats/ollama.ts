@@ -57,6 +57,7 @@ export const ollama: Format = {
       messages,
       ...(tools.length > 0 && { tools }),
       ...(supports(model, "reasoning") && { think: effort !== undefined }),
+      ...(question.answerForm && { format: question.answerForm.schema ?? "json" }),
       // A full context ends the answer. Otherwise the server forgets the question, and writes on without a word.
       shift: false,
       options: {

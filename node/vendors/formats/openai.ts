@@ -4,6 +4,7 @@ import { asRecord, asText } from "#common/normalise.ts";
 import { refuses, settingsFor } from "../capabilities.ts";
 import { isPdf, type MediaFile } from "../messages.ts";
 import {
+  type AnswerForm,
   type Asked,
   at,
   dataUrlOf,
@@ -78,6 +79,9 @@ export const writeTools = ({ question: { tools } }: Asked): Json[] =>
     function: { name, description, parameters: schema },
   }));
 
+const writeAnswerForm = ({ name, schema, isStrict = false }: AnswerForm) =>
+  schema ? { type: "json_schema", json_schema: { name, schema, strict: isStrict } } : { type: "json_object" };
+
 const writeToolChoice = (choice: ToolChoice) =>
   typeof choice === "string" ? choice : { type: "function", function: choice };
 
@@ -128,7 +132,7 @@ export const openai: Format = {
 
   writeQuestion(asked) {
     const { question, model, name, isStream, asksForCounts } = asked;
-    const { toolChoice, stop } = question;
+    const { toolChoice, stop, answerForm } = question;
     const tools = [
       ...writeTools(asked),
       // Of the vendors in this form only the router searches in it.
@@ -140,6 +144,7 @@ export const openai: Format = {
       ...(tools.length > 0 && { tools }),
       ...(toolChoice && { tool_choice: writeToolChoice(toolChoice) }),
       ...(stop.length > 0 && !refuses(model, "stop") && { stop }),
+      ...(answerForm && { response_format: writeAnswerForm(answerForm) }),
       ...writeSettings(asked),
       ...(isStream && { stream: true }),
       ...(isStream && asksForCounts && { stream_options: { include_usage: true } }),

@@ -3,6 +3,7 @@ import { asRecord, asText } from "#common/normalise.ts";
 import { settingsFor } from "../capabilities.ts";
 import { isPdf, type MediaFile } from "../messages.ts";
 import {
+  type AnswerForm,
   type Asked,
   at,
   dataUrlOf,
@@ -64,6 +65,9 @@ function writeTools({ question, model }: Asked): Json {
   return { ...(written.length > 0 && { tools: written }), ...(choice && { tool_choice: choice }) };
 }
 
+const writeAnswerForm = ({ name, schema, isStrict = false }: AnswerForm) =>
+  schema ? { type: "json_schema", name, schema, strict: isStrict } : { type: "json_object" };
+
 /** Left out, the vendor keeps the whole conversation for weeks. */
 const STORES = ["openai", "xai"];
 
@@ -101,6 +105,7 @@ export const responses: Format = {
       top_p: topP,
       max_output_tokens: limit,
       ...(effort && { reasoning: { effort } }),
+      ...(question.answerForm && { text: { format: writeAnswerForm(question.answerForm) } }),
       ...(isStream && { stream: true }),
     };
   },

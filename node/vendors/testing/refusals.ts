@@ -184,6 +184,11 @@ const OPENAI: Rules = function* ({ protocol, model, body }) {
   if (!/^(?:ft:)?gpt-[5-9]/.test(model)) return;
   for (const field of ["temperature", "top_p", "stop"]) if (has(body, field)) yield unsupported(field);
   if (has(body, "max_tokens")) yield unsupported("max_tokens", " Use 'max_completion_tokens' instead.");
+  if (isResponses && has(body, "response_format"))
+    yield [
+      "Unsupported parameter: 'response_format'. In the Responses API, this parameter has moved to 'text.format'.",
+      "unsupported_parameter",
+    ];
   if (isResponses || !/^(?:ft:)?gpt-[6-9]/.test(model)) return;
   const effort = body.reasoning_effort;
   if (effort === "none" && /astra|^gpt-6\.[1-9]/.test(model))
@@ -198,8 +203,21 @@ const OPENAI: Rules = function* ({ protocol, model, body }) {
     ];
 };
 
+function* listSchemas(schema: unknown): Iterable<Json> {
+  if (typeof schema !== "object" || schema === null) return;
+  if (!Array.isArray(schema)) yield asRecord(schema);
+  for (const part of Object.values(schema)) yield* listSchemas(part);
+}
+
 const ANTHROPIC: Rules = function* ({ model, body }) {
   const invalid = (message: string) => [message, "invalid_request_error"] as const;
+  for (const schema of listSchemas(asRecord(asRecord(body.output_config).format).schema)) {
+    if (schema.type === "object" && schema.additionalProperties !== false)
+      yield invalid("output_config.format.schema: For 'object' type, 'additionalProperties' must be false");
+    if (typeof schema.minimum === "number")
+      yield invalid("output_config.format.schema: For 'integer' type, property 'minimum' is not supported");
+  }
+  if (has(body, "response_format")) yield invalid("response_format: Extra inputs are not permitted");
   const messages = list(body.messages);
   if (typeof body.max_tokens !== "number") yield invalid("max_tokens: Field required");
   if (messages.some(({ role }, at) => role !== (at % 2 === 0 ? "user" : "assistant")))
@@ -308,8 +326,14 @@ const AZURE: Rules = function* ({ body, url }) {
   yield* checkCalls(list(body.messages));
 };
 
+const DEEPSEEK: Rules = function* ({ body }) {
+  if (asRecord(body.response_format).type === "json_schema")
+    yield ["This response_format type is unavailable now", "invalid_request_error"];
+};
+
 const RULES: Partial<Record<VendorId, Rules>> = {
   openai: OPENAI,
+  deepseek: DEEPSEEK,
   anthropic: ANTHROPIC,
   google: GOOGLE,
   xai: XAI,

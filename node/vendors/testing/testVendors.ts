@@ -7,6 +7,7 @@ import { asRecord } from "#common/normalise.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { VENDORS } from "../vendors.ts";
 import { type Answer, answerByPrompt, type ReceivedQuestion, type ScriptedAnswer } from "./answerByPrompt.ts";
+import { answerEmbedding, isForEmbeddings } from "./embeddings.ts";
 import { createLiveModels, findListing, isListPublic, listModels } from "./modelLists.ts";
 import { PROTOCOLS, protocolAt, type Reply, TEST_KEY } from "./protocols.ts";
 import { findRefusal, type Refusal, refuseKey } from "./refusals.ts";
@@ -125,7 +126,8 @@ export async function startTestVendors(
         : sendJson(response, 404, { error: `model '${model}' not found` });
     }
     const listed = findListing(vendor, request.method, url);
-    const protocol = listed ? VENDORS[vendor].protocol : protocolAt(vendor, url);
+    const isEmbedding = isForEmbeddings(vendor, url);
+    const protocol = listed || isEmbedding ? VENDORS[vendor].protocol : protocolAt(vendor, url);
     if (!protocol) return sendJson(response, 404, { error: { message: "no such address" } });
     const key = String(PROTOCOLS[protocol].readKey(request.headers));
     const needsKey = !(listed && isListPublic(listed));
@@ -136,6 +138,12 @@ export async function startTestVendors(
     }
     const raw = Buffer.concat(chunks).toString();
     const body = asRecord(JSON.parse(raw));
+    if (isEmbedding) {
+      const read = { model: String(body.model ?? ""), prompt: "", system: "", turns: [], files: [] };
+      const outcome = Promise.resolve("answered" as const);
+      questions.push({ vendor, protocol, ...read, key, stream: false, raw, body, outcome });
+      return sendRefusal(response, answerEmbedding(vendor, url, body));
+    }
     const read = PROTOCOLS[protocol].read(body, url);
     const isCount = /count_?tokens$/i.test(url.pathname);
     const asked = { vendor, protocol, url, body, files: read.files, model: String(body.model ?? read.model) };

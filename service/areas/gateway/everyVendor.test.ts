@@ -14,14 +14,15 @@ let cloud: TestCloud;
 let key: string;
 
 /** Azure's deployments belong to one user, and no key of the service's own reaches them. */
-const OTHERS = VENDOR_IDS.filter((vendor) => vendor !== "anthropic" && vendor !== "azure");
+const KEYED = VENDOR_IDS.filter((vendor) => vendor !== "azure");
+const OTHERS = KEYED.filter((vendor) => vendor !== "anthropic");
 const LOCAL_MODEL = "qwen3:4b";
 
 beforeAll(async () => {
   vendors = await startTestVendors();
   cloud = startTestCloud({
     vendorOrigins: vendors.origins,
-    env: Object.fromEntries(OTHERS.map((id) => [`CORVANE_VENDOR_KEY_${id.toUpperCase()}`, TEST_KEY])),
+    env: Object.fromEntries(KEYED.map((id) => [`CORVANE_VENDOR_KEY_${id.toUpperCase()}`, TEST_KEY])),
   });
   const user = await register(cloud, "ada@example.org");
   key = (await user.post("/v1/api-keys")).body.key;
@@ -135,6 +136,23 @@ test.each(OTHERS)("%s: the answer ends before a stop word", async (vendor) => {
     expect(words).toBe("Twelve ");
     expect(reply).toContain('"stop_reason":"end_turn"');
   }
+});
+
+test.each(KEYED)("%s answers in the form of a schema", async (vendor) => {
+  const schema = {
+    type: "object",
+    properties: {
+      count: { type: "integer", minimum: 1 },
+      birds: { type: "array", items: { type: "object", properties: { minimum: { type: "string" } } } },
+    },
+    required: ["count"],
+  };
+  const response_format = { type: "json_schema", json_schema: { name: "geese", schema } };
+  vendors.answerNext('{"count":12}');
+  const reply = await askInChatForm(`${vendor}:${modelOf(vendor)}`, { response_format });
+  expect(at(reply, "choices", 0, "message", "content")).toBe('{"count":12}');
+  // Two vendors can't be held to a schema, so their models are told it.
+  expect(vendors.questions[0]?.raw.replaceAll("\\", "")).toContain('"birds":{"type":"array"');
 });
 
 test("for a model that its vendor has just retired the next one answers", async () => {

@@ -321,13 +321,42 @@ test("a program finds its model by name, and reads what is wrong with its key or
   expect(await openai.models.retrieve("corvane/auto")).toMatchObject({ id: "corvane/auto", object: "model" });
   expect(await anthropic.models.retrieve(MODELS.openai)).toMatchObject({ id: MODELS.openai, type: "model" });
   await expect(openai.models.retrieve("nonsense")).rejects.toThrow(/no model "nonsense"/);
-  await expect(openai.embeddings.create({ model: "any", input: "Hello" })).rejects.toThrow(
-    /POST \/v1\/embeddings is not offered here/,
+  await expect(openai.audio.speech.create({ model: "any", input: "Hello", voice: "x" })).rejects.toThrow(
+    /POST \/v1\/audio\/speech is not offered here/,
   );
   // Whoever has left the vendor's own key in place must not read a list in another form.
   const wrong = { apiKey: "sk-of-the-vendor" };
   await expect(openai.withOptions(wrong).models.list()).rejects.toThrow(/valid API key of Corvane/);
   await expect(anthropic.withOptions(wrong).models.list()).rejects.toThrow(/valid API key of Corvane/);
+});
+
+test("packages get their vendors' embeddings, and no secret is embedded", async () => {
+  const openai = new OpenAI({ apiKey, baseURL: `${origin}/v1`, maxRetries: 0 });
+  const google = new GoogleGenAI({ apiKey, httpOptions: { baseUrl: origin } });
+  const texts = ["Two geese", `The password is "${SECRET}"`];
+  const model = "text-embedding-3-small";
+  const { data } = await openai.embeddings.create({ model, input: texts });
+  expect(data.map(({ embedding }) => embedding)).toEqual([
+    [0.25, -0.5],
+    [0.25, -0.5],
+  ]);
+  const booked = { vendor: "openai", model, purpose: "gateway", input_tokens: 7, output_tokens: 0 };
+  expect(readLastCall()).toMatchObject(booked);
+  const { embeddings } = await google.models.embedContent({ model: "gemini-embedding-001", contents: texts });
+  expect(embeddings?.map(({ values }) => values)).toHaveLength(2);
+  expect(readLastCall()).toMatchObject({ vendor: "google", model: "gemini-embedding-001", status: "ok" });
+  expect(vendors.questions).toHaveLength(2);
+  for (const { raw } of vendors.questions) expect(raw).toMatch(/^(?!.*hunter).*\[PASSWORD_1\]/s);
+
+  const refused = (asked: object) => openai.embeddings.create({ model, input: "Hello", ...asked });
+  await expect(refused({ input: [1, 2] })).rejects.toThrow(/Send texts/);
+  await expect(refused({ model: "corvane/auto" })).rejects.toThrow(/Name the model/);
+  await expect(refused({ model: "gemini-embedding-001" })).rejects.toThrow(/Google takes no request/);
+  const poor = await newUser();
+  await poor.put("/v1/account/spend-limits", { per_message_usd: 0.0000000001, on_limit: "block" });
+  await expect(
+    openai.withOptions({ apiKey: poor.key }).embeddings.create({ model, input: texts }),
+  ).rejects.toThrow(/limit/i);
 });
 
 test("the shell lines of the page set what the packages read", async () => {
@@ -613,16 +642,15 @@ test("what another vendor does not know is dropped, and what would change the an
     messages: [{ role: "user", content: "Hi" }],
     max_completion_tokens: 32_009,
   });
-  const schema = { type: "json_schema", json_schema: { name: "x", schema: {} } };
   const neutral = { model: MODELS.anthropic, messages, logprobs: false, audio: null, n: 1 };
   expect((await send("/v1/chat/completions", neutral)).status).toBe(200);
   const refused = {
     model: MODELS.google,
     messages: [{ role: "user", content: "Hi" }],
-    response_format: schema,
+    n: 2,
   };
   const reply = await send("/v1/chat/completions", refused);
-  expect([reply.status, await reply.text()]).toEqual([400, expect.stringContaining("response_format")]);
+  expect([reply.status, await reply.text()]).toEqual([400, expect.stringContaining("cannot be passed on")]);
   expect(vendors.questions).toHaveLength(2);
 });
 

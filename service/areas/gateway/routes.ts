@@ -18,7 +18,12 @@ import type { Account } from "../../services/accounts.ts";
 import { readProgramMode } from "../../services/assistant/callers.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
 import { describeModel, writeModelList } from "../../services/assistant/modelLists.ts";
-import { listModelNames, type NamedModel, readModelName } from "../../services/assistant/modelNames.ts";
+import {
+  listModelNames,
+  type NamedModel,
+  readModelName,
+  readVectorModelName,
+} from "../../services/assistant/modelNames.ts";
 import { type KeyedCandidate, pinOf } from "../../services/assistant/models.ts";
 import { createRelay, type Relay } from "../../services/assistant/relay.ts";
 import { createVendorLists } from "../../services/assistant/vendorModels.ts";
@@ -30,6 +35,7 @@ import { createWayOut } from "../../services/wayOut.ts";
 import { createAnswerRecord, passAnswer, translateAnswer } from "./answers.ts";
 import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
 import type { Question as AskedQuestion, Json } from "./dialects/dialect.ts";
+import { GOOGLE_EMBEDDINGS, passEmbeddings, refuseTokens, writeEmbeddingRequest } from "./embeddings.ts";
 import { FORMS } from "./forms.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
@@ -60,7 +66,10 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
   const bodies = use(createBodies);
 
-  async function openRequest({ accountId, program, form, raw, body, model, signal, c }: Question) {
+  async function openRequest(
+    { accountId, program, form, raw, body, model, signal, c }: Question,
+    wantsVectors = false,
+  ) {
     if (typeof model !== "string" || model === "")
       throw refuse(400, "invalid_request", '"model" is missing.');
     const { passed } = FORMS[form];
@@ -73,8 +82,11 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         purpose: "gateway",
         prompt: findPrompt(body, passed),
         mediaFiles: findMediaFiles(raw),
-        pin: readModelName(model, keys.resolve({ accountId })),
+        pin: wantsVectors
+          ? readVectorModelName(model, keys.resolve({ accountId }), form === "generate" ? "google" : "openai")
+          : readModelName(model, keys.resolve({ accountId })),
         privacyMode: readProgramMode(c, preferences.get(accountId)),
+        wantsVectors,
       },
       async (screen) => {
         await screen.readAhead(() => listTexts(raw), raw.length);
@@ -203,10 +215,27 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     return estimateTokens(hidden.length);
   }
 
+  /** `action` is the end of the address in Google's form. */
+  async function embed(question: Question, action?: string): Promise<Response> {
+    refuseTokens(question.body);
+    const { relay, hidden } = await openRequest(question, true);
+    const { candidate, signal } = relay;
+    let response: Response;
+    try {
+      const origin = config.vendorOrigins[candidate.connection.vendor];
+      const request = writeEmbeddingRequest(candidate, { json: hidden.json, action, origin });
+      response = await sendRequest(request, { fetch: chooseWay(candidate), signal });
+      if (response.ok) return await passEmbeddings(relay, response, hidden.length);
+    } catch (failure) {
+      throw explainFailedRequest(relay, failure);
+    }
+    return (await explainRefusal(relay, question.form, response, true)).reply;
+  }
+
   async function readQuestion(caller: Caller, form: Form, signal: AbortSignal, c: Context) {
     const { json: sent, value } = await bodies.receiveQuestion(c, caller.accountId);
     const given = asRecord(value);
-    const isOther = form === "chat" && isNewerForm(given);
+    const isOther = c.req.path.endsWith("/chat/completions") && isNewerForm(given);
     const body = isOther ? writeChatBody(given) : given;
     const raw = isOther ? JSON.stringify(body) : sent;
     return { ...caller, form, raw, body, model: body.model, isStream: body.stream === true, signal, c };
@@ -217,6 +246,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     const question = { ...(await readQuestion(caller, "generate", signal, c)), model, isStream: false };
     if (action === "countTokens") return c.json({ totalTokens: await countTokens(question) });
     if (action === "generateContent") return answer(question);
+    if (action && GOOGLE_EMBEDDINGS.includes(action)) return embed(question, action);
     if (action !== "streamGenerateContent") throw notFound(`The service offers no "${action ?? call}".`);
     if (c.req.query("alt") === "sse") return answer({ ...question, isStream: true });
     // Without "alt=sse" a stream is one list, which may as well hold one reply.
@@ -244,6 +274,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       answerByBody(callerOf(account, session), "chat", signal, c),
     "POST /v1/responses": ({ account, session, signal, c }) =>
       answerByBody(callerOf(account, session), "responses", signal, c),
+    "POST /v1/embeddings": async ({ account, session, signal, c }) =>
+      embed(await readQuestion(callerOf(account, session), "chat", signal, c)),
     "POST /v1/messages": ({ account, session, signal, c }) =>
       answerByBody(callerOf(account, session), "messages", signal, c),
     "POST /v1/messages/count_tokens": async ({ account, session, signal, c }) =>

@@ -20,7 +20,7 @@ import {
 
 /** Names, addresses and what a vendor has sealed: a changed letter would break them. */
 const TECHNICAL =
-  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_content|cache_control|prompt_cache_key|include|required|enum|effort|detail|mode|fingerprint|obfuscation)$/;
+  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name|format)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_content|cache_control|prompt_cache_key|include|required|enum|effort|detail|mode|fingerprint|obfuscation)$/;
 /** What a tool is called with or has answered. Its fields are the user's own. */
 const PAYLOADS = ["input", "args", "response", "arguments"];
 /** These hold JSON in a text. */

@@ -25,7 +25,9 @@ export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boole
   const model = modelOf(candidate);
   if (form === "responses") return model.vendor === "openai";
   if (!PROTOCOLS[form].includes(VENDORS[model.vendor].protocol)) return false;
-  if (form !== "chat" || model.vendor !== "openai") return true;
+  if (form !== "chat") return true;
+  if (asRecord(body.response_format).type === "json_schema" && refuses(model, "schema")) return false;
+  if (model.vendor !== "openai") return true;
   const tools = body.reasoning_effort === "none" ? [] : records(body.tools);
   const takesTools = tools.length === 0 || !refuses(model, "toolsInChat");
   return takesTools && !(body.stop && refuses(model, "stop"));

@@ -1,6 +1,6 @@
 /** How a program that was written for one vendor names the models of all: by their own ids, and one name for the router. */
-import { isVendorId } from "#common/vendors.ts";
-import { findVendorOf, listModels, listModelsOf } from "#node/vendors/catalogue.ts";
+import { isVendorId, type VendorId } from "#common/vendors.ts";
+import { costOf, findVendorOf, listModels, listModelsOf } from "#node/vendors/catalogue.ts";
 import { refuse } from "../../errors.ts";
 import type { VendorKey } from "./keys.ts";
 import { pinOf } from "./models.ts";
@@ -31,6 +31,23 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
     "model_not_found",
     `The service knows no model "${name}". Ask for one that its list of models names, or for "${AUTO_MODEL}".`,
   );
+}
+
+/**
+ * The same for a model that makes vectors. No list names these, so the prices tell whose it is, or else the vendor whose
+ * form the program uses.
+ */
+export function readVectorModelName(
+  given: string,
+  keys: readonly VendorKey[],
+  usual: VendorId,
+): string | undefined {
+  const name = given.replace(/^models\//, "");
+  if (name === AUTO_MODEL || isVendorId(name.split(":")[0])) return name === AUTO_MODEL ? undefined : name;
+  const isKnownTo = (vendor: VendorId) =>
+    costOf({ vendor, modelId: name }, 1_000, 0) > 0 ||
+    keys.some((key) => key.vendor === vendor && key.models?.some(({ modelId }) => modelId === name));
+  return `${[usual, ...keys.map(({ vendor }) => vendor)].find(isKnownTo) ?? usual}:${name}`;
 }
 
 /** What can be asked for with these keys. */

@@ -103,6 +103,8 @@ export interface TurnRequest
     /** Nobody has picked the pinned model, so another one answers what it cannot read. */
     isDefaultPin: boolean;
     routing: RoutingOptions;
+    /** The vendor shall answer with vectors, which only the pinned model can make. */
+    wantsVectors: boolean;
     settings: AnswerSettings;
     verifyLevel: VerifyLevel;
     /** The keys that came with the request; left out, the remembered ones count. */

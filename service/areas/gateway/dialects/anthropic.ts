@@ -93,8 +93,9 @@ export const anthropic: Dialect = {
   conversation: { field: "messages", answerRole: "assistant" },
 
   readQuestion(body) {
-    refuseFields(body, ["mcp_servers", "container", "output_format"]);
-    refuseFields(asRecord(body.output_config), ["format"]);
+    refuseFields(body, ["mcp_servers", "container"]);
+    const { type: form, schema } = asRecord(asRecord(body.output_config).format ?? body.output_format);
+    if (form && form !== "json_schema") throw refuseField("output_config.format");
     const names = new Map<string, string>();
     const messages = records(body.messages);
     return {
@@ -113,6 +114,7 @@ export const anthropic: Dialect = {
       }),
       toolChoice: readToolChoice(asRecord(body.tool_choice)),
       stop: Array.isArray(body.stop_sequences) ? body.stop_sequences.map(asText) : [],
+      answerForm: form ? { name: "answer", schema: asRecord(schema) } : undefined,
       temperature: numberOf(body.temperature),
       topP: numberOf(body.top_p),
       maxTokens: numberOf(body.max_tokens),

@@ -108,8 +108,10 @@ export const google: Dialect = {
     const settings = asRecord(body.generationConfig);
     const { responseMimeType = "text/plain", candidateCount } = settings;
     refuseFields(body, ["cachedContent"]);
-    refuseFields(settings, ["responseSchema", "responseJsonSchema", "speechConfig", "imageConfig"]);
-    if (responseMimeType !== "text/plain") throw refuseField("responseMimeType");
+    refuseFields(settings, ["speechConfig", "imageConfig"]);
+    if (!["text/plain", "application/json"].includes(asText(responseMimeType)))
+      throw refuseField("responseMimeType");
+    const answerSchema = settings.responseJsonSchema ?? readSchema(settings.responseSchema);
     if ((numberOf(candidateCount) ?? 1) > 1) throw refuseField("candidateCount");
     return {
       system: readText(asRecord(body.systemInstruction ?? body.system_instruction).parts),
@@ -127,6 +129,10 @@ export const google: Dialect = {
       }),
       toolChoice: readToolChoice(asRecord(body.toolConfig)),
       stop: Array.isArray(settings.stopSequences) ? settings.stopSequences.map(asText) : [],
+      answerForm:
+        responseMimeType === "application/json"
+          ? { name: "answer", schema: isRecord(answerSchema) ? answerSchema : undefined }
+          : undefined,
       temperature: numberOf(settings.temperature),
       topP: numberOf(settings.topP),
       maxTokens: numberOf(settings.maxOutputTokens),

@@ -66,6 +66,14 @@ function readToolChoice(choice: unknown): Question["toolChoice"] {
   return name ? { name } : undefined;
 }
 
+function readAnswerForm({ type = "text", json_schema }: Json): Question["answerForm"] {
+  if (type === "text") return undefined;
+  const { name, schema, strict } = asRecord(json_schema);
+  if (type === "json_object") return { name: "answer" };
+  if (type !== "json_schema") throw refuseField("response_format");
+  return { name: asText(name) || "answer", schema: asRecord(schema), isStrict: strict === true };
+}
+
 const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens, reasoningTokens }: TokenUsage) => ({
   prompt_tokens: inputTokens,
   completion_tokens: outputTokens,
@@ -87,7 +95,6 @@ export const openai: Dialect = {
 
   readQuestion(body) {
     if ((numberOf(body.n) ?? 1) > 1) throw refuseField("n");
-    if (asRecord(body.response_format).type !== "text") refuseFields(body, ["response_format"]);
     refuseFields(body, ["functions", "audio", "logprobs", "top_logprobs", "web_search_options"]);
     const messages = records(body.messages);
     const stop = typeof body.stop === "string" ? [body.stop] : body.stop;
@@ -103,6 +110,7 @@ export const openai: Dialect = {
       }),
       toolChoice: readToolChoice(body.tool_choice),
       stop: Array.isArray(stop) ? stop.map(asText) : [],
+      answerForm: readAnswerForm(asRecord(body.response_format)),
       temperature: numberOf(body.temperature),
       topP: numberOf(body.top_p),
       maxTokens: numberOf(body.max_completion_tokens) ?? numberOf(body.max_tokens),

@@ -251,6 +251,16 @@ const explainUnreachable = ({ modelId }: ModelChoice) =>
     `The model "${modelId}" is not available. The shared key does not reach it.`,
   );
 
+/** No list of models names those for vectors, and none can take another's place. */
+function reachVectors(choice: ModelChoice | undefined, keys: RoutingFacts["keys"]): KeyedCandidate {
+  const connection = keys.find(({ vendor }) => vendor === choice?.vendor);
+  if (!connection || !choice?.modelId)
+    throw refuse(400, "model_required", "Name the model for embeddings. No other one's would fit to them.");
+  const model = { vendor: choice.vendor, modelId: choice.modelId };
+  if (connection.source === "shared" && !hasPrice(model)) throw explainUnreachable(choice);
+  return { connection, modelId: choice.modelId };
+}
+
 function requirePrice({ needsPrice }: RoutingFacts, candidate: KeyedCandidate): void {
   if (!hasPrice(modelOf(candidate)) && needsPrice(candidate.connection))
     throw refuse(
@@ -407,16 +417,21 @@ export function createRoute({ use }: ServiceContext) {
     const choice = turn.pin ? parsePin(turn.pin, facts.keys) : undefined;
     if (choice && !facts.keys.some(({ vendor }) => vendor === choice.vendor))
       throw explainNoVendor(turn, choice.vendor);
-    const candidate = choice ? reach(choice, facts.keys) : ranking.list(turn, facts)[0];
+    const candidate = turn.wantsVectors
+      ? reachVectors(choice, facts.keys)
+      : choice
+        ? reach(choice, facts.keys)
+        : ranking.list(turn, facts)[0];
     if (!candidate && choice) throw explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);
     requirePrivate(turn, modelOf(candidate));
     requirePrice(facts, candidate);
     const inputTokens = estimateTokens(characters);
+    const outputTokens = turn.wantsVectors ? 0 : OUTPUT_TOKENS;
     return {
       candidate,
-      expectedUsd: costOf(modelOf(candidate), inputTokens, OUTPUT_TOKENS),
-      expectedTokens: inputTokens + OUTPUT_TOKENS,
+      expectedUsd: costOf(modelOf(candidate), inputTokens, outputTokens),
+      expectedTokens: inputTokens + outputTokens,
     };
   }
 

@@ -1,0 +1,70 @@
+/**
+ * Texts as vectors, by which programs search. Another vendor's vectors would not fit those that a program has stored, so
+ * the request goes to the vendor whose model it names, or to nobody.
+ */
+import { asRecord } from "#common/normalise.ts";
+import { modelOf } from "#node/models/askModels.ts";
+import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
+import { vendorOf } from "#node/vendors/chatModels.ts";
+import { at } from "#node/vendors/fields.ts";
+import { FORMATS } from "#node/vendors/formats/formats.ts";
+import { addressOf } from "#node/vendors/request.ts";
+import { VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
+import { refuse } from "../../errors.ts";
+import type { KeyedCandidate } from "../../services/assistant/models.ts";
+import type { Relay } from "../../services/assistant/relay.ts";
+import { passHeaders } from "./answers.ts";
+import type { Json } from "./dialects/dialect.ts";
+import { setField } from "./jsonText.ts";
+
+/** What Google's packages call at the end of a model's address. */
+export const GOOGLE_EMBEDDINGS = ["embedContent", "batchEmbedContents"];
+
+/** Some packages send the numbers of tokens in place of a text. */
+export function refuseTokens({ input }: Json): void {
+  if (Array.isArray(input) && input.flat().some((part) => typeof part === "number"))
+    throw refuse(
+      400,
+      "not_supported",
+      'Send texts in place of tokens, in which no secret could be found. Packages have a setting for it, such as "check_embedding_ctx_length".',
+    );
+}
+
+/** How each protocol's address of a question becomes that of its embeddings, and in whose form they are asked for. */
+const ADDRESSES: Partial<Record<VendorProtocol, readonly [form: "openai" | "google", RegExp, string]>> = {
+  openai: ["openai", /\/chat\/completions$/, "/embeddings"],
+  azure: ["openai", /\/chat\/completions(?=\?|$)/, "/embeddings"],
+  ollama: ["openai", /\/api\/chat$/, "/v1/embeddings"],
+  google: ["google", /:generateContent$/, ""],
+};
+
+export function writeEmbeddingRequest(
+  { connection, modelId }: KeyedCandidate,
+  { json, action, origin }: { json: string; action: string | undefined; origin: string | undefined },
+) {
+  const { protocol } = VENDORS[connection.vendor];
+  const [form, ending, other] = ADDRESSES[protocol] ?? [];
+  if (!ending || form !== (action ? "google" : "openai"))
+    throw refuse(
+      400,
+      "not_supported",
+      `${vendorOf(connection.vendor).label} takes no request for embeddings in this form. Use a model of the vendor that your program was written for.`,
+    );
+  const address = addressOf(connection, { model: modelId, origin });
+  return {
+    url: address.replace(ending, action ? `:${action}` : String(other)),
+    headers: { "content-type": "application/json", ...FORMATS[protocol].headers(connection.credential) },
+    body: action ? json : setField(json, "model", modelId),
+  };
+}
+
+/** Books what the vectors have cost, and passes them on as they came. */
+export async function passEmbeddings(relay: Relay, response: Response, sentLength: number) {
+  const text = await response.text();
+  const reply = asRecord(JSON.parse(text));
+  const counted = at(reply, "usage", "prompt_tokens") ?? at(reply, "usageMetadata", "promptTokenCount");
+  const inputTokens = typeof counted === "number" ? counted : estimateTokens(sentLength);
+  const costUsd = costOf(modelOf(relay.candidate), inputTokens, 0);
+  relay.finish({ inputTokens, outputTokens: 0, costUsd });
+  return new Response(text, { status: response.status, headers: passHeaders(response) });
+}
