@@ -181,6 +181,24 @@ describe("other sites", () => {
     expect(reply.headers.get("access-control-allow-origin")).toBe(mayRead);
   });
 
+  test("a program in a page of any site asks models with its key, and never with somebody's cookie", async () => {
+    const user = await register(cloud, `${randomUUID()}@example.org`);
+    const { key } = (await user.post("/v1/api-keys")).body;
+    const ask = (method: string, headers: object) =>
+      cloud.request(`${WEB}/v1/messages/count_tokens`, {
+        method,
+        headers: { origin: "app://notes.example", "sec-fetch-site": "cross-site", ...headers },
+        ...(method === "POST" && { body: '{"model":"no-such-model"}' }),
+      });
+    const asked = { "access-control-request-headers": "x-api-key,anthropic-version" };
+    const preflight = await ask("OPTIONS", { "access-control-request-method": "POST", ...asked });
+    expect(preflight.headers.get("access-control-allow-headers")).toBe("x-api-key,anthropic-version");
+    const reply = await ask("POST", { "x-api-key": key });
+    expect([reply.status, reply.headers.get("access-control-allow-origin")]).toEqual([404, "*"]);
+    expect((await ask("POST", {})).status).toBe(401);
+    expect((await ask("POST", { "x-api-key": key, cookie: "a=b" })).status).toBe(403);
+  });
+
   test("a foreign name for this computer is refused", async () => {
     expect((await cloud.request("http://rebound.example:4000/health")).status).toBe(421);
   });

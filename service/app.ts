@@ -1,9 +1,10 @@
 /// <reference types="vite/types/importMeta.d.ts" />
 /** The service as one request handler: the endpoints of all areas, the operator's local page, the web app. */
 import { randomUUID } from "node:crypto";
-import { Hono } from "hono";
+import { type Context, Hono, type MiddlewareHandler } from "hono";
 import { cors } from "hono/cors";
 import { TrieRouter } from "hono/router/trie-router";
+import { ANSWERING_MODEL_HEADER } from "#common/api/gateway.ts";
 import { type Database, emptyLog } from "#node/database.ts";
 import { CodedError, isDiskFull } from "#node/errors.ts";
 import { createContext, type ServiceOptions } from "./context.ts";
@@ -36,7 +37,7 @@ const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: tr
 const STATUS_BY_CODE: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 404 };
 
 const PROGRAM_ADDRESSES =
-  "Programs ask models at /v1/chat/completions, /v1/responses, /v1/messages and /v1beta/models.";
+  "Programs ask models at /v1/chat/completions, /v1/responses, /v1/embeddings, /v1/messages and /v1beta/models.";
 
 const isDamaged = (failure: unknown) =>
   /^SQLITE_(CORRUPT|NOTADB)/.test(String((failure as { code?: unknown }).code));
@@ -54,6 +55,15 @@ function explainFailure(failure: Error): Refusal {
 
 /** Request forms take a token and no cookie, so pages of any site may read their answers. */
 const OPEN_TO_ANY_ORIGIN = /^(?:\/api)?\/v1\/work-management\/intake\//;
+
+/** What packages read of a reply beside its body. */
+const PROGRAM_HEADERS = [
+  ...["request-id", "x-request-id", "retry-after", "retry-after-ms", "x-should-retry"],
+  ANSWERING_MODEL_HEADER,
+];
+/** Where the programs of model vendors ask, also those that run in a page. Browsers send no cookie along. */
+const FOR_PROGRAMS =
+  /^(?:\/api)?\/v1(?:beta\/models|\/(?:chat\/completions|responses|embeddings|messages|models))(?:\/|$)/;
 
 export type Cloud = ReturnType<typeof createCloud>;
 
@@ -110,10 +120,17 @@ export function createCloud(options: ServiceOptions) {
     allowHeaders: ["Content-Type", "X-Intake-Token"],
     allowMethods: ["GET", "POST"],
   });
+  // Packages send headers of their own, which the answer to a preflight repeats.
+  const corsForPrograms = cors({ allowMethods: ["GET", "POST"], exposeHeaders: PROGRAM_HEADERS });
+  function chooseCors({ req }: Context): MiddlewareHandler {
+    if (OPEN_TO_ANY_ORIGIN.test(req.path)) return corsForAnybody;
+    const isOurs = config.desktopOrigins.includes(req.header("origin") ?? "");
+    return FOR_PROGRAMS.test(req.path) && !isOurs ? corsForPrograms : corsForDesktop;
+  }
   app.use(
     requireOwnHost(config.webOrigin),
     securityHeaders(readContentHosts(config), config.webOrigin),
-    (c, next) => (OPEN_TO_ANY_ORIGIN.test(c.req.path) ? corsForAnybody : corsForDesktop)(c, next),
+    (c, next) => chooseCors(c)(c, next),
   );
   app.route("/", router.app);
   if (localPage) {

@@ -89,6 +89,8 @@ export function isFromOtherSite(c: Context, trustedOrigins: readonly string[]): 
 export const csrfGuard =
   (trustedOrigins: readonly string[]): MiddlewareHandler =>
   async (c, next) => {
+    // A program may run in a page, as a browser's extension does. Without a cookie only its own key lets it in.
+    if (dialectOf(c) && c.req.header("cookie") === undefined) return next();
     if (!["GET", "HEAD"].includes(c.req.method) && isFromOtherSite(c, trustedOrigins))
       throw refuse(403, "wrong_origin", "This page may not use the service.");
     return next();
