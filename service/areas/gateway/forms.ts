@@ -1,11 +1,13 @@
 /** The forms in which programs ask. */
 import type { WireDialect } from "#common/api/contract.ts";
+import { Refusal } from "../../errors.ts";
+import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import { anthropic } from "./dialects/anthropic.ts";
-import type { ClientSide, PassedDialect } from "./dialects/dialect.ts";
+import type { ClientSide, Json, PassedDialect, Question } from "./dialects/dialect.ts";
 import { google } from "./dialects/google.ts";
 import { openai } from "./dialects/openai.ts";
 import { responses } from "./dialects/responses.ts";
-import type { Form } from "./vendorRequest.ts";
+import { type Form, speaks, takesTools } from "./vendorRequest.ts";
 
 interface FormParts {
   /** For errors. */
@@ -21,3 +23,21 @@ export const FORMS: Record<Form, FormParts> = {
   generate: { name: "google", passed: google, client: google },
   responses: { name: "openai", passed: responses },
 };
+
+/** Gives the check whether a model's vendor takes the request, as it came or written anew. */
+export function findServing(form: Form, body: Json): (candidate: KeyedCandidate) => boolean {
+  let asked: Question | null | undefined;
+  function readOnce(): Question | null {
+    try {
+      return FORMS[form].client?.readQuestion(body) ?? null;
+    } catch (failure) {
+      if (failure instanceof Refusal) return null;
+      throw failure;
+    }
+  }
+  return (candidate) => {
+    if (speaks(candidate, form, body)) return true;
+    if (asked === undefined) asked = readOnce();
+    return asked !== null && takesTools(candidate, asked);
+  };
+}

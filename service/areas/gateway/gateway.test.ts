@@ -654,6 +654,23 @@ test("what another vendor does not know is dropped, and what would change the an
   expect(vendors.questions).toHaveLength(2);
 });
 
+test("where the choice is left to the service, it asks a vendor that can serve the request as it is", async () => {
+  const { post, key } = await newUser();
+  await post("/v1/account/preferences", { favorite_vendors: ["anthropic"] });
+  const messages = [{ role: "user", content: "Hi" }];
+  const url = { type: "image_url", image_url: { url: "https://example.org/a.png" } };
+  for (const [path, body] of [
+    ["/v1/chat/completions", { messages }],
+    ["/v1/chat/completions", { messages, n: 2 }],
+    ["/v1/chat/completions", { messages: [{ role: "user", content: [url] }] }],
+    ["/v1/responses", { input: "Hi" }],
+  ] as const) {
+    const asked = { ...body, model: "corvane/auto" };
+    expect((await send(path, asked, { authorization: `Bearer ${key}` })).status, path).toBe(200);
+  }
+  expect(vendors.questions.map(({ vendor }) => vendor)).toEqual(["anthropic", "openai", "openai", "openai"]);
+});
+
 test("a coding tool reads the words by which it shortens its conversation, and how long to wait", async () => {
   const asked = { model: MODELS.openai, max_tokens: 9, messages: [{ role: "user", content: "Hi" }] };
   const tooLong = "This model's maximum context length is 400000 tokens.";

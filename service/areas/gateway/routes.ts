@@ -36,7 +36,7 @@ import { createAnswerRecord, passAnswer, translateAnswer } from "./answers.ts";
 import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
 import type { Question as AskedQuestion, Json } from "./dialects/dialect.ts";
 import { GOOGLE_EMBEDDINGS, passEmbeddings, refuseTokens, writeEmbeddingRequest } from "./embeddings.ts";
-import { FORMS } from "./forms.ts";
+import { FORMS, findServing } from "./forms.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { findMediaFiles, findPrompt, hideTexts, listTexts, readConversation } from "./texts.ts";
@@ -93,6 +93,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         hidden = await screen.policies.runSearches(() => hideTexts(raw, body, passed, screen));
         return hidden.length;
       },
+      findServing(form, body),
     );
     return { relay, hidden };
   }

@@ -122,13 +122,18 @@ export function passRequest(
   };
 }
 
+/** Perplexity's models search the web, and nothing else. */
+export const takesTools = (
+  { connection }: Pick<KeyedCandidate, "connection">,
+  { tools }: Pick<Question, "tools">,
+): boolean => connection.vendor !== "perplexity" || tools.length === 0;
+
 /** The request for a vendor that does not take it as it came. */
 export function translateRequest(
   { candidate: { connection, modelId }, isStream, origins }: Destination,
   question: Question,
 ): WrittenRequest {
-  // Its models search the web, and nothing else.
-  if (connection.vendor === "perplexity" && question.tools.length > 0) throw refuseField("tools");
+  if (!takesTools({ connection }, question)) throw refuseField("tools");
   const turns = joinTurns(question.turns);
   // Some vendors refuse an answer that is begun in the model's place.
   if (turns.at(-1)?.role === "assistant")

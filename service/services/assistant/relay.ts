@@ -39,13 +39,22 @@ export function createRelay({ use, onClose }: ServiceContext) {
   });
 
   return {
-    /** `screenTexts` makes every text fit to leave, in the order in which they stand, and answers their length. */
-    async open(request: TurnRequest, screenTexts: (screen: Screen) => Promise<number>): Promise<Relay> {
+    /** `screenTexts` makes every text fit to leave, in the order in which they stand, and answers their length. Without a pin, the model is one of those that `canServe` the request. */
+    async open(
+      request: TurnRequest,
+      screenTexts: (screen: Screen) => Promise<number>,
+      canServe?: (candidate: KeyedCandidate) => boolean,
+    ): Promise<Relay> {
       const turn = resolveTurn(request);
       const { classification } = classify(turn);
       const screen = policyPre.open(turn);
       const characters = await screenTexts(screen);
-      const chosen = route.runForRelay(screen.policies.restrictVendors(), characters, classification);
+      const chosen = route.runForRelay(
+        screen.policies.restrictVendors(),
+        characters,
+        classification,
+        canServe,
+      );
       const { connection, modelId } = chosen.candidate;
       const release = reserveBudget({
         turn,

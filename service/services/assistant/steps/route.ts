@@ -261,6 +261,10 @@ function reachVectors(choice: ModelChoice | undefined, keys: RoutingFacts["keys"
   return { connection, modelId: choice.modelId };
 }
 
+/** The best of those that can serve the request as it is. Where none can, the best one's refusal says what is in the way. */
+const preferServing = (ranked: readonly KeyedCandidate[], canServe = (_candidate: KeyedCandidate) => true) =>
+  ranked.find(canServe) ?? ranked[0];
+
 function requirePrice({ needsPrice }: RoutingFacts, candidate: KeyedCandidate): void {
   if (!hasPrice(modelOf(candidate)) && needsPrice(candidate.connection))
     throw refuse(
@@ -412,7 +416,12 @@ export function createRoute({ use }: ServiceContext) {
    * The one model that answers a request in a vendor's own form: the pinned one, or no other. Whether it can read so
    * much is left to its vendor, whose words the calling program knows how to handle.
    */
-  function runForRelay(turn: Turn, characters: number, task: PromptClassification): RelayRoute {
+  function runForRelay(
+    turn: Turn,
+    characters: number,
+    task: PromptClassification,
+    canServe?: (candidate: KeyedCandidate) => boolean,
+  ): RelayRoute {
     const facts = gatherFacts(turn, task);
     const choice = turn.pin ? parsePin(turn.pin, facts.keys) : undefined;
     if (choice && !facts.keys.some(({ vendor }) => vendor === choice.vendor))
@@ -421,7 +430,7 @@ export function createRoute({ use }: ServiceContext) {
       ? reachVectors(choice, facts.keys)
       : choice
         ? reach(choice, facts.keys)
-        : ranking.list(turn, facts)[0];
+        : preferServing(ranking.list(turn, facts), canServe);
     if (!candidate && choice) throw explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);
     requirePrivate(turn, modelOf(candidate));
