@@ -6,6 +6,7 @@ import { readFileSync } from "node:fs";
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { isMissing, setAside, writeOwnerFile } from "#node/ownerFiles.ts";
 import { createKeyedQueue } from "#node/queue.ts";
+import { recoveryKeysFromIdentity } from "../vault/crypto.ts";
 import { createDeviceAttestationClaim } from "./attestation.ts";
 import { type AttestationClient, createUnavailableApiClient } from "./corvaneApiClient.ts";
 import {
@@ -37,6 +38,9 @@ const isBackedUp = ({ recoveryPhraseBackedUp, accountType }: IdentityState) =>
 /** The 24 words, or undefined when the text is no valid phrase. */
 const wordsOf = (phrase: string | null) =>
   isValidMnemonic(phrase) ? normalisePhrase(phrase).split(" ") : undefined;
+
+const invalidPhrase = () =>
+  new IdentityError("INVALID_RECOVERY_PHRASE", "That recovery phrase is not valid.");
 
 export interface IdentityStoreOptions {
   keystore?: Keystore;
@@ -316,7 +320,7 @@ export function createIdentityStore({
     restoreFromRecoveryPhrase: ({ candidateRecoveryPhrase }) =>
       change(async () => {
         if (!isValidMnemonic(candidateRecoveryPhrase)) {
-          throw new IdentityError("INVALID_RECOVERY_PHRASE", "That recovery phrase is not valid.");
+          throw invalidPhrase();
         }
         if (!(await canRestore())) {
           throw new IdentityError(
@@ -334,6 +338,16 @@ export function createIdentityStore({
           );
         return { fingerprint };
       }),
+
+    async getRecoveryKeys(phrase) {
+      if (phrase !== undefined) {
+        if (!isValidMnemonic(phrase)) throw invalidPhrase();
+        const { publicKey, secretKey } = identityFromMnemonic(normalisePhrase(phrase));
+        return recoveryKeysFromIdentity(publicKey, secretKey);
+      }
+      const fingerprint = await usableFingerprint();
+      return recoveryKeysFromIdentity(fingerprint, String(await secretKey()));
+    },
 
     attestEmail: ({ email }) =>
       change(async () => {

@@ -1,5 +1,7 @@
 /** What the rest of the core process knows of the device identity and of the credential store behind it. */
 
+import type { RecoveryKeys } from "../vault/types.ts";
+
 export type { Keystore } from "#node/keystore.ts";
 
 /** The part of the identity that device discovery and pairing use. */
@@ -41,6 +43,8 @@ export interface IdentityStore extends IdentityFacade {
   discardPendingIdentity(payload: { acknowledgedPermanentLoss: boolean }): Promise<{ discarded: true }>;
   canRestore(): Promise<{ possible: boolean }>;
   restoreFromRecoveryPhrase(payload: { candidateRecoveryPhrase: string }): Promise<{ fingerprint: string }>;
+  /** What opens an exported vault: of the present identity, or of the one whose words are given. */
+  getRecoveryKeys(candidateRecoveryPhrase?: string): Promise<RecoveryKeys>;
   attestEmail(payload: { email: string }): Promise<{ attested: true }>;
   unlinkEmail(): Promise<{ unlinked: boolean }>;
 }

@@ -6,7 +6,7 @@
 import { CodedError } from "#node/errors.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { validateTeamVaultCreate } from "../vault/team-vault-policy.ts";
-import type { VaultKind, VaultStore, VaultSummary } from "../vault/types.ts";
+import type { RecoveryKeys, VaultKind, VaultStore, VaultSummary } from "../vault/types.ts";
 
 export interface BridgeVault {
   vaultId: string;
@@ -34,6 +34,8 @@ export function toBridgeVault(vault: VaultSummary): BridgeVault {
 export interface VaultProviderOptions {
   store: VaultStore;
   isIdentityConfigured?: () => Promise<boolean>;
+  /** Of the present identity. Its phrase opens an encrypted export on any computer. */
+  getRecoveryKeys?: () => Promise<RecoveryKeys>;
   /** The path that the user chose, or nothing. */
   chooseExport?: (request: {
     vaultId: string;
@@ -45,6 +47,7 @@ export interface VaultProviderOptions {
 export function createVaultProvider({
   store,
   isIdentityConfigured = async () => true,
+  getRecoveryKeys,
   chooseExport = async () => undefined,
 }: VaultProviderOptions): Provider<"vault"> & Pick<VaultStore, "ensurePersonalVault"> {
   return {
@@ -89,7 +92,8 @@ export function createVaultProvider({
       if (!destination) {
         throw new CodedError("EXPORT_CANCELLED", "The export was cancelled before a location was chosen.");
       }
-      return store.exportVault(vaultId, format, destination);
+      const recovery = format === "encrypted" ? await getRecoveryKeys?.() : undefined;
+      return store.exportVault(vaultId, format, destination, recovery);
     },
   };
 }

@@ -7,6 +7,9 @@
 export const DEVICE_SIGN_CONTEXT = "crvdsign";
 export const DEVICE_KEM_CONTEXT = "crvdvkem";
 
+/** The seed of the keys that open an export, from the identity's own. */
+export const RECOVERY_CONTEXT = "crvrecov";
+
 /** First bytes of the HKDF info of every wrapped vault key. */
 export const HYBRID_INFO = "corvane/vaultwrap1";
 

@@ -25,8 +25,8 @@ import {
   wipe,
   withSecrets,
 } from "#node/sodium.ts";
-import { DEVICE_KEM_CONTEXT, DEVICE_SIGN_CONTEXT, HYBRID_INFO } from "../shared/labels.ts";
-import type { VaultDeviceKeys } from "./types.ts";
+import { DEVICE_KEM_CONTEXT, DEVICE_SIGN_CONTEXT, HYBRID_INFO, RECOVERY_CONTEXT } from "../shared/labels.ts";
+import type { RecoveryKeys, VaultDeviceKeys } from "./types.ts";
 
 export const WRAP_SUITE_HYBRID = 1;
 export const MAX_CONTENT_KEY_BYTES = 1024;
@@ -80,6 +80,12 @@ export function deriveSecretFromDeviceSeed(seedHex: string, context: string): st
     }
     return toHex(keep(deriveKey(seed, 2, context)));
   });
+}
+
+/** From the identity's signing key, whose first half is the seed that the 24 words encode. */
+export function recoveryKeysFromIdentity(publicKey: string, secretKey: string): RecoveryKeys {
+  const seed = deriveSecretFromDeviceSeed(secretKey.slice(0, 64), RECOVERY_CONTEXT);
+  return { ...deviceKeysFromSeed(seed), id: `identity:${publicKey}` };
 }
 
 // Content keys

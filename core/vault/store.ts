@@ -11,6 +11,7 @@ import { createVaultFiles, realFs, type VaultFs } from "./store/files.ts";
 import { createMemberOperations } from "./store/members.ts";
 import { createMoveOperation } from "./store/move.ts";
 import { createReplicationOperations } from "./store/replicate.ts";
+import { createRestoreOperation } from "./store/restore.ts";
 import { createSyncState } from "./store/syncState.ts";
 import type { VaultChangeEvent, VaultStore } from "./types.ts";
 
@@ -42,12 +43,14 @@ export function createVaultStore({
   const access = createVaultAccess({ files, device, clock, onChange });
   const damage = createDamageCheck({ access, files, device });
   const parts = { access, files, device, damage, syncState, clock, fs };
+  const contents = createContentOperations(parts);
   return {
     getDevice: device.record,
     deriveSecret: device.deriveSecret,
     signWithDevice: device.signWithDevice,
     verifyDeviceSignature: device.verifyDeviceSignature,
-    ...createContentOperations(parts),
+    ...contents,
+    ...createRestoreOperation(parts, contents.ensurePersonalVault),
     ...createMemberOperations(parts),
     ...createReplicationOperations(parts),
     ...createMoveOperation(parts),

@@ -67,6 +67,9 @@ export interface VaultDeviceKeys {
   kemSecretKey: string;
 }
 
+/** What the recovery phrase opens an export with. They follow from the identity's words, as does the id. */
+export type RecoveryKeys = VaultDeviceKeys & { id: string };
+
 /** A device that is to receive a vault's key. */
 export interface NewHolder {
   id: string;
@@ -290,7 +293,17 @@ export interface VaultStore {
     vaultId: string,
     format: "encrypted" | "plaintext",
     destination: string,
+    /** An encrypted export opens with these too. */
+    recovery?: Pick<RecoveryKeys, "id" | "publicKey" | "kemPublicKey">,
   ): Promise<{ exportPath: string }>;
+  /**
+   * Takes the conversations of an exported vault into the personal one, and answers with those that are new. Undefined
+   * for a file that is no such export. `recovery` is asked when this device holds no key of an encrypted one.
+   */
+  restoreExport(
+    source: string,
+    recovery: () => Promise<RecoveryKeys>,
+  ): Promise<TeskConversation[] | undefined>;
 
   signWithDevice(text: string): Promise<{ deviceId: string; signature: string }>;
   /** Never fails: malformed input gives false. */

@@ -49,6 +49,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   const getSharedHistory = once(() =>
     createSharedHistory({
       vaultStore: stores.getProductionVaultStore(),
+      getRecoveryKeys: (phrase) => stores.getProductionIdentityStore().getRecoveryKeys(phrase),
       client: createDriftwellIpcClient(),
       knownFile: dataPath(shell, "sharedTurns"),
       onFailure: report("keeping a conversation for the other devices"),

@@ -34,6 +34,7 @@ export function createVaultsGroup({ shell, stores }: Core): ProviderGroup {
       const vaultProvider = createVaultProvider({
         store: stores.getProductionVaultStore(),
         isIdentityConfigured: async () => (await identityStore.getStatus()).configured,
+        getRecoveryKeys: () => identityStore.getRecoveryKeys(),
         async chooseExport({ name, format }) {
           const encrypted = format === "encrypted";
           const path = await shell.showSave({

@@ -236,7 +236,7 @@ test("signed in through the browser: every strategy, a project, and its work pag
   }
 });
 
-test("a phrase is restored after a cancelled sign-in, and later from the settings while nothing was kept", async () => {
+test("a phrase is restored after a cancelled sign-in, and later from the settings while no other device is paired", async () => {
   const fingerprintOf = (page: Page) =>
     page.evaluate("corvaneDesktop.identity.getStatus().then(({ data }) => data.fingerprint)");
   async function restore(page: Page) {
@@ -252,6 +252,7 @@ test("a phrase is restored after a cancelled sign-in, and later from the setting
   await button(page, "Cancel").click();
   await expect(page.getByRole("heading", { name: "Welcome to Corvane" })).toBeFocused();
   await restore(page);
+  await button(page, "Continue without them").click();
   await expect(page.getByText("No conversations found")).toBeVisible();
   await end();
 

@@ -38,9 +38,8 @@ async function beginAnew({ page }: Computer): Promise<string> {
 
 async function restore({ page }: Computer, phrase: string) {
   await button(page, "Restore from a recovery phrase").click();
-  await page.getByLabel("Recovery phrase").fill(phrase);
+  await page.getByRole("textbox", { name: "Recovery phrase" }).fill(phrase);
   await button(page, "Restore identity").click();
-  await openVaults(page);
 }
 
 async function ask({ page }: Computer, question: string) {
@@ -66,8 +65,24 @@ async function letIn(host: Computer, guest: Computer, guestName: string) {
 
 type Walk = (desk: Computer, laptop: Computer, startLaptopAgain: () => Promise<Computer>) => Promise<void>;
 
+/** A new computer is told the phrase, and leads on to the pairing. */
+async function joinAtFirstStart(laptop: Computer, phrase: string) {
+  await restore(laptop, phrase);
+  await button(laptop.page, "Join my other devices").click();
+}
+
+/** Most people try a new computer before they pair it. */
+async function joinAfterUse(laptop: Computer, phrase: string) {
+  await button(laptop.page, "Use Corvane without an account").click();
+  await laptop.connectVendor();
+  await ask(laptop, "And the swans?");
+  await openVaults(laptop.page);
+  await restore(laptop, phrase);
+  await expect(laptop.page.getByText("Your identity was restored.")).toBeVisible();
+}
+
 /** Two computers that hold one identity. */
-async function withOneIdentity(run: Walk) {
+async function withOneIdentity(run: Walk, join = joinAtFirstStart) {
   let cable: ReturnType<typeof connectTwoNetworks> | undefined;
   try {
     cable = connectTwoNetworks();
@@ -80,7 +95,7 @@ async function withOneIdentity(run: Walk) {
     const [first, second] = cable.networks;
     const startLaptop = () => room.start({ name: "laptop", network: second });
     const [desk, laptop] = await Promise.all([room.start({ name: "desk", network: first }), startLaptop()]);
-    await restore(laptop, await beginAnew(desk));
+    await join(laptop, await beginAnew(desk));
     await run(desk, laptop, startLaptop);
   } finally {
     await room.end();
@@ -97,14 +112,9 @@ const pair = (run: Walk) =>
 
 test("what was said before pairing is on both devices, and pairing again brings a damaged vault back", async () => {
   await withOneIdentity(async (desk, laptop) => {
-    for (const [computer, question] of [
-      [desk, "Where do the geese go?"],
-      [laptop, "And the swans?"],
-    ] as const) {
-      await computer.connectVendor();
-      await ask(computer, question);
-      await openVaults(computer.page);
-    }
+    await desk.connectVendor();
+    await ask(desk, "Where do the geese go?");
+    await openVaults(desk.page);
     const expectBoth = async ({ page }: Computer) => {
       await button(page, "Memory").click();
       for (const bird of ["geese", "swans"]) await expect(memory(page)).toContainText(bird);
@@ -129,7 +139,16 @@ test("what was said before pairing is on both devices, and pairing again brings 
     await letIn(laptop, desk, "desk");
     await expect(statusBar(desk.page)).toContainText("Synchronized");
     await expectBoth(desk);
-  });
+
+    // Before it is sold, one of them is cleared, and the other keeps all.
+    await button(desk.page, "Memory").click();
+    await button(desk.page, "Remove all local").click();
+    await expect(desk.page.getByRole("dialog")).toContainText("Your other devices keep theirs.");
+    await desk.page.getByRole("dialog").getByRole("button", { name: "Remove", exact: true }).click();
+    await expect(memory(desk.page)).toContainText("No conversations found");
+    await laptop.page.waitForTimeout(3_000);
+    await expectBoth(laptop);
+  }, joinAfterUse);
 });
 
 test("a second device gets what is said on the first, and can remove it", async () => {

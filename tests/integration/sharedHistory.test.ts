@@ -1,6 +1,8 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { answerIdOf } from "#common/chat/mergeMessages.ts";
+import { generateMnemonic } from "#core/identity/crypto.ts";
+import { createIdentityStore } from "#core/identity/store.ts";
 import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
 import { createDataPortabilityProvider } from "#core/runtime/history/dataPortability.ts";
 import { createSharedHistory } from "#core/runtime/history/sharedHistory.ts";
@@ -17,8 +19,10 @@ async function startComputer() {
   });
   const { client } = daemon;
   const failures: unknown[] = [];
+  const identity = createIdentityStore();
   const shared = createSharedHistory({
     vaultStore: device.store,
+    getRecoveryKeys: identity.getRecoveryKeys,
     client,
     knownFile: join(daemon.folder, "known.txt"),
     onFailure: (failure) => failures.push(failure),
@@ -39,7 +43,7 @@ async function startComputer() {
       expect(id).toBe(role === "user" ? content : answerIdOf(content.slice(0, -1)));
     return messages.map(({ content }) => content);
   };
-  return { ...device, client, shared, history, say, titles, read, failures };
+  return { ...device, identity, client, shared, history, say, titles, read, failures };
 }
 
 type Computer = Awaited<ReturnType<typeof startComputer>>;
@@ -151,6 +155,44 @@ test("what was said in private lies in the vault alone, and the history finds an
   ]);
   expect(await history.retract({ id })).toEqual({ retracted: true });
   expect(await titles()).toEqual(["Geese"]);
+});
+
+test("after a theft the 24 words bring all back from an export, which no other words open", async () => {
+  const [stolen, fresh, other] = [await startComputer(), await startComputer(), await startComputer()];
+  await stolen.identity.createSilent();
+  const words = (await stolen.identity.showRecoveryPhrase()).phraseWords.join(" ");
+  const { vaultId } = await stolen.store.ensurePersonalVault();
+  await stolen.say("s1", "Geese");
+  for (const prompt of ["My debts", "And more"]) await stolen.shared.keep(secret("s2", prompt), "private");
+  const all = ["Geese", "My debts"];
+  const [sealed, readable] = [join(stolen.dir, "sealed.json"), join(stolen.dir, "readable.json")];
+  await stolen.store.exportVault(vaultId, "encrypted", sealed, await stolen.identity.getRecoveryKeys());
+  await stolen.store.exportVault(vaultId, "plaintext", readable);
+
+  await fresh.identity.restoreFromRecoveryPhrase({ candidateRecoveryPhrase: words });
+  const restored = { conversations: 2, messages: 6 };
+  expect(await fresh.shared.restoreExport(sealed)).toEqual(restored);
+  expect(await fresh.titles()).toEqual(all);
+  for (const again of [sealed, readable])
+    expect(await fresh.shared.restoreExport(again)).toEqual({ conversations: 0, messages: 0 });
+  // What was removed here is wanted again by whoever reads it back.
+  await removeAll(fresh);
+  expect(await fresh.shared.restoreExport(readable)).toEqual(restored);
+  expect(await fresh.titles()).toEqual(all);
+
+  await other.identity.createSilent();
+  for (const wrong of [undefined, generateMnemonic()])
+    await expect(other.shared.restoreExport(sealed, wrong)).rejects.toMatchObject({
+      code: "NOT_A_KEY_HOLDER",
+    });
+  expect(await other.shared.restoreExport(sealed, words)).toEqual(restored);
+  expect(await other.shared.restoreExport(join(stolen.dir, "device.json"))).toBeUndefined();
+
+  // An export from before the phrase opened them still comes back where its device is.
+  await stolen.store.exportVault(vaultId, "encrypted", sealed);
+  await removeAll(stolen);
+  expect(await stolen.shared.restoreExport(sealed)).toEqual(restored);
+  expect(await stolen.titles()).toEqual(all);
 });
 
 const secret = (sessionId: string, prompt: string) => ({

@@ -52,13 +52,19 @@ export const history = {
       result: object({}),
     },
     importHistory: {
-      summary: "Imports another assistant's export, which the user picks.",
+      summary: "Imports an export of a vault or of another assistant, which the user picks.",
       params: object({
         sourceType: fileOrFolder,
         vendor: optional(literal(...IMPORT_VENDORS)),
+        /** Opens the export that was picked last, which asked for it. */
+        candidateRecoveryPhrase: optional(text(1)),
       }),
       result: object({
         canceled: boolean(),
+        /** The encrypted vault belongs to another identity than this computer's. */
+        needsPhrase: optional(boolean()),
+        /** What came is in the vault again, and so on the user's other devices. */
+        fromVault: optional(boolean()),
         vendor: optional(text(0, 40)),
         imported: number(),
         messageCount: number(),

@@ -2,7 +2,7 @@
 import { basename } from "node:path";
 import { asRecord, cutText, isRecord, parseJson } from "#common/normalise.ts";
 import { IMPORT_VENDORS } from "#common/vocabulary.ts";
-import { CodedError } from "#node/errors.ts";
+import { CodedError, isCodedError } from "#node/errors.ts";
 import type { Payload } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
@@ -15,6 +15,8 @@ const RESCAN_TIMEOUT_MS = 300_000;
 const FILE_NAME_MAX = 180;
 const SOURCES = ["file", "folder"];
 const FORMATS = ["json", "csv", "markdown"];
+
+const NOTHING_IMPORTED = { canceled: true, imported: 0, messageCount: 0, redactions: 0, indexed: 0 };
 
 type SourceType = Payload<"history.importHistory">["sourceType"];
 type Format = Payload<"history.exportHistory">["format"];
@@ -51,21 +53,52 @@ export function createDataPortabilityProvider({
   chooseImport?: (sourceType: SourceType) => Promise<string | null | undefined>;
   chooseExport?: (format: Format) => Promise<string | null | undefined>;
   client?: IpcClient;
-  sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations">;
+  sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations" | "restoreExport">;
   run?: typeof runDataTool;
 }): Provider<"history", "importHistory" | "exportHistory" | "retractAll"> {
   if (!cliPath) throw new CodedError("PORTABILITY_CLI_MISSING", "The bundled dw command is unavailable.");
   if (!chooseImport || !chooseExport)
     throw new CodedError("PORTABILITY_DIALOG_MISSING", "Desktop file selection is unavailable.");
 
+  /** An export whose phrase the user is asked for. The window never names a path. */
+  let sealedExport: string | undefined;
+
+  async function importVault(path: string, candidateRecoveryPhrase?: string) {
+    try {
+      const restored = await sharedHistory?.restoreExport(path, candidateRecoveryPhrase);
+      if (!restored) return undefined;
+      return {
+        canceled: false,
+        fromVault: true,
+        imported: restored.conversations,
+        messageCount: restored.messages,
+        redactions: 0,
+        indexed: restored.conversations,
+        filename: basename(path).slice(0, FILE_NAME_MAX),
+      };
+    } catch (failure) {
+      if (!isCodedError(failure) || failure.code !== "NOT_A_KEY_HOLDER") throw failure;
+      if (candidateRecoveryPhrase !== undefined)
+        throw new CodedError("PHRASE_DOES_NOT_FIT", "This export belongs to another recovery phrase.");
+      sealedExport = path;
+      return { ...NOTHING_IMPORTED, canceled: false, needsPhrase: true };
+    }
+  }
+
   return {
-    async importHistory({ sourceType, vendor }) {
+    async importHistory({ sourceType, vendor, candidateRecoveryPhrase }) {
       if (!SOURCES.includes(sourceType))
         throw new CodedError("IMPORT_SOURCE_INVALID", "Choose an export file or folder.");
       if (vendor && !IMPORT_VENDORS.includes(vendor))
         throw new CodedError("IMPORT_VENDOR_INVALID", "Unsupported import vendor.");
+      if (candidateRecoveryPhrase !== undefined)
+        return (
+          (sealedExport && (await importVault(sealedExport, candidateRecoveryPhrase))) || NOTHING_IMPORTED
+        );
       const path = await chooseImport(sourceType);
-      if (!path) return { canceled: true, imported: 0, messageCount: 0, redactions: 0, indexed: 0 };
+      if (!path) return NOTHING_IMPORTED;
+      const restored = sourceType === "file" && !vendor && (await importVault(path));
+      if (restored) return restored;
 
       const args = ["import", path, "--json", ...(vendor ? ["--vendor", vendor] : [])];
       const output = parseJson(await run(cliPath, args, TOOL_TIMEOUT_MS));

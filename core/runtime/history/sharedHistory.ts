@@ -15,6 +15,7 @@ import { NO_VENDOR } from "#common/vocabulary.ts";
 import { CodedError } from "#node/errors.ts";
 import { isMissing } from "#node/ownerFiles.ts";
 import { createKeyedQueue } from "#node/queue.ts";
+import type { IdentityStore } from "../../identity/types.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 import type { VaultStore } from "../../vault/types.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
@@ -49,6 +50,11 @@ export interface SharedHistory extends TurnKeeper {
    */
   remove(which: Selection): Promise<number>;
   privateConversations(): Promise<PrivateConversation[]>;
+  /** Takes in an exported vault. Undefined for another kind of file. */
+  restoreExport(
+    path: string,
+    candidateRecoveryPhrase?: string,
+  ): Promise<{ conversations: number; messages: number } | undefined>;
   /** Brings the daemon's history up to what the vault says. */
   catchUp(): Promise<void>;
 }
@@ -98,9 +104,11 @@ export function createSharedHistory({
   vaultStore,
   client,
   knownFile,
+  getRecoveryKeys,
   onFailure,
 }: {
   vaultStore: VaultStore;
+  getRecoveryKeys: IdentityStore["getRecoveryKeys"];
   client: IpcClient;
   /** Ids of the turns that the daemon has, one a line. */
   knownFile: string;
@@ -113,8 +121,11 @@ export function createSharedHistory({
 
   const personalVault = async () =>
     (await vaultStore.listVaults()).find(({ kind }) => kind === "personal")?.vaultId;
-  const readTurns = async (vaultId: string) =>
-    (await vaultStore.readBundles(vaultId, SOUND_ONLY)).filter(sessionOf);
+  /** Each once: two devices may have read one readable export back, each under ids of its own. */
+  const readTurns = async (vaultId: string) => {
+    const turns = (await vaultStore.readBundles(vaultId, SOUND_ONLY)).filter(sessionOf);
+    return [...new Map(turns.map((turn) => [turn.id, turn])).values()];
+  };
   const hasDamage = async () => (await vaultStore.surveyVaults()).damagedFiles.length > 0;
 
   async function readKnown(): Promise<Set<string>> {
@@ -224,6 +235,17 @@ export function createSharedHistory({
       inTurn(async () => {
         const vaultId = await personalVault();
         return vaultId ? conversationsOf((await readTurns(vaultId)).filter(isPrivate), conversationOf) : [];
+      }),
+
+    restoreExport: (path, candidateRecoveryPhrase) =>
+      inTurn(async () => {
+        const added = await vaultStore.restoreExport(path, () => getRecoveryKeys(candidateRecoveryPhrase));
+        if (!added) return undefined;
+        await bringUpToDate();
+        return {
+          conversations: new Set(added.map(conversationOf)).size,
+          messages: added.reduce((sum, { messages }) => sum + messages.length, 0),
+        };
       }),
 
     catchUp: () => inTurn(bringUpToDate),

@@ -49,7 +49,10 @@ export function openJson(ciphertext: string, key: Bytes): unknown {
   }
 }
 
-export const wrapFor = (contentKey: Bytes, holders: readonly VaultHolder[]): WrappedKeyEntry[] =>
+export const wrapFor = (
+  contentKey: Bytes,
+  holders: readonly Pick<VaultHolder, "id" | "publicKey" | "kemPublicKey">[],
+): WrappedKeyEntry[] =>
   holders.map(({ id, publicKey, kemPublicKey }) => ({
     recipientId: id,
     wrapped: wrapKeyForRecipient(contentKey, publicKey, kemPublicKey),

@@ -264,13 +264,16 @@ export function createContentOperations({
         return deriveKey(contentKey, 1, context);
       }),
 
-    async exportVault(vaultId, format, destination) {
+    async exportVault(vaultId, format, destination, recovery) {
       if (format !== "encrypted" && format !== "plaintext") throw new VaultError("INVALID_FORMAT");
       if (typeof destination !== "string" || destination === "") throw new VaultError("INVALID_DESTINATION");
       const vault = await (format === "encrypted" ? files.read(vaultId) : files.readEntries(vaultId));
       await access.using(vault, "read", async ({ contentKey, meta }, envelope) => {
         await fs.mkdir(dirname(destination), { recursive: true });
-        if (format === "encrypted") return files.export(envelope, destination);
+        if (format === "encrypted") {
+          const wrappedKeys = [...envelope.wrappedKeys, ...wrapFor(contentKey, recovery ? [recovery] : [])];
+          return files.export({ ...envelope, wrappedKeys }, destination);
+        }
         const readable = {
           vaultId,
           name: meta.name,

@@ -70,39 +70,45 @@ export function createVaultFiles({
     return head;
   }
 
-  function parsed(content: Buffer, vaultId: string): VaultEnvelope {
+  function parsed(content: Buffer): VaultEnvelope {
     let value: unknown;
     try {
       value = JSON.parse(content.toString("utf8"));
     } catch (cause) {
       throw new VaultError("VAULT_CORRUPT", { cause });
     }
-    return ofItself(checkEnvelope(value), vaultId);
+    return checkEnvelope(value);
   }
 
-  async function pieces(vaultId: string): Promise<AsyncGenerator<Buffer, void>> {
+  async function pieces(file: string): Promise<AsyncGenerator<Buffer, void>> {
     try {
-      return ahead(readPieces(await fs.open(path(vaultId), "r")));
+      return ahead(readPieces(await fs.open(file, "r")));
     } catch (failure) {
       throw notFound(failure);
     }
   }
 
-  async function scanned(vaultId: string, kept: Kept) {
+  async function scanFile(file: string, kept: Kept) {
     const scan = startScan(kept);
     let sizeBytes = 0;
     try {
-      for await (const piece of await pieces(vaultId)) {
+      for await (const piece of await pieces(file)) {
         scan.feed(piece);
         sizeBytes += piece.length;
       }
-      return { envelope: ofItself(scan.finish(), vaultId), sizeBytes, hasIndex: scan.hasIndex };
+      return { envelope: scan.finish(), sizeBytes, hasIndex: scan.hasIndex };
     } catch (failure) {
       if (!(failure instanceof UnusualForm)) throw failure;
-      const content = await fs.readFile(path(vaultId)).catch((cause) => Promise.reject(notFound(cause)));
-      const envelope = parsed(content, vaultId);
+      const content = await fs.readFile(file).catch((cause) => Promise.reject(notFound(cause)));
+      const envelope = parsed(content);
       return { envelope, sizeBytes: content.length, hasIndex: envelope.indexBlob !== null };
     }
+  }
+
+  async function scanned(vaultId: string, kept: Kept) {
+    const found = await scanFile(path(vaultId), kept);
+    ofItself(found.envelope, vaultId);
+    return found;
   }
 
   /** An index that is too large, for the store or for the caller, is left out: it can be built again. */
@@ -121,6 +127,8 @@ export function createVaultFiles({
       indexBlob: null,
     }),
     write,
+    /** An exported vault, without its index. */
+    readFrom: async (file: string): Promise<VaultEnvelope> => (await scanFile(file, withIndex(0))).envelope,
     /** The same text as the vault's own file, at a place that the user chose. */
     export: (envelope: VaultEnvelope, destination: string): Promise<void> =>
       writeOwnerFile(destination, writePieces(envelope), fs),
@@ -148,7 +156,7 @@ export function createVaultFiles({
     async head(vaultId: string): Promise<VaultHead> {
       const scan = startScan(IDS_ONLY);
       try {
-        for await (const piece of await pieces(vaultId)) {
+        for await (const piece of await pieces(path(vaultId))) {
           scan.feed(piece);
           if (scan.head !== undefined) return ofItself(scan.head, vaultId);
         }
@@ -184,14 +192,14 @@ export function createVaultFiles({
         return ofItself(scan.finish(), vaultId);
       } catch (failure) {
         if (!(failure instanceof UnusualForm)) throw failure;
-        return parsed(content, vaultId);
+        return ofItself(parsed(content), vaultId);
       }
     },
 
     /** Asks `decide` for the change, given the vault's head; without one nothing is written. */
     async edit(vaultId: string, decide: (head: VaultHead) => Promise<VaultEdit | undefined>): Promise<void> {
       const scan = startScan(IDS_ONLY);
-      const rest = await pieces(vaultId);
+      const rest = await pieces(path(vaultId));
       let edit: VaultEdit | undefined;
       let decided = false;
       try {

@@ -31,5 +31,5 @@ export const confirmed = (
   new Promise((resolve) => show({ text, action, variant, answer: (answer) => resolve(answer !== null) }));
 
 /** The text that the user types, or null. */
-export const askFor = (text: string, initial = ""): Promise<string | null> =>
-  new Promise((resolve) => show({ text, action: "Save", variant: "primary", initial, answer: resolve }));
+export const askFor = (text: string, initial = "", action = "Save"): Promise<string | null> =>
+  new Promise((resolve) => show({ text, action, variant: "primary", initial, answer: resolve }));

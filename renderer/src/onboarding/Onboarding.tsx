@@ -6,9 +6,15 @@ import { accountBridge, identityBridge } from "../lib/bridge/index.ts";
 import { useStepFocus } from "../lib/focus.ts";
 import { RecoveryPhraseReveal } from "./RecoveryPhraseReveal.tsx";
 import { createThenSignIn } from "./signIn.ts";
-import { BrowserSignInWait, RestoreFromPhrase, SignInStartFailed, WelcomeStep } from "./steps.tsx";
+import {
+  BrowserSignInWait,
+  RestoredStep,
+  RestoreFromPhrase,
+  SignInStartFailed,
+  WelcomeStep,
+} from "./steps.tsx";
 
-type Step = "choose" | "resuming-reveal" | "reveal" | "restore" | "waiting";
+type Step = "choose" | "resuming-reveal" | "reveal" | "restore" | "restored" | "waiting";
 
 interface OnboardingInput {
   onIdentityReady(): void;
@@ -121,7 +127,16 @@ export function Onboarding({
         />
       )}
       {step === "restore" && (
-        <RestoreFromPhrase onRestored={onIdentityReady} onBack={() => setStep("choose")} />
+        <RestoreFromPhrase onRestored={() => setStep("restored")} onBack={() => setStep("choose")} />
+      )}
+      {step === "restored" && (
+        <RestoredStep
+          onPair={() => {
+            window.location.hash = "#/vaults";
+            onIdentityReady();
+          }}
+          onContinue={onIdentityReady}
+        />
       )}
       {step === "waiting" && (
         <BrowserSignInWait

@@ -114,6 +114,27 @@ export function RestoreFromPhrase({
   );
 }
 
+/** The words bring the identity back and nothing that was said, so the next step is named here. */
+export function RestoredStep({ onPair, onContinue }: { onPair(): void; onContinue(): void }) {
+  return (
+    <>
+      <header>
+        <h1 className="moment">Your identity was restored</h1>
+        <p className="lead">
+          Your conversations are not here yet. Show a pairing code to join your other devices, or import an
+          encrypted export on the Memory page.
+        </p>
+      </header>
+      <div className="row">
+        <Button variant="primary" onClick={onPair}>
+          Join my other devices
+        </Button>
+        <LinkButton onClick={onContinue}>Continue without them</LinkButton>
+      </div>
+    </>
+  );
+}
+
 export function BrowserSignInWait({
   onSignedIn,
   onCancel,

@@ -147,7 +147,8 @@ export const historyBridge = {
   retract: (id: string) => history("history.retract", { id }),
   upload: () => history("history.upload"),
   onChanged: (listener: () => void) => subscribe("history.changed", listener),
-  importHistory: (sourceType: SourceType) => history("history.importHistory", { sourceType }),
+  importHistory: (sourceType: SourceType, candidateRecoveryPhrase?: string) =>
+    history("history.importHistory", { sourceType, candidateRecoveryPhrase }),
   exportHistory: (format: Payload<"history.exportHistory">["format"]) =>
     history("history.exportHistory", { format }),
   retractAll: (tool?: string) => history("history.retractAll", { tool }),

@@ -50,6 +50,10 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
               ? "Backed up."
               : "Not backed up. The recovery phrase is the only way to restore your identity and private data on a new computer."}
           </p>
+          <p className="note">
+            The phrase itself holds no conversations. It lets a new computer join your others, and opens an
+            encrypted export: save one below now and then, and keep it elsewhere.
+          </p>
           <Button disabled={busy} onClick={() => reveal(!backedUp)}>
             {backedUp ? "Show the recovery phrase" : "Back up the recovery phrase"}
           </Button>

@@ -19,12 +19,12 @@ const CONTAINER_KIND_LABELS: Record<string, string> = {
 const EXPORTS = [
   {
     format: "encrypted",
-    note: "An encrypted export stays unreadable to anyone without a device that holds a key for this container.",
+    note: "An encrypted export stays unreadable to anyone without your recovery phrase or a device that holds a key for this container. “Import file” on the Memory page reads it back.",
     action: "Export encrypted",
   },
   {
     format: "plaintext",
-    note: "A readable export is not protected: anyone who opens the file can read every conversation inside it.",
+    note: "A readable export is not protected: anyone who opens the file can read every conversation inside it. It can be imported too.",
     action: "Export as readable text",
   },
 ] as const;

@@ -41,12 +41,17 @@ export function VaultKeys() {
   const { data: status, reload } = identity;
   const { account } = useAccount();
   const user = account?.state === "signed-in" ? account.user : undefined;
-  if (!status || identity.error)
+  if (identity.error) return <FailureLine action="" load={identity} />;
+  if (!status) return <PaneEmptyState text="Opening your keyring…" />;
+  if (!status.configured && status.fingerprint)
     return (
-      <>
-        <FailureLine action="" load={identity} />
-        <PaneEmptyState text="Create your identity first. Then you can pair a second device so your private memory follows you everywhere, still readable only by you." />
-      </>
+      <AlertLine onRetry={() => void reload()}>
+        Your keyring is locked. Unlock it to see your devices and containers.
+      </AlertLine>
+    );
+  if (!status.configured)
+    return (
+      <PaneEmptyState text="Create your identity first. Then you can pair a second device so your private memory follows you everywhere, still readable only by you." />
     );
   return (
     <>

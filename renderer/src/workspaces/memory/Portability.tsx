@@ -5,7 +5,8 @@ import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, errorText, Select } from "#ui/index.ts";
 import { historyBridge, type Payload } from "../../lib/bridge/index.ts";
-import { confirmed } from "../../lib/questions.ts";
+import { askFor, confirmed } from "../../lib/questions.ts";
+import { readTypedPhrase } from "../../onboarding/recoveryPhrase.ts";
 
 type ExportFormat = Payload<"history.exportHistory">["format"];
 const FORMATS: readonly [ExportFormat, string][] = [
@@ -13,6 +14,9 @@ const FORMATS: readonly [ExportFormat, string][] = [
   ["markdown", "Markdown"],
   ["csv", "CSV"],
 ];
+
+const PHRASE_QUESTION =
+  "What is this export's recovery phrase? It comes from a computer with another identity. Type that one's 24 words, separated by spaces.";
 
 interface PortabilityInput {
   total: number;
@@ -56,29 +60,30 @@ export function Portability({
 
   const importFrom = (sourceType: "file" | "folder") =>
     run(`import-${sourceType}`, async () => {
-      const {
-        canceled,
-        vendor,
-        imported,
-        messageCount,
-        redactions,
-        tooLarge = [],
-      } = await historyBridge.importHistory(sourceType);
+      let answer = await historyBridge.importHistory(sourceType);
+      if (answer.needsPhrase) {
+        const phrase = await askFor(PHRASE_QUESTION, "", "Import");
+        if (phrase === null) return;
+        answer = await historyBridge.importHistory(sourceType, readTypedPhrase(phrase));
+      }
+      const { canceled, fromVault, vendor, imported, messageCount, redactions, tooLarge = [] } = answer;
       if (canceled) return;
-      const hidden =
-        redactions > 0
-          ? `${pluralize(redactions, "sensitive value")} redacted.`
-          : "No keys or passwords detected.";
       const leftOut =
         tooLarge.length > 0 ? ` Left out, because they are larger than 500 MB: ${tooLarge.join(", ")}.` : "";
       onImported();
       if (imported === 0)
         return onNotice(`Nothing new: your history has this export's conversations already.${leftOut}`);
+      const messages = `with ${messageCount} messages.`;
+      if (fromVault) return onNotice(`Restored ${pluralize(imported, "conversation")} ${messages}`);
+      const hidden =
+        redactions > 0
+          ? `${pluralize(redactions, "sensitive value")} redacted.`
+          : "No keys or passwords detected.";
       const conversations = pluralize(imported, `${vendor ? toolLabel(vendor) : "AI"} conversation`);
       const place = isPaired
         ? " They stay on this computer: imports are not sent to your other devices."
         : "";
-      onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}${place}${leftOut}`);
+      onNotice(`Imported ${conversations} ${messages} ${hidden}${place}${leftOut}`);
     });
 
   const exportAll = () =>

@@ -1,0 +1,92 @@
+/**
+ * Reads back what `exportVault` wrote, on any computer: what is new joins the personal vault, and from there the
+ * other devices.
+ */
+import { randomUUID } from "node:crypto";
+import { isRecord, parseJson } from "#common/normalise.ts";
+import { wipe } from "#node/sodium.ts";
+import { mapYielding } from "#node/yielder.ts";
+import { VaultError } from "../errors.ts";
+import { validateBundle } from "../format.ts";
+import type { TeskConversation } from "../tesk.ts";
+import type { RecoveryKeys, VaultStore } from "../types.ts";
+import { openJson, sealJson } from "./access.ts";
+import { openable } from "./damage.ts";
+import { withoutEmptied } from "./envelope.ts";
+import type { StoreParts } from "./parts.ts";
+
+/** With the id that its entry has on every device. */
+type Exported = readonly [entryId: string, bundle: TeskConversation];
+
+/** How an encrypted and a readable export begin. */
+const BEGINNING = /^\s*\{\s*"(layoutVersion|vaultId)":/;
+const BEGINNING_BYTES = 64;
+
+export function createRestoreOperation(
+  { access, files, device, fs }: StoreParts,
+  ensurePersonalVault: VaultStore["ensurePersonalVault"],
+): Pick<VaultStore, "restoreExport"> {
+  async function findKind(source: string): Promise<string | undefined> {
+    const file = await fs.open(source, "r");
+    try {
+      const { buffer, bytesRead } = await file.read(Buffer.alloc(BEGINNING_BYTES), 0, BEGINNING_BYTES, 0);
+      return BEGINNING.exec(buffer.toString("utf8", 0, bytesRead))?.[1];
+    } finally {
+      await file.close();
+    }
+  }
+
+  async function readEncrypted(source: string, recovery: () => Promise<RecoveryKeys>): Promise<Exported[]> {
+    const vault = await files.readFrom(source);
+    const own = await device.keys();
+    const isOwn = vault.wrappedKeys.some(({ recipientId }) => recipientId === own.id);
+    const { contentKey } = access.unlock(vault, isOwn ? own : await recovery());
+    try {
+      const sound = await openable(withoutEmptied(vault.bundles), contentKey);
+      return await mapYielding(sound, ({ id, ciphertext }) => [
+        id,
+        openJson(ciphertext, contentKey) as TeskConversation,
+      ]);
+    } finally {
+      wipe(contentKey);
+    }
+  }
+
+  async function readReadable(source: string): Promise<Exported[]> {
+    const exported = parseJson(await fs.readFile(source, "utf8"));
+    if (!isRecord(exported) || !Array.isArray(exported.bundles)) throw new VaultError("VAULT_CORRUPT");
+    exported.bundles.forEach(validateBundle);
+    return exported.bundles.map((bundle) => [randomUUID(), bundle]);
+  }
+
+  return {
+    async restoreExport(source, recovery) {
+      const kind = await findKind(source);
+      if (kind === undefined) return undefined;
+      const exported =
+        kind === "layoutVersion" ? await readEncrypted(source, recovery) : await readReadable(source);
+      const { vaultId } = await ensurePersonalVault();
+      let added: Exported[] = [];
+      await access.rewrite(vaultId, "contribute", async ({ contentKey }, vault) => {
+        const present = await openable(withoutEmptied(vault.bundles), contentKey);
+        const there = new Set(
+          await mapYielding(
+            present,
+            (entry) => (openJson(entry.ciphertext, contentKey) as TeskConversation).id,
+          ),
+        );
+        added = exported.filter(([, bundle]) => !there.has(bundle.id));
+        if (added.length === 0) return undefined;
+        const taken = await mapYielding(added, ([id, bundle]) => ({
+          id,
+          ciphertext: sealJson(bundle, contentKey),
+        }));
+        // In the place that a removal has left, where there is one.
+        const bundles = new Map([...vault.bundles, ...taken].map((entry) => [entry.id, entry]));
+        return { ...vault, bundles: [...bundles.values()] };
+      });
+      if (added.length > 0) access.emit("bundle-added", vaultId);
+      return added.map(([, bundle]) => bundle);
+    },
+  };
+}
