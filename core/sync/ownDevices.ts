@@ -6,7 +6,8 @@ export interface OwnDevicesOptions {
   readonly vaultStore: VaultStore;
   /** The device that proved itself to be behind a peer identity. */
   readonly deviceOf: (peerId: string) => { deviceId: string; devicePublicKey: string } | undefined;
-  readonly now?: () => number;
+  /** Milliseconds on a clock that is never set. */
+  readonly elapsed?: () => number;
 }
 
 export interface OwnDevices {
@@ -15,12 +16,12 @@ export interface OwnDevices {
   nameOf(peerId: string): Promise<string | undefined>;
 }
 
-export function createOwnDevices({ vaultStore, deviceOf, now = Date.now }: OwnDevicesOptions): OwnDevices {
+export function createOwnDevices({ vaultStore, deviceOf, elapsed }: OwnDevicesOptions): OwnDevices {
   const holders = keepRecent(async () => {
     const vaults = await vaultStore.listVaults();
     const personal = vaults.find(({ kind }) => kind === "personal");
     return personal ? vaultStore.getHolders(personal.vaultId) : [];
-  }, now);
+  }, elapsed);
 
   async function nameOf(peerId: string): Promise<string | undefined> {
     const device = deviceOf(peerId);

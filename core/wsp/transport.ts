@@ -32,7 +32,8 @@ export interface Wsp3TransportOptions {
   /** Endpoints that are tried for good, whether or not anything answers. */
   readonly peers?: readonly Endpoint[];
   readonly extraHandlers?: PeerHandlers;
-  readonly now?: () => number;
+  /** Milliseconds on a clock that is never set. */
+  readonly elapsed?: () => number;
 }
 
 interface KnownDevice extends DeviceHello {
@@ -52,7 +53,7 @@ export async function createWsp3Transport({
   port,
   peers = [],
   extraHandlers = {},
-  now = Date.now,
+  elapsed = () => performance.now(),
 }: Wsp3TransportOptions): Promise<Wsp3Transport> {
   const devices = new Map<string, KnownDevice>();
   const endpoints = new Map<string, Endpoint>();
@@ -62,8 +63,8 @@ export async function createWsp3Transport({
   const ownEndpoints = new Set<string>();
   const dials = new Map<string, Promise<string>>();
   const listeners = new Set<DeviceMessageHandler>();
-  const joinMessage = createMessageJoiner(now);
-  const deviceKeys = keepRecent(() => knownDeviceKeys(vaultStore), now);
+  const joinMessage = createMessageJoiner(elapsed);
+  const deviceKeys = keepRecent(() => knownDeviceKeys(vaultStore), elapsed);
 
   const { deviceId: ownId } = await vaultStore.getDevice();
 

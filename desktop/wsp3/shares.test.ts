@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { asRecord } from "#common/normalise.ts";
 import { createFolderSync } from "#core/files/folderSync.ts";
 import { createReceivedShares } from "#core/files/receivedShares.ts";
@@ -22,11 +22,11 @@ async function start(deviceLabel = "A device") {
   const { store: vaultStore, ...device } = createTestDevice({ deviceLabel });
   onTestFinished(() => removeTestDevice({ store: vaultStore, ...device }));
   let transport: Wsp3Transport | undefined;
-  let now = Date.now();
+  let now = 0;
   const ownDevices = createOwnDevices({
     vaultStore,
     deviceOf: (peerId) => transport?.deviceOf(peerId),
-    now: () => now,
+    elapsed: () => now,
   });
   const agreements = createSyncAgreements(join(device.dir, "folder-sync"));
   const engine = createWsp3ShareEngine({
@@ -92,6 +92,9 @@ test("a shared folder is open to the user's other devices, for as long as they h
   await expect(fetchPlan(stranger)).rejects.toThrow("E_SHARE_NOT_FOUND");
 
   await desk.vaultStore.removeHolder(vaultId, holder.id);
+  // The computer's own clock may be set back at any time.
+  vi.setSystemTime(Date.now() - 3_600_000);
+  onTestFinished(() => void vi.useRealTimers());
   desk.later();
   await expect(fetchPlan(laptop)).rejects.toThrow("E_SHARE_NOT_FOUND");
 });

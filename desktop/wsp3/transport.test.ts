@@ -24,7 +24,7 @@ async function createDevice(): Promise<Device> {
 async function open(
   device: Device,
   peers: Endpoint[] = [],
-  extra: { extraHandlers?: PeerHandlers; now?: () => number } = {},
+  extra: { extraHandlers?: PeerHandlers; elapsed?: () => number } = {},
 ) {
   const transport = await createWsp3Transport({
     vaultStore: device.vaultStore,

@@ -465,6 +465,21 @@ describe("pairing", () => {
   });
 });
 
+test("a device knows that it was removed, and that it is in again, whatever its clock says", async () => {
+  const hour = 3_600_000;
+  const isRemoved = async () => (await b.store.getVault(vaultId)).removed === true;
+  for (const ahead of [3 * hour, 0]) {
+    await b.store.markSynced(vaultId, Date.now() + ahead);
+    await a.store.removeHolder(vaultId, await idOf(b));
+    expect(await send(a, b)).toMatchObject({ reason: "removed-from-vault" });
+    expect(await isRemoved()).toBe(true);
+    await a.store.addHolder(vaultId, await b.asHolder());
+    await b.store.importEnvelope(a.store.serialize(vaultId), { from: await idOf(a) });
+    await b.store.markSynced(vaultId, Date.now() - hour);
+    expect(await isRemoved()).toBe(false);
+  }
+});
+
 test("device signatures and times", async () => {
   const { deviceId, signature } = await a.store.signWithDevice("héllo");
   const key = (await b.store.holderKeys(vaultId)).get(deviceId) ?? "";

@@ -38,7 +38,10 @@ export function createSyncState({ dir, fs, clock }: { dir: string; fs: VaultFs; 
    */
   function record(part: Part, id: string, at: number = clock()): void {
     const state = load();
-    state[part].set(id, new Date(at).toISOString());
+    // Of a removal and a change taken in, the later one counts, also after the clock was set back.
+    if (part === "vaults") state.removals.delete(id);
+    const synced = part === "removals" ? Date.parse(state.vaults.get(id) ?? "") || 0 : 0;
+    state[part].set(id, new Date(Math.max(at, synced)).toISOString());
     const times = Object.fromEntries(PARTS.map((name) => [name, Object.fromEntries(state[name])]));
     try {
       mkdirSync(dir, { recursive: true, mode: 0o700 });

@@ -19,7 +19,7 @@ const transport = await createWsp3Transport({
   vaultStore: device.store,
   loadWsp3: createWsp3Loader(async () => (await import("../engine.ts")).peerEngine),
   host: address,
-  now: () => Date.now() + skippedMs,
+  elapsed: () => performance.now() + skippedMs,
 });
 const describe = (text: string) => `${text.length} ${createHash("sha256").update(text).digest("hex")}`;
 
