@@ -30,7 +30,12 @@ async function join(label: string) {
     if (channel === "sync.statusChanged") statuses.push(payload);
   };
   // Passes run when a test asks for them.
-  const timers = { setInterval: (() => 0) as unknown as typeof setInterval, clearInterval: () => undefined };
+  let runTimedPass = async () => {};
+  const setTimer = (run: typeof runTimedPass) => {
+    runTimedPass = run;
+    return 0;
+  };
+  const timers = { setInterval: setTimer as unknown as typeof setInterval, clearInterval: () => undefined };
   const handlers: DeviceMessageHandler[] = [];
   const transport: DeviceTransport = {
     ...device.transport,
@@ -43,8 +48,9 @@ async function join(label: string) {
   await engine.start();
   /** Ends when the message has been dealt with. */
   const hear = (message: DeviceMessage) => Promise.all(handlers.map((handler) => handler(message, "anyone")));
-  return { ...device, engine, statuses, hear };
+  return { ...device, engine, statuses, hear, runTimedPass: () => runTimedPass() };
 }
+const IN_STEP = { state: "synced", deviceCount: 2, transport: "direct" };
 type Device = Awaited<ReturnType<typeof join>>;
 
 const settled = (check: () => unknown) => expect.poll(check);
@@ -101,7 +107,7 @@ test("what is written on either device, together or apart, is on both", async ()
   await laptop.engine.syncNow();
   const all = ["desk-1", "desk-2", "laptop-1", "laptop-2"];
   for (const device of [desk, laptop]) await settled(() => ids(device, vaultId)).toEqual(all);
-  expect(await desk.engine.getStatus()).toEqual({ state: "synced", deviceCount: 2, transport: "direct" });
+  await settled(() => desk.engine.getStatus()).toEqual(IN_STEP);
   expect((await desk.engine.listDevices()).devices).toEqual([
     { deviceId: desk.id, label: "Desk (this device)", lastSeenAt: expect.any(String) },
     { deviceId: laptop.id, label: "Laptop", lastSeenAt: expect.any(String) },
@@ -206,6 +212,42 @@ test("a device whose partner is connected but has stopped answering is not in st
     now: () => Date.now() + 100_000,
   });
   expect(await later.getStatus()).toMatchObject({ state: "offline", transport: "direct" });
+});
+
+const diskFull = () => Promise.reject(Object.assign(new Error("no space left"), { code: "ENOSPC" }));
+
+test("devices are in step only when neither lacks anything, and a full disk is named", async () => {
+  const [desk, laptop] = [await join("Desk"), await join("Laptop")];
+  const { importEnvelope, applyDelta } = laptop.vaultStore;
+  laptop.vaultStore.importEnvelope = diskFull;
+  const { vaultId } = await desk.vaultStore.ensurePersonalVault();
+  await desk.vaultStore.addBundle(vaultId, conversation("before"));
+  const { displayCode } = await laptop.engine.requestPairing();
+  await settled(() =>
+    desk.engine.approvePairing({ pairingCode: displayCode }).catch(() => undefined),
+  ).toEqual({ deviceId: laptop.id });
+  await settled(() => laptop.statuses.at(-1)).toMatchObject({ state: "offline", diskFull: true });
+  expect(await desk.engine.getStatus()).toMatchObject({ state: "syncing" });
+  // The code need not be typed again.
+  laptop.vaultStore.importEnvelope = importEnvelope;
+  await laptop.runTimedPass();
+  for (const { engine } of [desk, laptop]) await settled(() => engine.getStatus()).toEqual(IN_STEP);
+
+  laptop.vaultStore.applyDelta = diskFull;
+  await desk.vaultStore.addBundle(vaultId, conversation("after"));
+  await desk.engine.syncNow();
+  await settled(() => laptop.engine.getStatus()).toMatchObject({ state: "offline", diskFull: true });
+  await settled(() => desk.engine.getStatus()).toMatchObject({ state: "syncing" });
+  laptop.vaultStore.applyDelta = applyDelta;
+  await desk.engine.syncNow();
+  for (const { engine } of [desk, laptop]) await settled(() => engine.getStatus()).toEqual(IN_STEP);
+  expect(await ids(laptop, vaultId)).toEqual(["after", "before"]);
+
+  // What one of them removes for itself keeps nobody waiting.
+  await laptop.vaultStore.removeBundles(vaultId, () => true);
+  await laptop.engine.syncNow();
+  for (const { engine } of [desk, laptop]) await settled(() => engine.getStatus()).toEqual(IN_STEP);
+  expect([await ids(desk, vaultId), await ids(laptop, vaultId)]).toEqual([["after", "before"], []]);
 });
 
 test("a vault larger than any message comes over in several", async () => {

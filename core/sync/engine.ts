@@ -1,6 +1,6 @@
 /** Runs pairing and replication over one transport, and tells the window how the user's devices stand. */
 
-import { messageOf } from "#node/errors.ts";
+import { isDiskFull as isDiskFullFailure, messageOf } from "#node/errors.ts";
 import { log } from "#node/log.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import type { VaultStore, VaultSummary } from "../vault/types.ts";
@@ -50,13 +50,20 @@ export function createSyncEngine({
     vaultStore,
     transport,
     now,
-    onApplied: () => void publish().catch(() => undefined),
-    onHeard() {
-      if (!isAnswered) publish().catch(() => undefined);
+    onApplied() {
+      isDiskFull = false;
+      tell();
     },
-    onRemoved: () => void publish().catch(() => undefined),
+    onHeard() {
+      if (!isAnswered) tell();
+    },
+    onLevelChanged: tell,
+    onFailed: noteFailure,
+    onRemoved: tell,
   });
   const pairing = createPairing({ vaultStore, identity, transport, emit, now });
+  /** Something of another device's did not fit here. It comes again, and then there may be room. */
+  let isDiskFull = false;
   let passes = 0;
   let deviceCount = 1;
   let isAnswered = false;
@@ -67,11 +74,25 @@ export function createSyncEngine({
   let timer: NodeJS.Timeout | undefined;
   let unsubscribe: (() => void) | undefined;
 
+  function tell(): void {
+    publish().catch(() => undefined);
+  }
+  function noteFailure(failure: unknown): void {
+    if (!isDiskFullFailure(failure)) return;
+    isDiskFull = true;
+    tell();
+  }
+
   /** The devices that share the personal vault; once removed from it, this device knows of itself alone. */
   async function personalHolders(vaults: readonly VaultSummary[]) {
-    const { keyHolders = [], removed = false } = vaults.find(({ kind }) => kind === "personal") ?? {};
+    const personal = vaults.find(({ kind }) => kind === "personal");
+    const { keyHolders = [], removed = false, vaultId = "" } = personal ?? {};
     const { deviceId } = await vaultStore.getDevice();
-    return { removed, holders: removed ? keyHolders.filter((one) => one.deviceId === deviceId) : keyHolders };
+    return {
+      vaultId,
+      removed,
+      holders: removed ? keyHolders.filter((one) => one.deviceId === deviceId) : keyHolders,
+    };
   }
 
   async function status(): Promise<DeviceSyncStatus> {
@@ -83,7 +104,7 @@ export function createSyncEngine({
     if (!survey) return { state: "offline", deviceCount, transport: "none", locked: true };
     const { vaults, damagedFiles } = survey;
     const isDamaged = damagedFiles.length > 0;
-    const { holders, removed } = await personalHolders(vaults);
+    const { vaultId, holders, removed } = await personalHolders(vaults);
     deviceCount = Math.max(1, holders.length);
     const { deviceId } = await vaultStore.getDevice();
     hasPartners = vaults.some(({ keyHolders }) => keyHolders.some((one) => one.deviceId !== deviceId));
@@ -91,17 +112,21 @@ export function createSyncEngine({
     const reachable = transport.peers();
     const isReached = others.some((holder) => reachable.includes(holder.deviceId));
     const kind = isReached ? transport.kind() : "none";
-    isAnswered = others.some(
+    const answering = others.filter(
       (holder) => now() - Date.parse(vaultStore.peerLastSeen(holder.deviceId) ?? "") < SILENCE_MS,
     );
-    const settled =
-      removed || isDamaged || (others.length > 0 && (kind === "none" || !isAnswered)) ? "offline" : "synced";
+    isAnswered = answering.length > 0;
+    const isOffline =
+      removed || isDamaged || isDiskFull || (others.length > 0 && (kind === "none" || !isAnswered));
+    const isLevel = answering.every((holder) => replicator.isLevel(holder.deviceId, vaultId));
+    const settled = isLevel ? "synced" : "syncing";
     return {
-      state: passes > 0 ? "syncing" : settled,
+      state: passes > 0 ? "syncing" : isOffline ? "offline" : settled,
       deviceCount,
       transport: kind,
       ...(removed && { removed }),
       ...(isDamaged && { damagedFiles }),
+      ...(isDiskFull && { diskFull: true }),
     };
   }
 
@@ -131,8 +156,19 @@ export function createSyncEngine({
       () => undefined,
     );
 
+  async function follow(joining: Promise<boolean>): Promise<void> {
+    const hasJoined = await joining.catch((failure) => {
+      noteFailure(failure);
+      return false;
+    });
+    if (!hasJoined) return;
+    isDiskFull = false;
+    await tryToSync();
+  }
+
   /** A device that shares no vault and sees no other one has nobody to sync with, and opens its vaults rarely. */
   async function runTimedPass(): Promise<void> {
+    if (isDiskFull) await follow(pairing.retryGrant());
     const isAlone = !hasPartners && !wasLocked && transport.peers().length === 0;
     if (!isAlone) await tryToSync();
     else if (now() - surveyedAt >= ALONE_INTERVAL_MS) await publish().catch(() => undefined);
@@ -146,8 +182,7 @@ export function createSyncEngine({
       );
       replicator.start();
       unsubscribe ??= transport.onMessage(async (message) => {
-        const hasJoined = await pairing.handle(message).catch(() => false);
-        if (hasJoined) await tryToSync();
+        await follow(pairing.handle(message));
       });
       timer ??= timers.setInterval(runTimedPass, intervalMs);
       timer.unref?.();

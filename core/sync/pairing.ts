@@ -4,7 +4,7 @@
  */
 import { createHash, randomBytes } from "node:crypto";
 import { asRecord } from "#common/normalise.ts";
-import { isCodedError } from "#node/errors.ts";
+import { isCodedError, isDiskFull } from "#node/errors.ts";
 import { verifySignature } from "../identity/crypto.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import type { VaultEnvelope, VaultStore } from "../vault/types.ts";
@@ -39,6 +39,8 @@ export const formatPairingCode = (code: string): string => `${code.slice(0, 4)} 
 export interface Pairing {
   /** Takes every message of the transport, leaves alone what is not for pairing, and says whether it let this device in. */
   handle(message: DeviceMessage): Promise<boolean>;
+  /** Takes in vaults that have arrived and did not fit on the disk. The other device counts them as delivered. */
+  retryGrant(): Promise<boolean>;
   requestPairing(): Promise<{ pairingCode: string; expiresAt: string }>;
   approve(code: string): Promise<{ deviceId: string }>;
   pendingCount(): number;
@@ -69,6 +71,7 @@ export function createPairing({
   ttlMs = TTL_MS,
 }: PairingOptions): Pairing {
   let outgoing: { nonce: string; expiresAt: number } | undefined;
+  let undelivered: Record<string, unknown> | undefined;
   let incoming: Asking[] = [];
   const seen = new Set<string>();
   let failures = 0;
@@ -108,6 +111,12 @@ export function createPairing({
     if (!request) return false;
     const grant = await openMessage(message);
     if (!grant || grant.requestNonce !== request.nonce || now() > request.expiresAt) return false;
+    await takeIn(grant);
+    if (outgoing === request) outgoing = undefined;
+    return true;
+  }
+
+  async function takeIn(grant: Record<string, unknown>): Promise<void> {
     const imported: string[] = [];
     let failure: unknown;
     for (const envelope of grant.envelopes as VaultEnvelope[]) {
@@ -117,11 +126,10 @@ export function createPairing({
         failure ??= reason;
       }
     }
-    if (imported.length === 0 && failure) throw failure;
+    undelivered = isDiskFull(failure) ? grant : undefined;
+    if (undelivered || (imported.length === 0 && failure)) throw failure;
     await joinGrantedVault(vaultStore, imported);
-    if (outgoing === request) outgoing = undefined;
     emit("sync.pairingCompleted", { vaultCount: imported.length });
-    return true;
   }
 
   /** Lets the device into every vault that this device may share now. */
@@ -148,6 +156,12 @@ export function createPairing({
     async handle(message) {
       if (message.type === "pair-request") await receiveRequest(message);
       return message.type === "pair-grant" && receiveGrant(message);
+    },
+
+    async retryGrant() {
+      if (!undelivered) return false;
+      await takeIn(undelivered);
+      return true;
     },
 
     async requestPairing() {

@@ -27,6 +27,8 @@ export interface Replicator {
   /** Tells a device that the vault goes on without it. */
   dismiss(deviceId: string, vaultId: string): Promise<void>;
   syncAll(): Promise<{ digestsSent: number }>;
+  /** Whether the device last named the same entries of the vault as this one; false before it has named any. */
+  isLevel(deviceId: string, vaultId: string): boolean;
 }
 
 export interface ReplicatorOptions {
@@ -36,9 +38,23 @@ export interface ReplicatorOptions {
   readonly onApplied?: (applied: Applied) => void;
   /** A holder's message has been accepted. */
   readonly onHeard?: () => void;
+  /** A device has caught up with this one, or fallen behind. */
+  readonly onLevelChanged?: () => void;
+  /** What another device sent could not be taken in. */
+  readonly onFailed?: (failure: unknown) => void;
   /** This device has been removed from the vault. */
   readonly onRemoved?: (vaultId: string) => void;
 }
+
+/** What was removed on a device is neither missing there nor to be had from it. */
+function hasWhatOtherGives(one: VaultDigest, other: VaultDigest): boolean {
+  const named = new Set([...one.bundleIds, ...one.factIds]);
+  const emptied = new Set(other.emptiedIds);
+  return [...other.bundleIds, ...other.factIds].every((id) => named.has(id) || emptied.has(id));
+}
+
+const isSame = (one: VaultDigest, other: VaultDigest) =>
+  one.epoch === other.epoch && hasWhatOtherGives(one, other) && hasWhatOtherGives(other, one);
 
 export function createReplicator({
   vaultStore,
@@ -46,6 +62,8 @@ export function createReplicator({
   now = Date.now,
   onApplied = () => undefined,
   onHeard = () => undefined,
+  onLevelChanged = () => undefined,
+  onFailed = () => undefined,
   onRemoved = () => undefined,
 }: ReplicatorOptions): Replicator {
   let unsubscribe: (() => void) | undefined;
@@ -54,6 +72,15 @@ export function createReplicator({
    * than the time between two passes.
    */
   const sending = new Map<string, { next: VaultDigest | undefined }>();
+  const levels = new Map<string, boolean>();
+  const levelKey = (deviceId: string, vaultId: string) => `${deviceId}:${vaultId}`;
+
+  async function compare(from: string, vaultId: string, theirs: VaultDigest): Promise<void> {
+    const isLevel = isSame(await vaultStore.digest(vaultId), theirs);
+    const wasLevel = levels.get(levelKey(from, vaultId));
+    levels.set(levelKey(from, vaultId), isLevel);
+    if (isLevel !== wasLevel) onLevelChanged();
+  }
 
   async function send(to: string, type: string, body: DigestBody | DeltaBody): Promise<boolean> {
     const { deviceId: from } = await vaultStore.getDevice();
@@ -132,13 +159,17 @@ export function createReplicator({
 
     if (message.type === "sync-digest") {
       const { digest, reply } = message.body as DigestBody;
+      await compare(from, vaultId, digest);
       await sendMissing(from, vaultId, digest);
       if (reply === true) await sendDigest(from, vaultId, false);
       return;
     }
     const delta = asRecord((message.body as DeltaBody).delta) as unknown as VaultDelta;
     if (delta.vaultId !== vaultId) return;
-    const result = await vaultStore.applyDelta(delta, { from });
+    const result = await vaultStore.applyDelta(delta, { from }).catch((failure) => {
+      onFailed(failure);
+      throw failure;
+    });
     if (!result.changed) {
       if (result.reason === "removed-from-vault") onRemoved(vaultId);
       return;
@@ -150,6 +181,7 @@ export function createReplicator({
 
   return {
     dismiss,
+    isLevel: (deviceId, vaultId) => levels.get(levelKey(deviceId, vaultId)) === true,
     start() {
       unsubscribe ??= transport.onMessage((message) => handle(message).catch(() => undefined));
     },

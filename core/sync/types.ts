@@ -63,6 +63,8 @@ export interface DeviceSyncStatus {
   readonly locked?: boolean;
   /** Vault files that do not open, or not whole. */
   readonly damagedFiles?: string[];
+  /** What another device sent does not fit on this one's disk. */
+  readonly diskFull?: boolean;
 }
 
 export type EmitEvent = (channel: string, payload: unknown) => void;

@@ -182,6 +182,8 @@ export const syncStatus = object({
   /** The vaults can't be opened at this moment. */
   locked: optional(boolean()),
   damagedFiles: optional(array(text(1))),
+  /** What another device sent does not fit here. */
+  diskFull: optional(boolean()),
 });
 
 /** Why an answered turn was not stored everywhere: it is in no history, or does not reach the other devices. */

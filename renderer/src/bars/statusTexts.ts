@@ -20,9 +20,10 @@ export function privacyStatusLabel(
 const SYNC_STATES: Record<string, string> = { synced: "Synchronized", syncing: "Synchronizing" };
 const ROUTES: Record<string, string> = { direct: "Direct connection", relay: "Through the encrypted relay" };
 
-function describeTrouble({ removed, locked, damagedFiles }: DeviceSyncStatus): string | undefined {
+function describeTrouble({ removed, locked, damagedFiles, diskFull }: DeviceSyncStatus): string | undefined {
   if (locked) return "Vaults can't be opened";
   if (damagedFiles?.length) return "A vault is damaged";
+  if (diskFull) return "The disk is full";
   return removed ? "Removed from your devices" : undefined;
 }
 

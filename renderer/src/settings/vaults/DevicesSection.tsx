@@ -85,6 +85,12 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
           opened here. To come back, show a pairing code below and type it on that device.
         </AlertLine>
       )}
+      {status.diskFull && (
+        <AlertLine>
+          The disk is full, so not all of your other devices' conversations are here. Free some space, and the
+          rest comes by itself.
+        </AlertLine>
+      )}
       {notice && !status.removed && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       <ul className="ruled-list">
         {(devices.error ? [] : devices.data)?.map((device) => (
