@@ -5,8 +5,18 @@ export class PairingError extends CodedError {
   override readonly name = "PairingError";
 }
 
+/** Where devices find each other and where they talk. A firewall has to let both in, so they never change. */
+export const DISCOVERY_PORT = 47_474;
+export const PEER_PORT = 47_475;
+
 export const unreachable = () =>
   new CodedError(
     "TRANSPORT_UNAVAILABLE",
-    "Devices cannot find each other yet: no other device of yours could be reached on this network.",
+    `Devices cannot find each other yet: no other device of yours could be reached on this network. Check that Corvane is open on both, that both have the same recovery phrase and the right time, and that no firewall blocks the UDP ports ${DISCOVERY_PORT} and ${PEER_PORT}.`,
+  );
+
+export const clocksDiffer = () =>
+  new CodedError(
+    "CLOCKS_DIFFER",
+    "Another device of yours is on this network, but the two clocks are hours apart. Set the right time and time zone on both, and try again.",
   );

@@ -18,6 +18,7 @@ const isPaired = async (store: VaultStore): Promise<boolean> =>
 
 export function createStores({ shell, smokeTest }: { shell: Shell; smokeTest: boolean }) {
   const listeners = new Set<(event: VaultChangeEvent) => void>();
+  const restoreListeners = new Set<() => void>();
   const getProductionKeystore = once(() => (smokeTest ? createInMemoryKeystore() : createDefaultKeystore()));
   const getProductionVaultStore = once(() =>
     createVaultStore({
@@ -32,14 +33,24 @@ export function createStores({ shell, smokeTest }: { shell: Shell; smokeTest: bo
   );
   return {
     getProductionKeystore,
-    getProductionIdentityStore: once(() =>
-      createIdentityStore({
+    getProductionIdentityStore: once(() => {
+      const store = createIdentityStore({
         keystore: getProductionKeystore(),
         apiClient: createCorvaneApiClient(),
         statePath: dataPath(shell, "identityState"),
         isPaired: () => isPaired(getProductionVaultStore()),
-      }),
-    ),
+      });
+      return {
+        ...store,
+        async restoreFromRecoveryPhrase(payload: { candidateRecoveryPhrase: string }) {
+          const restored = await store.restoreFromRecoveryPhrase(payload);
+          for (const listener of restoreListeners) listener();
+          return restored;
+        },
+      };
+    }),
+    /** Another identity may be in force from then on. */
+    onIdentityRestored: (listener: () => void) => void restoreListeners.add(listener),
     getProductionVaultStore,
     onVaultChange(listener: (event: VaultChangeEvent) => void) {
       listeners.add(listener);

@@ -17,6 +17,7 @@ import { dataPath, receivedFolder } from "../paths.ts";
 import { createSharesProvider } from "../runtime/shares.ts";
 import { once } from "../shared/once.ts";
 import { createSyncEngine, type SyncEngine } from "../sync/engine.ts";
+import { clocksDiffer, PEER_PORT } from "../sync/errors.ts";
 import { createOwnDevices, type OwnDevices } from "../sync/ownDevices.ts";
 import type { DeviceTransport, EmitEvent } from "../sync/types.ts";
 import { createUnavailableTransport } from "../sync/unavailableTransport.ts";
@@ -36,6 +37,8 @@ import type { PrivacyGroup } from "./privacy.ts";
 import type { Stores } from "./stores.ts";
 
 const RECEIVE_MS = 10_000;
+/** Beacons come every few seconds for as long as the other device is there. */
+const WRONG_CLOCK_MS = 30_000;
 /** What the other devices hear of at once, and not with the next pass. */
 const OWN_CHANGES: VaultChangeEvent["type"][] = ["bundle-added", "bundle-removed"];
 
@@ -95,6 +98,14 @@ export function createSync({
   let shares: SharesStore | undefined;
   let sharesProvider: ReturnType<typeof createSharesProvider> | undefined;
 
+  let wrongClockSeenAt = Number.NEGATIVE_INFINITY;
+  const explain = (failure: unknown): never => {
+    const isNearby = performance.now() - wrongClockSeenAt < WRONG_CLOCK_MS;
+    throw isNearby && isCodedError(failure) && failure.code === "TRANSPORT_UNAVAILABLE"
+      ? clocksDiffer()
+      : failure;
+  };
+
   let ownDevices: OwnDevices | undefined;
   const getAgreements = once(() => createSyncAgreements(join(dirname(getSharesFile()), "folder-sync")));
   const shareEngine = createWsp3ShareEngine({
@@ -118,6 +129,9 @@ export function createSync({
         started.addPeer(endpoint);
         started.dial(endpoint).catch(() => undefined);
       },
+      onWrongClock() {
+        wrongClockSeenAt = performance.now();
+      },
       ...lan,
     });
   }
@@ -131,6 +145,7 @@ export function createSync({
         vaultStore,
         loadWsp3,
         extraHandlers: shareEngine.handlers(),
+        port: PEER_PORT,
         ...node,
       });
     } catch (failure) {
@@ -204,7 +219,7 @@ export function createSync({
       // A locked credential store hides the identity. The engine that runs already then says that it is locked.
       getStatus: async () => ((await getSyncEngine()) ?? (await building))?.getStatus(),
       listDevices: async () => (await needSyncEngine()).listDevices(),
-      requestPairing: async () => (await needSyncEngine()).requestPairing(),
+      requestPairing: async () => (await needSyncEngine()).requestPairing().catch(explain),
       pairDevice: async (params) => (await needSyncEngine()).approvePairing(params),
       revokeDevice: async (params) => (await needSyncEngine()).revokeDevice(params),
     },
@@ -275,6 +290,8 @@ export function createSyncGroup(
   privacy.onChange((now, before) => {
     if (now.localPrivateMode !== before.localPrivateMode) restart().catch(() => {});
   });
+  // The other devices look for this one under its new identity, also when its user does nothing more here.
+  stores.onIdentityRestored(() => void restart().catch(() => {}));
   return {
     providers: () => ({ syncProvider, sharesProvider: getSharesProvider() }),
     stop: () => void stop().catch(() => {}),

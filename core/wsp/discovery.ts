@@ -8,11 +8,16 @@ import { isRecord } from "#common/normalise.ts";
 import { toHex } from "#node/sodium.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import { LAN_BEACON_KEY_LABEL } from "../shared/labels.ts";
+import { DISCOVERY_PORT } from "../sync/errors.ts";
 import type { LoadWsp3 } from "./loader.ts";
 import type { Endpoint } from "./node.ts";
 
-export const DISCOVERY_PORT = 47_474;
 const BEACON_INTERVAL_MS = 5_000;
+/** A clock that is wrong is mostly so by whole hours, as where two systems share a computer. */
+const HOUR_MS = 3_600_000;
+const WRONG_HOURS = Array.from({ length: 24 }, (_, at) => at + 1).flatMap((hours) => [hours, -hours]);
+/** Anybody can send a beacon that fits nothing, and the search for its hour takes a while. */
+const CLOCK_CHECK_MS = 1_000;
 const BROADCAST: Endpoint = { host: "255.255.255.255", port: DISCOVERY_PORT };
 
 export interface LanDiscovery {
@@ -29,6 +34,8 @@ export interface LanDiscoveryOptions {
   readonly targets?: readonly Endpoint[];
   readonly advertisePort: () => number;
   readonly onPeer: (endpoint: Endpoint) => void;
+  /** A device of this identity is there, and its clock or this one's is hours off. */
+  readonly onWrongClock?: () => void;
   readonly intervalMs?: number;
 }
 
@@ -58,6 +65,7 @@ export async function startLanDiscovery({
   targets = [BROADCAST],
   advertisePort,
   onPeer,
+  onWrongClock = () => undefined,
   intervalMs = BEACON_INTERVAL_MS,
 }: LanDiscoveryOptions): Promise<LanDiscovery> {
   const { computeRotatingLanTag, matchRotatingLanTag } = await loadWsp3();
@@ -76,9 +84,18 @@ export async function startLanDiscovery({
     // Devices that are reached one by one are still found.
   }
 
+  let clockCheckedAt = Number.NEGATIVE_INFINITY;
+  function checkClock(tag: Buffer): void {
+    if (performance.now() - clockCheckedAt < CLOCK_CHECK_MS) return;
+    clockCheckedAt = performance.now();
+    const fits = (hours: number) => matchRotatingLanTag(tag, [{ beaconKey }], Date.now() + hours * HOUR_MS);
+    if (WRONG_HOURS.some(fits)) onWrongClock();
+  }
+
   socket.on("message", (datagram, { address }) => {
     const beacon = readBeacon(datagram);
-    if (!beacon || !matchRotatingLanTag(beacon.tag, [{ beaconKey }])) return;
+    if (!beacon) return;
+    if (!matchRotatingLanTag(beacon.tag, [{ beaconKey }])) return checkClock(beacon.tag);
     const isLoopback = address === "127.0.0.1" || address === "::1";
     if (isLoopback && beacon.port === advertisePort()) return;
     onPeer({ host: address, port: beacon.port });

@@ -81,8 +81,8 @@ export interface PeerEngine {
   readonly Wsp3UdpServer: new (options: PeerServerOptions) => PeerServer;
   wsp3UdpConnect(dial: PeerDial): Promise<{ mux: PeerMux; peerCert: DeviceCertificate }>;
   computeRotatingLanTag(key: BeaconKey): Uint8Array;
-  /** Takes any bytes from outside, and never throws. */
-  matchRotatingLanTag(tag: Uint8Array | undefined, keys: readonly BeaconKey[]): boolean;
+  /** Takes any bytes from outside, and never throws. `now` is the time by which the tag would be a present one. */
+  matchRotatingLanTag(tag: Uint8Array | undefined, keys: readonly BeaconKey[], now?: number): boolean;
 }
 
 /** How the launcher hands the engine in: loaded on first use, so that the application runs without it too. */

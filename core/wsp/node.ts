@@ -48,6 +48,7 @@ export interface Wsp3NodeOptions {
   readonly edSeed: string;
   readonly dsaSeed: string;
   readonly host?: string;
+  /** Any free one without it, or where it is taken. */
   readonly port?: number;
   readonly handlers: PeerHandlers;
   readonly onSessionClosed?: (session: PeerSession) => void;
@@ -108,7 +109,11 @@ export async function createWsp3Node({
     onSession: (mux, { peerCert, address, port: from }) =>
       register({ peerId: toHex(peerCert.identityEdPk), mux, initiator: false, address, port: from }),
   });
-  const boundPort = await server.listen(port, host);
+  // Another user of this computer may have the port already.
+  const boundPort = await server.listen(port, host).catch((failure) => {
+    if (port === 0) throw failure;
+    return server.listen(0, host);
+  });
 
   return {
     identityId: toHex(deviceKeys.edPublicKey),

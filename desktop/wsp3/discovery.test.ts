@@ -1,16 +1,18 @@
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestIdentity } from "#core/sync/testing/testDevice.ts";
 import { beaconKeyFromIdentity, startLanDiscovery } from "#core/wsp/discovery.ts";
 import { createWsp3Loader } from "#core/wsp/loader.ts";
 import type { Endpoint } from "#core/wsp/node.ts";
 import { peerEngine } from "./engine.ts";
+import { computeRotatingLanTag } from "./lanTag.ts";
 
 const host = "127.0.0.1";
 
 async function open(beaconKey: Uint8Array, advertised: number, targets: Endpoint[] = []) {
   const found: Endpoint[] = [];
+  const onWrongClock = vi.fn();
   const discovery = await startLanDiscovery({
     loadWsp3: createWsp3Loader(async () => peerEngine),
     beaconKey,
@@ -19,10 +21,11 @@ async function open(beaconKey: Uint8Array, advertised: number, targets: Endpoint
     targets,
     advertisePort: () => advertised,
     onPeer: (endpoint) => found.push(endpoint),
+    onWrongClock,
     intervalMs: 60_000,
   });
   onTestFinished(discovery.stop);
-  return { ...discovery, found };
+  return { ...discovery, found, onWrongClock };
 }
 
 test("devices of one identity recognise each other's beacons and nobody else's", async () => {
@@ -57,4 +60,23 @@ test("devices of one identity recognise each other's beacons and nobody else's",
     { host, port: 7_002 },
     { host, port: 7_002 },
   ]);
+});
+
+test.each([
+  ["two hours behind", -2, true],
+  ["in another time zone by its own account", 9, true],
+  ["somebody else's", 2, false],
+])("a beacon that is %s is told from silence", async (_, hours, isOwn) => {
+  const beaconKey = await beaconKeyFromIdentity(createTestIdentity());
+  const listening = await open(beaconKey, 7_000);
+  const key = isOwn ? beaconKey : await beaconKeyFromIdentity(createTestIdentity());
+  const t = Buffer.from(computeRotatingLanTag({ beaconKey: key }, Date.now() + hours * 3_600_000));
+  const socket = createSocket("udp4").bind(0, host);
+  onTestFinished(() => void socket.close());
+  await once(socket, "listening");
+  socket.send(JSON.stringify({ t: t.toString("hex"), p: 1 }), listening.port, host);
+  const targets = [{ host, port: listening.port }];
+  await open(beaconKey, 7_002, targets);
+  await expect.poll(() => listening.found.length).toBe(1);
+  expect(listening.onWrongClock).toHaveBeenCalledTimes(isOwn ? 1 : 0);
 });

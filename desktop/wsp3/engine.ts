@@ -10,5 +10,5 @@ export const peerEngine: PeerEngine = {
   Wsp3UdpServer,
   wsp3UdpConnect,
   computeRotatingLanTag: (key) => computeRotatingLanTag(key),
-  matchRotatingLanTag: (tag, keys) => matchRotatingLanTag(tag, keys),
+  matchRotatingLanTag,
 };
