@@ -1,4 +1,7 @@
-/** Fires once it has been held down long enough, by pointer, touch or space bar; letting go starts over. */
+/**
+ * Fires once it has been held down long enough, or by an ordinary click: voice control, switches and screen readers
+ * can't hold anything down.
+ */
 import { type CSSProperties, useEffect, useRef, useState } from "react";
 import { cx } from "./helpers/cx.ts";
 
@@ -13,6 +16,8 @@ export interface HoldButtonProps {
 export function HoldButton({ children, holdMs, onHeld, disabled = false, className }: HoldButtonProps) {
   const [held, setHeld] = useState(0);
   const frame = useRef(0);
+  /** The click that ends a press which has fired already. */
+  const isHeld = useRef(false);
   const fire = useRef(onHeld);
   fire.current = onHeld;
 
@@ -23,6 +28,7 @@ export function HoldButton({ children, holdMs, onHeld, disabled = false, classNa
   };
   const press = () => {
     if (frame.current || disabled) return;
+    isHeld.current = false;
     const started = performance.now();
     const grow = () => {
       const share = Math.min(1, (performance.now() - started) / holdMs);
@@ -32,6 +38,7 @@ export function HoldButton({ children, holdMs, onHeld, disabled = false, classNa
         return;
       }
       release();
+      isHeld.current = true;
       fire.current();
     };
     frame.current = requestAnimationFrame(grow);
@@ -49,13 +56,11 @@ export function HoldButton({ children, holdMs, onHeld, disabled = false, classNa
       onPointerLeave={release}
       onPointerCancel={release}
       onBlur={release}
-      onKeyDown={(event) => {
-        if (event.key !== " ") return;
-        event.preventDefault();
-        press();
-      }}
-      onKeyUp={(event) => {
-        if (event.key === " ") release();
+      onKeyDown={({ key, repeat }) => key === " " && !repeat && press()}
+      onKeyUp={({ key }) => key === " " && release()}
+      onClick={() => {
+        if (!isHeld.current) onHeld();
+        isHeld.current = false;
       }}
       onContextMenu={(event) => event.preventDefault()}
     >

@@ -18,7 +18,13 @@ export function SearchField({ label, onType, large = false, end, className, ...i
   return (
     <div className={cx("search", large && "search--l", className)}>
       <SvgIcon of={Search} small={!large} />
-      <input type="search" aria-label={label} {...input} onChange={(event) => onType(event.target.value)} />
+      <input
+        type="search"
+        dir="auto"
+        aria-label={label}
+        {...input}
+        onChange={(event) => onType(event.target.value)}
+      />
       {end}
     </div>
   );

@@ -14,7 +14,7 @@ export function TextAreaField({
 }: Labelled & ComponentProps<"textarea">) {
   return (
     <Field label={label} hint={hint} error={error} required={input.required} className={fieldClassName}>
-      <textarea {...input} className={cx("input", face && `input--${face}`, className)} />
+      <textarea dir="auto" {...input} className={cx("input", face && `input--${face}`, className)} />
     </Field>
   );
 }

@@ -14,7 +14,7 @@ export function TextField({
 }: Labelled & ComponentProps<"input">) {
   return (
     <Field label={label} hint={hint} error={error} required={input.required} className={fieldClassName}>
-      <input {...input} className={cx("input", face && `input--${face}`, className)} />
+      <input dir="auto" {...input} className={cx("input", face && `input--${face}`, className)} />
     </Field>
   );
 }

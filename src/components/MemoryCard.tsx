@@ -1,4 +1,5 @@
 /** One memory in a list: what it says, where it came from, how often it was used, and the way to correct it. */
+import { useId } from "react";
 import { Link } from "react-router";
 import { type MemoryRecord, memoryBodyText } from "#common/memory.ts";
 import { Badge, cx } from "#ui/index.ts";
@@ -11,6 +12,7 @@ export interface MemoryCardProps extends Pick<MemoryCorrectionMenuProps, "projec
 }
 
 export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
+  const titleId = useId();
   const [title, body] = [memoryTitle(memory), memoryBodyText(memory.body)];
   // A short memory, or the first line of a longer one, is its own title.
   const isOwnTitle = body === title || body.startsWith(`${title}\n`);
@@ -24,13 +26,21 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
   ];
   return (
     <article className="memory-card">
-      <Link className="memory-card__link" to={`/app/memory/library/${encodeURIComponent(memory.id)}`}>
+      <Link
+        className="memory-card__link"
+        aria-labelledby={titleId}
+        to={`/app/memory/library/${encodeURIComponent(memory.id)}`}
+      >
         <p className="row note">
           {memory.scope_type} · {memory.status}
           {memory.pinned && <Badge>Pinned</Badge>}
         </p>
         <p className="memory-card__line">
-          <strong className={cx("named", isOwnTitle ? "memory-card__whole" : "memory-card__cut")}>
+          <strong
+            id={titleId}
+            dir="auto"
+            className={cx("named", isOwnTitle ? "memory-card__whole" : "memory-card__cut")}
+          >
             {title}
           </strong>
           {memory.current_revision !== undefined && (
@@ -63,7 +73,12 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
           <span>{memoryUseLabel(memory)}</span>
         </p>
       </Link>
-      <MemoryCorrectionMenu memoryId={memory.id} disabled={memory.can_mutate === false} {...correction} />
+      <MemoryCorrectionMenu
+        describedBy={titleId}
+        memoryId={memory.id}
+        disabled={memory.can_mutate === false}
+        {...correction}
+      />
     </article>
   );
 }

@@ -11,6 +11,8 @@ import "./MemoryCard.css";
 
 export interface MemoryCorrectionMenuProps {
   memoryId: string | undefined;
+  /** The element with the memory's own words, where several stand in a list. */
+  describedBy?: string | undefined;
   projectScopeId?: string | null | undefined;
   disabled?: boolean;
   onCorrected?: ((reason: MemoryCorrectionReason) => void) | undefined;
@@ -19,6 +21,7 @@ export interface MemoryCorrectionMenuProps {
 
 export function MemoryCorrectionMenu({
   memoryId,
+  describedBy,
   projectScopeId,
   disabled = false,
   onCorrected,
@@ -63,6 +66,7 @@ export function MemoryCorrectionMenu({
         variant="quiet"
         small={size === "sm"}
         aria-label="Correct this memory"
+        aria-describedby={describedBy}
         aria-haspopup="menu"
         aria-expanded={open}
         disabled={disabled || !isMemoryOpen()}

@@ -38,7 +38,7 @@ export function RecentConversations({ onNavigate }: { onNavigate(): void }) {
       <ul>
         {conversations.slice(0, SHOWN).map(({ id, title }) => (
           <li key={id}>
-            <Link to={`/app/conversation/${pathSegment(id)}`} onClick={onNavigate}>
+            <Link dir="auto" to={`/app/conversation/${pathSegment(id)}`} onClick={onNavigate}>
               {withoutQuotes(title ?? "") || "Untitled"}
             </Link>
           </li>

@@ -1,5 +1,5 @@
 /** Keeps the document's title and the keyboard focus in step with the page. */
-import { useEffect, useRef } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import { capitalize } from "#common/text.ts";
 import { SETTINGS_GROUPS } from "../../lib/navigation/homes.ts";
 import { type NavEntry, SIDEBAR_NAV } from "../../lib/navigation/sections.ts";
@@ -35,12 +35,25 @@ export function resolvePageTitle(path: string): string {
 /** `path` is null while an old address leads on. The first page leaves the focus where the browser put it. */
 export function usePageTitle(path: string | null): void {
   const isFirstPage = useRef(true);
+  const shownPath = useRef(path);
+  /** What was pressed to get here. While a page loads, the last one is still there. */
+  const pressed = useRef<Element | null>(null);
+  if (shownPath.current !== path) {
+    shownPath.current = path;
+    pressed.current = document.activeElement;
+  }
+  // Before the effects of the page itself, which may know a better title.
+  useLayoutEffect(() => {
+    const label = resolvePageTitle(path ?? "");
+    if (path !== null) document.title = label ? `${label} — Corvane` : "Corvane";
+  }, [path]);
   useEffect(() => {
     if (path === null) return;
-    const label = resolvePageTitle(path);
-    document.title = label ? `${label} — Corvane` : "Corvane";
     const main = document.getElementById(MAIN_CONTENT_ID);
-    if (main && !isFirstPage.current && !main.contains(document.activeElement))
+    const { activeElement } = document;
+    const isLeft = !main?.contains(activeElement) || activeElement === pressed.current;
+    // Tabs stay while their pages change, and the arrow keys go on from the last one.
+    if (main && !isFirstPage.current && isLeft && activeElement?.getAttribute("role") !== "tab")
       main.focus({ preventScroll: true });
     isFirstPage.current = false;
     // The page area outlives its pages, and so would the place that the last one was scrolled to.

@@ -16,6 +16,7 @@ import { authStore } from "../../lib/stores/auth.ts";
 import { staySignedIn } from "../../lib/stores/lastUser.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
 import { useSiteConfig } from "../../lib/useSiteConfig.ts";
+import { useTranslatablePage } from "../../lib/useTranslatablePage.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { removeLocalVaultRecord } from "../../lib/vault/localVault.ts";
 import { registerAccount } from "./api.ts";
@@ -33,6 +34,7 @@ function consentTokenOf(failure: unknown): string {
 }
 
 export function RegisterPage() {
+  useTranslatablePage();
   const navigate = useNavigate();
   const site = useSiteConfig();
   const [params] = useSearchParams();

@@ -8,6 +8,7 @@ import { HELP_CATEGORIES } from "#common/help/categories.ts";
 import { searchHelpArticles } from "#common/help/search.ts";
 import { IconButton, SearchField } from "#ui/index.ts";
 import { useIsTight } from "../../lib/preferences/useBrowser.ts";
+import { useTranslatablePage } from "../../lib/useTranslatablePage.ts";
 import { HelpArticleView } from "./HelpArticleView.tsx";
 
 interface Navigating {
@@ -15,6 +16,7 @@ interface Navigating {
 }
 
 export default function Help() {
+  useTranslatablePage();
   const { slug = "quick-start" } = useParams();
   const navigate = useNavigate();
   const isTight = useIsTight();

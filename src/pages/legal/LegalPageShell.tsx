@@ -5,6 +5,7 @@ import { Link } from "react-router";
 import { Notice } from "#ui/index.ts";
 import { config } from "../../lib/config.ts";
 import { useScrollToFragment } from "../../lib/useScrollToFragment.ts";
+import { useTranslatablePage } from "../../lib/useTranslatablePage.ts";
 
 const TESTER_SUPPLEMENT = "/tester-supplement-v1.1.html";
 
@@ -31,6 +32,7 @@ export function LegalPageShell({
     document.documentElement.scrollTop = 0;
   }, [title]);
   useScrollToFragment();
+  useTranslatablePage();
   return (
     <div className="page legal">
       <main>

@@ -34,7 +34,7 @@ export default function TesterSignupWizard() {
   const { busy, error, run } = useAction((failure) => failureText(failure, CONNECTION_FAILURE));
   const [result, setResult] = useState<TesterSignupResult | null>(null);
   const form = useRef<HTMLFormElement>(null);
-  const disqualified = isDisqualified(answers);
+  const [disqualified, setDisqualified] = useState(false);
 
   const leftOn = useRef<number | null>(null);
   leftOn.current = result || disqualified ? null : step;
@@ -56,7 +56,10 @@ export default function TesterSignupWizard() {
   const goOn = () => {
     const found = CHECKS[step - 1]?.(answers) ?? {};
     setErrors(found);
-    if (Object.keys(found).length === 0) setStep(step + 1);
+    if (Object.keys(found).length > 0) return;
+    // An arrow key chooses an answer on its way to the next one, so no choice alone ends the application.
+    if (isDisqualified(answers)) setDisqualified(true);
+    else setStep(step + 1);
   };
   const goBack = () => {
     setErrors({});

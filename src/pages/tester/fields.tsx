@@ -1,10 +1,12 @@
 /** The form pieces of the tester pages. */
 import type { ComponentProps, ReactNode } from "react";
 import { cx, TextField } from "#ui/index.ts";
+import { useTranslatablePage } from "../../lib/useTranslatablePage.ts";
 import { QuickThemeSwitch } from "./QuickThemeSwitch.tsx";
 
 /** One column on an empty page, with the light and dark switch at its corner. */
 export function TesterPageFrame({ children }: { children: ReactNode }) {
+  useTranslatablePage();
   return (
     <main className="tester">
       <QuickThemeSwitch />

@@ -38,7 +38,7 @@ function RequestSize() {
     return () => clearTimeout(timer);
   }, [tokens]);
   return (
-    <span className="note composer__size" aria-live="polite">
+    <span className="note composer__size">
       {tokens > 0 && settled > 0 && (
         <>
           <span className="unseen">Estimated request size: </span>

@@ -1,6 +1,6 @@
 /** The text field of the composer. It keeps the height that the user has dragged it to. */
 import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
-import { localStore, textDirection } from "#ui/index.ts";
+import { localStore } from "#ui/index.ts";
 import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
 import { useChatPage, useConversation, usePageState } from "../state/context.ts";
 import { replaceComposerDraft } from "../state/page.ts";
@@ -44,7 +44,7 @@ export function MessageBox({ readOnly }: { readOnly: boolean }) {
       rows={2}
       aria-label="Message"
       placeholder="Ask anything…"
-      dir={textDirection(input)}
+      dir="auto"
       value={input}
       readOnly={readOnly}
       onChange={(event) => replaceComposerDraft(page, event.target.value)}

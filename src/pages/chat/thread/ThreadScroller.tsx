@@ -81,6 +81,9 @@ export function ThreadScroller({
       <section
         ref={scroller}
         className="chat__messages"
+        // A screen reader says what arrives. What is loaded has been said before.
+        role="log"
+        aria-live={isLoading ? "off" : "polite"}
         aria-label="Conversation"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
         tabIndex={0}
