@@ -135,7 +135,7 @@ describe("sending", () => {
     const asked = () => chat.vendors.questions.map(({ model }) => model);
     chat.open();
     await chat.ask("By the default");
-    const reopen = `?thread=${chat.params().get("thread")}`;
+    const reopen = `?thread=${await chat.thread()}`;
     await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
     cleanup();
     chat.open(reopen);
@@ -169,7 +169,7 @@ describe("sending", () => {
     await ask("Here", 2);
     const here = localStorage.getItem(settingsOf()) ?? "";
     const reopen = async (settings: string | null, lastQuestion: string) => {
-      const [key, at] = [settingsOf(), `?thread=${chat.params().get("thread")}`];
+      const [key, at] = [settingsOf(), `?thread=${await chat.thread()}`];
       cleanup();
       sessionStorage.clear();
       if (settings) localStorage.setItem(key, settings);
@@ -336,13 +336,13 @@ describe("sending", () => {
     chat.open();
     await chat.ask("Plan the summer fair");
     await chat.ask("thanks");
-    const path = `/v1/sync/conversation/${chat.params().get("thread")}`;
+    const path = `/v1/sync/conversation/${await chat.thread()}`;
     await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
     const { body } = await chat.account.get(path);
     expect(body.title).toBe("Plan the summer fair");
     const record = { ...JSON.parse(body.blob), title: "Fair" };
     await chat.account.post("/v1/sync/upload", {
-      conversationId: chat.params().get("thread"),
+      conversationId: await chat.thread(),
       tool: "dw-web",
       title: "Fair",
       blob: JSON.stringify(record),
@@ -417,7 +417,7 @@ describe("sending", () => {
     chat.open();
     await chat.ask("First [[say: One.]]");
     await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
-    const path = `/v1/sync/conversation/${chat.params().get("thread")}`;
+    const path = `/v1/sync/conversation/${await chat.thread()}`;
     const { body: before } = await chat.account.get(path);
     const { messages, ...record } = JSON.parse(before.blob);
     const added = ["On the phone", "Two."].map((content, at) => ({ ...messages[at], id: content, content }));
@@ -435,7 +435,7 @@ describe("sending", () => {
     chat.open();
     await chat.ask("First");
     await waitFor(async () => expect(await chat.stored()).toEqual(["First", "One"]));
-    const path = `/v1/threads/${chat.params().get("thread")}`;
+    const path = `/v1/threads/${await chat.thread()}`;
     await chat.account.delete(path);
     await chat.ask("Second");
     expect(contextOfLastTurn()).toEqual([]);
@@ -459,7 +459,7 @@ describe("sending", () => {
     chat.open();
     await chat.ask("First");
     await waitFor(async () => expect(await chat.stored()).toEqual(["First", "One"]));
-    const conversationId = chat.params().get("thread");
+    const conversationId = await chat.thread();
     const path = `/v1/sync/conversation/${conversationId}`;
     const { body: before } = await chat.account.get(path);
     const record = JSON.parse(before.blob);
@@ -484,7 +484,7 @@ describe("sending", () => {
       chat.vendors.answerNext("Hello.");
       chat.open();
       await chat.ask("Hello");
-      const id = chat.params().get("thread") ?? "";
+      const id = await chat.thread();
       const read = () => loadConversation(id);
       await waitFor(async () => expect((await read()).messages).toHaveLength(2));
 
@@ -546,7 +546,7 @@ describe("sending", () => {
     const page = chat.open();
     await chat.ask("First");
     await waitFor(() => expect(sessionLogStore.getState().entries.at(-1)?.message).toBe("Saved to history"));
-    const id = chat.params().get("thread");
+    const id = await chat.thread();
     page.unmount();
 
     chat.fail(`GET /v1/sync/conversation/${id}`);
@@ -652,7 +652,7 @@ describe("when a turn does not go well", () => {
     const turns = () => chat.vendors.questions.at(-1)?.turns.map(({ content }) => content);
     expect(turns()).toEqual(["First", expect.any(String), "Second"]);
     await waitFor(async () => expect(await chat.stored()).toHaveLength(5));
-    const reopen = `?thread=${chat.params().get("thread")}`;
+    const reopen = `?thread=${await chat.thread()}`;
     cleanup();
     chat.open(reopen);
     // The tab still knows the reason until the turn's upload has been confirmed.
@@ -667,7 +667,7 @@ describe("when a turn does not go well", () => {
     await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
     chat.vendors.answerNext({ status: 400 });
     await chat.ask("Fails");
-    const id = chat.params().get("thread") ?? "";
+    const id = await chat.thread();
     await waitFor(async () => {
       const kept = await Promise.all((await listOutbox()).map(openOutboxEntry));
       expect(kept).toMatchObject([{ messages: [{ content: "Fails" }] }]);

@@ -45,6 +45,14 @@ export async function startChat() {
   const sent = <T,>(path: string) =>
     bodies.filter((request) => request.path === path).map(({ body }) => body as T);
 
+  /** The open conversation's id. The router brings the address up to date when it has the time. */
+  const thread = () =>
+    waitFor(() => {
+      const id = params().get("thread");
+      if (!id) throw new Error("The address names no conversation.");
+      return id;
+    });
+
   async function type(text: string): Promise<void> {
     await user.click(box());
     await user.paste(text);
@@ -55,6 +63,7 @@ export async function startChat() {
     user,
     box,
     params,
+    thread,
     type,
     sent,
     turns: () => sent<OrchestrateRequest>("/v1/orchestrate"),
@@ -76,7 +85,7 @@ export async function startChat() {
     },
     /** The texts of the open conversation as history holds it. */
     async stored(): Promise<string[]> {
-      const { body } = await service.account.get(`/v1/sync/conversation/${params().get("thread")}`);
+      const { body } = await service.account.get(`/v1/sync/conversation/${await thread()}`);
       return body.blob
         ? JSON.parse(body.blob).messages.map(({ content }: { content: string }) => content)
         : [];
