@@ -36,13 +36,17 @@ function readDigit(digit: string): string {
 
 export function foldText(text: string): string {
   if (!NOT_ASCII.test(text)) return text.toLowerCase();
-  return text
-    .normalize("NFKD")
-    .replace(OPTIONAL, "")
-    .toLowerCase()
-    .replace(VARIANT, (letter) => LETTERS.get(letter) ?? letter)
-    .replace(FOREIGN_DIGIT, readDigit)
-    .normalize("NFC");
+  return (
+    text
+      .normalize("NFKD")
+      .replace(OPTIONAL, "")
+      .toLowerCase()
+      .replace(VARIANT, (letter) => LETTERS.get(letter) ?? letter)
+      .replace(FOREIGN_DIGIT, readDigit)
+      // One Thai vowel comes apart and does not join again.
+      .replaceAll("\u0e4d\u0e32", "\u0e33")
+      .normalize("NFC")
+  );
 }
 
 /** Whether a text holds what somebody typed into a search. */

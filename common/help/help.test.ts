@@ -35,7 +35,7 @@ describe("the articles", () => {
 });
 
 describe("the search", () => {
-  it.each([undefined, "", "how do i", "a b c", "üö"])("finds nothing for %j", (query) => {
+  it.each([undefined, "", "how do i", "a b c", "ü ö", "日本"])("finds nothing for %j", (query) => {
     expect(searchHelpArticles(query)).toEqual([]);
   });
 

@@ -1,4 +1,5 @@
 /** Keyword search over the help articles. They are few, so there is no index. */
+import { foldText } from "../foldText.ts";
 import { HELP_ARTICLES } from "./articles.ts";
 
 export interface HelpSearchHit {
@@ -17,7 +18,7 @@ const HELP_STOP_WORDS = new Set(
 );
 
 export const tokenizeHelpQuery = (query = ""): string[] =>
-  (query.toLowerCase().match(/[a-z0-9]{2,}/g) ?? []).filter((term) => !HELP_STOP_WORDS.has(term));
+  (foldText(query).match(/[a-z0-9]{2,}/g) ?? []).filter((term) => !HELP_STOP_WORDS.has(term));
 
 const withoutMarks = (text: string) => text.replace(/[#*`]/g, "");
 
@@ -33,7 +34,7 @@ export function searchHelpArticles(query?: string): HelpSearchHit[] {
   return [...HELP_ARTICLES.values()]
     .map(({ slug, title, body, source }) => {
       const countIn = (text: string) => {
-        const lowered = text.toLowerCase();
+        const lowered = foldText(text);
         return terms.filter((term) => lowered.includes(term)).length;
       };
       const position = terms.map((term) => body.toLowerCase().indexOf(term)).find((found) => found >= 0);

@@ -23,6 +23,8 @@ function filterOf(args: Args): HistoryFilter {
 
 export const history = (({ history, recall, projects, accountHistory }) => {
   history.wipeRemoved();
+  // What fails is tried again by the next daemon.
+  history.renewIndex().catch(() => {});
   return {
     commands: defineCommands({
       LIST_CONVERSATIONS(args) {

@@ -1,4 +1,5 @@
 /** An artifact as the window knows it, wherever it lies. */
+import { foldText } from "#common/foldText.ts";
 import type { ARTIFACT_KINDS, ARTIFACT_WEB_USES } from "#common/vocabulary.ts";
 
 export interface Identity {
@@ -42,9 +43,9 @@ export const keyOf = ({ slug, version }: Identity): string => `${slug}@${version
 
 /** Whether each word of the query stands somewhere in what is shown of the text. */
 export function matcherOf({ kind, query }: Filter) {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  const words = foldText(query).split(/\s+/).filter(Boolean);
   return (item: Description): boolean => {
-    const text = [item.name, item.description, item.slug, ...item.tags].join(" ").toLowerCase();
+    const text = foldText([item.name, item.description, item.slug, ...item.tags].join(" "));
     return (!kind || item.kind === kind) && words.every((word) => text.includes(word));
   };
 }

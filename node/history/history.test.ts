@@ -32,3 +32,42 @@ test("tells what another program has captured, and nothing of its own", () => {
   vi.advanceTimersByTime(10_000);
   expect(onWritten).toHaveBeenCalledOnce();
 });
+
+test("words are found however they are typed, and vowel signs belong to theirs, in an index of earlier versions too", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "history-"));
+  const db = openDatabase(folder);
+  onTestFinished(() => {
+    db.close();
+    rmSync(folder, { recursive: true });
+  });
+  const history = createHistory(db);
+  const texts = {
+    delhi: "दिल्ली में क्या देखें?",
+    lentils: "दाल कैसे पकाएँ, और दिन में कितनी लें?",
+    istanbul: "İstanbul'da üç gün",
+    street: "Welche Straße führt nach Zu\u0308rich?",
+    best: "ما هي أفضل طريقة؟",
+  };
+  for (const [id, content] of Object.entries(texts))
+    history.append({ id, tool: "chat", title: id, timestamp: 1, source: "local" }, [
+      { role: "user", content },
+    ]);
+  const find = (query: string) => history.search({ query, limit: 10 }).conversations.map(({ id }) => id);
+  const expectAll = () =>
+    expect(["दिल्ली", "दाल", "istanbul", "strasse", "Zürich", "افضل"].map((query) => find(query))).toEqual([
+      ["delhi"],
+      ["lentils"],
+      ["istanbul"],
+      ["street"],
+      ["street"],
+      ["best"],
+    ]);
+  expectAll();
+
+  db.exec(
+    "DELETE FROM message_index; INSERT INTO message_index (rowid, content) SELECT key, content FROM messages",
+  );
+  expect(find("strasse")).toEqual([]);
+  await history.renewIndex();
+  expectAll();
+});

@@ -3,11 +3,13 @@
  * imported ones. The command-line tool writes imports into the same tables; an import ends with `indexNew`.
  */
 import { pairMessages } from "#common/chat/mergeMessages.ts";
+import { foldText } from "#common/foldText.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate } from "../database.ts";
+import { rewriteOnce } from "../rewriteOnce.ts";
 import { createYielder } from "../yielder.ts";
 import { createForgetting } from "./forgetting.ts";
-import { isUnspaced, searchTerms, wordsOf } from "./searchTerms.ts";
+import { isUnspaced, searchTerms, toIndexed, wordsOf } from "./searchTerms.ts";
 
 export interface ConversationMessage {
   /** The same on every device. Only the chats of this application and its account have one. */
@@ -152,7 +154,14 @@ export function createHistory(db: Database) {
   const forgetting = createForgetting(db);
   /** Goes on behind the answers. What fails is tried again after the next removal, or by the next daemon. */
   const wipeRemoved = () => void forgetting.wipeAll().catch(() => {});
-  const index = db.prepare("INSERT INTO message_index (rowid, content) VALUES (?, ?)");
+  db.function("fold_text", { deterministic: true }, (text) => foldText(String(text)));
+  db.function("to_indexed", { deterministic: true }, (text) => toIndexed(String(text)));
+  const index = db.prepare("INSERT INTO message_index (rowid, content) VALUES (?, to_indexed(?))");
+  const indexAnew = db.prepare(
+    `INSERT OR REPLACE INTO message_index (rowid, content) SELECT key, to_indexed(content) FROM messages
+     WHERE key = ? AND EXISTS (SELECT 1 FROM message_index WHERE rowid = messages.key)
+     AND to_indexed(content) <> lower(content)`,
+  );
   const insertMessage = db.prepare(
     "INSERT INTO messages (conversation, role, content, timestamp, message_id) VALUES (?, ?, ?, ?, ?)",
   );
@@ -187,7 +196,7 @@ export function createHistory(db: Database) {
 
   function indexImported(id: unknown): void {
     db.prepare(
-      "INSERT INTO message_index (rowid, content) SELECT key, content FROM messages WHERE conversation = ?",
+      "INSERT INTO message_index (rowid, content) SELECT key, to_indexed(content) FROM messages WHERE conversation = ?",
     ).run(id);
     db.prepare("UPDATE conversations SET indexed = 1 WHERE id = ?").run(id);
   }
@@ -287,6 +296,14 @@ export function createHistory(db: Database) {
       return fresh.length;
     }) as Store<number>,
 
+    /** Earlier versions knew words by their accents, and cut them at vowel signs. For the daemon, which has the time. */
+    renewIndex: (): Promise<void> =>
+      rewriteOnce(db, {
+        name: "fold-messages",
+        table: "messages",
+        rewrite: (key) => void indexAnew.run(key),
+      }),
+
     /** Makes imported conversations searchable; answers how many were new. Others are served in between. */
     async indexNew(): Promise<number> {
       const yieldIfDue = createYielder();
@@ -337,7 +354,7 @@ export function createHistory(db: Database) {
       const rows = db
         .prepare<unknown[], Row & { total: number }>(
           `WITH found AS MATERIALIZED (
-             SELECT id FROM conversations WHERE ${isWanted} AND (instr(lower(title), lower($query)) > 0
+             SELECT id FROM conversations WHERE ${isWanted} AND (instr(fold_text(title), fold_text($query)) > 0
                OR id IN (SELECT conversation FROM messages WHERE ${holdsEveryWord})))
            SELECT ${SUMMARY}, (SELECT count(*) FROM found) AS total FROM conversations
            WHERE id IN found AND ${isOnPage} ORDER BY timestamp DESC, id LIMIT $limit`,

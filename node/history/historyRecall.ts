@@ -10,6 +10,7 @@ import {
   type Passage,
   passageTables,
   RENEW_VECTORS,
+  RENEW_WORDS,
 } from "../recall/passageIndex.ts";
 import { joinPassages, splitPassages, withTitle } from "../recall/passages.ts";
 import { listTurns, quoteInForce, type SaidTurn } from "../recall/retiredFacts.ts";
@@ -78,6 +79,7 @@ export function createHistoryRecall({
     RENEW_VECTORS,
     RENEW_VECTORS,
     RENEW_VECTORS,
+    RENEW_WORDS,
   ]);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;

@@ -38,13 +38,18 @@ export function createBackgroundIndexing({ index, read, log, isOpen, onDropped }
       hasDropped = true;
     }
     if (text && stage === "words") await index.put({ ...name, ...text });
+    else if (text && stage === "newer words") await index.renewWords({ ...name, ...text });
     else if (text) await index.embed({ ...name, ...text });
     return true;
   }
 
   async function run(): Promise<void> {
-    while (isOpen() && ((await enterNext("words")) || (isOpen() && (await enterNext("vectors")))))
-      await setImmediate();
+    const enterAny = async () => {
+      for (const stage of ["words", "newer words", "vectors"] as const)
+        if (!isOpen() || (await enterNext(stage))) return isOpen();
+      return false;
+    };
+    while (await enterAny()) await setImmediate();
     if (!hasDropped || !isOpen()) return;
     hasDropped = false;
     await onDropped?.();

@@ -1,5 +1,7 @@
 /** Accounts as other people see them: a handle of their own and a name, never the address. */
+
 import type { SocialUser } from "#common/api/people/social.ts";
+import { foldText } from "#common/foldText.ts";
 import { AUTHOR_WHO_LEFT } from "#common/people/authors.ts";
 import { migrate } from "#node/database.ts";
 import { noteUse } from "#node/errors.ts";
@@ -31,8 +33,7 @@ export function createDirectory({ db, use }: ServiceContext) {
       account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, handle TEXT NOT NULL UNIQUE
     ) STRICT`,
   ]);
-  // SQLite's own "lower" knows the letters of English alone.
-  db.function("lower_any", { deterministic: true }, (text) => String(text ?? "").toLowerCase());
+  db.function("fold_text", { deterministic: true }, (text) => foldText(String(text ?? "")));
   db.function("fold_name", { deterministic: true }, (text) => foldName(String(text ?? "")));
   const USERS = `SELECT id, ${HANDLE} AS handle, ${NAME} AS display_name FROM accounts`;
   const selectOne = db.prepare<[string], SocialUser>(`${USERS} WHERE id = ?`);
@@ -41,7 +42,7 @@ export function createDirectory({ db, use }: ServiceContext) {
     `SELECT 1 FROM accounts WHERE id != $id AND fold_name(coalesce(nullif(name, ''), ${HANDLE})) = $name LIMIT 1`,
   );
   const selectMatches = db.prepare<[object], SocialUser>(
-    `${USERS} WHERE id != $searcherId AND (instr(lower_any(handle), $text) OR instr(lower_any(display_name), $text))
+    `${USERS} WHERE id != $searcherId AND (instr(fold_text(handle), $text) OR instr(fold_text(display_name), $text))
      ORDER BY handle LIMIT 20`,
   );
   const selectNameless = db.prepare<[], { id: string; wanted: string }>(
@@ -91,7 +92,7 @@ export function createDirectory({ db, use }: ServiceContext) {
     },
     search(searcherId: string, text: string): SocialUser[] {
       noteUse(giveHandles);
-      return selectMatches.all({ searcherId, text: text.replace(/^@(?=.)/, "").toLowerCase() });
+      return selectMatches.all({ searcherId, text: foldText(text.replace(/^@(?=.)/, "")) });
     },
   };
 }

@@ -2,7 +2,9 @@
  * What was said in private mode. It lies in the encrypted vault alone, so the daemon does not know it; the
  * history shows it among the daemon's conversations.
  */
+
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { foldText } from "#common/foldText.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 
@@ -46,7 +48,7 @@ export function conversationsOf(
 
 /** Every word has to occur, as in the daemon's own search. */
 export function matches({ title, messages }: PrivateConversation, query: string): boolean {
-  const text = [title, ...messages.map(({ content }) => content)].join("\n").toLowerCase();
-  const words = query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  const text = foldText([title, ...messages.map(({ content }) => content)].join("\n"));
+  const words = foldText(query).match(/[\p{L}\p{N}\p{M}]+/gu) ?? [];
   return words.length > 0 && words.every((word) => text.includes(word));
 }

@@ -55,6 +55,19 @@ test("pages run newest first and miss nothing, also among equal times and with a
   expect((await ada.get("/v1/sync/search?cursor=x")).status).toBe(400);
 });
 
+test("a title is found without its accents, in other forms of its letters, and where a letter is stored as two signs", async () => {
+  const titles = {
+    istanbul: "İstanbul'da üç gün",
+    strasse: "Die längste Straße",
+    montreal: "Un café à Montréal",
+    افضل: "ما هي أفضل طريقة؟",
+    zürich: "Zu\u0308rich.pdf",
+  };
+  for (const title of Object.values(titles)) await uploadConversation(ada, { id: title, title });
+  for (const [typed, title] of Object.entries(titles))
+    expect(await idsOf(`/v1/sync/search?q=${encodeURIComponent(typed)}`)).toEqual([title]);
+});
+
 test("an upload replaces its earlier one, and filters go by tool, last answer, project and the export's time", async () => {
   const { project } = (await ada.post("/v1/projects", { title: "P" })).body;
   await uploadConversation(ada, { id: "chat", title: "First title" });

@@ -308,6 +308,8 @@ test("the library filters and pages, and finds words while they are typed", asyn
     const { next_cursor } = (await ada.get(`${MEMORY}?${query}`)).body;
     expect(await listed(`${query}&cursor=${next_cursor}`)).toEqual(["Flights leave from Bergen."]);
   }
+  await remember(ada, "İzmir'de oturuyorum.");
+  expect(await listed("q=izmi")).toEqual(["İzmir'de oturuyorum."]);
 });
 
 test("a profile field keeps its type and has one value, under the project's id or its memory scope", async () => {

@@ -1,11 +1,13 @@
 /** The account's stored conversations: saving, reading and removing. Finding them is in `search.ts`. */
 import { randomUUID } from "node:crypto";
 import type { EarlierPassphrase } from "#common/api/settings/encryption.ts";
+import { foldText } from "#common/foldText.ts";
 import { cutText } from "#common/normalise.ts";
 import { hideSecretsInTitle } from "#common/redaction/titles.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
+import { rewriteOnce } from "#node/rewriteOnce.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createLoopTurns } from "../../loopTurns.ts";
@@ -60,6 +62,20 @@ type Listener = (accountId: string, conversationId: string) => void;
 export function createConversations({ db, now, log, use }: ServiceContext) {
   const [encryption, records, heavyWork] = [use(createEncryption), use(createRecords), use(createHeavyWork)];
   migrate(db, "conversations", CONVERSATION_MIGRATIONS);
+  const searchText = db
+    .prepare<[number], string>("SELECT search_text FROM conversations WHERE key = ?")
+    .pluck();
+  const updateSearchText = db.prepare("UPDATE conversations SET search_text = ? WHERE key = ?");
+  // Earlier versions only wrote it in small letters.
+  rewriteOnce(db, {
+    name: "fold-titles",
+    table: "conversations",
+    rewrite(key) {
+      const text = searchText.get(key) ?? "";
+      const folded = foldText(text);
+      if (folded !== text) updateSearchText.run(folded, key);
+    },
+  }).catch((failure) => log(`Some titles are found by their accents only: ${messageOf(failure)}`));
   const changeLog = createChangeLog(db);
   const savedListeners: Listener[] = [];
   const removedListeners: Listener[] = [];
@@ -119,7 +135,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
         id,
         tool: given.tool,
         title,
-        searchText: `${title ?? ""}\n${given.tool}`.toLowerCase(),
+        searchText: foldText(`${title ?? ""}\n${given.tool}`),
         encrypted: Number(given.encrypted),
         privacy: given.privacy ?? (given.encrypted ? "private" : "personal"),
         projectId: given.projectId ?? null,

@@ -1,5 +1,7 @@
 /** What the memories in force are about, counted: the facts and goals, their topics, and whom and what they name. */
+
 import type { KnowledgeNode } from "#common/api/memory.ts";
+import { createTextFilter } from "#common/foldText.ts";
 import { memoryBodyText } from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
 import type { MemoryState } from "./memoryState.ts";
@@ -53,11 +55,12 @@ export function createKnowledgeGraph({ use }: ServiceContext) {
         for (const topic of state.words.topics) count("topic", topic);
         for (const { name, type } of state.words.names) count(type === "place" ? "place" : "entity", name);
       }
+      const holdsText = createTextFilter(q);
       const isWanted = ({ nodeType, label }: KnowledgeNode) =>
         (types.length === 0 ||
           types.includes(nodeType) ||
           (nodeType === "place" && types.includes("entity"))) &&
-        label.toLowerCase().includes(q.toLowerCase());
+        holdsText(label);
       return [...nodes.values()]
         .filter(isWanted)
         .sort((a, b) => b.mentionCount - a.mentionCount)

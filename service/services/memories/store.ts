@@ -9,8 +9,10 @@ import {
 } from "#common/memory.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { messageOf } from "#node/errors.ts";
 import { traceFact } from "#node/recall/retiredFacts.ts";
 import { tellingTermsOf } from "#node/recall/words.ts";
+import { rewriteOnce } from "#node/rewriteOnce.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountRemoval } from "../accountRemoval.ts";
 import { createConversations } from "../conversations/conversations.ts";
@@ -114,7 +116,7 @@ function prefixesOf(state: MemoryState): string[] {
   return [...new Set(prefixes)];
 }
 
-export function createMemoryStore({ db, now, use }: ServiceContext) {
+export function createMemoryStore({ db, now, log, use }: ServiceContext) {
   const [encryption, index] = [use(createEncryption), use(createBlindIndex)];
   use(createMemoryScopes);
   use(createConversations);
@@ -178,6 +180,16 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
       indexWords(row, stateOf(row), listStates(row));
   };
   migrate(db, "memory-words", [indexRevisedAnew]);
+  const byKey = db.prepare<[number], MemoryRow>("SELECT * FROM memories WHERE key = ?");
+  // Earlier versions knew words by their accents.
+  rewriteOnce(db, {
+    name: "fold-memories",
+    table: "memories",
+    rewrite(key) {
+      const row = byKey.get(key);
+      if (row) indexWords(row, stateOf(row), row.revision > 1 ? listStates(row) : []);
+    },
+  }).catch((failure) => log(`Some memories are found by their accents only: ${messageOf(failure)}`));
 
   const write = db.transaction((before: MemoryRow | undefined, given: MemoryState, change: Change) => {
     const { type, id, projectId } = given.scope;

@@ -9,6 +9,7 @@ import {
   EMPTY_PASSAGES,
   passageTables,
   RENEW_VECTORS,
+  RENEW_WORDS,
   type TextName,
 } from "#node/recall/passageIndex.ts";
 import { splitPassages, withTitle } from "#node/recall/passages.ts";
@@ -69,6 +70,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     RENEW_VECTORS,
     RENEW_VECTORS,
     RENEW_VECTORS,
+    RENEW_WORDS,
   ]);
 
   const index = createPassageIndex({

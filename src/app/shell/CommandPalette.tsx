@@ -1,6 +1,8 @@
 /** Ctrl or Cmd with K: a search over everything that can be opened or switched. */
+
 import { useEffect, useReducer, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
+import { foldText } from "#common/foldText.ts";
 import { CommandList, Dialog, KeyCap, SvgIcon, useLoad } from "#ui/index.ts";
 import { restoreEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
@@ -98,7 +100,7 @@ function PaletteSearch({
   const items = entries
     .filter(
       ({ label, words = [] }) =>
-        matchesSubsequence(label, query) || words.some((word) => word.startsWith(query.trim().toLowerCase())),
+        matchesSubsequence(label, query) || words.some((word) => word.startsWith(foldText(query.trim()))),
     )
     .map(({ id, label, icon, category, breadcrumb, run }) => ({
       id,

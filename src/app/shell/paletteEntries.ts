@@ -21,6 +21,7 @@ import {
   Zap,
 } from "lucide-react";
 import { CHAT_MODE_NAMES } from "#common/chat/modeNames.ts";
+import { foldText } from "#common/foldText.ts";
 import { pathSegment } from "#common/pathSegment.ts";
 import { pinOf } from "../../lib/chat/models.ts";
 import type { RailView } from "../../lib/inspector/RightRailProvider.tsx";
@@ -226,10 +227,10 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
 
 /** Whether the query's characters occur in the text in their order, with or without others between them. */
 export function matchesSubsequence(text: string, query: string): boolean {
-  const lowered = text.toLowerCase();
+  const folded = foldText(text);
   let from = 0;
-  for (const character of query.toLowerCase()) {
-    from = lowered.indexOf(character, from) + 1;
+  for (const character of foldText(query)) {
+    from = folded.indexOf(character, from) + 1;
     if (from === 0) return false;
   }
   return true;

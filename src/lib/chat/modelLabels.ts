@@ -1,4 +1,5 @@
 /** Short texts that describe a model of the catalogue. Null means that there is nothing to show. */
+import { createTextFilter } from "#common/foldText.ts";
 import type { ModelDescriptor, ModelPricing } from "../preferences/modelFilter.ts";
 
 const CAPABILITY_LABELS = new Map([
@@ -10,12 +11,8 @@ const CAPABILITY_LABELS = new Map([
 
 export const modelName = (model: ModelDescriptor): string => model.display_name || model.model_id;
 
-export function matchesModelSearch(model: ModelDescriptor, search: string): boolean {
-  const wanted = search.toLowerCase();
-  return (
-    modelName(model).toLowerCase().includes(wanted) || (model.vendor ?? "").toLowerCase().includes(wanted)
-  );
-}
+export const matchesModelSearch = (model: ModelDescriptor, search: string): boolean =>
+  createTextFilter(search)(modelName(model), model.vendor ?? "");
 
 const dollars = (amount: number) => `$${Number.isInteger(amount) ? amount : amount.toFixed(2)}`;
 

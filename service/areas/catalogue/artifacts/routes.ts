@@ -1,8 +1,10 @@
 /** Artifacts of every kind: saving, validating, importing and exporting them, and converting other tools' files. */
+
 import { type Artifact, artifactsApi } from "#common/api/artifacts.ts";
 import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
 import { isDwpKind, TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
+import { foldText } from "#common/foldText.ts";
 import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
 import { firstModelOf } from "#node/vendors/chatModels.ts";
 import { mapYielding } from "#node/yielder.ts";
@@ -34,9 +36,6 @@ const FILE_EXTENSIONS = new Map([
   ["strategy", ".dws.yml"],
   ["playbook", ".dwpb.yml"],
 ]);
-
-/** So that a word is found however its letters and accents were typed. */
-const foldText = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "").toLowerCase();
 
 const yamlFile = (name: string, yaml: string) => fileReply(name, "application/yaml; charset=utf-8", yaml);
 

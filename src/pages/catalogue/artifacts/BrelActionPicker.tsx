@@ -1,4 +1,5 @@
 /** Binds and unbinds Brel actions. */
+
 import { useState } from "react";
 import {
   BREL_ACTION_CATALOGUE,
@@ -7,6 +8,7 @@ import {
   bindingName,
   toggleBinding,
 } from "#common/dwp/actions.ts";
+import { createTextFilter } from "#common/foldText.ts";
 import { Badge, SearchField } from "#ui/index.ts";
 
 const SIDE_EFFECT_TONES = new Map<string, "good" | "warning" | "danger">([
@@ -31,9 +33,9 @@ export function BrelActionPicker({
 }: BrelActionPickerProps) {
   const [filter, setFilter] = useState("");
   const bound = new Set(selected.map(bindingName));
-  const wanted = filter.trim().toLowerCase();
+  const isWanted = createTextFilter(filter);
   const shown = catalog.filter(({ name, description, sideEffects }) =>
-    [name, description, ...sideEffects].some((text) => text.toLowerCase().includes(wanted)),
+    isWanted(name, description, ...sideEffects),
   );
   return (
     <div className="stack">

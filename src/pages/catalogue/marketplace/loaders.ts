@@ -1,8 +1,10 @@
 /** The marketplace's list and shelves. Where the service has too little, the built-in catalogue stands in. */
+
 import type { MarketplaceItem, TemplateItem } from "#common/api/marketplace.ts";
 import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
 import { PRIVACY_PACK_KIND } from "#common/catalogue/kinds.ts";
 import { csvToList } from "#common/dwp/artifactForm.ts";
+import { createTextFilter } from "#common/foldText.ts";
 import { listItems, listTemplates } from "./api.ts";
 
 export const MIN_SHELF_SIZE = 3;
@@ -59,13 +61,14 @@ export async function loadCatalogue({
     featured: featured ? "true" : undefined,
   });
   if (listed.length > 0) return listed;
+  const holdsText = createTextFilter(q);
   return BUILTIN_CATALOGUE.filter(
     (item) =>
       ["all", "recommended", item.kind].includes(kind) &&
       ["all", item.source].includes(source) &&
       ["all", ...(item.audience ?? [])].includes(audience) &&
       (item.featured || !featured) &&
-      [item.name, item.description, ...item.tags].join(" ").toLowerCase().includes(q.toLowerCase()),
+      holdsText([item.name, item.description, ...item.tags].join(" ")),
   );
 }
 

@@ -1,6 +1,8 @@
 /** The playbook editor's two dialogs: adding a step, and the preview of the system prompt. */
+
 import { useState } from "react";
 import type { PlaybookStep } from "#common/api/rules.ts";
+import { createTextFilter } from "#common/foldText.ts";
 import { Dialog, LoadingState, PickRow, SearchField, Tabs, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { loadStepSources, loadStepText, type StepKind } from "./api.ts";
@@ -25,9 +27,7 @@ export function AddStepDialog({ onAdd, onClose }: { onAdd(choice: StepChoice): v
   const [search, setSearch] = useState("");
   const sources = useLoad(() => loadStepSources(kind), { key: kind });
   const label = STEP_SOURCE_TABS.find(({ value }) => value === kind)?.label;
-  const shown = sources.data?.filter(
-    ({ name }) => search.trim() === "" || name.toLowerCase().includes(search.toLowerCase()),
-  );
+  const shown = sources.data?.filter(({ name }) => createTextFilter(search)(name));
   function pickKind(picked: StepKind) {
     setKind(picked);
     setSearch("");

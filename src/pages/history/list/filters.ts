@@ -1,5 +1,7 @@
 /** The history's filters: how they stand in the address, what the service is asked, and how texts are matched. */
+
 import type { HistoryListItem } from "#common/api/history.ts";
+import { foldText } from "#common/foldText.ts";
 import { DAY_MS } from "#common/periods.ts";
 import type { HistoryQuery } from "../api.ts";
 
@@ -76,13 +78,13 @@ export function buildHistoryQuery(
   };
 }
 
-/** Compiles the test once for a whole search. It ignores case; an invalid pattern matches nothing. */
+/** Compiles the test once for a whole search. It ignores case and accents, but in a pattern of one's own; an invalid pattern matches nothing. */
 export function createMatcher(needle: string, mode: string): (text: string) => boolean {
-  const wanted = needle.toLowerCase();
+  const wanted = foldText(needle);
   if (needle === "") return () => true;
-  if (mode === "exact") return (text) => text.toLowerCase() === wanted;
-  if (mode === "starts") return (text) => text.toLowerCase().startsWith(wanted);
-  if (mode !== "regex") return (text) => text.toLowerCase().includes(wanted);
+  if (mode === "exact") return (text) => foldText(text) === wanted;
+  if (mode === "starts") return (text) => foldText(text).startsWith(wanted);
+  if (mode !== "regex") return (text) => foldText(text).includes(wanted);
   try {
     const pattern = new RegExp(needle, "i");
     return (text) => pattern.test(text);

@@ -1,6 +1,7 @@
 /** The labels of project work, and the rules by which the board groups, moves, filters and sorts tasks. */
 
 import type { WorkExecution, WorkFilter, WorkItem } from "#common/api/work/tasks.ts";
+import { createTextFilter } from "#common/foldText.ts";
 import { pathSegment } from "#common/pathSegment.ts";
 import { rankOfPriority, type WorkPriority, type WorkStatus } from "#common/work.ts";
 import { failureCode, failureStatus, failureText } from "../../../lib/api/errors.ts";
@@ -69,13 +70,13 @@ export const adjacentStatus = (status: WorkStatus, step: 1 | -1): WorkStatus | n
 
 export function filterAndSortItems(items: readonly WorkItem[], filter: WorkFilter): WorkItem[] {
   const { status, assignee_kind, label, sort } = filter;
-  const text = filter.text?.trim().toLowerCase() ?? "";
+  const holdsText = createTextFilter(filter.text ?? "");
   const kept = items.filter(
     (item) =>
       (!status || item.business_status === status) &&
       (!assignee_kind || (item.assignment?.kind ?? "unassigned") === assignee_kind) &&
       (!label || item.labels.includes(label)) &&
-      `${item.title} ${item.description ?? ""}`.toLowerCase().includes(text),
+      holdsText(`${item.title} ${item.description ?? ""}`),
   );
   if (sort === "priority")
     return kept.sort((a, b) => rankOfPriority(a.priority) - rankOfPriority(b.priority));

@@ -1,5 +1,6 @@
 /** The account's model catalogue: which models are shown, in which order, and what is said about each. */
 
+import { createTextFilter } from "#common/foldText.ts";
 import { answersHere } from "#common/residency.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import type { Result } from "../../../lib/bridge/index.ts";
@@ -22,15 +23,15 @@ export function filterModelCatalog(
 ): CatalogModel[] {
   const saved = new Set(favorites.map(modelKey));
   const isSaved = (model: CatalogModel) => saved.has(modelKey(model));
-  const words = query.trim().toLocaleLowerCase();
+  const holdsWords = createTextFilter(query);
   return models
     .filter(
       (model) =>
         !model.deprecated &&
         // A vendor's other models, which can be hundreds, are found by their names.
-        (!model.further || words !== "" || isSaved(model)) &&
+        (!model.further || query.trim() !== "" || isSaved(model)) &&
         (vendor === "all" || (vendor === "saved" ? isSaved(model) : model.vendor === vendor)) &&
-        `${model.displayName} ${model.vendor} ${model.modelId}`.toLocaleLowerCase().includes(words),
+        holdsWords(`${model.displayName} ${model.vendor} ${model.modelId}`),
     )
     .sort(
       (a, b) =>

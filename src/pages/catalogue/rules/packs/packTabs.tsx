@@ -1,7 +1,9 @@
 /** The tabs "Recommended", "All packs" and "Personas" of the rules library. */
+
 import { Sparkles } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
+import { createTextFilter } from "#common/foldText.ts";
 import { LoadingState, Notice, SearchField, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../../../components/EmptyPanel.tsx";
 import { QueryError } from "../../../../components/QueryError.tsx";
@@ -80,9 +82,7 @@ export function AllPacksTab({ context, onInstalled }: PackTabProps) {
   const [search, setSearch] = useState("");
   const { notice, onDone } = useInstallNotice(onInstalled);
   const shown = listEligible(packs.data ?? [], context).filter(({ name, description, profile_tags }) =>
-    [name.toLowerCase(), description.toLowerCase(), ...profile_tags].some((text) =>
-      text.includes(search.toLowerCase()),
-    ),
+    createTextFilter(search)(name, description, ...profile_tags),
   );
   return (
     <>

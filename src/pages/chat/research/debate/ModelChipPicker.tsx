@@ -1,6 +1,8 @@
 /** Collects model ids as chips. Only an id that is offered can be added. */
+
 import { X } from "lucide-react";
 import { useRef, useState } from "react";
+import { createTextFilter } from "#common/foldText.ts";
 import { Chip, SvgIcon, TextField } from "#ui/index.ts";
 
 const MAX_SUGGESTIONS = 8;
@@ -18,9 +20,7 @@ export function ModelChipPicker({
 }) {
   const [search, setSearch] = useState("");
   const field = useRef<HTMLInputElement>(null);
-  const suggestions = offered
-    .filter((id) => id.toLowerCase().includes(search.toLowerCase()))
-    .slice(0, MAX_SUGGESTIONS);
+  const suggestions = offered.filter((id) => createTextFilter(search)(id)).slice(0, MAX_SUGGESTIONS);
   const change = (ids: string[]) => {
     onChange(ids);
     setSearch("");
