@@ -7,10 +7,11 @@ import { HELP_ARTICLES, type HelpArticle } from "#common/help/articles.ts";
 import { formatHelpInline, type HelpBlock, parseHelpMarkdown } from "#common/help/markdown.ts";
 import { migrate } from "#node/database.ts";
 import { compareVectors } from "#node/recall/vectors.ts";
-import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
+import { indexTermsOf, isCommonWord, questionTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createSentences } from "../../services/recall/sentences.ts";
-import { isAction, isStopWord, toSubject } from "./subjects.ts";
+import { createSpelling } from "./spelling.ts";
+import { isAction, isStopWord, SYNONYMS, toSubject } from "./subjects.ts";
 
 export interface Passage {
   readonly article: HelpArticle;
@@ -188,9 +189,19 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
       0,
     );
 
-  return async (question: string, limit: number): Promise<Passage[]> => {
+  let correctSpelling: ReturnType<typeof createSpelling> | undefined;
+
+  return async (typed: string, limit: number): Promise<Passage[]> => {
     indexing ??= index();
     await indexing;
+    correctSpelling ??= createSpelling(
+      [
+        SYNONYMS,
+        ...indexed.map(({ passage }) => [passage.heading, ...passage.asked, passage.text].join(" ")),
+      ],
+      isCommonWord,
+    );
+    const question = correctSpelling(typed);
     const vector = await embedQuestion(question);
     const words = wordsOf(question);
     const all = sum(words);

@@ -21,10 +21,10 @@ const ACTIONS = new Set(
 );
 
 /** Each line's first word stands for all of them. */
-const SAME = `
+export const SYNONYMS = `
   delete remove erase wipe clear rid
   chat conversation thread discussion talk
-  cost price pricing priced expensive cheap cheaper cheapest fee charge pay payment paid bill billing subscription money dollar euro
+  cost price pricing priced expensive cheap cheaper cheapest fee charge pay payment paid payed bill billing invoice subscription money dollar euro cent
   spend spending spent
   hide hidden redact anonymise anonymize mask conceal censor
   phone mobile smartphone iphone android tablet ipad
@@ -52,7 +52,17 @@ const SAME = `
   write writing written typed type
   notify notified notification alert warn warning
   document pdf file attachment attach upload
-  boss employer
+  boss employer manager supervisor chief
+child kid son daughter teenager teen boy girl
+stolen steal theft thief hacked hack
+night sleep
+manual instruction
+together jointly shared collaborate collaboration
+pack package bundle
+exceed exceeded
+code digit
+slow lag laggy slower
+schedule automatically automatic regularly
   limit cap budget maximum
   language german french spanish italian
   picture draw
@@ -67,8 +77,9 @@ const SAME = `
   sell sold
   buy bought
   speak spoke
-`
-  .trim()
+`;
+
+const SAME = SYNONYMS.trim()
   .split("\n")
   .map((line) => line.trim().split(" ").map(stemmer));
 
