@@ -71,12 +71,12 @@ test("a held tray turns closing into hiding until the application quits", () => 
 test("without a tray the window closes and the reason is logged", () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const ensureTray = () => {
-    throw new Error("the shared tray is not installed");
+    throw new Error("cannot start the shared tray while other owns the tray");
   };
   const { os, shell } = integrate({}, { ensureTray });
   os.start();
   expect(warn).toHaveBeenCalledWith(
-    "[corvane-desktop] shared tray unavailable: the shared tray is not installed",
+    "[corvane-desktop] shared tray unavailable: cannot start the shared tray while other owns the tray",
   );
   warn.mockRestore();
   os.attachWindow(os.show());

@@ -6,7 +6,7 @@
 import { messageOf } from "#node/errors.ts";
 import { log } from "#node/log.ts";
 import { findCorvaneDeepLink, isRoute } from "./deepLinks.ts";
-import type { SharedTray } from "./runtime/sharedTray.ts";
+import { type SharedTray, TRAY_NOT_INSTALLED } from "./runtime/sharedTray.ts";
 import type { Shell, ShellWindow } from "./shell/types.ts";
 
 const SECOND_SHORTCUT = "CommandOrControl+Alt+Space";
@@ -105,7 +105,8 @@ export function createOsIntegration(options: OsIntegrationOptions) {
       try {
         tray = ensureTray();
       } catch (failure) {
-        log.warn(`shared tray unavailable: ${messageOf(failure)}`);
+        const reason = messageOf(failure);
+        if (reason !== TRAY_NOT_INSTALLED) log.warn(`shared tray unavailable: ${reason}`);
       }
       holdShortcut().catch(() => {});
     },

@@ -89,13 +89,19 @@ function stampOf({ sources, settings = [] }) {
     .digest("hex");
 }
 
-const run = (args) =>
+/** Quietly, what the program says is shown only when it fails. */
+const run = (args, isQuiet) =>
   new Promise((resolve, reject) => {
-    const child = spawn(process.execPath, args, { cwd: root, stdio: "inherit" });
+    const stdio = isQuiet ? ["inherit", "pipe", "pipe"] : "inherit";
+    const child = spawn(process.execPath, args, { cwd: root, stdio });
+    const said = [];
+    for (const output of [child.stdout, child.stderr]) output?.on("data", (piece) => said.push(piece));
     child.on("error", reject);
-    child.on("exit", (code, signal) =>
-      code === 0 ? resolve() : reject(new Error(`${args.join(" ")} ended with ${code ?? signal}`)),
-    );
+    child.on("close", (code, signal) => {
+      if (code === 0) return resolve();
+      process.stderr.write(Buffer.concat(said));
+      reject(new Error(`${args.join(" ")} ended with ${code ?? signal}`));
+    });
   });
 
 function readMarker(name) {
@@ -120,10 +126,10 @@ async function update({ name, result }, stamp, fill) {
   }
 }
 
-const buildTarget = (target) =>
+const buildTarget = (target, isQuiet) =>
   update(target, stampOf(target), (staged) => {
-    console.log(`Building ${target.name} …`);
-    return run([...target.args, staged]);
+    if (!isQuiet) console.log(`Building ${target.name} …`);
+    return run([...target.args, staged], isQuiet);
   });
 
 /** The window frames the web app's work pages from its own files. */
@@ -148,10 +154,10 @@ export function pruneBuilds(keptMs) {
 }
 
 /** Builds the named targets; without names all of them. */
-export async function build(names = []) {
+export async function build(names = [], { isQuiet = false } = {}) {
   const wanted = TARGETS.filter(({ name }) => names.length === 0 || names.includes(name));
   // When one fails, the others still end before the caller does.
-  const results = await Promise.allSettled(wanted.map(buildTarget));
+  const results = await Promise.allSettled(wanted.map((target) => buildTarget(target, isQuiet)));
   for (const { reason } of results) if (reason) throw reason;
   await copyWebAppIntoWindow();
   pruneBuilds(KEPT_MS);

@@ -1,5 +1,6 @@
 /** `npm start`: prepares a fresh clone, builds what has changed, and starts the application, which starts the service. */
 import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "./build.mjs";
 import { fail, onPath, prepare, root } from "./prepare.mjs";
@@ -40,8 +41,14 @@ if (isLinux && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
   fail(
     "Corvane Desktop opens a window, and this session has no display. Start it from a desktop session, or set DISPLAY. On a machine without a screen, install xvfb and type: xvfb-run npm start",
   );
+if (!existsSync(join(root, "dist/core/launch.js")))
+  console.log(
+    "Corvane Desktop starts for the first time: it installs what it needs and builds itself. This takes a few minutes, later starts take seconds.\n",
+  );
 prepare();
-await build().catch(() => fail("Corvane Desktop could not be built; the lines above say why."));
+await build([], { isQuiet: true }).catch(() =>
+  fail("Corvane Desktop could not be built; the lines above say why."),
+);
 
 const application = beginApplication();
 let askedAt;

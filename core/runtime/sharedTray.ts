@@ -46,13 +46,16 @@ export function detectTrayOwner(options: ProcessOptions = {}): TrayOwner {
   return names.some((name) => SHARED_TRAY_PROCESS_NAMES.includes(name)) ? "shared" : "none";
 }
 
+/** The usual case, and no fault. */
+export const TRAY_NOT_INSTALLED = "the shared tray is not installed";
+
 export function ensureSharedTray(
   options: ProcessOptions & { trayBinary?: string | undefined; spawnImpl?: SpawnLike },
 ): SharedTray {
   const owner = detectTrayOwner(options);
   if (owner === "shared") return { action: "reuse", owner };
   if (owner !== "none") throw new Error(`cannot start the shared tray while ${owner} owns the tray`);
-  if (!options.trayBinary) throw new Error("the shared tray is not installed");
+  if (!options.trayBinary) throw new Error(TRAY_NOT_INSTALLED);
   const { spawnImpl } = options;
   startQuietly(options.trayBinary, [], { detached: true, ...(spawnImpl && { spawnImpl }) }).catch(() => {});
   return { action: "start", owner };

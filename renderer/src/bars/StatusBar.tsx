@@ -60,12 +60,12 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
           {upload.busy ? "Uploading…" : upload.error ? "Not uploaded · try again" : "Upload now"}
         </button>
       )}
-      {runtime.pendingCount === 0 && (
-        <>
-          <span className="status-bar__detail">{sync.devices}</span>
-          <span className="status-bar__detail">{sync.route}</span>
-        </>
-      )}
+      {runtime.pendingCount === 0 &&
+        sync.details.map((detail) => (
+          <span key={detail} className="status-bar__detail">
+            {detail}
+          </span>
+        ))}
       <button
         type="button"
         className="status-bar__update"

@@ -2,12 +2,11 @@ import { expect, test } from "vitest";
 import { nextCaptureMode, privacyStatusLabel, runtimeHealth, summarizeSync } from "./statusTexts.ts";
 
 test.each([
-  [{ state: "synced", deviceCount: 1, transport: "none" }, "1 device, Only this device"],
+  [{ state: "synced", deviceCount: 1, transport: "none" }, ""],
   [{ state: "synced", deviceCount: 2, transport: "none" }, "2 devices, No connection"],
   [{ state: "offline", deviceCount: 1, transport: "relay" }, "1 device, Through the encrypted relay"],
 ] as const)("%j: %s", (status, text) => {
-  const { devices, route } = summarizeSync(status);
-  expect(`${devices}, ${route}`).toBe(text);
+  expect(summarizeSync(status).details.join(", ")).toBe(text);
 });
 
 test.each([

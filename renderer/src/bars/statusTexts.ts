@@ -44,12 +44,17 @@ export function summarizeSync(status: DeviceSyncStatus, account: AccountSyncStat
   const delay = describeDelay(account);
   const isIdle = state === "synced" && !connects && !account.syncEnabled;
   const progress = isIdle ? "Nothing to synchronize" : SYNC_STATES[state];
-  const alone = account.syncEnabled ? "With your account" : "Only this device";
+  // That all stays on this device is said once, by the label of the memory.
+  const isAlone = !connects && !account.syncEnabled;
   return {
     state: describeTrouble(status) ?? delay ?? progress ?? "Offline",
     isDone: state === "synced" && !delay,
-    devices: `${deviceCount} ${deviceCount === 1 ? "device" : "devices"}`,
-    route: connects ? (ROUTES[transport] ?? "No connection") : alone,
+    details: isAlone
+      ? []
+      : [
+          `${deviceCount} ${deviceCount === 1 ? "device" : "devices"}`,
+          connects ? (ROUTES[transport] ?? "No connection") : "With your account",
+        ],
   };
 }
 

@@ -9,6 +9,7 @@ import { destinationsOf } from "../../../trace/answerTrace.ts";
 import { countAnswered, strategyInForce, type ThreadEntry } from "../chatState.ts";
 import { planeToChatMode, strategyLabel } from "../preferences.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
+import { FirstModel } from "./FirstModel.tsx";
 import { contextText, costText, latencyText, tokensText } from "./texts.ts";
 
 const READER_MOVES = ["wheel", "touchmove", "pointerdown", "keydown"] as const;
@@ -188,6 +189,7 @@ function Starters() {
   const known = mode === "private" ? "earlier chats and files" : "memory and files";
   return (
     <div className="chat-start">
+      <FirstModel />
       <p className="title">
         Ask anything.{" "}
         {contextEnabled && mode !== "incognito"

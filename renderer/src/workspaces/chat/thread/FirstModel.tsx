@@ -1,0 +1,51 @@
+/** What the chat begins with while nothing can answer: the ways to a first model. */
+import { useContext, useState } from "react";
+import { Button, Notice, useAction, usePoll } from "#ui/index.ts";
+import { OpenSettings } from "../../../app/openSettings.ts";
+import { primaryStageBridge } from "../../../lib/bridge/index.ts";
+import { isAnonymous } from "../chatState.ts";
+import { isPrivatePlane } from "../preferences.ts";
+import { useChat } from "../useChat.ts";
+
+const LOOK_AGAIN_MS = 5_000;
+
+export function FirstModel() {
+  // In Smart mode the account's service may have a model.
+  const needsOwn = useChat((state) => isAnonymous(state) || isPrivatePlane(state.contextPlane));
+  const [isMissing, setMissing] = useState(false);
+  const openSettings = useContext(OpenSettings);
+  const search = useAction();
+  const look = async () => {
+    const { providers } = await primaryStageBridge.listProviders();
+    const isNone = providers.every(({ connected }) => !connected);
+    setMissing(isNone);
+    return isNone;
+  };
+  usePoll(async () => void (await look().catch(() => {})), LOOK_AGAIN_MS);
+
+  if (!needsOwn || !isMissing) return null;
+  const findLocal = () =>
+    search.run(async () => {
+      if (await look())
+        throw new Error("No local model was found. Start Ollama with a model, and try again.");
+    });
+  return (
+    <Notice
+      className="chat-start__first"
+      title="Connect a model first"
+      action={
+        <>
+          <Button small variant="primary" onClick={() => openSettings("connections")}>
+            Connect a vendor
+          </Button>
+          <Button small busy={search.busy && "Looking…"} onClick={findLocal}>
+            Use a local model
+          </Button>
+        </>
+      }
+    >
+      {search.error ||
+        "Nothing can answer yet. Add your key for a model vendor, or start Ollama with a model on this computer."}
+    </Notice>
+  );
+}
