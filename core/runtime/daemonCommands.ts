@@ -202,6 +202,7 @@ interface HistoryCommands {
 interface ModelCommands {
   LIST_MODELS: As<"models.list">;
   SELECT_MODEL: As<"models.select">;
+  SELECT_AUTOMATIC_MODEL: As<"models.selectAutomatic">;
   SET_MODEL_FAVORITE: As<"models.setFavorite">;
   SET_MODEL_FALLBACKS: As<"models.setFallbacks">;
 }

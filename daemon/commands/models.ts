@@ -22,8 +22,17 @@ export const models = (({ choices, choicesSync, connections, sharedSettings, pri
       const local = usable.length === 1 && only?.vendor === "ollama" ? only : undefined;
       const selected =
         choices.selected() ?? (local && { vendor: local.vendor, modelId: firstModelOf(local) });
+      const [automatic] = usable.length > 0 ? choices.candidates(usable, { automatic: true }).candidates : [];
+      const connected = [...usable, ...connections.list()];
+      // The account's service may have keys that this computer does not know of, and answers where there is none here.
+      const mayAnswer = ({ vendor }: ModelRef) =>
+        (connected.length === 0 && asksAccount) ||
+        connected.some((connection) => connection.vendor === vendor);
       return {
-        models: choices.models(),
+        models: choices.models().map((model) => (mayAnswer(model) ? model : { ...model, needsKey: true })),
+        ...(automatic && {
+          automatic: { vendor: automatic.connection.vendor, modelId: automatic.modelId },
+        }),
         favorites: choices.favorites().map(choices.labelled),
         fallbacks: choices.fallbacks().map(choices.labelled),
         ...(selected && { selected }),
@@ -41,6 +50,15 @@ export const models = (({ choices, choicesSync, connections, sharedSettings, pri
       }
       sharedSettings.selectOwnModel(selected);
       return { selected, synced: false };
+    },
+
+    async SELECT_AUTOMATIC_MODEL() {
+      if (await choicesSync.followsAccount()) {
+        await choicesSync.change({ default_model: null });
+        return { synced: choicesSync.isInStep() };
+      }
+      sharedSettings.selectOwnModel(null);
+      return { synced: false };
     },
 
     async SET_MODEL_FAVORITE({ vendor, modelId, favorite }) {

@@ -30,6 +30,8 @@ const fromAccount = (models: readonly AccountModel[]): ModelRef[] =>
 interface Preferences {
   readonly wanted?: ModelRef | undefined;
   readonly preferredVendors?: readonly string[] | undefined;
+  /** As if no model were selected. */
+  readonly automatic?: boolean | undefined;
   /** The work is bound to the models given, so the selected one need not be among them. */
   readonly anyModel?: boolean | undefined;
 }
@@ -121,7 +123,7 @@ export function createChoices(options: {
       label: vendor === "azure" ? modelId : describeModel({ vendor, modelId }).displayName,
     }),
 
-    selectOwn: (model: ModelRef) => documents.set("selected-model", model),
+    selectOwn: (model: ModelRef | null) => documents.set("selected-model", model),
     setOwnFavorite(model: ModelRef, favorite: boolean) {
       const others = favorites().filter((other) => !same(other, model));
       documents.set("favorite-models", favorite ? [...others, model] : others);
@@ -134,7 +136,7 @@ export function createChoices(options: {
      */
     candidates(
       usable: readonly VendorConnection[],
-      { wanted, preferredVendors = [], anyModel = false }: Preferences = {},
+      { wanted, preferredVendors = [], automatic = false, anyModel = false }: Preferences = {},
     ) {
       const reach = ({ vendor, modelId }: ModelRef): Candidate[] =>
         usable
@@ -156,7 +158,7 @@ export function createChoices(options: {
       }));
       const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
       // The window names the selected model, so a project's vendors lead only while there is none.
-      const chosen = wanted ?? selected();
+      const chosen = wanted ?? (automatic ? undefined : selected());
       const standIns = fallbacks().flatMap(reach);
       const first = chosen ? reach(chosen) : [];
       if (chosen && first.length === 0) {

@@ -148,9 +148,9 @@ export function createDaemonSharedSettings(options: {
     },
 
     /** Without an account. Settings that name a vendor would otherwise go on naming one that no longer answers. */
-    selectOwnModel(model: ModelRef): void {
+    selectOwnModel(model: ModelRef | null): void {
       if (own.state().vendor)
-        own.execute({ change: { vendor: model.vendor, model: model.modelId }, surface: SURFACE });
+        own.execute({ change: { vendor: model?.vendor, model: model?.modelId }, surface: SURFACE });
       choices.selectOwn(model);
     },
   };

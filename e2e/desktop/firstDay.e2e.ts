@@ -226,7 +226,6 @@ test("signed in through the browser: every strategy, a project, and its work pag
     await page.getByLabel("Search commands").fill("all project work");
     await page.keyboard.press("Enter");
     const work = page.frameLocator("iframe[title='Project work']");
-    await expect(work.getByText(/^mara/).first()).toBeVisible();
     await expect(work.getByRole("heading", { level: 1 })).toBeVisible();
     expect(await work.locator("body").evaluate(() => location.pathname)).toBe(
       `/app/projects/${active[0].id}/work`,

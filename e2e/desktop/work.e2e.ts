@@ -15,7 +15,7 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
     await refuseAnalytics(context);
     const email = await joinUp(web, cloud.origin, "ada@farm.example");
     await web.request.post(`${cloud.origin}/v1/projects`, { data: { title: "Farm" } });
-    const { page, address } = await room.startSignIn({ name: "ada" }, cloud.port);
+    const { page, address, connectVendor } = await room.startSignIn({ name: "ada" }, cloud.port);
     await web.goto(address);
     await web.getByRole("button", { name: "Authorize" }).click();
     await expect(page.getByText(email)).toBeVisible();
@@ -55,6 +55,19 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
       await press("Refresh");
       await expect(frame.getByText("Twelve geese.")).toBeVisible({ timeout: 1_000 });
     }).toPass();
+    await connectVendor();
+    await press("Run on this computer");
+    await page.getByRole("button", { name: "Run", exact: true }).click();
+    const agents = page.getByRole("complementary", { name: "Agents on this computer" });
+    await expect(page.getByRole("complementary", { name: "Agent browser" })).toContainText(
+      "The agent wants to open a site",
+    );
+    await agents.getByRole("button", { name: "Stop" }).click();
+    await expect(agents).toContainText("Count the geese Stopped.");
+    await agents.getByRole("button", { name: "Close" }).click();
+    // The frame has no frame of its own, and leaves the other pages to the window.
+    await expect(frame.getByRole("navigation")).toHaveCount(0);
+
     await press("Accept the result");
     await expect(frame.getByText("Status: Done")).toBeVisible();
 
@@ -71,6 +84,9 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
     await frame.getByLabel("Form name").fill("Wishes");
     await press("Create form");
     await expect(frame.getByText(`${cloud.origin}/intake/`)).toBeVisible();
+    await follow("← Back to tasks");
+    await follow("← All projects");
+    await expect(page.getByRole("region", { name: "Projects", exact: true })).toBeVisible();
     expect(violations).toEqual([]);
   } finally {
     await room.end();

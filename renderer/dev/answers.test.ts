@@ -4,11 +4,6 @@ import { sampleAnswers } from "./answers.ts";
 
 /** They need a real computer, or no page asks them. */
 const UNANSWERED = [
-  "agents.deviceApprovals",
-  "agents.deviceDecide",
-  "agents.deviceRun",
-  "agents.deviceRuns",
-  "agents.deviceStatus",
   "chat.stop",
   "collaboration.getSpace",
   "identity.createAnonymous",
@@ -20,7 +15,6 @@ const UNANSWERED = [
   "system.notify",
   "tesk.inspectEnvelope",
   "vault.get",
-  "work.stopRun",
 ];
 
 test("the stand-in for the core has an answer to every other method", () => {

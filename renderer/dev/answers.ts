@@ -1,7 +1,7 @@
 /** A made-up user's computer: an architect at work on a library. What is changed in the window holds until a reload. */
 
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
-import type { Payload } from "#core/bridge/contract.ts";
+import type { Payload, Result } from "#core/bridge/contract.ts";
 import type { Answers } from "./fakeBridge.ts";
 import { workspaceAnswers } from "./workspaceAnswers.ts";
 
@@ -46,6 +46,7 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
     onLimit: "ask",
   };
   let launch = { supported: true, enabled: true };
+  let agentRuns: Result<"agents.deviceRuns">["runs"] = [];
   const configured = new Map<string, string | undefined>([
     ["mistral", "Work"],
     ["anthropic", undefined],
@@ -279,6 +280,38 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
     }),
     "work.addGrant": () => ({ granted: false }),
     "work.revokeGrant": () => ({ revoked: true }),
+    "work.stopRun": ({ runId }) => {
+      agentRuns = agentRuns.map((run) =>
+        run.runId === runId ? { ...run, status: "stopped", finishedAt: new Date().toISOString() } : run,
+      );
+      return { runId, stopped: true };
+    },
+    "agents.deviceStatus": () => ({
+      ...{ enabled: true, transport: "local", delegateRunning: false, peers: [] },
+      servedTools: ["read_file", "write_file"],
+    }),
+    "agents.deviceRun": () => {
+      const runId = `run-${agentRuns.length}`;
+      const startedAt = new Date().toISOString();
+      agentRuns = [
+        { runId, agentId: "corvane-agent", status: "waiting_for_approval", startedAt },
+        ...agentRuns,
+      ];
+      return { runId, agentId: "corvane-agent" };
+    },
+    "agents.deviceRuns": () => ({ runs: agentRuns }),
+    "agents.deviceApprovals": () => ({
+      approvals: agentRuns
+        .filter(({ status }) => status === "waiting_for_approval")
+        .map(({ runId, agentId }) => ({
+          ...{ runId, agentId, actionName: "write_file", createdAt: "", expiresAt: "" },
+          arguments: { path: "harbour-library/joists.md", content: "Joists 75 × 250 mm at 400 mm centres." },
+        })),
+    }),
+    "agents.deviceDecide": ({ runId }) => {
+      agentRuns = agentRuns.map((run) => (run.runId === runId ? { ...run, status: "running" } : run));
+      return { runId, status: "approved" };
+    },
     "browser.getState": () => ({ paneVisible: false, userControl: false, url: "", tabs: [], activity: [] }),
     "browser.listAllowedSites": () => ({ sites: [{ agentId: "researcher", host: "heritage.example" }] }),
     "browser.removeAllowedSite": () => ({ removed: true }),

@@ -27,7 +27,7 @@ const MODELS = [
     capabilities: ["thinking", "vision", "tool_use", "pdf_input", "web_search"],
     pricing: { inputPerMillion: 3, outputPerMillion: 15 },
   }),
-  model("google", "gemini-pro", "Gemini Pro", "mid", { contextWindow: 1_048_576 }),
+  model("google", "gemini-pro", "Gemini Pro", "mid", { contextWindow: 1_048_576, needsKey: true }),
   model("local", "reading-room-7b", "Reading Room 7B", "fast", { free: true, capabilities: [] }),
 ];
 
@@ -64,6 +64,7 @@ export function chatAnswers(): Answers {
     favorites: [labelled({ vendor: "anthropic", modelId: "claude-sonnet" })],
     fallbacks: [labelled({ vendor: "mistral", modelId: "mistral-small" })],
     selected: { vendor: "mistral", modelId: "mistral-large" },
+    automatic: { vendor: "anthropic", modelId: "claude-sonnet" },
     source: "cloud",
     stale: false,
   };
@@ -96,6 +97,11 @@ export function chatAnswers(): Answers {
     "models.select": (selected) => {
       catalogue = { ...catalogue, selected };
       return { selected, synced: true };
+    },
+    "models.selectAutomatic": () => {
+      const { selected: _, ...others } = catalogue;
+      catalogue = others;
+      return { synced: true };
     },
     "models.setFavorite": ({ favorite, ...chosen }) => {
       const others = catalogue.favorites.filter((one) => one.modelId !== chosen.modelId);

@@ -4,7 +4,9 @@
  * "./" reference is settled against the folder that the page came from, also those that the parser has yet to reach.
  */
 import { desktopEntryPath } from "../app/desktopEntryPath.ts";
+import { markDesktopWindow } from "../lib/desktopWindow.ts";
 
+markDesktopWindow();
 const folder = new URL("./", window.location.href);
 
 function settle(element: Element): void {

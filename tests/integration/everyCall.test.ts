@@ -122,6 +122,7 @@ test("the account, models and conversations", async () => {
   await ask("models.select", { vendor, modelId });
   await ask("models.setFavorite", { vendor, modelId, favorite: true });
   await ask("models.setFallbacks", { models: [{ vendor, modelId }] });
+  await ask("models.selectAutomatic");
   await ask("models.list");
   const { args = {} } = await ask("commands.resolve", { prompt: "Use the council" });
   await ask("commands.execute", { args, confirmed: true });

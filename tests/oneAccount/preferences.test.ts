@@ -67,6 +67,12 @@ test("models chosen on one computer hold on the web and on the other, and this c
   await laptop.daemon.connect("openai");
   expect((await ask(laptop)).model).toBe(MINI.modelId);
 
+  const taken = (await modelsOf(laptop).list()).automatic;
+  expect(taken).toBeDefined();
+  expect(await models.selectAutomatic()).toEqual({ synced: true });
+  expect([(await models.list()).selected, (await readOnWeb(ada)).default_model]).toEqual([undefined, null]);
+  expect((await ask(laptop)).model).toBe(taken?.modelId);
+
   await ada.signOut();
   expect(await models.list()).toMatchObject({
     selected: GEMINI,

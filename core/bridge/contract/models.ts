@@ -11,6 +11,8 @@ const catalogueModel = object({
   free: boolean(),
   local: optional(boolean()),
   further: optional(boolean()),
+  /** Its vendor is not connected. */
+  needsKey: optional(boolean()),
   deprecated: boolean(),
   contextWindow: optional(number()),
   capabilities: array(text()),
@@ -28,6 +30,8 @@ export const models = {
         favorites: array(labelledModel),
         fallbacks: array(labelledModel),
         selected: optional(modelReference),
+        /** Who answers while no model is selected. */
+        automatic: optional(modelReference),
         source: literal("cloud", "cache"),
         stale: boolean(),
         cachedAt: optional(text()),
@@ -37,6 +41,11 @@ export const models = {
       summary: "Makes one model the account's default.",
       params: object({ vendor: text(1, 64), modelId: text(1, 128) }),
       result: object({ selected: modelReference, synced: boolean() }),
+    },
+    selectAutomatic: {
+      summary: "Leaves the choice to Corvane again.",
+      params: null,
+      result: object({ synced: boolean() }),
     },
     setFavorite: {
       summary: "Adds a model to the favourites or removes it.",

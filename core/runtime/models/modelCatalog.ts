@@ -13,6 +13,8 @@ export function createModelCatalogProvider(
         source: "cache",
       }),
     select: async (model) => readReply("models.select", await client.request("SELECT_MODEL", model)),
+    selectAutomatic: async () =>
+      readReply("models.selectAutomatic", await client.request("SELECT_AUTOMATIC_MODEL")),
     setFavorite: async (model) =>
       readReply("models.setFavorite", await client.request("SET_MODEL_FAVORITE", model)),
     setFallbacks: async (models) =>

@@ -2,6 +2,7 @@
 
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { useLoad } from "#ui/index.ts";
+import { AgentRuns } from "../agents/AgentRuns.tsx";
 import { LeftRail } from "../bars/LeftRail.tsx";
 import { StatusBar } from "../bars/StatusBar.tsx";
 import { TopBar } from "../bars/TopBar.tsx";
@@ -149,6 +150,7 @@ export function Shell() {
         {tracePanel}
         {statusBar}
       </div>
+      <AgentRuns />
       <AgentBrowserPane />
       <LostData state={privacyState} onChanged={setPrivacyState} />
       <Questions />

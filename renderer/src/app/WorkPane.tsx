@@ -1,11 +1,14 @@
 /** Project work: the web app's own pages, framed. They need the account, so a sign-in may come first. */
 
-import { useContext, useEffect, useState } from "react";
-import { Button, useAction } from "#ui/index.ts";
+import { useContext, useEffect, useRef, useState } from "react";
+import { readDesktopRequest } from "#common/desktopFrame.ts";
+import { AlertLine, Button, useAction } from "#ui/index.ts";
+import { runTask } from "../agents/useAgentRuns.ts";
 import { accountBridge, type Project } from "../lib/bridge/index.ts";
 import { useAccount } from "../lib/daemonStatus.ts";
+import { WEB_APP } from "../lib/publicSites.ts";
 import { OWN_PROJECT_WORK_NOTE } from "./projects.ts";
-import { readWorkProjectId, workFrameSrc } from "./routes.ts";
+import { readWorkProjectId, routeForPage, workFrameSrc } from "./routes.ts";
 import { LocalOnly } from "./shellState.ts";
 
 export function WorkPane({ projects }: { projects: readonly Project[] }) {
@@ -59,7 +62,33 @@ export function WorkPane({ projects }: { projects: readonly Project[] }) {
         }
       />
     );
-  return <iframe key={address} className="work-frame" title="Project work" src={address} />;
+  return <WorkFrame key={address} address={address} />;
+}
+
+function WorkFrame({ address }: { address: string }) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const { error, run } = useAction();
+
+  useEffect(() => {
+    const answer = ({ source, data }: MessageEvent) => {
+      const request =
+        source && source === frame.current?.contentWindow ? readDesktopRequest(data) : undefined;
+      if (request?.type === "run-task") void run(() => runTask(request), "The agent could not be started.");
+      if (request?.type !== "open-page") return;
+      const route = routeForPage(request.path);
+      if (route) window.location.hash = `/${route}`;
+      else window.open(`${WEB_APP}${request.path}`, "_blank", "noopener");
+    };
+    window.addEventListener("message", answer);
+    return () => window.removeEventListener("message", answer);
+  }, [run]);
+
+  return (
+    <>
+      {error && <AlertLine>{error}</AlertLine>}
+      <iframe ref={frame} className="work-frame" title="Project work" src={address} />
+    </>
+  );
 }
 
 export function WorkSignInPrompt({

@@ -50,6 +50,12 @@ export function workFrameSrc(hash: string | null | undefined): string | undefine
   return link && `./vendor-spa/desktop.html?path=${encodeURIComponent(link.spaPath)}`;
 }
 
+/** The window's own screen for a page of the web app. */
+export function routeForPage(path: string): HashRoute | undefined {
+  const [, app, page = ""] = path.split(/[?#]/)[0]?.split("/") ?? [];
+  return app === "app" && isOneOf(HASH_ROUTES, page) && page !== "work" ? page : undefined;
+}
+
 export function readRoute(hash: string): HashRoute {
   const rest = withoutPrefix(hash);
   if (parseWorkHash(rest)) return "work";

@@ -4,12 +4,14 @@
  */
 import { useEffect, useState } from "react";
 import { AlertLine, Button, useAction } from "#ui/index.ts";
+import { useAgentRuns } from "../agents/useAgentRuns.ts";
 import { type BrowserState, browserBridge } from "../lib/bridge/index.ts";
 import { BrowserPanePrompt } from "./BrowserPanePrompt.tsx";
 
 export function AgentBrowserPane({ initialState }: { initialState?: BrowserState }) {
   const [state, setState] = useState(initialState);
   const { busy, error, run } = useAction();
+  const { runs } = useAgentRuns();
 
   useEffect(() => {
     let gone = false;
@@ -28,7 +30,8 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
   const { userControl, prompt } = state;
   const activity = state.activity.toReversed();
   // The prompt's run comes first: it is the one that the user sees waiting.
-  const runId = prompt?.runId || activity[0]?.runId;
+  const runId = prompt?.runId || activity[0]?.runId || runs.find(({ finishedAt }) => !finishedAt)?.runId;
+  const isFinished = runs.some((known) => known.runId === runId && known.finishedAt);
 
   return (
     <aside className="browser-pane" aria-label="Agent browser">
@@ -36,7 +39,7 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
         <p className="browser-pane__title">
           <strong>Agent browser</strong>
           <span className="note" role="status">
-            {userControl ? "You are in control" : "The agent is browsing"}
+            {isFinished ? "Finished" : userControl ? "You are in control" : "The agent is browsing"}
           </span>
         </p>
         <input className="input input--code" readOnly aria-label="Current address" value={state.url} />
@@ -45,15 +48,17 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
           disabled={busy || !runId}
           onClick={() => runId && void run(() => browserBridge.stopRun(runId))}
         >
-          Stop
+          {isFinished ? "Close" : "Stop"}
         </Button>
-        <Button
-          small
-          disabled={busy}
-          onClick={() => void run(() => browserBridge.setUserControl(!userControl))}
-        >
-          {userControl ? "Hand back to the agent" : "Take over"}
-        </Button>
+        {(userControl || !isFinished) && (
+          <Button
+            small
+            disabled={busy}
+            onClick={() => void run(() => browserBridge.setUserControl(!userControl))}
+          >
+            {userControl ? "Hand back to the agent" : "Take over"}
+          </Button>
+        )}
       </header>
       <section className="browser-pane__page" aria-label="Live page" />
       <footer className="browser-pane__foot">

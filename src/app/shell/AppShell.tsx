@@ -4,6 +4,7 @@ import "../inspector/inspector.css";
 import { type ReactNode, Suspense, useEffect } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
 import { PageSkeleton } from "../../components/PageSkeleton.tsx";
+import { isInDesktopWindow } from "../../lib/desktopWindow.ts";
 import { RightRailProvider, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { followingPart, lazyPart, usePart } from "../../lib/lazyPage.ts";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../../lib/navigation/routePlan.ts";
@@ -16,6 +17,7 @@ import type { ChatPanelName } from "../inspector/ChatPanel.tsx";
 import { RouteErrorBoundary } from "../RouteErrorBoundary.tsx";
 import { InstallPrompt } from "../updates/InstallPrompt.tsx";
 import { CommandPalette } from "./CommandPalette.tsx";
+import { DesktopFrame } from "./DesktopFrame.tsx";
 import { OfflineBanner } from "./OfflineBanner.tsx";
 import { PhoneHeader } from "./PhoneHeader.tsx";
 import { MAIN_CONTENT_ID, usePageTitle } from "./pageTitle.ts";
@@ -34,12 +36,13 @@ export function AppShell() {
   const { pathname, search, state } = useLocation();
   const newHome = MERGED_PATH_REDIRECTS.get(pathname.replace(/\/$/, ""));
   usePageTitle(newHome ? null : pathname);
+  const PageFrame = isInDesktopWindow() ? DesktopFrame : Frame;
   // The frame stays up while an old address leads on, so that its state and its stream outlast the step.
   return (
     <RightRailProvider>
-      <Frame pathname={pathname}>
+      <PageFrame pathname={pathname}>
         {newHome ? <Navigate to={mergeRedirectTarget(newHome, search)} state={state} replace /> : <Outlet />}
-      </Frame>
+      </PageFrame>
     </RightRailProvider>
   );
 }

@@ -153,6 +153,20 @@ export const workBridge = {
   onRunnerChanged: (listener: Listener<"work.runnerChanged">) => subscribe("work.runnerChanged", listener),
 };
 
+const agents = bridgeClient({
+  missing: "Agents cannot run on this computer in this build.",
+  failure: "The agent could not be reached.",
+});
+export const agentsBridge = {
+  getStatus: () => agents("agents.deviceStatus"),
+  run: (task: Payload<"agents.deviceRun">) => agents("agents.deviceRun", task),
+  stop: (runId: string) => agents("work.stopRun", { runId }),
+  listRuns: async () => (await agents("agents.deviceRuns", { limit: 20 })).runs,
+  listApprovals: async () => (await agents("agents.deviceApprovals")).approvals,
+  decide: (runId: string, approve: boolean) => agents("agents.deviceDecide", { runId, approve }),
+  onEvent: (listener: Listener<"agents.deviceEvent">) => subscribe("agents.deviceEvent", listener),
+};
+
 const browser = bridgeClient({
   missing: "The agent browser is unavailable in this build.",
   failure: "The agent browser is unavailable.",

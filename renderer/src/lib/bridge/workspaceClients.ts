@@ -215,6 +215,7 @@ const named = ({ vendor, modelId }: ModelReference) => ({ vendor, modelId });
 export const modelsBridge = {
   list: () => models("models.list"),
   select: (model: ModelReference) => models("models.select", named(model)),
+  selectAutomatic: () => models("models.selectAutomatic"),
   setFavorite: (model: ModelReference, favorite: boolean) =>
     models("models.setFavorite", { ...named(model), favorite }),
   setFallbacks: (chosen: readonly ModelReference[]) =>

@@ -1,7 +1,7 @@
 /** The local task runner, and the repositories that its tasks may touch. */
 import { useCallback, useEffect, useState } from "react";
 import { Button, errorText, useAction } from "#ui/index.ts";
-import { type Result, workBridge } from "../../lib/bridge/index.ts";
+import { agentsBridge, type Result, workBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 
 const RUNNER_STATE_TEXTS: Record<string, string> = {
@@ -16,14 +16,20 @@ const RUNNER_STATE_TEXTS: Record<string, string> = {
 export const runnerStateText = (state: string | undefined): string =>
   RUNNER_STATE_TEXTS[state ?? "offline"] ?? (RUNNER_STATE_TEXTS.offline as string);
 
+const NO_MODEL = "Not ready. Connect a model vendor under Connections, so that agents can work.";
+
 export function LocalRunnerSettings() {
   const [status, setStatus] = useState<Partial<Result<"work.getRunnerStatus">>>({});
+  /** Whether a model can be asked. */
+  const [enabled, setEnabled] = useState(false);
   const [grants, setGrants] = useState<Result<"work.listGrants">["grants"]>();
   const [loadError, setLoadError] = useState<string>();
   const { busy, error, run } = useAction();
 
   const load = useCallback(async () => {
     try {
+      const { enabled } = await agentsBridge.getStatus().catch(() => ({ enabled: false }));
+      setEnabled(enabled);
       setStatus(await workBridge.getRunnerStatus());
       setGrants(await workBridge.listGrants());
       setLoadError(undefined);
@@ -43,12 +49,13 @@ export function LocalRunnerSettings() {
       await load();
     });
 
+  const isWithoutModel = status.state === "online" && !enabled;
+  const statusText = isWithoutModel ? NO_MODEL : runnerStateText(status.state);
+
   return (
     <section className="settings-block" aria-label="Local task runner">
       <h3 className="heading">Local task runner</h3>
-      {!loadError && (
-        <p role="status">{status.state ? runnerStateText(status.state) : "Asking the local task runner…"}</p>
-      )}
+      {!loadError && <p role="status">{status.state ? statusText : "Asking the local task runner…"}</p>}
       {status.message && <p className="note">{status.message}</p>}
       <FailureLine action={error} load={{ error: loadError, reload: load }} />
       <ul className="ruled-list">
@@ -73,7 +80,8 @@ export function LocalRunnerSettings() {
         </Button>
       </div>
       <p className="note">
-        Tasks can only read and change the folders listed here. They never commit, publish or deploy.
+        Tasks can only read and change the folders listed here. They never commit, publish or deploy. To start
+        one, open a project's task and choose “Run on this computer”.
       </p>
     </section>
   );

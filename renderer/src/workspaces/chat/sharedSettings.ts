@@ -1,5 +1,6 @@
 /** The vendor, model and strategy that all of the user's devices share, and how they are changed in words. */
 import { chatModeName } from "#common/chat/modeNames.ts";
+import { vendorLabel } from "#common/vendors.ts";
 import type { Payload, Result } from "../../lib/bridge/index.ts";
 
 export type SharedSettings = Result<"commands.state">["state"];
@@ -23,6 +24,15 @@ export const settingsChangeText = (change: SettingsChange): string =>
   Object.entries(change)
     .map(([key, value]) => `${key}: ${key === "strategy" ? chatModeName(value) : value}`)
     .join(" · ");
+
+/** What the user is asked before a change in words holds. */
+export function settingsQuestion({ vendor, model, strategy }: SettingsChange, onlyHere: boolean): string {
+  const wanted = [
+    model ?? (vendor && vendorLabel(vendor)),
+    strategy && `the strategy ${chatModeName(strategy)}`,
+  ];
+  return `Use ${wanted.filter(Boolean).join(" and ")} on ${onlyHere ? "this computer" : "all devices"}?`;
+}
 
 export function sharedSettingsText(state: SharedSettings | null | undefined): string {
   if (!state) return "";

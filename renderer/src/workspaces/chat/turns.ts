@@ -18,7 +18,7 @@ import {
 } from "./chatState.ts";
 import type { Draft } from "./draft.ts";
 import { isPrivatePlane } from "./preferences.ts";
-import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
+import { parseAiSlashCommand, settingsChangeFromResolution, settingsQuestion } from "./sharedSettings.ts";
 import { decideSendGate, gateFromSendError, type SpendGate } from "./spending/limits.ts";
 
 interface TurnOptions {
@@ -110,8 +110,9 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         // The daemon would ask Smart's model, past private mode's rules.
         const withoutModel = isPrivatePlane(get().contextPlane);
         const reply = await commandsBridge.resolve({ prompt: request, withoutModel });
-        set({ pendingChange: settingsChangeFromResolution(reply) });
-        say(reply.message);
+        const pendingChange = settingsChangeFromResolution(reply);
+        set({ pendingChange });
+        say(pendingChange ? settingsQuestion(pendingChange, isAnonymous(get())) : reply.message);
       },
       (error) => set({ error: errorText(error), missing: null }),
     );

@@ -1,5 +1,7 @@
 /** People: teams and who is in them, who may open which container, and where they work together. */
-import { AlertLine, Button, Skeleton, useLoad } from "#ui/index.ts";
+import { useContext } from "react";
+import { AlertLine, Button, Notice, Skeleton, useLoad } from "#ui/index.ts";
+import { LocalOnly } from "../../app/shellState.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
 import { ContainerMembers } from "../../settings/vaults/ContainerMembers.tsx";
 import { Collaboration } from "./Collaboration.tsx";
@@ -13,6 +15,25 @@ import "./people.css";
 const NONE: readonly never[] = [];
 
 export default function PeopleWorkspace() {
+  return useContext(LocalOnly) ? <OutOfReach /> : <People />;
+}
+
+/** Teams, rooms and whiteboards lie with the account. They exist, but nothing may ask for them. */
+function OutOfReach() {
+  return (
+    <section className="people-workspace" aria-label="People">
+      <div className="page">
+        <Notice>
+          This computer is set to local only, which keeps your teams, rooms and whiteboards out of reach.
+          Nothing of them is lost: switch to connected under <a href="#/privacy">Privacy</a> to see them.
+        </Notice>
+        <TeamContainers />
+      </div>
+    </section>
+  );
+}
+
+function People() {
   const people = usePeople();
   const { team, error, busy } = people;
 

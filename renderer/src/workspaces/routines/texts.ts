@@ -6,7 +6,23 @@ type Routine = Result<"routines.list">["routines"][number];
 
 export const centsText = (cents: number | undefined): string => formatMoney((cents ?? 0) / 100);
 
-export const scheduleText = (schedule: string): string => schedule || "Manual";
+const DAYS = ["Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"];
+
+/** The usual schedules in words; any other one as it is written. */
+export function scheduleText(schedule: string): string {
+  if (schedule.trim() === "0 * * * *") return "Every hour";
+  const [, minute = "", hour = "", date = "", day = ""] =
+    /^(\d{1,2}) (\d{1,2}) (\*|\d{1,2}) \* (\*|1-5|[0-6](?:,[0-6])*)$/.exec(schedule.trim()) ?? [];
+  if (!minute || (date !== "*" && day !== "*")) return schedule || "Manual";
+  const time = `at ${hour}:${minute.padStart(2, "0")}`;
+  if (date !== "*") return `Monthly on day ${date} ${time}`;
+  if (day === "*") return `Daily ${time}`;
+  if (day === "1-5") return `Weekdays ${time}`;
+  return `${day
+    .split(",")
+    .map((at) => DAYS[Number(at)])
+    .join(", ")} ${time}`;
+}
 
 /** Where the schedule runs, short enough for the list. */
 export function runnerText({ runner, runnerName }: Routine): string {

@@ -31,6 +31,7 @@ export function ModelCard({ model, models }: { model: CatalogModel; models: Mode
           </span>
           {isActive && <Badge>Active</Badge>}
           {model.free && <Badge>Free</Badge>}
+          {model.needsKey && <Badge>Needs a key</Badge>}
         </span>
         <small>
           {texts.context} · {texts.pricing}

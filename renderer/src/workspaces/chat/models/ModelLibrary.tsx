@@ -2,8 +2,19 @@
 import { X } from "lucide-react";
 import { type RefObject, useMemo, useState } from "react";
 import { vendorLabel } from "#common/vendors.ts";
-import { AlertLine, Chip, IconButton, Notice, SearchField, Skeleton, StatusDot } from "#ui/index.ts";
-import { filterModelCatalog, modelKey, vendorsOf } from "./catalog.ts";
+import {
+  AlertLine,
+  Badge,
+  Chip,
+  cx,
+  IconButton,
+  Mark,
+  Notice,
+  SearchField,
+  Skeleton,
+  StatusDot,
+} from "#ui/index.ts";
+import { filterModelCatalog, modelKey, modelTexts, vendorsOf } from "./catalog.ts";
 import { FallbackChain } from "./FallbackChain.tsx";
 import { ModelCard } from "./ModelCard.tsx";
 import type { ModelCatalogState } from "./useModelCatalog.ts";
@@ -20,6 +31,31 @@ function selectionText({ catalog, isPrivate }: ModelCatalogState): string {
   return catalog.source === "cloud"
     ? "Selection follows you across Corvane"
     : "Selection is kept on this computer";
+}
+
+/** Leaves the choice to Corvane, and says whom it would take and at which price. */
+function AutomaticCard({ models }: { models: ModelCatalogState }) {
+  const { active, automatic, busy, catalog } = models;
+  if (!automatic) return null;
+  return (
+    <article className={cx("model-card", !active && "model-card--active")}>
+      <button
+        type="button"
+        className="model-card__select"
+        disabled={busy || catalog?.stale}
+        onClick={() => void models.selectAutomatic()}
+      >
+        <Mark of="◇" />
+        <span className="model-card__name">
+          <strong>Automatic</strong>
+          <span className="model-card__maker">Corvane chooses</span>
+          {!active && <Badge>Active</Badge>}
+        </span>
+        <small>Now {automatic.displayName}</small>
+        <small>{modelTexts(automatic).pricing}</small>
+      </button>
+    </article>
+  );
 }
 
 export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) {
@@ -74,6 +110,7 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
       <div className="model-library__body">
         {catalog && !models.isPrivate && <FallbackChain models={models} />}
         {!catalog && loading && <Skeleton label="Loading model catalog" />}
+        {models.automatic && query === "" && vendor === "all" && <AutomaticCard models={models} />}
         {catalog && shown.length === 0 && <p>No models match this view.</p>}
         {shown.map((model) => (
           <ModelCard key={modelKey(model)} model={model} models={models} />

@@ -26,12 +26,14 @@ export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revis
     onSelected: () => setOpen(false),
   });
   const search = useRef<HTMLInputElement>(null);
-  const { active, catalog, loading, load } = models;
-  const name = active?.displayName ?? (loading ? "Loading models" : "Choose model");
+  const { active, automatic, catalog, loading, load } = models;
+  const answering = active ?? automatic;
+  const unnamed = automatic ? "Automatic" : loading ? "Loading models" : "Choose model";
+  const name = active?.displayName ?? unnamed;
 
   const report = useRef(onActiveChange);
   report.current = onActiveChange;
-  useEffect(() => report.current(active), [active]);
+  useEffect(() => report.current(answering), [answering]);
   // Favourites and the chain may have been changed on another device.
   useEffect(() => {
     if (open) void load();
@@ -54,7 +56,7 @@ export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revis
         <button
           type="button"
           className="pill"
-          title={active ? vendorLabel(active.vendor) : undefined}
+          title={active ? vendorLabel(active.vendor) : automatic ? `Now ${automatic.displayName}` : undefined}
           aria-label={`Model: ${name}`}
         >
           <Mark of={active ? vendorLabel(active.vendor) : "◇"} />

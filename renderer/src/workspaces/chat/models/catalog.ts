@@ -35,6 +35,8 @@ export function filterModelCatalog(
     )
     .sort(
       (a, b) =>
+        // Whoever can answer comes first.
+        Number(a.needsKey ?? false) - Number(b.needsKey ?? false) ||
         Number(isSaved(b)) - Number(isSaved(a)) ||
         a.vendor.localeCompare(b.vendor) ||
         a.displayName.localeCompare(b.displayName),

@@ -77,6 +77,12 @@ export function useModelCatalog({ isPrivate, revision, onSelected }: ModelCatalo
         : null,
     [catalog, selected],
   );
+  /** Who answers while nothing is selected. Private mode always has a choice of its own. */
+  const automatic = useMemo(() => {
+    const taken = isPrivate ? undefined : catalog?.automatic;
+    if (!taken) return null;
+    return catalog?.models.find((model) => modelKey(model) === modelKey(taken)) ?? unlistedModel(taken);
+  }, [catalog, isPrivate]);
   const isFavorite = (model: CatalogModel) =>
     catalog?.favorites.some((saved) => modelKey(saved) === modelKey(model)) ?? false;
 
@@ -87,6 +93,7 @@ export function useModelCatalog({ isPrivate, revision, onSelected }: ModelCatalo
     busy: busyKey !== "",
     load,
     active,
+    automatic,
     isPrivate,
     isFavorite,
 
@@ -102,6 +109,13 @@ export function useModelCatalog({ isPrivate, revision, onSelected }: ModelCatalo
         setChain((before) => before.filter((entry) => modelKey(entry) !== modelKey(model)));
         onSelected();
         return { selected: answer.selected, source: answer.synced ? "cloud" : "cache" };
+      }),
+
+    selectAutomatic: () =>
+      change("select:automatic", async () => {
+        const { synced } = await modelsBridge.selectAutomatic();
+        onSelected();
+        return { selected: undefined, source: synced ? "cloud" : "cache" };
       }),
 
     toggleFavorite: (model: CatalogModel) =>

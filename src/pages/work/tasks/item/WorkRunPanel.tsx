@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import type { ExecutionPolicy, WorkItemDetails, WorkQuote } from "#common/api/work/tasks.ts";
 import { isActiveExecution } from "#common/work.ts";
 import { Button, Notice, TextField, useLatest, usePoll } from "#ui/index.ts";
+import { askDesktopWindow, isInDesktopWindow } from "../../../../lib/desktopWindow.ts";
 import { randomId } from "../../../../lib/randomId.ts";
 import { workManagementApi } from "../../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../../parts.tsx";
@@ -94,6 +95,21 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
       onNotice("Started. Its progress shows under Attempts.");
       await onReload();
     });
+  /** The window asks first, and shows how the agent gets on. */
+  const runHere = () =>
+    askDesktopWindow({
+      type: "run-task",
+      projectId: item.project_id,
+      workItemId: item.id,
+      title: item.title,
+      goal: [
+        `Do this task, and give its result as your answer: ${item.title}`,
+        item.description,
+        item.acceptance_criteria && `A good result: ${item.acceptance_criteria}`,
+      ]
+        .filter(Boolean)
+        .join("\n\n"),
+    });
   const refresh = (attemptId: string) =>
     following.run(() => workManagementApi.refresh(item.id, attemptId).then(onReload));
   const stop = (attemptId: string) =>
@@ -131,6 +147,11 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
           >
             Start
           </Button>
+          {isInDesktopWindow() && (
+            <Button disabled={blockers.length > 0 || item.business_status === "done"} onClick={runHere}>
+              Run on this computer
+            </Button>
+          )}
         </div>
         {quote && <WorkQuoteSummary quote={quote} />}
         {details.is_team_task && (

@@ -1,0 +1,27 @@
+/** What the web app's work pages ask of the desktop window that frames them. */
+import { isRecord } from "./normalise.ts";
+import { isWorkId } from "./workLinks.ts";
+
+export interface TaskToRun {
+  readonly projectId: string;
+  readonly workItemId: string;
+  readonly title: string;
+  readonly goal: string;
+}
+
+export type DesktopRequest =
+  /** A page that is none of the work pages. */
+  { readonly type: "open-page"; readonly path: string } | ({ readonly type: "run-task" } & TaskToRun);
+
+const MAX_GOAL = 20_000;
+
+/** Anything may send a message; only what is whole counts. */
+export function readDesktopRequest(message: unknown): DesktopRequest | undefined {
+  const request = isRecord(message) ? message.corvaneDesktop : undefined;
+  if (!isRecord(request)) return undefined;
+  const { type, path, projectId, workItemId, title, goal } = request;
+  if (type === "open-page" && typeof path === "string" && /^\/(?!\/)/.test(path)) return { type, path };
+  if (type !== "run-task" || !isWorkId(projectId) || !isWorkId(workItemId)) return undefined;
+  if (typeof title !== "string" || typeof goal !== "string" || goal.trim() === "") return undefined;
+  return { type, projectId, workItemId, title, goal: goal.slice(0, MAX_GOAL) };
+}

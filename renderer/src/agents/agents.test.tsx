@@ -1,0 +1,50 @@
+/** An agent is started with the user's consent, asks before it changes a file, and can be stopped. */
+import { render, screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test } from "vitest";
+import { readDesktopRequest } from "#common/desktopFrame.ts";
+import { answerQuestions } from "../../dev/answerQuestions.ts";
+import { sampleAnswers } from "../../dev/answers.ts";
+import { createFakeBridge } from "../../dev/fakeBridge.ts";
+import { AgentRuns } from "./AgentRuns.tsx";
+import { runTask } from "./useAgentRuns.ts";
+
+afterEach(() => void Reflect.deleteProperty(globalThis, "corvaneDesktop"));
+
+const task = { projectId: "p1", workItemId: "t1", title: "Measure the joists", goal: "Do it" };
+
+test("a task runs here only after a yes; its agent's question and its end show", async () => {
+  const { bridge, sent } = createFakeBridge(sampleAnswers());
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  const user = userEvent.setup();
+  answerQuestions(() => false);
+  await runTask(task);
+  expect(sent("agents.deviceRun")).toEqual([]);
+  answerQuestions(() => true);
+  await runTask(task);
+  expect(sent("agents.deviceRun")).toEqual([
+    { agentRef: "corvane://work/p1/t1", goal: "Do it", egressCeiling: "cloud-ok" },
+  ]);
+
+  render(<AgentRuns />);
+  const asked = within(await screen.findByRole("alertdialog"));
+  asked.getByText("harbour-library/joists.md");
+  await user.click(asked.getByRole("button", { name: "Allow" }));
+  expect(sent("agents.deviceDecide")).toEqual([{ runId: "run-0", approve: true }]);
+  await screen.findByText("Works on this computer.");
+  await user.click(screen.getByRole("button", { name: "Stop" }));
+  await screen.findByText("Stopped.");
+  await user.click(screen.getByRole("button", { name: "Close" }));
+  expect(screen.queryByRole("complementary")).toBeNull();
+});
+
+test.each([
+  [{ type: "run-task", ...task }, true],
+  [{ type: "run-task", ...task, workItemId: "../x" }, false],
+  [{ type: "run-task", ...task, goal: " " }, false],
+  [{ type: "open-page", path: "/app/projects" }, true],
+  [{ type: "open-page", path: "//elsewhere.example" }, false],
+  [{ type: "open-page", path: "javascript:alert(1)" }, false],
+])("of the frame's messages only whole requests count: %j", (request, counts) => {
+  expect(readDesktopRequest({ corvaneDesktop: request }) !== undefined).toBe(counts);
+});
