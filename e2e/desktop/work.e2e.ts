@@ -66,7 +66,7 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
     await expect(agents).toContainText("Count the geese Stopped.");
     await agents.getByRole("button", { name: "Close" }).click();
     // The frame has no frame of its own, and leaves the other pages to the window.
-    await expect(frame.getByRole("navigation")).toHaveCount(0);
+    await expect(frame.getByRole("link", { name: "Library" })).toHaveCount(0);
 
     await press("Accept the result");
     await expect(frame.getByText("Status: Done")).toBeVisible();

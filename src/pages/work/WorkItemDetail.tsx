@@ -129,6 +129,7 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
       )}
       <WorkRunPanel
         details={details}
+        comments={comments.data ?? []}
         onError={setError}
         onNotice={setNotice}
         onReload={reload}

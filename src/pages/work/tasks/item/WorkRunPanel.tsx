@@ -1,11 +1,12 @@
 /** Runs a task: the choice of a model, the estimate, the attempts and the acceptance of the result. */
 import { useRef, useState } from "react";
-import type { ExecutionPolicy, WorkItemDetails, WorkQuote } from "#common/api/work/tasks.ts";
+import { Link } from "react-router";
+import type { ExecutionPolicy, WorkComment, WorkItemDetails, WorkQuote } from "#common/api/work/tasks.ts";
 import { isActiveExecution } from "#common/work.ts";
-import { Button, Notice, TextField, useLatest, usePoll } from "#ui/index.ts";
+import { Button, Notice, TextField, useLatest, useLoad, usePoll } from "#ui/index.ts";
 import { askDesktopWindow, isInDesktopWindow } from "../../../../lib/desktopWindow.ts";
 import { randomId } from "../../../../lib/randomId.ts";
-import { workManagementApi } from "../../api.ts";
+import { agentRequests, workManagementApi } from "../../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../../parts.tsx";
 import { useMayWrite, WritersOnly } from "../../WritersOnly.tsx";
 import { EXECUTION_STATUS_LABELS, formatExecutionCost, labelOf, workErrorMessage } from "../workItems.ts";
@@ -45,10 +46,25 @@ function WorkQuoteSummary({ quote }: { quote: WorkQuote }) {
 
 interface WorkRunPanelProps {
   details: WorkItemDetails;
+  /** Those of its runs say why one has failed. */
+  comments: readonly WorkComment[];
   onError(text: string): void;
   onNotice(text: string): void;
   onReload(): Promise<unknown>;
   onAccept(): void;
+}
+
+/** Said before a start that could only fail. */
+function NoModelNotice() {
+  const { data } = useLoad(agentRequests.loadOverview);
+  if (data?.availableVendors.length !== 0) return null;
+  return (
+    <Notice kind="warning" action={<Link to="/app/vendors">Add API key</Link>}>
+      Your account has no model that could run this task.
+      {isInDesktopWindow() &&
+        " The keys of this window stay on this computer: “Run on this computer” uses them."}
+    </Notice>
+  );
 }
 
 const FOLLOW_MS = 2_000;
@@ -59,7 +75,14 @@ function AttemptFollower({ onReload }: Pick<WorkRunPanelProps, "onReload">) {
   return null;
 }
 
-export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }: WorkRunPanelProps) {
+export function WorkRunPanel({
+  details,
+  comments,
+  onError,
+  onNotice,
+  onReload,
+  onAccept,
+}: WorkRunPanelProps) {
   const { item, open_blockers: blockers, executions } = details;
   const [model, setModel] = useState({ mode: "auto", name: "" });
   const [quote, setQuote] = useState<WorkQuote>();
@@ -122,6 +145,7 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
   return (
     <Section title={mayWrite ? "Run this task" : "Runs of this task"}>
       <WritersOnly>
+        <NoModelNotice />
         <div className="work-fields work-form">
           <SelectField
             label="Model"
@@ -175,6 +199,9 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
                 Attempt {index + 1}: {labelOf(EXECUTION_STATUS_LABELS, status) ?? status}
               </p>
               <span className="note">{formatExecutionCost(execution)}</span>
+              {status === "failed" && (
+                <p className="note">{comments.find(({ attempt_id }) => attempt_id === id)?.body}</p>
+              )}
               <Button small onClick={() => refresh(id)}>
                 Refresh
               </Button>
