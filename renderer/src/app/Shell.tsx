@@ -108,6 +108,7 @@ export function Shell() {
           onAccountChanged={onAccountChanged}
           onNavigate={navigate}
         />
+        <AgentRuns />
         <LeftRail
           route={settingsSection ? undefined : route}
           onNavigate={navigate}
@@ -150,7 +151,6 @@ export function Shell() {
         {tracePanel}
         {statusBar}
       </div>
-      <AgentRuns />
       <AgentBrowserPane />
       <LostData state={privacyState} onChanged={setPrivacyState} />
       <Questions />
