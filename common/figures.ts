@@ -3,9 +3,26 @@
 export const roundTo = (value: number, decimals: number): number => Number(value.toFixed(decimals));
 export const roundUsd = (amount: number): number => roundTo(amount, 6);
 
-/** Rounds a half upwards. `toFixed` alone prints one call as $0.0023 and the sum of that one call as $0.0022. */
-export const formatFixedUsd = (amount: number, decimals = 4): string =>
-  `$${(Math.round(Math.round(amount * 1e8) / 10 ** (8 - decimals)) / 10 ** decimals).toFixed(decimals)}`;
+const dollarFormats = new Map<string, Intl.NumberFormat>();
+
+/**
+ * As the reader's language writes it: "$1,299.50" or "1.299,50 $". Rounds a half upwards: otherwise one call would read
+ * $0.0023 and the sum of that one call $0.0022.
+ */
+export function formatFixedUsd(amount: number, decimals = 4, language?: string): string {
+  const name = `${language} ${decimals}`;
+  const format =
+    dollarFormats.get(name) ??
+    new Intl.NumberFormat(language, {
+      style: "currency",
+      currency: "USD",
+      currencyDisplay: "narrowSymbol",
+      minimumFractionDigits: decimals,
+      maximumFractionDigits: decimals,
+    });
+  dollarFormats.set(name, format);
+  return format.format(Math.round(Math.round(amount * 1e8) / 10 ** (8 - decimals)) / 10 ** decimals);
+}
 
 /** From 0 to 100, with one decimal. Of nothing it is 0. */
 export const percentOf = (part: number, whole: number): number =>

@@ -15,7 +15,7 @@ it.each([
   ["0.5", "$0.50"],
   [0.009, "$0.0090"],
   [0.125, "$0.13"],
-  [-3, "$-3.0000"],
+  [-3, "-$3.0000"],
   ["much", "$0.00"],
   [null, "$0.00"],
 ])("%s dollars read %s", (amount, text) => expect(formatUsd(amount)).toBe(text));

@@ -1,4 +1,5 @@
 /** Figures and times in the user's own format. */
+import { formatFixedUsd } from "#common/figures.ts";
 
 export const formatCount = (value: number | undefined): string => (value ?? 0).toLocaleString();
 
@@ -7,7 +8,7 @@ export const formatCounted = (value: number, one: string): string =>
   `${formatCount(value)} ${value === 1 ? one : `${one}s`}`;
 
 export const formatMoney = (dollars = 0): string =>
-  dollars > 0 && dollars < 0.005 ? "<$0.01" : `$${dollars.toFixed(2)}`;
+  dollars > 0 && dollars < 0.005 ? "<$0.01" : formatFixedUsd(dollars, 2);
 
 /** Date and time of day. */
 export const formatDateTime = (time: string | number): string => new Date(time).toLocaleString();

@@ -1,5 +1,7 @@
 /** The pieces that the sections of a trace are made of. A figure that is not known is left out, with its label. */
+
 import type { ReactNode } from "react";
+import { formatFixedUsd } from "#common/figures.ts";
 import { capitalize } from "#common/text.ts";
 import { DescriptionList } from "#ui/index.ts";
 
@@ -10,7 +12,7 @@ const ifKnown = (format: (value: number) => string) => (value: Figure) =>
 
 export const grouped = ifKnown((count) => count.toLocaleString());
 export const milliseconds = ifKnown((ms) => `${ms}ms`);
-export const dollars = ifKnown((usd) => `$${usd.toFixed(5)}`);
+export const dollars = ifKnown((usd) => formatFixedUsd(usd, 5));
 export const initialCapital = (text: string | null | undefined) => (text ? capitalize(String(text)) : null);
 
 export function TraceSection({

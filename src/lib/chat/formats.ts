@@ -1,7 +1,9 @@
 /** How the composer writes tokens, money and the origin of a pattern. */
-import type { InjectionEstimate } from "#common/chat/wire.ts";
 
-const rangeAmount = (usd: number) => `$${usd.toFixed(usd < 0.01 ? 4 : 2)}`;
+import type { InjectionEstimate } from "#common/chat/wire.ts";
+import { formatFixedUsd } from "#common/figures.ts";
+
+const rangeAmount = (usd: number) => formatFixedUsd(usd, usd < 0.01 ? 4 : 2);
 
 export function costRangeLabel(low: number | null | undefined, high?: number | null): string | null {
   if (typeof low !== "number") return null;
@@ -16,7 +18,7 @@ export function compactTokens(count: number | null | undefined): string {
   return Math.abs(tokens) >= 1000 ? `${(tokens / 1000).toFixed(1)}k` : String(Math.round(tokens));
 }
 
-export const meterCost = (usd: number): string => `$${usd.toFixed(Math.abs(usd) < 0.01 ? 4 : 3)}`;
+export const meterCost = (usd: number): string => formatFixedUsd(usd, Math.abs(usd) < 0.01 ? 4 : 3);
 
 const INJECTED_PARTS = ["memory", "persona", "goals", "family", "primitives", "other"] as const;
 

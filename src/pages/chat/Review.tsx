@@ -1,6 +1,8 @@
 /** Has three models review a diff or a document, after showing what that will cost. */
+
 import { useState } from "react";
 import type { ReviewEstimate } from "#common/chat/research.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 import { AlertLine, Button, errorText, TextAreaField, useAction, useLoad } from "#ui/index.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { estimateReview, listUsableModels, runReview } from "./research/api.ts";
@@ -9,7 +11,7 @@ import { ReviewReport } from "./research/review/ReviewReport.tsx";
 import { useStoppableAction } from "./research/useStoppableAction.ts";
 import "./research/research.css";
 
-const formatCents = (cents: number) => `$${(cents / 100).toFixed(2)}`;
+const formatCents = (cents: number) => formatFixedUsd(cents / 100, 2);
 
 export default function Review() {
   const models = useLoad(listUsableModels);

@@ -1,4 +1,5 @@
 /** Help & Guides: the table of contents, the search, and the open article. */
+import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
 import "./help.css";
 import { PanelLeft, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
@@ -29,7 +30,7 @@ export default function Help() {
   useEffect(() => {
     // On the document, this hears the keys before the command palette does on the window.
     const focusSearch = (event: KeyboardEvent) => {
-      if (event.key !== "k" || !(event.ctrlKey || event.metaKey)) return;
+      if (shortcutKey(event) !== "k" || !(event.ctrlKey || event.metaKey)) return;
       event.preventDefault();
       searchField.current?.focus();
     };

@@ -1,11 +1,13 @@
 /** What the administrator's team has spent this month. */
+
 import type { TeamSpendReport } from "#common/api/people/teams.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 import { type Column, DataTable, ErrorBanner, Skeleton, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { Section } from "./parts/Section.tsx";
 import { loadTeamSpend } from "./teams/api.ts";
 
-const formatMoney = (amount: number | null) => (amount === null ? "—" : `$${amount.toFixed(2)}`);
+const formatMoney = (amount: number | null) => (amount === null ? "—" : formatFixedUsd(amount, 2));
 
 const COLUMNS: Column<TeamSpendReport["top_users"][number]>[] = [
   { key: "user", header: "User", cell: (user) => <code>{user.user_id_hash}</code> },

@@ -5,7 +5,7 @@ import { formatDollars } from "../../lib/format.ts";
 /** Spread into a `Chart`: four decimals in the tooltip, short amounts on the axis. */
 export const DOLLAR_CHART = {
   formatValue: (value: number) => formatDollars(value),
-  formatTick: (value: number) => `$${value.toFixed(6).replace(/0{1,4}$/, "")}`,
+  formatTick: (value: number) => formatDollars(value, Number.isInteger(value * 100) ? 2 : 4),
 };
 
 /** Gives a vendor the same colour and hatching in every chart. */

@@ -2,6 +2,7 @@
 
 import { ArrowUpRight } from "lucide-react";
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
 import { Button, cx, SvgIcon } from "#ui/index.ts";
 import type { ChatWorkbenchInput } from "../../app/workspaceInputs.ts";
 import type { Project } from "../../lib/bridge/index.ts";
@@ -56,7 +57,7 @@ export default function ChatWorkbench({ projectState, onTrace }: ChatWorkbenchIn
   const toggleXray = useCallback(() => setXrayOpen((open) => !open), []);
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      if (!event.altKey || event.key.toLowerCase() !== "x") return;
+      if (!event.altKey || shortcutKey(event) !== "x") return;
       event.preventDefault();
       toggleXray();
     };

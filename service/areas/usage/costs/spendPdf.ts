@@ -16,7 +16,7 @@ const count = (value: number) => value.toLocaleString("en-US");
 const figureCells = ({ calls, tokens, cost_usd }: SpendFigures) => [
   count(calls),
   count(tokens),
-  formatFixedUsd(cost_usd),
+  formatFixedUsd(cost_usd, 4, "en"),
 ];
 const { resolve } = createRequire(import.meta.url);
 /** Embedded, as the standard fonts of a PDF hold Latin-1 alone. */

@@ -26,7 +26,7 @@ export default defineRoutes(reportsApi, ({ config, now, use }) => {
     return [
       `Calls: ${calls}`,
       `Tokens: ${tokens}`,
-      `Cost: ${formatFixedUsd(cost_usd)}`,
+      `Cost: ${formatFixedUsd(cost_usd, 4, "en")}`,
       `Secrets redacted: ${protection.dlp_hits}`,
       `Personal info hidden: ${protection.pii_replacements}`,
       `Injection blocked: ${protection.injection_quarantines}`,

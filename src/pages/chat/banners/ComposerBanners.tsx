@@ -1,7 +1,9 @@
 /** The one banner above the thread. */
+
 import { X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
+import { formatFixedUsd } from "#common/figures.ts";
 import { IconButton, LinkButton, Notice } from "#ui/index.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
@@ -63,7 +65,7 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
       return (
         <Notice kind="error">
           <b>High context detected:</b> This request will cost approximately{" "}
-          <b>${projectedCostUsd.toFixed(2)}</b>. Use a cheaper model or reduce context to save.
+          <b>{formatFixedUsd(projectedCostUsd, 2)}</b>. Use a cheaper model or reduce context to save.
         </Notice>
       );
     case "compact-disabled":

@@ -1,6 +1,8 @@
 /** The state of the composer's privacy preview: what sending the draft will replace, and what the user lets through. */
+
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
+import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
 import { runNerIfLoaded } from "../../../lib/chat/privacy/ner.ts";
 import { previewRedaction, type ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
@@ -39,7 +41,7 @@ export function useWireXRay(
 
   useWindowEvent<KeyboardEvent>("keydown", (event) => {
     // On a Mac Alt with X gives another letter. Ctrl with Alt is how some layouts type a character.
-    if (!event.altKey || event.ctrlKey || (event.code !== "KeyX" && !/^x$/i.test(event.key))) return;
+    if (!event.altKey || event.ctrlKey || shortcutKey(event) !== "x") return;
     event.preventDefault();
     setXrayOpen((open) => !open);
   });

@@ -1,5 +1,7 @@
 /** Saves a thought in one line. A shortcut leads to the field from anywhere on the page. */
+
 import { useRef, useState } from "react";
+import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
 import { Button, useAction, useFlash } from "#ui/index.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
@@ -16,7 +18,7 @@ export function QuickCapture({ onCaptured }: { onCaptured(): void }) {
   const field = useRef<HTMLInputElement>(null);
 
   useWindowEvent<KeyboardEvent>("keydown", (event) => {
-    if (!(event.ctrlKey || event.metaKey) || !event.shiftKey || event.key.toUpperCase() !== "C") return;
+    if (!(event.ctrlKey || event.metaKey) || !event.shiftKey || shortcutKey(event) !== "c") return;
     event.preventDefault();
     field.current?.focus();
   });

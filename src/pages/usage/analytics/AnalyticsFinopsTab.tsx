@@ -60,7 +60,7 @@ function Spending({ summary }: { summary: FinopsSpendSummary }) {
                 value,
                 look: lookOfVendor(vendor),
               }))}
-              formatValue={(value) => formatDollars(value, 6)}
+              formatValue={(value) => formatDollars(value)}
             />
           </ReportSection>
         )}

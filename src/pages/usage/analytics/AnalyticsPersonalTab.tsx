@@ -12,7 +12,13 @@ import { ANALYTICS_FAILURE } from "./panelParts.tsx";
 const MODEL_COLUMNS: Column<PersonalAnalytics["top_models"][number]>[] = [
   { key: "model", header: "Model", cell: (row) => row.model },
   { key: "calls", header: "Calls", numeric: true, cell: (row) => row.calls },
-  { key: "cost", header: "Cost", numeric: true, className: "cost", cell: (row) => `$${row.cost_usd}` },
+  {
+    key: "cost",
+    header: "Cost",
+    numeric: true,
+    className: "cost",
+    cell: (row) => formatDollars(row.cost_usd),
+  },
 ];
 
 function PersonalFigures({ figures, period }: { figures: PersonalAnalytics; period: DayWindow }) {

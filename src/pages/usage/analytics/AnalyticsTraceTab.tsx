@@ -55,7 +55,7 @@ function TraceList({ traces }: { traces: readonly RecentTrace[] }) {
               </span>
               <time className="note">{formatDateTime(trace.created_at)}</time>
               <span className="report-line__grow">{`${vendorLabel(trace.vendor)} / ${trace.model}`}</span>
-              <span className="cost">{formatDollars(trace.cost_usd, 6)}</span>
+              <span className="cost">{formatDollars(trace.cost_usd)}</span>
               <span className="note number">{trace.latency_ms}ms</span>
               <SvgIcon of={trace === opened ? ChevronUp : ChevronDown} small />
             </button>

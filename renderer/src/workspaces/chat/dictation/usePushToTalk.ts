@@ -1,5 +1,7 @@
 /** Records for as long as Control+Shift+M, or Command+Shift+M, is held down. */
+
 import { useEffect, useRef } from "react";
+import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
 import type { VoiceController } from "./voiceController.ts";
 import { canStart } from "./voiceState.ts";
 
@@ -14,10 +16,7 @@ export function usePushToTalk(controller: VoiceController | undefined, disabled:
     let held = false;
     const press = (event: KeyboardEvent) => {
       const chord =
-        (event.ctrlKey || event.metaKey) &&
-        event.shiftKey &&
-        !event.altKey &&
-        event.key.toLowerCase() === "m";
+        (event.ctrlKey || event.metaKey) && event.shiftKey && !event.altKey && shortcutKey(event) === "m";
       if (!chord || event.repeat || resting.current) return;
       event.preventDefault();
       if (!canStart(controller.state.status)) return;
@@ -30,7 +29,7 @@ export function usePushToTalk(controller: VoiceController | undefined, disabled:
       if (controller.state.status === "recording") controller.stop();
     };
     const release = (event: KeyboardEvent) => {
-      if (CHORD.includes(event.key.toLowerCase())) end();
+      if (CHORD.includes(shortcutKey(event))) end();
     };
     window.addEventListener("keydown", press);
     window.addEventListener("keyup", release);

@@ -1,4 +1,5 @@
 /** What the control strip says about costs, expected and actual. */
+import { formatFixedUsd } from "#common/figures.ts";
 import type { CostEstimate } from "./api.ts";
 import type { EstimateState } from "./estimate.ts";
 import { exceededLabel } from "./limits.ts";
@@ -7,7 +8,7 @@ export function usdText(value: unknown): string {
   const amount = Number(value);
   if (!Number.isFinite(amount)) return "$0.0000";
   if (amount > 0 && amount < 0.00005) return "<$0.0001";
-  return `$${amount.toFixed(amount >= 0.01 ? 2 : 4)}`;
+  return formatFixedUsd(amount, amount >= 0.01 ? 2 : 4);
 }
 
 export const countText = (value: unknown): string =>

@@ -1,5 +1,7 @@
 /** How a debate ended and what was said in it; with a raw result, both side by side. */
+
 import type { DebateAnswer, DebateResult } from "#common/chat/research.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
 import { Badge, Card } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
@@ -55,7 +57,9 @@ function Figures({ result: { stoppedAt, transcript, telemetry } }: { result: Deb
   return (
     <p className="row">
       {reason && <Badge tone={known?.tone ?? "warning"}>{known?.label ?? reason}</Badge>}
-      {telemetry?.totalCostUsd != null && <span className="cost">${telemetry.totalCostUsd.toFixed(4)}</span>}
+      {telemetry?.totalCostUsd != null && (
+        <span className="cost">{formatFixedUsd(telemetry.totalCostUsd)}</span>
+      )}
       {telemetry?.totalLatencyMs != null && <span className="note">{telemetry.totalLatencyMs}ms</span>}
       <span className="note">
         {pluralize(transcript?.rounds_taken ?? transcript?.rounds?.length ?? 0, "round")}

@@ -1,5 +1,7 @@
 /** Takes back one's own changes of a text in which others write too, and keeps theirs. The browser's own undo gives up there. */
+
 import { mergeEdits } from "#common/people/edits.ts";
+import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
 
 interface Step {
   readonly from: string;
@@ -46,10 +48,12 @@ export function createTextHistory(now: () => number = Date.now) {
 
 /** What a key asks for, if anything: Ctrl+Z, or Ctrl+Shift+Z and Ctrl+Y, with the command key on a Mac. */
 export function readHistoryKey(
-  event: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey">,
+  event: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey" | "shiftKey"> & {
+    readonly code?: string;
+  },
 ): "undo" | "redo" | undefined {
   if (event.altKey || !(event.ctrlKey || event.metaKey)) return undefined;
-  const key = event.key.toLowerCase();
+  const key = shortcutKey(event);
   if (key === "z") return event.shiftKey ? "redo" : "undo";
   return key === "y" && event.ctrlKey ? "redo" : undefined;
 }
