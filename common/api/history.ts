@@ -1,5 +1,6 @@
 /** Stored conversations: uploading, finding, reading and removing them, their scopes and their shares. */
 import { z } from "zod";
+import { TEXT_MATCHES } from "../chat/messageText.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
 import { knownEncryptionSalt, pageLimit } from "./schemas.ts";
 
@@ -167,6 +168,16 @@ export const historyApi = {
       conversations: { id: string; blob: string; encrypted: boolean; revision: string }[];
       rest: string[];
     }>(),
+  },
+  /** Which of these say the text. What could not be searched in time is named in `rest`. */
+  "POST /v1/sync/conversations/find": {
+    access: "account",
+    body: z.object({
+      ids: z.array(id).min(1).max(500),
+      text: z.string().min(1).max(1_000),
+      match: z.enum(TEXT_MATCHES),
+    }),
+    reply: reply<{ found: string[]; rest: string[] }>(),
   },
   "PUT /v1/sync/conversation/:id/head": {
     access: "account",

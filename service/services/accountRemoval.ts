@@ -9,8 +9,12 @@ import { type Account, createAccounts } from "./accounts.ts";
 import { createScheduler } from "./scheduler.ts";
 import { FIRST_TIES, LARGE_TIES } from "./ties.ts";
 
-const JOB = "remove-account";
-const ROWS = 20;
+/** The job that ends an account, or goes on with it after a restart. `departure.ts` handles it. */
+export const REMOVAL_JOB = "remove-account";
+const FIRST_ROWS = 20;
+const MOST_ROWS = 2_000;
+/** One statement holds up everybody else. How many rows it may change follows from how long the last one took. */
+const STRETCH_MS = 10;
 
 /**
  * Whom the settings name nobody for: the one with the most rights in the teams and spaces of whoever leaves, if their
@@ -49,7 +53,7 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
       const [table, column] = tie.split(".");
       db.prepare(`DELETE FROM ${table} WHERE ${column} = ?`).run(column === "email" ? email : id);
     }
-    if (id) scheduler.schedule({ kind: JOB, key: id, dueAt: now() + HOUR_MS });
+    if (id) scheduler.schedule({ kind: REMOVAL_JOB, key: id, dueAt: now() + HOUR_MS });
   });
 
   async function removeAccount(accountId: string): Promise<void> {
@@ -57,26 +61,31 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
     if (!account) return;
     shutOut(account);
     const yieldIfDue = createYielder();
-    async function repeat(changeSome: () => number): Promise<void> {
-      while (db.open && changeSome() > 0) await yieldIfDue();
+    async function repeat(changeSome: (rows: number) => number): Promise<void> {
+      for (let rows = FIRST_ROWS; db.open; ) {
+        const started = performance.now();
+        if (changeSome(rows) === 0) return;
+        const change = Math.min(STRETCH_MS / (performance.now() - started), 2);
+        rows = Math.ceil(Math.min(rows * change, MOST_ROWS));
+        await yieldIfDue();
+      }
     }
     for (const sayFarewell of farewells) if (db.open) await sayFarewell(accountId);
-    for (const releaseSome of releases) await repeat(() => releaseSome(accountId, ROWS));
+    for (const releaseSome of releases) await repeat((rows) => releaseSome(accountId, rows));
     for (const tie of LARGE_TIES) {
       const [table, column] = tie.split(".");
       const removeSome = db.prepare(
-        `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ${ROWS})`,
+        `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${column} = ? LIMIT ?)`,
       );
-      await repeat(() => removeSome.run(accountId).changes);
+      await repeat((rows) => removeSome.run(accountId, rows).changes);
     }
     if (!db.open) return;
     passOnService(accountId);
     accounts.remove(accountId);
-    scheduler.cancel(JOB, accountId);
+    scheduler.cancel(REMOVAL_JOB, accountId);
   }
-  scheduler.handle(JOB, ({ key }) => removeAccount(key));
   // A service that was killed meanwhile goes on with it.
-  for (const id of accounts.listShutOut()) scheduler.schedule({ kind: JOB, key: id, dueAt: now() });
+  for (const id of accounts.listShutOut()) scheduler.schedule({ kind: REMOVAL_JOB, key: id, dueAt: now() });
 
   return {
     shutOut: (person: Pick<Account, "id" | "email">): void => shutOut(person),

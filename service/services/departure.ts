@@ -1,12 +1,13 @@
 /** Ends an account: for the user who deletes it, and for the operator, who removes somebody and is told what that did. */
 import { pluralize } from "#common/text.ts";
 import type { ServiceContext } from "../context.ts";
-import { createAccountRemoval } from "./accountRemoval.ts";
+import { createAccountRemoval, REMOVAL_JOB } from "./accountRemoval.ts";
 import { type Account, createAccounts } from "./accounts.ts";
 import { createKeys } from "./assistant/keys.ts";
 import { createBucketCopies } from "./buckets/copies.ts";
 import { createConversations } from "./conversations/conversations.ts";
 import { createErasure } from "./erasure.ts";
+import { createScheduler } from "./scheduler.ts";
 
 /** What an operator is told of, in its singular and plural. The tables come with other modules. */
 const TOLD = [
@@ -33,15 +34,21 @@ export function createDeparture({ db, use }: ServiceContext) {
   const count = (rows: string, accountId: string) =>
     db.prepare<[string], number>(`SELECT count(*) FROM ${rows}`).pluck().get(accountId) ?? 0;
 
-  /** From its first moment on nobody can use the account. Resolves when nothing is left of it. */
-  async function end(account: Account) {
+  /** Resolves with the number of copies that could not be deleted, when nothing else is left of the account. */
+  const finish = (accountId: string): Promise<number> =>
+    bucketCopies.removeAll(accountId, async (copiesLeft) => {
+      await removal.removeAccount(accountId);
+      await erasure.eraseDeleted();
+      return copiesLeft;
+    });
+  use(createScheduler).handle(REMOVAL_JOB, ({ key }) => finish(key));
+
+  /** When this returns, nobody can use the account any more, and its end is certain, also after a restart. */
+  function end(account: Account) {
+    const conversationCount = conversations.count(account.id);
     removal.shutOut(account);
     keys.forget(account.id);
-    return bucketCopies.removeAll(account.id, async (copiesLeft) => {
-      const conversationCount = conversations.count(account.id);
-      await removal.removeAccount(account.id);
-      return { conversationCount, copiesLeft };
-    });
+    return { conversationCount, finished: finish(account.id) };
   }
 
   const listOwned = (sql: string, accountId: string) => db.prepare<[string], Owned>(sql).all(accountId);
@@ -82,8 +89,7 @@ export function createDeparture({ db, use }: ServiceContext) {
       const operators = new Set(accounts.listOperators().map((one) => one.id));
       const hadSingleSignOn = count("records WHERE account_id = ? AND kind = 'sso-config'", id);
 
-      const { copiesLeft } = await end(account);
-      await erasure.eraseDeleted();
+      const copiesLeft = await end(account).finished;
       return [
         `${email} is removed.`,
         ...(ended.length > 0 ? [`Ended: ${ended.join(", ")}.`] : []),

@@ -1,7 +1,9 @@
 /** The signed-in account itself: who it is, its devices, its export and its end. */
 
+import { setTimeout as wait } from "node:timers/promises";
 import { accountApi } from "#common/api/account.ts";
 import { isoDate } from "#node/commands.ts";
+import { messageOf } from "#node/errors.ts";
 import { createYielder } from "#node/yielder.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
@@ -10,10 +12,15 @@ import { createAccountExport } from "../../services/accountExport.ts";
 import { userOf } from "../../services/accounts.ts";
 import { createSessions } from "../../services/auth/sessions.ts";
 import { createSignIn } from "../../services/auth/signIn.ts";
+import { createBucketCopies } from "../../services/buckets/copies.ts";
 import { createDeparture } from "../../services/departure.ts";
 import { createDiskReserve } from "../../services/diskReserve.ts";
 
-export default defineRoutes(accountApi, ({ now, use }) => {
+/** So long a deletion answers with what became of everything. That of a heavy account then goes on behind the answer. */
+const REMOVAL_PATIENCE_MS = 5_000;
+
+export default defineRoutes(accountApi, ({ now, log, use }) => {
+  const bucketCopies = use(createBucketCopies);
   const [sessions, signIn] = [use(createSessions), use(createSignIn)];
   const [accountExport, accessLog, departure] = [
     use(createAccountExport),
@@ -36,13 +43,15 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     "DELETE /v1/auth/me": async ({ account, body, c }) => {
       if (body.confirm !== "DELETE")
         throw refuse(400, "confirmation_required", "The account is only deleted after a confirmation.");
-      const { conversationCount, copiesLeft } = await departure.end(account);
+      const { conversationCount, finished } = departure.end(account);
       signIn.clearCookies(c);
+      finished.catch((failure) => log(`An account's removal is tried again later: ${messageOf(failure)}`));
+      const copiesLeft = await Promise.race([finished, wait(REMOVAL_PATIENCE_MS, undefined, { ref: false })]);
       return {
         deleted: true as const,
         conversationsDeleted: conversationCount,
-        blobDeleteErrors: copiesLeft,
-        remoteCleanupTasks: 0,
+        blobDeleteErrors: copiesLeft ?? 0,
+        remoteCleanupTasks: copiesLeft === undefined ? bucketCopies.count(account.id) : 0,
       };
     },
 

@@ -1,8 +1,10 @@
 /** The account's stored conversations, their traces, scopes and shares. */
 
 import { type HistoryDelta, type HistoryListItem, historyApi } from "#common/api/history.ts";
+import { conversationMessageText, createTextMatcher } from "#common/chat/messageText.ts";
+import { parseJson } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
-import { mapYielding } from "#node/yielder.ts";
+import { createYielder, mapYielding } from "#node/yielder.ts";
 import { sealedBlobOf } from "../../bodies.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
@@ -21,6 +23,9 @@ import { createConversationShares } from "./shares.ts";
 const DELTA_CHARACTERS = 1_000_000;
 /** As many are read for a search at once. */
 const READ_CHARACTERS = 4_000_000;
+
+/** A search answers after this time, and is asked again for the rest. */
+const SEARCH_MS = 500;
 
 const toHit = (row: ConversationRow): HistoryListItem => ({
   id: row.id,
@@ -137,6 +142,22 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         read.push({ id: row.id, ...stored, encrypted: row.encrypted === 1 });
       }
       return { conversations: read, rest: ids.slice(at) };
+    },
+    "POST /v1/sync/conversations/find": async ({ account, body: { ids, text, match } }) => {
+      const matches = createTextMatcher(text, match);
+      const yieldIfDue = createYielder();
+      const until = performance.now() + SEARCH_MS;
+      const found: string[] = [];
+      let at = 0;
+      for (; at < ids.length && performance.now() < until; at++) {
+        const row = conversations.find(account.id, ids[at] as string);
+        if (row && !row.encrypted) {
+          const said = conversationMessageText(parseJson(conversations.blobOf(account.id, row)));
+          if (matches(said)) found.push(row.id);
+        }
+        await yieldIfDue();
+      }
+      return { found, rest: ids.slice(at) };
     },
     "PUT /v1/sync/conversation/:id/head": ({ account, params, body }) => {
       conversations.setSealedHead(account.id, params.id, body.sealedHead);

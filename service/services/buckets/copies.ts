@@ -55,6 +55,9 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
     "SELECT * FROM bucket_copies WHERE account_id = ? AND changes > 0",
   );
   const selectAll = db.prepare<[string], Copy>("SELECT * FROM bucket_copies WHERE account_id = ?");
+  const countAll = db
+    .prepare<[string], number>("SELECT count(*) FROM bucket_copies WHERE account_id = ?")
+    .pluck();
   const markWritten = db.prepare(
     `UPDATE bucket_copies SET changes = changes - $changes, migration = iif(migration IS NULL, NULL, 'copied') WHERE ${THE_COPY}`,
   );
@@ -180,6 +183,8 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
       if (found.error) return { status: "error", error_message: found.error, ...counts };
       return { status: found.copied > 0 ? "running" : "pending", ...counts };
     },
+
+    count: (accountId: string): number => countAll.get(accountId) ?? 0,
 
     /** Deletes the account's objects in all buckets, and then runs `finish` with the number of those that remain. */
     removeAll: <T>(accountId: string, finish: (remaining: number) => T | Promise<T>): Promise<T> =>

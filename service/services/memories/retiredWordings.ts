@@ -34,6 +34,8 @@ export interface Retired {
   readonly all: readonly Scope[];
   /** The scopes that the turn may draw on. */
   readonly readable: readonly Scope[];
+  /** Where a memory has an earlier wording. Each word is looked up once for every scope. */
+  readonly changed: readonly Scope[];
   readonly few: { id: string; isStatedIn: ReturnType<typeof detectStatement> }[] | undefined;
 }
 
@@ -97,12 +99,12 @@ export function createRetiredWordings({ use }: ServiceContext) {
 
   /** A test for turns, for the memories that the text's words or the ids lead to. */
   function createDetector(
-    { all, readable, few }: Retired,
+    { all, readable, changed, few }: Retired,
     text: string,
     usedMemoryIds: readonly string[],
   ): (turn: SaidTurn & { readonly memoryIds?: readonly string[] }) => boolean {
     const found = [
-      ...(few ? [] : search.findAnyByTerms(all, indexTermsOf(text).map(revisedTerm), MAX_CANDIDATES)),
+      ...(few ? [] : search.findAnyByTerms(changed, indexTermsOf(text).map(revisedTerm), MAX_CANDIDATES)),
       ...(usedMemoryIds.length > 0 ? search.findAnyByIds(all, usedMemoryIds) : []),
     ];
     const rows = new Map(found.map((row) => [row.id, row]));
@@ -118,11 +120,13 @@ export function createRetiredWordings({ use }: ServiceContext) {
     /** What a question's quotations are compared with. Where few memories were ever changed, they need not be searched. */
     open(accountId: string, readable: readonly Scope[]): Retired {
       const all = scopes.listReadable(accountId);
-      const changed = search.findChanged(all, MAX_CANDIDATES + 1);
+      const rows = search.findChanged(all, MAX_CANDIDATES + 1);
+      const isFew = rows.length <= MAX_CANDIDATES;
       return {
         all,
         readable,
-        few: changed.length > MAX_CANDIDATES ? undefined : listTests(readable, changed),
+        changed: isFew ? [] : all.filter((scope) => search.findChanged([scope], 1).length > 0),
+        few: isFew ? listTests(readable, rows) : undefined,
       };
     },
 

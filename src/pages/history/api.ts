@@ -14,8 +14,9 @@ export type NewSource = InputOf<(typeof sourcesApi)["POST /v1/sources"], "body">
 
 export const searchHistory = (query: HistoryQuery) => call("GET /v1/sync/search", { query });
 export const getHistoryChoices = () => call("GET /v1/sync/choices");
-export const readConversations = (ids: string[]) =>
-  call("POST /v1/sync/conversations/read", { body: { ids } });
+export const findInConversations = (
+  body: InputOf<(typeof historyApi)["POST /v1/sync/conversations/find"], "body">,
+) => call("POST /v1/sync/conversations/find", { body });
 export const searchByMeaning = (q: string) =>
   call("GET /v1/sync/semantic-search", { query: { q, limit: 30 } });
 export const deleteConversation = (id: string) => call("DELETE /v1/threads/:id", { params: { id } });

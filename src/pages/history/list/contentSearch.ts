@@ -1,32 +1,15 @@
-/** Searches the words of conversations in this browser, so that the text looked for never reaches the service. */
+/**
+ * Searches the words of conversations. The service looks through those that it can read. What is encrypted end to end is
+ * read here, and patterns are tried here.
+ */
 import type { HistoryListItem } from "#common/api/history.ts";
-import { asRecord, isRecord } from "#common/normalise.ts";
-import { openConversationBody } from "../../../lib/history/stored.ts";
-import { type HistoryQuery, readConversations } from "../api.ts";
+import { conversationMessageText, type TextMatch } from "#common/chat/messageText.ts";
+import { openConversationBody, readInGroups } from "../../../lib/history/stored.ts";
+import { findInConversations, type HistoryQuery } from "../api.ts";
+import { createMatcher, textMatchOf } from "./filters.ts";
 import { loadWholeList } from "./wholeList.ts";
 
-const READ_AT_ONCE = 50;
-const TEXT_KEYS = ["content", "text", "value"];
-
-function flatten(value: unknown): string {
-  if (typeof value === "string") return value;
-  if (Array.isArray(value)) return value.map(flatten).join("\n");
-  if (!isRecord(value)) return "";
-  return flatten(
-    Object.keys(value)
-      .filter((key) => TEXT_KEYS.includes(key))
-      .map((key) => value[key]),
-  );
-}
-
-export function conversationMessageText(value: unknown): string {
-  if (typeof value === "string") return value;
-  const { messages: own, conversation } = asRecord(value);
-  const messages = own ?? asRecord(conversation).messages;
-  return Array.isArray(messages)
-    ? flatten(messages.map((message) => asRecord(message).content ?? message))
-    : "";
-}
+const SEARCHED_AT_ONCE = 200;
 
 export interface SearchProgress {
   found: HistoryListItem[];
@@ -36,8 +19,9 @@ export interface SearchProgress {
 
 interface ContentSearch {
   query: HistoryQuery;
-  matches(text: string): boolean;
-  /** What was read already, by conversation and date. It is filled. */
+  text: string;
+  mode: string;
+  /** What was read here already, by conversation and date. It is filled. */
   texts: Map<string, string>;
   isWanted(): boolean;
   onProgress(progress: SearchProgress): void;
@@ -48,31 +32,46 @@ const keyOf = ({ id, updated_at }: HistoryListItem) => `${updated_at} ${id}`;
 /** Adds the texts of those that can be read. */
 async function readTexts(hits: readonly HistoryListItem[], texts: Map<string, string>): Promise<void> {
   const byId = new Map(hits.filter((hit) => !texts.has(keyOf(hit))).map((hit) => [hit.id, hit]));
-  for (let ids = [...byId.keys()]; ids.length > 0; ) {
-    const { conversations, rest } = await readConversations(ids);
-    for (const { id, ...stored } of conversations) {
-      const body = await openConversationBody(stored).catch(() => undefined);
-      const hit = byId.get(id);
-      if (hit && body !== undefined) texts.set(keyOf(hit), conversationMessageText(body));
-    }
-    ids = rest;
+  for await (const { id, ...stored } of readInGroups([...byId.keys()])) {
+    const body = await openConversationBody(stored).catch(() => undefined);
+    const hit = byId.get(id);
+    if (hit && body !== undefined) texts.set(keyOf(hit), conversationMessageText(body));
   }
 }
 
-/** Stops after the group that it reads once `isWanted` says no. An unreadable conversation only adds a notice. */
-export async function searchContent({ query, matches, texts, isWanted, onProgress }: ContentSearch) {
+async function askService(hits: readonly HistoryListItem[], text: string, match: TextMatch) {
+  const found = new Set<string>();
+  for (let ids = hits.map(({ id }) => id); ids.length > 0; ) {
+    const reply = await findInConversations({ ids, text, match });
+    for (const id of reply.found) found.add(id);
+    ids = reply.rest;
+  }
+  return found;
+}
+
+/** Stops after the group that it searches once `isWanted` says no. An unreadable conversation only adds a notice. */
+export async function searchContent({ query, text, mode, texts, isWanted, onProgress }: ContentSearch) {
   const { hits, complete } = await loadWholeList(query, isWanted);
+  const matches = createMatcher(text, mode);
+  const match = textMatchOf(mode);
+  const isForService = ({ storage_mode }: HistoryListItem) => match !== undefined && storage_mode !== "e2e";
   const found: HistoryListItem[] = [];
   const unread: HistoryListItem[] = [];
 
-  for (let at = 0; at < hits.length && isWanted(); at += READ_AT_ONCE) {
+  for (let at = 0; at < hits.length && isWanted(); at += SEARCHED_AT_ONCE) {
     onProgress({ found: [...found], searched: at, total: hits.length });
-    const group = hits.slice(at, at + READ_AT_ONCE);
-    await readTexts(group, texts).catch(() => {});
+    const group = hits.slice(at, at + SEARCHED_AT_ONCE);
+    const [inService] = await Promise.all([
+      match && askService(group.filter(isForService), text, match).catch(() => undefined),
+      readTexts(
+        group.filter((hit) => !isForService(hit)),
+        texts,
+      ).catch(() => {}),
+    ]);
     for (const hit of group) {
-      const text = texts.get(keyOf(hit));
-      if (text === undefined) unread.push(hit);
-      else if (matches(text)) found.push(hit);
+      const own = texts.get(keyOf(hit));
+      if (isForService(hit) ? !inService : own === undefined) unread.push(hit);
+      else if (isForService(hit) ? inService?.has(hit.id) : matches(own ?? "")) found.push(hit);
     }
   }
 

@@ -1,7 +1,7 @@
 /** The history's filters: how they stand in the address, what the service is asked, and how texts are matched. */
 
 import type { HistoryListItem } from "#common/api/history.ts";
-import { foldText } from "#common/foldText.ts";
+import { createTextMatcher, TEXT_MATCHES, type TextMatch } from "#common/chat/messageText.ts";
 import { DAY_MS } from "#common/periods.ts";
 import type { HistoryQuery } from "../api.ts";
 
@@ -78,13 +78,15 @@ export function buildHistoryQuery(
   };
 }
 
+/** Undefined for a pattern, which only the browser tries. */
+export const textMatchOf = (mode: string): TextMatch | undefined =>
+  mode === "regex" ? undefined : (TEXT_MATCHES.find((match) => match === mode) ?? "contains");
+
 /** Compiles the test once for a whole search. It ignores case and accents, but in a pattern of one's own; an invalid pattern matches nothing. */
 export function createMatcher(needle: string, mode: string): (text: string) => boolean {
-  const wanted = foldText(needle);
   if (needle === "") return () => true;
-  if (mode === "exact") return (text) => foldText(text) === wanted;
-  if (mode === "starts") return (text) => foldText(text).startsWith(wanted);
-  if (mode !== "regex") return (text) => foldText(text).includes(wanted);
+  const match = textMatchOf(mode);
+  if (match) return createTextMatcher(needle, match);
   try {
     const pattern = new RegExp(needle, "i");
     return (text) => pattern.test(text);

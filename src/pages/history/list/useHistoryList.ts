@@ -12,7 +12,7 @@ import { useSettledValue } from "../../../lib/useSettledValue.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { getHistoryChoices, searchByMeaning, searchHistory } from "../api.ts";
 import { type SearchProgress, searchContent } from "./contentSearch.ts";
-import { buildHistoryQuery, createMatcher, type HistoryFilters, hasActiveFilter } from "./filters.ts";
+import { buildHistoryQuery, type HistoryFilters, hasActiveFilter } from "./filters.ts";
 import { loadWholeList } from "./wholeList.ts";
 
 interface HistoryPage extends ListPage<HistoryListItem> {
@@ -53,7 +53,8 @@ export function useHistoryList(wanted: Request) {
     if (content) {
       const { found, notice } = await searchContent({
         query: buildHistoryQuery(filters, projectId, { serverSide: false }),
-        matches: createMatcher(content, filters.mode),
+        text: content,
+        mode: filters.mode,
         texts: texts.current,
         isWanted: isNewest,
         onProgress: (latest) => isNewest() && setProgress({ ...latest, request }),

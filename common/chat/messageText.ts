@@ -1,0 +1,37 @@
+/** What a stored conversation says, as one text, and whether that is what somebody looks for. */
+import { createTextFilter, foldText } from "../foldText.ts";
+import { asRecord, isRecord } from "../normalise.ts";
+
+const TEXT_KEYS = ["content", "text", "value"];
+
+function flatten(value: unknown): string {
+  if (typeof value === "string") return value;
+  if (Array.isArray(value)) return value.map(flatten).join("\n");
+  if (!isRecord(value)) return "";
+  return flatten(
+    Object.keys(value)
+      .filter((key) => TEXT_KEYS.includes(key))
+      .map((key) => value[key]),
+  );
+}
+
+export function conversationMessageText(value: unknown): string {
+  if (typeof value === "string") return value;
+  const { messages: own, conversation } = asRecord(value);
+  const messages = own ?? asRecord(conversation).messages;
+  return Array.isArray(messages)
+    ? flatten(messages.map((message) => asRecord(message).content ?? message))
+    : "";
+}
+
+/** How a text is compared with what was typed. Patterns are for the user's own browser: a slow one would hold up others. */
+export const TEXT_MATCHES = ["contains", "exact", "starts"] as const;
+export type TextMatch = (typeof TEXT_MATCHES)[number];
+
+export function createTextMatcher(wanted: string, match: TextMatch): (text: string) => boolean {
+  if (match === "contains") return createTextFilter(wanted);
+  const folded = foldText(wanted);
+  return match === "exact"
+    ? (text) => foldText(text) === folded
+    : (text) => foldText(text).startsWith(folded);
+}
