@@ -80,6 +80,22 @@ test("a question finds what was said with other accents, also in words that were
   await expectBoth();
 });
 
+test("while the vectors are still loading, a question finds by its words what it needs", async () => {
+  const fresh = createPassageIndex({
+    ...{ db, secret: "secret", encrypt },
+    model: { embed: () => new Promise<undefined>(() => {}) },
+    // Loading then takes longer than the question waits.
+    decrypt(owner, sealed) {
+      const until = performance.now() + 5;
+      while (performance.now() < until);
+      return decrypt(owner, sealed);
+    },
+  });
+  const found = await fresh.choose({ groups: ["ada"], text: "How do I renew my passport?", patienceMs: 1 });
+  expect(found.map(({ id }) => id)).toContain("passport");
+  fresh.close();
+});
+
 test("a question that gets its meaning from the chat, or has another language's words, draws on nothing", async () => {
   await enter("eve", "biopsy", [
     "My biopsy results came back: it's a stage 1 melanoma. What now?",
