@@ -102,7 +102,7 @@ test("the palette's model answers, its trace opens, and the chat loads nothing h
   await page.keyboard.press("Control+k");
   await page.getByRole("combobox").fill("mistral large");
   // The account's keys arrive while the palette is open.
-  await expect(page.getByText('No results for "mistral large"')).toBeVisible();
+  await expect(page.getByRole("option", { name: "Search History for “mistral large”" })).toBeVisible();
   releaseKeys();
   await page
     .getByRole("option", { name: /^Mistral Large/ })

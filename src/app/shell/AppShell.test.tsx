@@ -179,12 +179,12 @@ describe("the palette", () => {
     await expectAt("/app/chat?model=mistral%3Amistral-large-latest");
   });
 
-  it("offers the other strategies only with Advanced features, and says when nothing fits", async () => {
+  it("offers the other strategies only with Advanced features, and where nothing fits the whole history", async () => {
     open("/app/chat");
     await search("strategy");
-    expect(namesOf("option")).toEqual(["Standard strategy"]);
-    await userEvent.keyboard("zz{ArrowDown}{Enter}");
-    screen.getByText('No results for "strategyzz"');
+    expect(namesOf("option")).toEqual(["Standard strategy", "Search History for “strategy”"]);
+    await userEvent.keyboard(" & oak{Enter}");
+    await expectAt("/app/chats?q=strategy+%26+oak");
   });
 
   it.each(["vendor", "Providers", "API key"])("leads to the vendors' keys for %s", async (words) => {

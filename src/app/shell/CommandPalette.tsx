@@ -16,7 +16,13 @@ import { VENDOR_KEYS_CHANGED } from "../../lib/vault/vendorKeys.ts";
 import { useTheme } from "../../theme/ThemeProvider.tsx";
 import { listModels } from "../inspector/api.ts";
 import { listConversations, listPersonas } from "./api.ts";
-import { buildPaletteEntries, matchesSubsequence, type PaletteSources, tellChat } from "./paletteEntries.ts";
+import {
+  buildPaletteEntries,
+  historySearchEntry,
+  matchesSubsequence,
+  type PaletteSources,
+  tellChat,
+} from "./paletteEntries.ts";
 import { useNewChat } from "./useNewChat.ts";
 
 export function CommandPalette() {
@@ -76,12 +82,13 @@ function PaletteSearch({
   const { pathname } = useLocation();
   const { openWithView } = useRightRail();
   const [query, setQuery] = useState("");
+  const goTo = (path: string) => void navigate(path);
   const entries = buildPaletteEntries({
     ...lists,
     showAdvanced: useUserMode().showAdvanced,
     setThemeId: useTheme().setThemeId,
     startNewChat: useNewChat(),
-    goTo: (path) => void navigate(path),
+    goTo,
     openInspector(view) {
       openWithView(view);
       // The open chat has its conversation in the address, which a navigation would drop.
@@ -98,11 +105,13 @@ function PaletteSearch({
       await activate(id);
     },
   });
+  const wanted = query.trim();
   const items = entries
     .filter(
       ({ label, words = [] }) =>
-        matchesSubsequence(label, query) || words.some((word) => word.startsWith(foldText(query.trim()))),
+        matchesSubsequence(label, query) || words.some((word) => word.startsWith(foldText(wanted))),
     )
+    .concat(wanted ? historySearchEntry(wanted, goTo) : [])
     .map(({ id, label, icon, category, breadcrumb, run }) => ({
       id,
       run,

@@ -11,6 +11,7 @@ import {
   PanelRight,
   Route,
   ScrollText,
+  Search,
   Settings,
   Shield,
   SlidersHorizontal,
@@ -224,6 +225,16 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
     ),
   ];
 }
+
+/** The palette knows the newest conversations. This leads on to all of them, with the same words. */
+export const historySearchEntry = (query: string, goTo: PaletteSources["goTo"]): PaletteEntry => ({
+  id: "search-history",
+  label: `Search History for “${query}”`,
+  icon: Search,
+  category: "History",
+  breadcrumb: "All conversations, by their titles",
+  run: () => goTo(`/app/chats?${new URLSearchParams({ q: query })}`),
+});
 
 /** Whether the query's characters occur in the text in their order, with or without others between them. */
 export function matchesSubsequence(text: string, query: string): boolean {
