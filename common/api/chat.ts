@@ -102,6 +102,8 @@ export const turnBody = z
       .default([]),
     /** A private turn's saved instructions, with the names in them replaced on the device. */
     redacted_instructions: z.record(name, z.string().max(MAX_PROMPT_LENGTH)).optional(),
+    /** Of the words that the device has replaced in the prompt, those that a blocking rule of the account names. */
+    hidden_words: z.array(z.string().max(1_000)).max(100).optional(),
     compact: z.boolean().optional(),
     attachment_memory: z.boolean().optional(),
     retain_attachments: z.boolean().optional(),

@@ -71,6 +71,8 @@ export interface MarketplaceItem {
   readonly featured: 0 | 1;
   /** Published by the account that asks. */
   readonly is_own: boolean;
+  /** False for a prompt that only its author and whoever has its address can find. */
+  readonly is_listed: boolean;
   /** Built in, or approved with a valid signature of its author. */
   readonly is_verified: boolean;
   /** The author's handle, without its at-sign. */

@@ -29,6 +29,8 @@ export interface Playbook extends Artifact {
   readonly steps: readonly PlaybookStep[];
   /** Those that are written out in the document. */
   readonly written_steps: readonly string[];
+  /** The `ref_id`s of steps that tell nothing, since what they name is gone or off. A list of playbooks leaves them out. */
+  readonly silent_steps?: readonly string[];
 }
 
 /** Something that a playbook's step can name, with the text that it adds to the instructions. */
@@ -94,6 +96,8 @@ export const rulesApi = {
     isHeavy: true,
     body: playbookFields.partial().extend({ base: saveBase }),
   },
+  /** The phrases that the account's rules block now. */
+  "GET /v1/policies/blocked-phrases": { access: "account", reply: reply<{ phrases: string[] }>() },
   "GET /v1/policies/templates": { access: "account", reply: reply<{ templates: StepSource[] }>() },
   "GET /v1/policies/templates/:id": { access: "account", reply: reply<StepSource>() },
   "GET /v1/rooms/users/me/guidelines/:id": { access: "account", reply: reply<StepSource>() },

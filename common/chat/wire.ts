@@ -84,6 +84,7 @@ export interface OrchestrateRequest {
   verify_level: string;
   stream: boolean;
   redacted_instructions?: Record<string, string>;
+  hidden_words?: string[];
   compact?: false;
   attachment_memory?: true;
   retain_attachments?: true;

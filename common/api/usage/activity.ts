@@ -16,6 +16,7 @@ export interface ActivityRow {
   /** What asked with an API key, as its key is labelled. */
   program?: string;
   cost: number;
+  is_price_unknown: boolean;
   latency_ms: number;
   redactionCount: number;
   /** Only where the service may keep text, and as the vendor saw it. */

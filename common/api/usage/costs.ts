@@ -13,6 +13,8 @@ export interface SpendFigures {
   cost_usd: number;
   cost_saved_usd: number;
   calls: number;
+  /** Those to models without a known price, which stand in no sum of costs. */
+  unpriced_calls: number;
 }
 export type BreakdownRow = SpendFigures & { dimension: string };
 

@@ -2,6 +2,8 @@
 import { execFileSync } from "node:child_process";
 import { createHash, createPublicKey, verify } from "node:crypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ActivityRow } from "#common/api/usage/activity.ts";
+import type { BreakdownRow } from "#common/api/usage/costs.ts";
 import { sumBy } from "#common/figures.ts";
 import { DAY_MS } from "#common/periods.ts";
 import { createMailbox } from "../../services/mailbox.ts";
@@ -20,7 +22,7 @@ import { renderSpendPdf } from "./costs/spendPdf.ts";
 import { bookCall } from "./testing/calls.ts";
 
 const NOW = Date.parse("2026-03-20T12:00:00Z");
-const NO_SPEND = { tokens: 0, tokens_saved: 0, cost_usd: 0, cost_saved_usd: 0, calls: 0 };
+const NO_SPEND = { tokens: 0, tokens_saved: 0, cost_usd: 0, cost_saved_usd: 0, calls: 0, unpriced_calls: 0 };
 const FORMULA = '=HYPERLINK("http://example.org","x")';
 const [COST, CALLS, TOKENS] = [1.750001, 4, 4_400];
 
@@ -233,6 +235,23 @@ test("the EU file has the announced hash and a signature that fails after a chan
   const key = createPublicKey({ key: Buffer.from(public_key, "base64"), format: "der", type: "spki" });
   const holds = (bytes: string) => verify(null, Buffer.from(bytes), key, Buffer.from(signature, "base64"));
   expect([holds(signed), holds(signed.replace("false", "true"))]).toEqual([true, false]);
+});
+
+test("what a model without a known price has cost is said to be unknown, not nothing", async () => {
+  const user = await register(cloud, "unpriced@example.org");
+  const unpriced = { vendor: "openai", modelId: "model-of-tomorrow", inputTokens: 10, costUsd: 0 };
+  bookCall(cloud, user.id, unpriced);
+  bookCall(cloud, user.id, { vendor: "ollama", modelId: "qwen3:4b", costUsd: 0 });
+  const { rows } = await get("/v1/finops/breakdown?dimension=model", user);
+  const unknown = new Map(rows.map((row: BreakdownRow) => [row.dimension, row.unpriced_calls]));
+  expect(unknown).toEqual(
+    new Map([
+      ["model-of-tomorrow", 1],
+      ["qwen3:4b", 0],
+    ]),
+  );
+  const { rows: calls } = await get("/v1/analytics/activity?limit=9", user);
+  expect(calls.map((call: ActivityRow) => call.is_price_unknown).sort()).toEqual([false, true]);
 });
 
 test("pdftotext reads the summary", async () => {

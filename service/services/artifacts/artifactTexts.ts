@@ -49,6 +49,9 @@ export function createArtifactTexts({ use }: ServiceContext) {
   return {
     describe: (accountId: string, artifact: Artifact): string => describe(accountId, artifact),
     toStepSource,
+    /** The steps of which a model reads nothing, since what they name is gone, off or empty. */
+    listSilentSteps: (accountId: string, steps: readonly PlaybookStep[]): string[] =>
+      steps.flatMap((step) => (describeStep(accountId, step, new Set()) ? [] : step.ref_id)),
     /** The account's own and the built-in ones, as far as they have something to tell a model. */
     listStepSources: (accountId: string, kind: string): StepSource[] =>
       [...artifacts.list(accountId, kind), ...BUILT_IN_ARTIFACTS.filter((builtIn) => builtIn.kind === kind)]

@@ -113,6 +113,8 @@ export interface TurnRequest
     privacyMode: PrivacyMode;
     /** "as-written" skips the account's own redaction outside private mode; "always" redacts even when that is off. */
     redaction: "as-written" | "always";
+    /** What the device has replaced in the prompt and a rule may block. No model is told it. */
+    hiddenWords: readonly string[];
     /** False skips the account's own policies. */
     appliesPolicies: boolean;
 

@@ -57,6 +57,8 @@ const MEASURES = {
   tokens_in: "total(input_tokens)",
   tokens_out: "total(output_tokens)",
   cost_usd: "total(cost_usd)",
+  /** Calls to models without a known price, which stand in no sum of costs. */
+  unpriced_calls: "total(is_price_unknown)",
   /** Spent on answers that failed, were asked for again or were rated down. */
   wasted_usd: "total(cost_usd) FILTER (WHERE status = 'error' OR retried OR rating <= 2)",
   baseline_cost_usd: "total(baseline_cost_usd)",

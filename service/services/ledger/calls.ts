@@ -6,10 +6,12 @@
 import { randomUUID } from "node:crypto";
 import { SECRETS } from "#common/redaction/detectors.ts";
 import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "#common/redaction/passwords.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createAccountRemoval } from "../accountRemoval.ts";
+import { hasPrice } from "../assistant/models.ts";
 import { createAudit } from "../audit.ts";
 
 /** US dollars per token of the model that savings are measured against. */
@@ -137,6 +139,9 @@ ALTER TABLE calls ADD COLUMN cache_saved_usd REAL NOT NULL DEFAULT 0;
 ALTER TABLE calls ADD COLUMN repeated_tokens INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE calls ADD COLUMN repeated_cost_usd REAL NOT NULL DEFAULT 0`;
 
+/** What such a call has cost stays unknown, also once a later version knows the model's price. */
+const ADD_UNKNOWN_PRICES = "ALTER TABLE calls ADD COLUMN is_price_unknown INTEGER NOT NULL DEFAULT 0";
+
 /** What stays is what a team's or the service's figures are made of. */
 const WITHOUT_PERSON = `conversation_id = NULL, turn_index = NULL, work_item_id = NULL, persona_id = NULL, program = NULL, redactions = NULL`;
 
@@ -183,6 +188,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
     ADD_PROGRAM,
     ADD_CACHE_AND_REPEATS,
     letRowsOutlastAccounts,
+    ADD_UNKNOWN_PRICES,
   ]);
   const bookedListeners: ((call: NewCall) => void)[] = [];
   const insert = db.prepare(
@@ -190,12 +196,12 @@ export function createCalls({ db, now, use }: ServiceContext) {
        persona_id, purpose, task_class, role, vendor, model, key_source, input_tokens, output_tokens, cost_usd,
        baseline_cost_usd, latency_ms, status, privacy_mode, redactions, saved_tokens, saved_cost_usd,
        secret_redactions, personal_redactions, quarantines, turn_index, program,
-       cache_read_tokens, cache_saved_usd, repeated_tokens, repeated_cost_usd)
+       cache_read_tokens, cache_saved_usd, repeated_tokens, repeated_cost_usd, is_price_unknown)
      VALUES ($id, $at, $accountId, $teamId, $projectId, $conversationId, $turnId, $workItemId, $personaId, $purpose,
        $taskClass, $role, $vendor, $modelId, $keySource, $inputTokens, $outputTokens, $costUsd, $baselineCostUsd,
        $latencyMs, $status, $privacyMode, $redactions, $savedTokens, $savedCostUsd,
        $secretRedactions, $personalRedactions, $quarantines, $turnIndex, $program,
-       $cacheReadTokens, $cacheSavedUsd, $repeatedTokens, $repeatedCostUsd)`,
+       $cacheReadTokens, $cacheSavedUsd, $repeatedTokens, $repeatedCostUsd, $isPriceUnknown)`,
   );
   const selectAccount = db.prepare<[string], number>("SELECT 1 FROM accounts WHERE id = ?").pluck();
   const selectTotals = db.prepare<[string, number], Totals>(
@@ -292,6 +298,12 @@ export function createCalls({ db, now, use }: ServiceContext) {
         personalRedactions: countRedactions(call.redactions, false),
         quarantines: call.quarantines ?? 0,
         program: call.program ?? null,
+        isPriceUnknown: Number(
+          call.costUsd === 0 &&
+            call.inputTokens + call.outputTokens > 0 &&
+            isVendorId(call.vendor) &&
+            !hasPrice({ vendor: call.vendor, modelId: call.modelId }),
+        ),
       });
       if (hasAccount) for (const listener of bookedListeners) listener(call);
       return id;

@@ -50,6 +50,8 @@ import {
 } from "./artifacts/useArtifactDraft.ts";
 import { IconLabel } from "./IconLabel.tsx";
 import { KIND_ICONS } from "./marketplace/tables.ts";
+import { listPlaybooks } from "./playbooks/api.ts";
+import { describeUses } from "./playbooks/uses.ts";
 import "./artifacts/artifacts.css";
 
 const STATUS_MS = 3_500;
@@ -176,10 +178,12 @@ export default function ArtifactEditor() {
     await startNew(writeDraft("policy"));
     void list.reload();
   }
-  async function remove({ id: removed, name }: Artifact) {
+  async function remove(artifact: Artifact) {
+    const { id: removed, name } = artifact;
+    const uses = describeUses(artifact, await listPlaybooks());
     const question = {
       title: `Delete ${name}?`,
-      message: "It stops acting at once. This cannot be undone.",
+      message: ["It stops acting at once.", uses, "This cannot be undone."].filter(Boolean).join(" "),
       confirmLabel: "Delete",
     };
     if (!(await confirm(question))) return;

@@ -75,7 +75,11 @@ function PlaybookForm({ playbook }: { playbook?: Playbook }) {
         value={description}
         onChange={({ target }) => form.change({ description: target.value })}
       />
-      <PlaybookSteps steps={steps} onChange={(changed) => form.change({ steps: changed })} />
+      <PlaybookSteps
+        steps={steps}
+        silent={playbook?.silent_steps}
+        onChange={(changed) => form.change({ steps: changed })}
+      />
       {playbook && playbook.written_steps.length > 0 && (
         <div className="flow">
           <h2 className="heading">Written steps ({playbook.written_steps.length})</h2>

@@ -7,6 +7,7 @@ import type { composerApi } from "#common/api/composer.ts";
 import type { modelsApi } from "#common/api/models.ts";
 import type { personasApi } from "#common/api/personas.ts";
 import type { researchApi } from "#common/api/research.ts";
+import type { rulesApi } from "#common/api/rules.ts";
 import type { learningApi } from "#common/api/settings/learning.ts";
 import type { AppPrefs, preferencesApi } from "#common/api/settings/preferences.ts";
 import type {
@@ -36,6 +37,7 @@ const call = clientFor<
     typeof budgetRulesApi &
     typeof learningApi &
     typeof personasApi &
+    typeof rulesApi &
     typeof commandsApi
 >();
 
@@ -90,6 +92,9 @@ export const listSavedInstructions = (
   { prompt, prompt_options, behavior_id }: OrchestrateRequest,
   options: ApiRequestOptions,
 ) => call("POST /v1/orchestrate/instructions", { ...options, body: { prompt, prompt_options, behavior_id } });
+
+export const listBlockedPhrases = async (options: ApiRequestOptions) =>
+  (await call("GET /v1/policies/blocked-phrases", options)).phrases;
 
 export const compareAnswers = (prompt: string, models: readonly ModelPin[], options: ApiRequestOptions) =>
   withOwnKeys(call)("POST /v1/research", {

@@ -19,5 +19,8 @@ export const ROUTING_SAVINGS = "Routing savings";
 /** What was left out, sent once or read from a vendor's cache. The page "Savings" explains it. */
 export const CONTEXT_SAVINGS = "Context savings";
 
+/** In place of the cost of a model whose price Corvane does not know. */
+export const PRICE_UNKNOWN = "Price unknown";
+
 /** The first eight characters of an id, always followed by "…". */
 export const shortenId = (id: string | undefined): string => `${(id || "—").slice(0, 8)}…`;

@@ -92,6 +92,8 @@ export interface ItemQuery {
   readonly category?: string | undefined;
   /** Each word must stand in the slug, name, description or tags. An item's exact slug finds it first, also an unlisted one. */
   readonly search?: string | undefined;
+  /** Their own unlisted items stand in front. */
+  readonly authorId?: string | undefined;
   readonly sort?: ItemSort;
   readonly limit: number;
   readonly offset?: number;
@@ -135,7 +137,7 @@ function buildSearch(query: ItemQuery, now: number) {
   const long = words.filter((word) => [...word].length >= MIN_INDEXED_LENGTH);
   const short = words.filter((word) => !long.includes(word));
   const conditions = [
-    "(is_listed OR slug = $search)",
+    "(is_listed OR slug = $search OR account_id = $authorId)",
     IS_OFFERED,
     kinds && "kind IN (SELECT value FROM json_each($kinds))",
     exceptKinds && "kind NOT IN (SELECT value FROM json_each($exceptKinds))",
@@ -152,12 +154,13 @@ function buildSearch(query: ItemQuery, now: number) {
     words.length > 0 ? "market_words CROSS JOIN market_items ON key = market_words.rowid" : "market_items";
   return {
     sql: `SELECT key FROM ${from} WHERE ${conditions.join(" AND ")}
-      ORDER BY slug = $search DESC, ${ORDERS[sort]}, key LIMIT $limit OFFSET $offset`,
+      ORDER BY slug = $search DESC, is_listed, ${ORDERS[sort]}, key LIMIT $limit OFFSET $offset`,
     values: {
       search,
       audience,
       tag,
       category,
+      authorId: query.authorId,
       limit,
       offset,
       kinds: JSON.stringify(kinds),

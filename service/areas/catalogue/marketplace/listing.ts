@@ -110,6 +110,7 @@ export function toMarketplaceItem(item: Item, accountId: string | undefined): Ma
     download_count: item.installCount,
     featured: item.isFeatured ? 1 : 0,
     is_own: accountId !== undefined && item.accountId === accountId,
+    is_listed: item.isListed,
     is_verified: item.isVerified,
     author_id: author,
     author_name: `@${author}`,

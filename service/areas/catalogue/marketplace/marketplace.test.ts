@@ -457,6 +457,8 @@ describe("prompts", () => {
     const find = async (q: string) =>
       slugsOf((await reader.get(`/v1/marketplace/items?kind=prompt&q=${q}`)).body.items);
     expect([await find(""), await find("hidden-lighthouse"), await find(slug)]).toEqual([[], [], [slug]]);
+    const { items } = (await author.get("/v1/marketplace/items?kind=prompt")).body;
+    expect(items[0]).toMatchObject({ slug, is_listed: false, is_own: true });
     await submitPrompt(reader, { name: fields.name });
     expect((await author.post("/v1/marketplace/items", samplePrompt({ name: fields.name }))).body.error).toBe(
       "SLUG_TAKEN",

@@ -150,6 +150,11 @@ const CASES: Record<string, Case> = {
     has: "Use [REDACTED] here",
     lacks: "tail99",
   },
+  "an address that the page has replaced": {
+    yaml: built({ prompt_phrase: { phrases: "ada@example.org" } }, BLOCK),
+    turn: { prompt: "Write to [EMAIL_001]", hidden_words: ["ada@example.org"] },
+    refused: "Not here.",
+  },
   "personal details": {
     yaml: starter("Personal info redaction"),
     turn: { prompt: "ada@example.org, 123-45-6789" },
@@ -311,6 +316,21 @@ it("an enabled pack's bound actions let a chat search the web and read memory, u
   const { revision } = (await user.get(`/v1/artifacts/${id}`)).body.artifact;
   await user.patch(`/v1/artifacts/${id}`, { enabled: false, revision });
   expect(await ask()).not.toMatch(/Pim|web_search/);
+});
+
+it("counts the page's placeholders as what they stand for, and refuses a playbook that has nothing left to say", async () => {
+  const user = await userWith();
+  await user.post("/v1/templates/policy-block-pii/install");
+  expect((await user.ask({ prompt: "Write to [EMAIL_001]" })).status).toBe(403);
+  expect((await user.ask({ prompt: "Write to [PERSON_001]" })).status).toBe(200);
+
+  const steps = [{ kind: "guideline", ref_id: "tidy", name: "Tidy", order: 0 }];
+  const { id } = (await user.post("/v1/playbooks", { name: "Uses tidy", steps })).body;
+  expect((await user.get(`/v1/playbooks/${id}`)).body.silent_steps).toEqual(["tidy"]);
+  expect(await user.ask({ prompt: "/capability uses-tidy Write about geese" })).toMatchObject({
+    status: 400,
+    body: { message: expect.stringContaining('"Uses tidy" has nothing to tell the model') },
+  });
 });
 
 it("caps a day's spending, and logs every answer for an audit", async () => {

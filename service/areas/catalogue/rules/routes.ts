@@ -5,6 +5,7 @@ import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
 import { createRulePacks } from "../../../services/artifacts/packs.ts";
+import { createPolicies } from "../../../services/assistant/rules/policies.ts";
 import { createBrowserSecrets } from "../../../services/browserSecrets.ts";
 import { createPersonas } from "../../../services/personas.ts";
 import { createPlaybooks, toPlaybook } from "./playbooks.ts";
@@ -25,6 +26,7 @@ export default defineRoutes(rulesApi, ({ use }) => {
   ];
   const [packs, personas, secrets] = [use(createRulePacks), use(createPersonas), use(createBrowserSecrets)];
   const accounts = use(createAccounts);
+  const { listBlockedPhrases } = use(createPolicies);
 
   const toggle =
     (kind: string) =>
@@ -57,13 +59,16 @@ export default defineRoutes(rulesApi, ({ use }) => {
     "DELETE /playbooks/:id": remove("playbook"),
     "DELETE /strategies/:id": remove("strategy"),
 
-    "GET /v1/playbooks/:id": ({ account, params }) =>
-      toPlaybook(artifacts.admit(account.id, params.id, "playbook", "read")),
+    "GET /v1/playbooks/:id": ({ account, params }) => {
+      const playbook = toPlaybook(artifacts.admit(account.id, params.id, "playbook", "read"));
+      return { ...playbook, silent_steps: texts.listSilentSteps(account.id, playbook.steps) };
+    },
     "POST /v1/playbooks": ({ account, body }) => ({ id: playbooks.add(account.id, body).id }),
     "PUT /v1/playbooks/:id": ({ account, params, body }) => {
       playbooks.update(account.id, artifacts.admit(account.id, params.id, "playbook", "write"), body);
       return {};
     },
+    "GET /v1/policies/blocked-phrases": ({ account }) => ({ phrases: listBlockedPhrases(account.id) }),
     "GET /v1/policies/templates": ({ account }) => ({
       templates: texts.listStepSources(account.id, "policy"),
     }),

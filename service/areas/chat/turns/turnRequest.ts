@@ -84,6 +84,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     privacyMode,
     redaction: isPrivate ? "always" : asWritten,
     redactedInstructions: isPrivate ? body.redacted_instructions : undefined,
+    hiddenWords: body.hidden_words,
     appliesPolicies: options.apply_policy,
     remembersFiles: body.attachment_memory,
     isUnsaved: options.unsaved,

@@ -33,6 +33,7 @@ interface Call {
   output_tokens: number;
   cache_read_tokens: number;
   cost_usd: number;
+  is_price_unknown: number;
   latency_ms: number;
   status: string;
   secret_redactions: number;
@@ -115,6 +116,7 @@ export function createCallLog({ db, use }: ServiceContext) {
         projectTitles.get(call.project_id) ?? (call.purpose === DESKTOP_PURPOSE ? "desktop" : "personal"),
       ...(call.program !== null && { program: call.program }),
       cost: roundUsd(call.cost_usd),
+      is_price_unknown: call.is_price_unknown === 1,
       latency_ms: call.latency_ms,
       redactionCount: call.secret_redactions + call.personal_redactions,
       ...(note && { prompt_preview: note.preview, trace_text: note.stages.map(describeStage).join("\n") }),

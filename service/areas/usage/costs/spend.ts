@@ -10,7 +10,14 @@ import { createAccounts } from "../../../services/accounts.ts";
 import { type CallKey, type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
 import { createPersonas } from "../../../services/personas.ts";
 
-export const SPEND_FIGURES = ["tokens", "tokens_saved", "cost_usd", "cost_saved_usd", "calls"] as const;
+export const SPEND_FIGURES = [
+  "tokens",
+  "tokens_saved",
+  "cost_usd",
+  "cost_saved_usd",
+  "calls",
+  "unpriced_calls",
+] as const;
 
 const KEYS = {
   vendor: "vendor",

@@ -144,6 +144,18 @@ function createPlainMatcher(trigger: Trigger): (FindSpans & { wanted?: Wanted | 
   }
 }
 
+/** The web app replaces what has a form of its own before it sends a message. These are its placeholders' names. */
+const STAND_INS = { email: "EMAIL", phone: "PHONE", ssn: "SSN", credit_card: "CARD" };
+
+/** The placeholders that the web app has put in the place of what the trigger looks for. */
+export function findStandIns(trigger: Trigger, text: string): (readonly [start: number, end: number])[] {
+  if (trigger.type !== "pii_block") return [];
+  const names = trigger.categories.map((category) => STAND_INS[category]);
+  return Array.from(text.matchAll(/\[([A-Z]+)_\d{3,}\]/g), ({ 0: token, 1: name = "", index }) =>
+    names.includes(name) ? [[index, index + token.length] as const] : [],
+  ).flat();
+}
+
 /** What a trigger looks for word by word; undefined for one that looks for more. */
 export const phrasesOf = (trigger: Trigger): readonly string[] | undefined =>
   trigger.type === "banned_topics"

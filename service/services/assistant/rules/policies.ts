@@ -21,6 +21,7 @@ import { createHeldStream } from "./heldStream.ts";
 import {
   createMatcher,
   createMatchingLimit,
+  findStandIns,
   phrasesOf,
   type Replacement,
   replaceMatches,
@@ -105,7 +106,8 @@ export function createPolicies({ use }: ServiceContext) {
     }
 
     function findMatches(rule: ActiveRule, text: string): readonly Span[] {
-      const spans = search(rule, text);
+      const isOfPage = turn.purpose === "chat" && findAction(rule, "block");
+      const spans = [...search(rule, text), ...(isOfPage ? findStandIns(rule.trigger, text) : [])];
       const hidden = spans.length > 0 ? findHidden(text) : [];
       if (hidden.length === 0) return spans;
       const isApart = ([start, end]: Span) =>
@@ -294,7 +296,16 @@ export function createPolicies({ use }: ServiceContext) {
     };
   }
 
-  return { open };
+  return {
+    open,
+    /** For the web app, which replaces addresses before a rule could find them. */
+    listBlockedPhrases: (accountId: string): string[] =>
+      listActiveRules(accountId).flatMap((rule) =>
+        rule.trigger.type === "blocked_phrases" && rule.phases.includes("pre") && findAction(rule, "block")
+          ? rule.trigger.phrases
+          : [],
+      ),
+  };
 }
 
 export const describeRedirect = (redirect: string): string =>

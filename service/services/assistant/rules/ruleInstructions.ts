@@ -100,6 +100,21 @@ export function createRuleInstructions({ use }: ServiceContext) {
       );
   }
 
+  /** Without its text, the command itself would go to the model as the question, and be paid for. */
+  function describeStarted(
+    { accountId, purpose }: Turn,
+    { playbook, isByName }: ReturnType<typeof started.list>[number],
+  ): string {
+    const text = texts.describe(accountId, playbook);
+    if (text === "" && isByName && purpose !== ASKED_ELSEWHERE)
+      throw refuse(
+        400,
+        "capability_empty",
+        `Your capability "${playbook.name}" has nothing to tell the model: what its steps name is deleted or switched off. Change it in the Library first.`,
+      );
+    return text;
+  }
+
   return function listRuleInstructions(turn: Turn): Instruction[] {
     requireKnown(turn);
     const guidelines = turn.layers.includes("guidelines")
@@ -110,9 +125,9 @@ export function createRuleInstructions({ use }: ServiceContext) {
         const { instruction, rewrites } = readGuideline(body, createReport());
         return { artifactName: name, text: instruction, rewrites };
       }),
-      ...started.list(turn).map(({ playbook }) => ({
-        artifactName: playbook.name,
-        text: texts.describe(turn.accountId, playbook),
+      ...started.list(turn).map((one) => ({
+        artifactName: one.playbook.name,
+        text: describeStarted(turn, one),
       })),
     ].flatMap((instruction) => (instruction.text ? { ...instruction, kind: "primitives" as const } : []));
   };

@@ -200,6 +200,7 @@ export function createPolicyPre({ use }: ServiceContext) {
       await opened.readAhead(() => listTexts(turn));
       const { policies, screen, screenInput, screenEarlier } = opened;
       const { runSearches } = policies;
+      for (const word of turn.hiddenWords ?? []) await runSearches(() => policies.checkInput(word));
       const prompt = await runSearches(() => screenInput(turn.prompt));
       const messages: Message[] = [];
       for (const { role, content } of turn.messages ?? [])

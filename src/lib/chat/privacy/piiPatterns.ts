@@ -3,10 +3,15 @@ import type { NamedEntity } from "#common/redaction/names/namedEntity.ts";
 import { detectorsOf } from "#common/redaction/pseudonyms.ts";
 import { detect } from "#common/redaction/redaction.ts";
 
-/** Every other detail, such as a key or an account number, is an "ENTITY" to a model. */
+/**
+ * Every other detail, such as a key or an account number, is an "ENTITY" to a model. A rule of the account can block each
+ * of these, so the service knows them too.
+ */
 const GROUPS = new Map([
   ["email_address", "EMAIL"],
   ["phone_number", "PHONE"],
+  ["us_ssn", "SSN"],
+  ["credit_card", "CARD"],
 ]);
 
 /** The findings in text order; none overlaps another. */

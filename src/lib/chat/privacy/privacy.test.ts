@@ -19,7 +19,7 @@ test.each([
   ["a@x.org, b@x.org, a@x.org", "[EMAIL_1], [EMAIL_2], [EMAIL_1]"],
   ["555-123-4567@x.org", "[EMAIL_1]"],
   ["(555) 123-4567 or +1 555 123 4567, not 5551234567", "[PHONE_2] or [PHONE_1], not 5551234567"],
-  [`123-45-6789 sk-${"a".repeat(16)}`, "[ENTITY_2] [ENTITY_1]"],
+  [`123-45-6789 sk-${"a".repeat(16)}`, "[SSN_2] [ENTITY_1]"],
 ])("the preview of %j shows what is then sent", (text, redacted) => {
   const shown = previewRedaction(text).redacted;
   const sent = pseudonymizeByPattern(text);
@@ -62,7 +62,7 @@ test("names, firms and places are replaced, and come back in the answer", async 
   const text = "Johnson? My name is John, I work at Acme in London. John, 123-45-6789";
   const [first, second] = await Promise.all([redactLocallyFailClosed(text), redactLocallyFailClosed("John")]);
   expect(withoutNumbers(first.pseudonymized)).toBe(
-    "Johnson? My name is [PERSON], I work at [ORG] in [LOC]. [PERSON], [ENTITY]",
+    "Johnson? My name is [PERSON], I work at [ORG] in [LOC]. [PERSON], [SSN]",
   );
   expect(first.reversalMap.size).toBe(4);
   expect(first.reversalMap.has(second.pseudonymized)).toBe(false);

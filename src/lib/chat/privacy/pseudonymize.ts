@@ -39,6 +39,8 @@ const PSEUDONYM_GROUPS = new Map([
   ["LOC", "LOC"],
   ["EMAIL", "EMAIL"],
   ["PHONE", "PHONE"],
+  ["SSN", "SSN"],
+  ["CARD", "CARD"],
   ["ENTITY", "ENTITY"],
 ]);
 

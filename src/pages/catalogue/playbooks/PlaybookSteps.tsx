@@ -10,9 +10,12 @@ const renumber = (steps: readonly PlaybookStep[]) => steps.map((step, order) => 
 
 export function PlaybookSteps({
   steps,
+  silent = [],
   onChange,
 }: {
   steps: readonly PlaybookStep[];
+  /** The `ref_id`s of steps that had nothing to tell when the playbook was loaded. */
+  silent?: readonly string[] | undefined;
   onChange(steps: PlaybookStep[]): void;
 }) {
   const [isAdding, setIsAdding] = useState(false);
@@ -56,6 +59,7 @@ export function PlaybookSteps({
             <Badge>{STEP_KIND_LABELS[step.kind]}</Badge>
             <div className="ruled-list__main">
               <strong>{step.name || step.ref_id}</strong>
+              {silent.includes(step.ref_id) && <Badge tone="warning">Deleted or switched off</Badge>}
               {step.note && <em className="note">{step.note}</em>}
             </div>
             <IconButton

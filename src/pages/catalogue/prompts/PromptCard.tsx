@@ -7,7 +7,8 @@ import { ScoreBadge } from "./ScoreBadge.tsx";
 const SHOWN_NAME_LENGTH = 60;
 
 export function PromptCard({ prompt }: { prompt: MarketplaceItem }) {
-  const { slug, name, primary_category, author_id, download_count, composite_score, rating_avg } = prompt;
+  const { slug, name, primary_category, author_id, download_count, composite_score, rating_avg, is_listed } =
+    prompt;
   const navigate = useNavigate();
   return (
     <div className="card market-card">
@@ -22,7 +23,10 @@ export function PromptCard({ prompt }: { prompt: MarketplaceItem }) {
         <strong>{name.slice(0, SHOWN_NAME_LENGTH)}</strong>
         <ScoreBadge score={composite_score} />
       </span>
-      <span>{primary_category && <Badge>{primary_category}</Badge>}</span>
+      <span className="row">
+        {primary_category && <Badge>{primary_category}</Badge>}
+        {!is_listed && <Badge tone="warning">Unlisted</Badge>}
+      </span>
       <span className="market-card__line market-card__foot note">
         <span>{download_count.toLocaleString()} ↓</span>
         {rating_avg !== null && <span>★ {rating_avg.toFixed(1)}</span>}

@@ -6,9 +6,10 @@ import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { asTakenAlong, isUnanswered, outboundText } from "../../../lib/chat/outbound.ts";
+import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { pseudonymizeByPattern, redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { utf8 } from "../../../lib/crypto/encoding.ts";
-import { listSavedInstructions } from "../api.ts";
+import { listBlockedPhrases, listSavedInstructions } from "../api.ts";
 import type { Conversation } from "../state/conversation.ts";
 import { listFilesToResend } from "./earlierFiles.ts";
 import type { Turn } from "./turn.ts";
@@ -101,6 +102,20 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   ]);
   const systemPrompt = isPrivate ? await redactor.failClosed(plan.systemPrompt) : plan.systemPrompt;
   return { prompt, context, attachments, systemPrompt };
+}
+
+/** A rule that blocks an address must meet it, so the service is told such words, which it knows from the rule. */
+export async function nameBlockedWords(
+  { conversation, requestOptions }: Turn,
+  request: OrchestrateRequest,
+): Promise<OrchestrateRequest> {
+  const hidden = (request.prompt.match(PLACEHOLDER) ?? []).flatMap(
+    (found) => conversation.reversalMap.get(found)?.toLowerCase() ?? [],
+  );
+  if (hidden.length === 0) return request;
+  const phrases = (await listBlockedPhrases(requestOptions)).map((phrase) => phrase.trim().toLowerCase());
+  const named = hidden.filter((word) => phrases.some((phrase) => phrase !== "" && word.includes(phrase)));
+  return named.length > 0 ? { ...request, hidden_words: named } : request;
 }
 
 /** The service would add a project's instructions, guidelines, personas and playbooks with the names in them. */

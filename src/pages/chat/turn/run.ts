@@ -11,6 +11,7 @@ import { finishTurn, isEmptyReply } from "./finish.ts";
 import { createLiveAnswer, type LiveAnswer } from "./liveAnswer.ts";
 import {
   applyLocalStep,
+  nameBlockedWords,
   type OutboundTexts,
   redactSavedInstructions,
   refusePrivateFiles,
@@ -145,7 +146,8 @@ export const runTurn = (turn: Turn): Promise<void> =>
       return void putBack(turn.page, turn.conversation, turn.plan);
     const texts = await untilAborted(applyLocalStep(turn), turn.signal);
     const built = buildRequest(turn, await prepare(turn, texts));
-    const request = await untilAborted(redactSavedInstructions(turn, built), turn.signal);
+    const redacted = await untilAborted(redactSavedInstructions(turn, built), turn.signal);
+    const request = await untilAborted(nameBlockedWords(turn, redacted), turn.signal);
     turn.patchPrompt({ _unsent: false, _wireText: texts.prompt });
     await send(turn, request);
   });

@@ -6,6 +6,7 @@ import { pluralize } from "#common/text.ts";
 import { type Column, DataTable, DescriptionList, IconButton, SvgIcon } from "#ui/index.ts";
 import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { formatDollars, formatRelativeTime } from "../../../lib/format.ts";
+import { PRICE_UNKNOWN } from "../formats.ts";
 import "./activity.css";
 
 const Detail = ({ title, children }: { title: string; children: ReactNode }) => (
@@ -79,7 +80,13 @@ export function ActivityTable({ rows, openId, onOpen }: ActivityTableProps) {
         </>
       ),
     },
-    { key: "cost", header: "Cost", numeric: true, className: "cost", cell: (row) => formatDollars(row.cost) },
+    {
+      key: "cost",
+      header: "Cost",
+      numeric: true,
+      className: "cost",
+      cell: (row) => (row.is_price_unknown ? PRICE_UNKNOWN : formatDollars(row.cost)),
+    },
     {
       key: "latency",
       header: "Latency",

@@ -6,7 +6,7 @@ import { type Column, DataTable } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
 
-import { CONTEXT_SAVINGS } from "../formats.ts";
+import { CONTEXT_SAVINGS, PRICE_UNKNOWN } from "../formats.ts";
 
 export const BREAKDOWN_DIMENSIONS: readonly { key: Dimension; label: string; term?: string }[] = [
   { key: "vendor", label: "Vendor", term: "vendor" },
@@ -44,7 +44,10 @@ export function BreakdownTable({ breakdown, dimension }: { breakdown: Breakdown;
     ...FIGURES.map(({ format, ...column }) => ({
       ...column,
       numeric: true,
-      cell: (row: BreakdownRow) => format(row[column.key]),
+      cell: (row: BreakdownRow) =>
+        column.key === "cost_usd" && row.unpriced_calls > 0 && row.cost_usd === 0
+          ? PRICE_UNKNOWN
+          : format(row[column.key]),
       sortValue: (row: BreakdownRow) => row[column.key],
       footer: format(breakdown.totals[column.key]),
     })),

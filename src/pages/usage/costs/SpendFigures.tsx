@@ -1,5 +1,6 @@
 /** The headline figures of the Costs page, its quota bar and its forecast. */
 import type { Forecast } from "#common/api/usage/costs.ts";
+import { pluralize } from "#common/text.ts";
 import { Meter, StatGrid, StatTile } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { Term } from "../../../components/Term.tsx";
@@ -14,6 +15,7 @@ export function SpendTiles({ data }: { data: SpendData }) {
   const { finopsState: state, breakdown } = data;
   // Without the month's own figures those of the chosen period stand here.
   const when = state ? "this month" : "in the chosen period";
+  const unpriced = breakdown.totals.unpriced_calls;
   return (
     <StatGrid>
       <StatTile
@@ -30,7 +32,11 @@ export function SpendTiles({ data }: { data: SpendData }) {
       <StatTile
         label="Cost"
         value={formatDollars(state?.cost_usd ?? breakdown.totals.cost_usd)}
-        note={`spent ${when}`}
+        note={
+          unpriced > 0
+            ? `spent ${when}, and ${pluralize(unpriced, "call")} of unknown price`
+            : `spent ${when}`
+        }
         tone="cost"
       />
       <StatTile

@@ -6,6 +6,8 @@ import { AlertLine, Button, LoadingState, Notice, Segments, useLoad } from "#ui/
 import { QueryError } from "../../../../components/QueryError.tsx";
 import { keepDraft, readDraft } from "../../../../lib/drafts/draftStore.ts";
 import { baseOf, importDocument } from "../../../../lib/dwp/api.ts";
+import { listPlaybooks } from "../../playbooks/api.ts";
+import { describeUses } from "../../playbooks/uses.ts";
 import { importNewDocument, type LibraryRow, listRows } from "../api.ts";
 import { USE_TEMPLATE_EVENT, YamlImportDialog } from "../imports/YamlImportDialog.tsx";
 import { StrategyEditor } from "../strategy/StrategyEditor.tsx";
@@ -69,6 +71,7 @@ function Starters({ starters }: { starters: readonly Starter[] }) {
 function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps & { tab: LibraryTab }) {
   const [isIncomplete, setIsIncomplete] = useState(false);
   const list = useLoad(() => loadRows(tab, setIsIncomplete), { revision });
+  const playbooks = useLoad(listPlaybooks, { revision });
   const [edited, setEdited] = useState<LibraryRow | "new">();
   const [rows, noun] = [list.data ?? [], tab.label.toLowerCase()];
 
@@ -134,6 +137,7 @@ function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps
               isFirst={row === peers[0]}
               isLast={row === peers.at(-1)}
               preferredVendor={preferredVendor}
+              uses={describeUses(row, playbooks.data)}
               onSwitched={(enabled) =>
                 list.setData((current) =>
                   current.map((other) => (other.id === row.id ? { ...other, enabled } : other)),

@@ -15,6 +15,8 @@ export interface LibraryListRowProps {
   isFirst: boolean;
   isLast: boolean;
   preferredVendor: string;
+  /** Which playbooks a deletion would leave without it. */
+  uses: string;
   onSwitched(enabled: boolean): void;
   onReordered(): void;
   onDeleted(): void;
@@ -32,6 +34,7 @@ export function LibraryListRow({
   isFirst,
   isLast,
   preferredVendor,
+  uses,
   onSwitched,
   onReordered,
   onDeleted,
@@ -116,6 +119,7 @@ export function LibraryListRow({
         {isChangeable && (
           <InlineConfirm
             variant="quiet"
+            question={uses}
             confirmLabel="Delete"
             onConfirm={() => deleting.run(() => deleteRow(row).then(onDeleted))}
           />
