@@ -3,16 +3,12 @@
 import { isVendorId, type VendorId } from "#common/vendors.ts";
 import { type Candidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
-import {
-  costOf,
-  describeModel,
-  findModel,
-  findSuccessor,
-  listModels,
-  type ModelRef,
-} from "#node/vendors/catalogue.ts";
+import { costOf, describeModel, findModel, findSuccessor, listModels } from "#node/vendors/catalogue.ts";
 import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
 import type { VendorKey } from "./keys.ts";
+import { isFree } from "./modelPrices.ts";
+
+export { hasPrice, isFree } from "./modelPrices.ts";
 
 export interface KeyedCandidate extends Candidate {
   readonly connection: VendorKey;
@@ -23,24 +19,14 @@ export interface ModelChoice {
   readonly modelId?: string;
 }
 
-/** The router's own choice among its free models. */
-const FREE_ROUTER = "openrouter/free";
-
 export const pinOf = ({ vendor, modelId }: { vendor: string; modelId: string }): string =>
   `${vendor}:${modelId}`;
-
-export const isFree = ({ vendor, modelId }: ModelRef): boolean =>
-  modelId === FREE_ROUTER || modelId.endsWith(":free") || findModel(vendor, modelId)?.free === true;
 
 /** A measure to sort models by; 0 when the price is not known. */
 export function priceLevelOf(candidate: Candidate): number {
   const { pricing } = describeModel(modelOf(candidate));
   return pricing ? pricing.inputPerMillion + pricing.outputPerMillion : 0;
 }
-
-/** Whether what a call costs is known. */
-export const hasPrice = (model: ModelRef): boolean =>
-  model.vendor === "ollama" || isFree(model) || costOf(model, 1_000, 1_000) > 0;
 
 const plain = (name: string) => name.toLowerCase().replace(/[^a-z0-9]+/g, "-");
 

@@ -11,7 +11,7 @@ import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createAccountRemoval } from "../accountRemoval.ts";
-import { hasPrice } from "../assistant/models.ts";
+import { hasPrice } from "../assistant/modelPrices.ts";
 import { createAudit } from "../audit.ts";
 
 /** US dollars per token of the model that savings are measured against. */
