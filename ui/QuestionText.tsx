@@ -1,4 +1,5 @@
 /** What a person asked, as it was typed: white space and signs stay, and only fenced code is set apart. */
+import { languageOf } from "#common/languageOf.ts";
 import { cx } from "./helpers/cx.ts";
 
 /** A question longer than this is set smaller. */
@@ -26,6 +27,7 @@ function splitCode(text: string): Part[] {
 
 export function QuestionText({ text }: { text: string }) {
   const className = cx("asked", text.length > SHORT_QUESTION && "asked--long");
+  const language = languageOf(text);
   return Array.from(splitCode(text).entries(), ([at, part]) =>
     part.isCode ? (
       <div key={at} className="code">
@@ -34,7 +36,7 @@ export function QuestionText({ text }: { text: string }) {
         </pre>
       </div>
     ) : (
-      <p key={at} className={className} dir="auto">
+      <p key={at} className={className} dir="auto" lang={language}>
         {part.text}
       </p>
     ),

@@ -5,7 +5,8 @@ import userEvent from "@testing-library/user-event";
 import commonMark from "commonmark-spec";
 import { Lexer } from "marked";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { Markdown } from "./markdown.tsx";
+import { Markdown, Prose } from "./markdown.tsx";
+import { QuestionText } from "./QuestionText.tsx";
 
 const draw = (text: string) => render(<Markdown text={text} />).container;
 const html = (text: string) => draw(text).innerHTML.replace(/ dir="\w+"/g, "");
@@ -37,6 +38,17 @@ test("tables keep their alignment, and tasks their state", () => {
   expect(screen.getByRole("cell", { name: "1" }).style.textAlign).toBe("center");
   expect(screen.getByRole("checkbox", { name: "Done" })).toMatchObject({ checked: true, disabled: true });
   expect(screen.getByRole("checkbox", { name: "Not done" })).toMatchObject({ checked: false });
+});
+
+test("question and answer name their languages, by which a screen reader chooses its voice", () => {
+  render(
+    <>
+      <QuestionText text="Wie lange koche ich die Kartoffeln?" />
+      <Prose text="Il faut vingt minutes pour les pommes de terre." />
+    </>,
+  );
+  expect(screen.getByText(/Kartoffeln/).lang).toBe("de");
+  expect(screen.getByText(/pommes/).closest("[lang]")).toHaveProperty("lang", "fr");
 });
 
 test("each block finds its own direction", () => {

@@ -3,7 +3,8 @@
  * an answer never calls anybody. Imported by its own path, because it brings a parser along.
  */
 import { lexer, type Token, type Tokens } from "marked";
-import { Fragment, memo, type ReactNode, useState } from "react";
+import { Fragment, memo, type ReactNode, useMemo, useState } from "react";
+import { languageOf, TELLING_LENGTH } from "#common/languageOf.ts";
 import { cx } from "./helpers/cx.ts";
 import { maskRedactionMarkers, unmaskRedactionMarkers } from "./markdown/redactionMarkers.ts";
 import { renderPlain, renderToken, renderTopHeading } from "./markdown/renderTokens.tsx";
@@ -22,8 +23,10 @@ export const Markdown = memo(function Markdown({ text, streaming = false }: Mark
 
 /** Markdown in its own block, with a caret at its end while it grows. */
 export function Prose({ className, ...markdown }: MarkdownProps & { className?: string | undefined }) {
+  const beginning = (markdown.text ?? "").slice(0, TELLING_LENGTH);
+  const language = useMemo(() => languageOf(beginning), [beginning]);
   return (
-    <div className={cx("prose", markdown.streaming && "prose--arriving", className)}>
+    <div lang={language} className={cx("prose", markdown.streaming && "prose--arriving", className)}>
       <Markdown {...markdown} />
     </div>
   );
