@@ -121,7 +121,10 @@ const keysOf = (...maps: readonly { keys(): Iterable<string> }[]) =>
 export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyncOptions) {
   /** By share and peer: what was missing there in the last pass. A file that is being replaced is missing for a moment. */
   const missingBefore = new Map<string, ReadonlySet<string>>();
+  /** By share: whose missing files the user is asked for. Each answer is for that device alone. */
+  const asked = new Map<string, string>();
   const answers = new Map<string, "delete" | "keep">();
+  const keyOf = (shareId: string, { session }: Source) => `${shareId}:${session.peerId}`;
   const cleaned = new Set<string>();
   /** Large files under way, by their place here. */
   const arriving = new Set<string>();
@@ -139,19 +142,30 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
     }
   }
 
-  /** Deletes what was deleted there, once a second pass has found the same, and asks first when it is very much. */
-  async function removeMissing(share: SyncedShare, source: Source, pass: Pass, missing: readonly string[]) {
-    const key = `${share.id}:${source.session.peerId}`;
-    const before = missingBefore.get(key);
-    missingBefore.set(key, new Set(missing));
-    const answer = answers.get(share.id);
-    if (
-      missing.length === 0 ||
-      (answer === undefined && isFarTooSmall(missing.length, pass.there.files.size))
-    ) {
-      ask(share.id, missing.length === 0 ? undefined : { count: missing.length, device: source.peerLabel });
-      return;
+  /** Whether so much is missing there that the user is asked first. Until then nothing is taken over either. */
+  function isDoubtful({ id }: SyncedShare, source: Source, pass: Pass, missing: readonly string[]) {
+    const key = keyOf(id, source);
+    const states = [...pass.there.files.values()].map(({ state }) => state);
+    const asks =
+      missing.length > 0 && !answers.has(key) && isFarTooSmall(missing, states, pass.agreement.files);
+    if (asks) {
+      asked.set(id, key);
+      ask(id, { count: missing.length, device: source.peerLabel });
+    } else if (asked.get(id) === key) {
+      asked.delete(id);
+      ask(id, undefined);
     }
+    return asks;
+  }
+
+  /** Deletes what was deleted there, once a second pass has found the same. */
+  async function removeMissing(
+    key: string,
+    pass: Pass,
+    missing: readonly string[],
+    before: ReadonlySet<string> | undefined,
+  ) {
+    const answer = answers.get(key);
     for (const path of missing) {
       const state = pass.here.files.get(path)?.state;
       if (state === undefined || !before?.has(path)) continue;
@@ -162,8 +176,7 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
         () => undefined,
       );
     }
-    answers.delete(share.id);
-    ask(share.id, undefined);
+    answers.delete(key);
   }
 
   async function addFolders({ root, here, there, agreement: { folders } }: Pass): Promise<void> {
@@ -233,7 +246,7 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
         for (const folder of ["", ...here.folders]) await removeInterrupted(join(root, folder));
       cleaned.add(share.id);
 
-      const before = JSON.stringify([[...agreement.files], [...agreement.folders]]);
+      const agreedBefore = JSON.stringify([[...agreement.files], [...agreement.folders]]);
       let isWhole = isComplete && here.isWhole;
       let isSettled = true;
       const missing: string[] = [];
@@ -249,6 +262,14 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
         else if (step === "wait") isSettled = false;
         else if (own === undefined || other === undefined) agreement.files.delete(path);
         else agreement.files.set(path, [own, other]);
+      }
+
+      const key = keyOf(share.id, source);
+      const before = missingBefore.get(key);
+      const mayRemove = here.isWhole && there.isWhole;
+      if (mayRemove) {
+        missingBefore.set(key, new Set(missing));
+        if (isDoubtful(share, source, pass, missing)) return "syncing";
       }
 
       if (share.kind === "folder")
@@ -270,12 +291,12 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
           else isWhole = false;
         }
       }
-      if (here.isWhole && there.isWhole) {
-        await removeMissing(share, source, pass, missing);
+      if (mayRemove) {
+        await removeMissing(key, pass, missing, before);
         await removeFolders(pass);
         if (missing.length > 0) isSettled = false;
       }
-      if (JSON.stringify([[...agreement.files], [...agreement.folders]]) !== before)
+      if (JSON.stringify([[...agreement.files], [...agreement.folders]]) !== agreedBefore)
         await agreements.save(share.id);
       if (!isWhole) return "incomplete";
       return isSettled ? "synced" : "syncing";
@@ -283,7 +304,8 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
 
     /** What the user answers when very many files are missing on another device. */
     answerMissing(shareId: string, remove: boolean): void {
-      answers.set(shareId, remove ? "delete" : "keep");
+      const key = asked.get(shareId);
+      if (key !== undefined) answers.set(key, remove ? "delete" : "keep");
     },
   };
 }

@@ -21,6 +21,16 @@ export function planStep(here?: FileState, there?: FileState, agreed?: Agreed): 
   return "compare";
 }
 
-/** A disk that is not there leaves an empty folder behind, and a wrong command half of one. */
-export const isFarTooSmall = (missing: number, left: number): boolean =>
-  left === 0 || (missing > 10 && missing > left);
+/**
+ * A disk that is not there leaves an empty folder behind or shows another disk's files, and a wrong command half of them.
+ * Files that were only moved are there still, with their sizes and times.
+ */
+export function isFarTooSmall(
+  missing: readonly string[],
+  there: readonly FileState[],
+  agreed: ReadonlyMap<string, Agreed>,
+): boolean {
+  const present = new Set(there);
+  const lost = missing.filter((path) => !present.has(agreed.get(path)?.[1] ?? "")).length;
+  return there.length === 0 || (lost > 10 && lost > agreed.size - lost);
+}

@@ -331,6 +331,23 @@ test("a folder that is empty all of a sudden asks before anything is deleted els
   await expectBoth({});
 });
 
+test("another disk's files in the place of a folder's own delete nothing unasked, and a rename needs no question", async () => {
+  const names = Array.from({ length: 12 }, (_, at) => `${at}.txt`);
+  const files = Object.fromEntries(names.map((name) => [`a/${name}`, name]));
+  const { docs, copy, write, sync, read, expectBoth, laptop, shareId } = await shareDocs(files);
+  renameSync(join(docs, "a"), join(docs, "b"));
+  const moved = Object.fromEntries(names.map((name) => [`b/${name}`, name]));
+  await expectBoth(moved);
+  rmSync(join(docs, "b"), { recursive: true });
+  write(
+    docs,
+    Object.fromEntries(Array.from({ length: 30 }, (_, at) => [`other ${at}.txt`, "another disk's"])),
+  );
+  await sync();
+  expect(read(copy)).toMatchObject(moved);
+  expect((await laptop.store.getShare(shareId)).missing).toEqual({ count: 12, device: "desk" });
+});
+
 test("after a restart the stored shares are served again", async () => {
   const device = createTestDevice();
   onTestFinished(() => removeTestDevice(device));

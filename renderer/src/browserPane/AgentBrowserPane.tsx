@@ -30,8 +30,11 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
   const { userControl, prompt } = state;
   const activity = state.activity.toReversed();
   // The prompt's run comes first: it is the one that the user sees waiting.
-  const runId = prompt?.runId || activity[0]?.runId || runs.find(({ finishedAt }) => !finishedAt)?.runId;
-  const isFinished = runs.some((known) => known.runId === runId && known.finishedAt);
+  const isOver = (id: string | undefined) => runs.some(({ runId, finishedAt }) => runId === id && finishedAt);
+  const last = activity[0]?.runId;
+  const running = runs.find(({ finishedAt }) => !finishedAt)?.runId;
+  const runId = prompt?.runId || (last && isOver(last) ? running : last) || running || last;
+  const isFinished = isOver(runId);
 
   return (
     <aside className="browser-pane" aria-label="Agent browser">
