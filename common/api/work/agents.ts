@@ -101,7 +101,10 @@ export type AgentChange = z.output<ReturnType<typeof agentFields.partial>>;
 export interface AgentDefinition extends Omit<AgentFields, "tools"> {
   readonly id: string;
   readonly tools: readonly { readonly name: string; readonly asksFirst: boolean }[];
+  /** Null also while one of its scheduled runs waits for approval, which holds up the next ones. */
   readonly nextRunAt: string | null;
+  /** Since when an action of it has waited for the user's word. */
+  readonly waitingSince: string | null;
 }
 
 export type Decision = "approve" | "deny";

@@ -1,7 +1,7 @@
 /** The hub of the account's agents: the campus, saved agents, a run by hand, and what waits for approval. */
 import { useId, useState } from "react";
 import type { ApprovalDecisionResult, Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
-import { AlertLine, LoadingState, Tabs, useLoad } from "#ui/index.ts";
+import { AlertLine, LoadingState, Tabs, useLoad, usePoll } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { type ApprovalQueue, ApprovalsTab } from "./agents/Approvals.tsx";
@@ -19,6 +19,8 @@ const AGENT_HUB_TABS = [
   { value: "approvals", label: "Waiting for you" },
 ] as const;
 
+const REFRESH_EVERY_MS = 10_000;
+
 export default function Agents() {
   const { showAdvanced } = useUserMode();
   const { data: overview, error: loadError, loading, reload } = useLoad(agentRequests.loadOverview);
@@ -27,6 +29,10 @@ export default function Agents() {
   const [decidingIds, setDecidingIds] = useState<string[]>([]);
   const [decided, setDecided] = useState<ApprovalDecisionResult>();
   const runner = useAgentRunner(setError, reload);
+  // Schedules and other devices start runs too.
+  usePoll(async () => {
+    if (overview) await reload();
+  }, REFRESH_EVERY_MS);
   const panelId = useId();
 
   /** The run's buttons stay disabled until the overview shows what it waits for now. */
@@ -78,7 +84,9 @@ export default function Agents() {
         aria-label={tabs.find(({ value }) => value === tab)?.label}
         className="flow"
       >
-        {tab === "campus" && overview && <CampusView overview={overview} queue={queue} />}
+        {tab === "campus" && overview && (
+          <CampusView overview={overview} queue={queue} report={runner.stopReport} />
+        )}
         {tab === "mine" && <MyAgents overview={overview} advanced={showAdvanced} onChanged={reload} />}
         {tab === "run" && <RunAgentTab runner={runner} overview={overview} />}
         {tab === "approvals" && overview && <ApprovalsTab queue={queue} result={decided} />}

@@ -76,11 +76,11 @@ export const agentRequests = {
       body: { decision, approvalId },
       ...RUN_TIMEOUT,
     }),
-  async stopAll() {
+  stop: (runId: string) => call("POST /v1/agents/runs/:runId/stop", { params: { runId } }),
+  /** A run that a page has just started has no id there yet. */
+  async stopRunsOf(agentId: string) {
     const { runs } = await call("GET /v1/agents/runs/active");
-    await Promise.all(
-      runs.map(({ runId }) => call("POST /v1/agents/runs/:runId/stop", { params: { runId } })),
-    );
+    await Promise.all(runs.flatMap((run) => (run.agentId === agentId ? agentRequests.stop(run.runId) : [])));
   },
   listSaved: async () => listOf((await call("GET /v1/agents/definitions")).definitions),
   create: (body: AgentChange & { name: string; instructions: string }) =>

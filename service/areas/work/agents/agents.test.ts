@@ -174,3 +174,55 @@ test("the daily limit pauses a schedule until the next day, and its owner is tol
   ]);
   expect(vendors.questions).toHaveLength(1);
 });
+
+test("deleting an agent ends its runs, those that wait too", async () => {
+  const { ada, vendors } = await startWorkScene();
+  const fields = { name: "A", instructions: "Go", tools: ["write_workspace_note"] };
+  const { id } = (await ada.post("/v1/agents/definitions", fields)).body.definition;
+  const start = () => ada.post(`/v1/agents/definitions/${id}/run`);
+  vendors.answerNext(noteCall("The geese like barley"));
+  await start();
+  vendors.answerNext({ text: "Never", ending: "stall" });
+  const asked = vendors.nextQuestion();
+  const held = start();
+  await asked;
+
+  await ada.delete(`/v1/agents/definitions/${id}`);
+  expect((await held).body).toMatchObject({
+    status: "cancelled",
+    output: expect.stringContaining("deleted"),
+  });
+  expect(await (await asked).outcome).toBe("aborted");
+  expect(await overviewOf(ada)).toMatchObject({
+    runs: [{ status: "cancelled" }, { status: "cancelled" }],
+    pendingApprovals: [],
+  });
+});
+
+test("a schedule that waits for an approval says since when, and one notice tells of the first run left out", async () => {
+  const { vendors, runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T07:00:00Z");
+  await ada.post("/v1/agents/definitions", {
+    name: "Keeper",
+    instructions: "Go",
+    tools: ["write_workspace_note"],
+    scheduleCron: "0 8 * * *",
+    scheduleTz: "UTC",
+  });
+  vendors.answerNext(noteCall("The geese like barley"));
+  const titlesAt = async (time: string) =>
+    (await (await runDueAt(time)).get("/v1/notifications")).body.notifications.map(
+      ({ title }: { title: string }) => title,
+    );
+  const [asks, remembers] = ["Keeper waits for your approval", "Keeper still waits for your approval"];
+  expect(await titlesAt("2031-05-05T08:00:00Z")).toEqual([asks]);
+  for (const day of ["06", "07"])
+    expect(await titlesAt(`2031-05-${day}T08:00:00Z`)).toEqual([remembers, asks]);
+
+  const after = await runDueAt("2031-05-07T09:00:00Z");
+  const read = async () => (await after.get("/v1/agents/definitions")).body.definitions;
+  expect(await read()).toMatchObject([{ waitingSince: "2031-05-05T08:00:00.000Z", nextRunAt: null }]);
+  const [{ runId, approvalId }] = (await overviewOf(after)).pendingApprovals;
+  await after.post(`/v1/agents/approvals/${runId}`, { decision: "deny", approvalId });
+  expect(await read()).toMatchObject([{ waitingSince: null, nextRunAt: "2031-05-08T08:00:00.000Z" }]);
+});

@@ -46,6 +46,10 @@ export default defineRoutes(agentsApi, ({ now, use }) => {
   return {
     "GET /v1/agents": ({ account }) => {
       const offered = tools.describe(account.id);
+      const latest = store.listLatest(account.id, LISTED_RUNS);
+      const earlier = store
+        .listByStatus(account.id, "running")
+        .filter(({ id }) => !latest.some((run) => run.id === id));
       return {
         blueprints: BLUEPRINTS.map(({ id, name, description, maxCostUsd, tools: names }) => ({
           ...{ id, name, description, maxCostUsd },
@@ -54,7 +58,8 @@ export default defineRoutes(agentsApi, ({ now, use }) => {
             names.includes(tool.name) ? { name: tool.name, available: tool.isAvailable } : [],
           ),
         })),
-        runs: store.listLatest(account.id, LISTED_RUNS).map(presentRun),
+        // Whatever runs can be stopped, however many have begun since.
+        runs: [...latest, ...earlier].map(presentRun),
         pendingApprovals: store.listByStatus(account.id, "awaiting_approval").flatMap(presentApproval),
         circuitBreakers: agents.readDailyBudget(account.id),
         availableVendors: assistant.listVendors({ accountId: account.id }),
@@ -101,8 +106,8 @@ export default defineRoutes(agentsApi, ({ now, use }) => {
       agents.update(account.id, params.id, mergeSaved(agents.get(account.id, params.id), body));
       return {};
     },
-    "DELETE /v1/agents/definitions/:id": ({ account, params }) => {
-      agents.remove(account.id, params.id);
+    "DELETE /v1/agents/definitions/:id": async ({ account, params }) => {
+      await agents.remove(account.id, params.id);
       return {};
     },
     "POST /v1/agents/definitions/:id/run": async ({ account, params }) => {

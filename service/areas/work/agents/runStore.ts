@@ -27,7 +27,14 @@ export interface StoredRun {
   readonly loop: LoopState;
   status: AgentRunStatus;
   output: string;
-  approval: (ToolCall & { readonly id: string; readonly sideEffects: readonly string[] }) | null;
+  approval:
+    | (ToolCall & {
+        readonly id: string;
+        readonly sideEffects: readonly string[];
+        /** The first release did not keep it. */
+        readonly askedAt?: string;
+      })
+    | null;
   decisions: number;
   toolCalls: { action: string; ok: boolean }[];
   modelsUsed: Required<ModelStep>[];
@@ -88,10 +95,15 @@ export function createRunStore({ db, use }: ServiceContext) {
     agent_runs: listLatest(accountId, -1).map((run) => ({ ...presentRun(run), goal: run.loop.goal })),
   }));
 
+  const listByStatus = (accountId: string, status: AgentRunStatus) =>
+    selectByStatus.all(accountId, status).map(open);
+
   return {
     listLatest,
-    listByStatus: (accountId: string, status: AgentRunStatus) =>
-      selectByStatus.all(accountId, status).map(open),
+    listByStatus,
+    /** Those that run or wait. */
+    listOpen: (accountId: string) =>
+      (["running", "awaiting_approval"] as const).flatMap((status) => listByStatus(accountId, status)),
     listRunningOfAll: () => selectRunning.all().map(open),
     find(id: string): StoredRun | undefined {
       const row = selectOne.get(id);

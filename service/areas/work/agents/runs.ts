@@ -109,9 +109,12 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
     return toolCalls.some(({ action }) => readers.includes(action));
   }
 
-  function waitForApproval(run: StoredRun, approval: Omit<NonNullable<StoredRun["approval"]>, "id">): void {
+  function waitForApproval(
+    run: StoredRun,
+    approval: Omit<NonNullable<StoredRun["approval"]>, "id" | "askedAt">,
+  ): void {
     run.status = "awaiting_approval";
-    run.approval = { ...approval, id: randomUUID() };
+    run.approval = { ...approval, id: randomUUID(), askedAt: isoDate(now()) };
     commit(run);
   }
 

@@ -8,6 +8,7 @@ import { badRequest } from "../../../errors.ts";
 import { parsePin } from "../../../services/assistant/models.ts";
 import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createRecords } from "../../../services/records.ts";
 import { createCronJobs, requireValidSchedule } from "../schedules.ts";
 import { createWorkTools } from "../tools.ts";
@@ -15,6 +16,7 @@ import { createRunStore, type StoredRun } from "./runStore.ts";
 import { createAgentRuns } from "./runs.ts";
 
 const KIND = "agent";
+const DELETED = "The run was stopped, because its agent was deleted.";
 
 export interface SavedAgent extends AgentFields {
   readonly id: string;
@@ -32,6 +34,7 @@ const DEFAULTS: AgentFields = {
   enabled: true,
 };
 
+const isScheduled = ({ startedBy }: StoredRun) => startedBy === "schedule";
 const scheduleOf = ({ scheduleCron, scheduleTz }: AgentFields) =>
   scheduleCron ? { cron: scheduleCron, timezone: scheduleTz ?? "UTC" } : undefined;
 
@@ -39,18 +42,26 @@ export function createSavedAgents(context: ServiceContext) {
   const { db, now, use } = context;
   const [records, budgets, tools] = [use(createRecords), use(createBudgets), use(createWorkTools)];
   const [runs, runStore, jobs] = [use(createAgentRuns), use(createRunStore), createCronJobs(context, KIND)];
+  const notifications = use(createNotifications);
 
   const find = (accountId: string, id: string) => records.find<SavedAgent>(accountId, KIND, id);
   const get = (accountId: string, id: string) => records.get<SavedAgent>(accountId, KIND, id);
   const plan = (accountId: string, agent: SavedAgent) =>
     jobs.plan(accountId, agent.id, agent.enabled ? scheduleOf(agent) : undefined);
 
-  function present(accountId: string, agent: SavedAgent): AgentDefinition {
+  function present(
+    accountId: string,
+    agent: SavedAgent,
+    openRuns: readonly StoredRun[] = runStore.listOpen(accountId),
+  ): AgentDefinition {
+    const waiting = openRuns.filter((run) => run.agent.id === agent.id && run.approval);
     const asking = tools.describe(accountId).flatMap((tool) => (tool.needsApproval ? tool.name : []));
     return {
       ...agent,
       tools: agent.tools.map((name) => ({ name, asksFirst: asking.includes(name) })),
-      nextRunAt: jobs.findNextRun(agent.id),
+      nextRunAt: waiting.some(isScheduled) ? null : jobs.findNextRun(agent.id),
+      waitingSince:
+        waiting.map(({ approval, createdAt }) => approval?.askedAt ?? createdAt).sort()[0] ?? null,
     };
   }
 
@@ -104,15 +115,30 @@ export function createSavedAgents(context: ServiceContext) {
     );
   }
 
+  /** The first run that is left out brings a notice. More of the same would only be noise. */
+  function tellOfHoldUp({ id, accountId, agent, approval }: StoredRun): void {
+    const notice = approval
+      ? {
+          kind: "agent_approval" as const,
+          title: `${agent.name} still waits for your approval`,
+          body: "Its next run was left out. It keeps to its schedule again once you have answered.",
+        }
+      : {
+          kind: "run_result" as const,
+          title: `A run of ${agent.name} was left out`,
+          body: "The one before it was still under way.",
+        };
+    notifications.notify(accountId, { ...notice, path: "/app/agents", onceKey: `held up by ${id}` });
+  }
+
   jobs.handle(async (accountId, id) => {
     const agent = find(accountId, id);
     if (!agent) return;
     plan(accountId, agent);
     // An hourly agent must not pile up approvals overnight.
-    const isBusy = (["running", "awaiting_approval"] as const)
-      .flatMap((status) => runStore.listByStatus(accountId, status))
-      .some((open) => open.agent.id === id && open.startedBy === "schedule");
-    if (!isBusy && !isKnownToBeStopped(accountId, id)) await run(accountId, agent, "schedule");
+    const earlier = runStore.listOpen(accountId).find((open) => open.agent.id === id && isScheduled(open));
+    if (earlier) tellOfHoldUp(earlier);
+    else if (!isKnownToBeStopped(accountId, id)) await run(accountId, agent, "schedule");
   });
 
   return {
@@ -120,15 +146,20 @@ export function createSavedAgents(context: ServiceContext) {
     get,
     run,
     readDailyBudget,
-    list: (accountId: string) =>
-      records.list<SavedAgent>(accountId, KIND).map((agent) => present(accountId, agent)),
+    list(accountId: string) {
+      const openRuns = runStore.listOpen(accountId);
+      return records.list<SavedAgent>(accountId, KIND).map((agent) => present(accountId, agent, openRuns));
+    },
     add: (accountId: string, fields: AgentChange) =>
       present(accountId, save(accountId, { ...DEFAULTS, id: randomUUID() }, fields)),
     update: (accountId: string, id: string, change: AgentChange): void =>
       void save(accountId, get(accountId, id), change),
-    remove(accountId: string, id: string): void {
+    /** Resolves when its runs have ended too. */
+    async remove(accountId: string, id: string): Promise<void> {
       records.remove(accountId, KIND, get(accountId, id).id);
       jobs.plan(accountId, id, undefined);
+      const own = runStore.listOpen(accountId).filter(({ agent }) => agent.id === id);
+      await Promise.all(own.map((run) => runs.stop(run.id, DELETED)));
     },
   };
 }

@@ -103,6 +103,15 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
         scheduler.schedule({ kind: JOB_KIND, key: runId, dueAt, accountId: routine.accountId });
       else send(routine.accountId, runId);
     },
+    /** Once for the run that was in the way, however many it has kept from starting. */
+    tellLeftOut: ({ accountId, name, id }: StoredRoutine, earlierRunId: string): void =>
+      notifications.notify(accountId, {
+        kind: "run_result",
+        title: `A run of ${name} was left out`,
+        body: "The one before it was still under way.",
+        path: `/app/routines?routine=${id}`,
+        onceKey: `held up by ${earlierRunId}`,
+      }),
     /** The user has read the result, and lets it go. */
     release(accountId: string, runId: string): void {
       const run = store.findRun(accountId, runId);

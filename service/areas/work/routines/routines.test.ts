@@ -33,7 +33,7 @@ test.each([
   expect(vendors.questions).toHaveLength(1);
 });
 
-test("after a kill the cut-off run has failed, and three missed days make one run", async () => {
+test("after a kill the cut-off run has failed with a notice, and three missed days make one run", async () => {
   const { ada, id, history, vendors, restartAfterKill } = await startWithRoutine(
     "2031-05-05T10:00Z",
     'schedule: {cron: "0 9 * * *"}',
@@ -49,6 +49,10 @@ test("after a kill the cut-off run has failed, and three missed days make one ru
     { status: "error", cost_cents: null },
   ]);
   expect((await after.get("/v1/routines")).body.routines[0].next_run_at).toBe("2031-05-09T09:00:00.000Z");
+  expect((await after.get("/v1/notifications")).body.notifications).toMatchObject([
+    { title: "Brief" },
+    { title: "Brief failed", body: "The service was stopped during this run." },
+  ]);
 });
 
 test("a result waits for the end of the quiet hours and goes to the account's own address", async () => {

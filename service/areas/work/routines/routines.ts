@@ -65,7 +65,7 @@ function isKnownReach(known: RoutineDocument, update: RoutineDocument): boolean 
 
 export function createRoutines(context: ServiceContext) {
   const { db, log, now, use, onClose } = context;
-  const [store, { deliver }, jobs] = [
+  const [store, { deliver, tellLeftOut }, jobs] = [
     use(createRoutineStore),
     use(createRoutineDelivery),
     createCronJobs(context, "routine"),
@@ -84,12 +84,16 @@ export function createRoutines(context: ServiceContext) {
       return { id, message: `"${name}" is among your routines. ${next}` };
     },
   });
-  const running = new Map<string, Promise<unknown>>();
+  const running = new Map<string, { runId: string; done: Promise<unknown> }>();
   const closing = new AbortController();
   onClose(() => {
     closing.abort();
-    return Promise.allSettled(running.values());
+    return Promise.allSettled([...running.values()].map(({ done }) => done));
   });
+  db.transaction(() => {
+    for (const { id, accountId, routineId } of store.failCutOffRuns())
+      deliver(store.get(accountId, routineId), id);
+  })();
 
   const plan = (routine: StoredRoutine) =>
     jobs.plan(
@@ -150,9 +154,9 @@ export function createRoutines(context: ServiceContext) {
     },
   });
 
-  async function carryOut(routine: StoredRoutine) {
+  async function carryOut(routine: StoredRoutine, runId: string) {
     const { accountId, budgetCentsPerRun } = routine;
-    const budget = { accountId, runId: randomUUID(), purpose: "routine", limitUsd: budgetCentsPerRun / 100 };
+    const budget = { accountId, runId, purpose: "routine", limitUsd: budgetCentsPerRun / 100 };
     store.beginRun(routine, budget.runId);
     const outcome = await executeRoutine(routine, hostFor(budget), closing.signal);
     const run = {
@@ -194,8 +198,9 @@ export function createRoutines(context: ServiceContext) {
 
   function run(routine: StoredRoutine) {
     if (running.has(routine.id)) throw refuse(409, "routine_running", "This routine is running already.");
-    const done = carryOut(routine).finally(() => running.delete(routine.id));
-    running.set(routine.id, done);
+    const runId = randomUUID();
+    const done = carryOut(routine, runId).finally(() => running.delete(routine.id));
+    running.set(routine.id, { runId, done });
     return done;
   }
 
@@ -203,7 +208,9 @@ export function createRoutines(context: ServiceContext) {
     const routine = store.find(accountId, id);
     if (!routine) return;
     plan(routine);
-    if (!running.has(id)) deliver(routine, (await run(routine)).id);
+    const earlier = running.get(id);
+    if (earlier) tellLeftOut(routine, earlier.runId);
+    else deliver(routine, (await run(routine)).id);
   });
 
   return {

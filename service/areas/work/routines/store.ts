@@ -67,9 +67,6 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
     // The result shows what the account knows, and waits for the user's word before others get it.
     "ALTER TABLE routine_runs ADD COLUMN is_held INTEGER NOT NULL DEFAULT 0",
   ]);
-  // Runs live in the process, so those of an earlier one were cut off.
-  db.exec("UPDATE routine_runs SET status = 'error' WHERE status = 'running'");
-
   const selectAll = db
     .prepare<[string], Buffer>("SELECT sealed FROM routines WHERE account_id = ? ORDER BY key")
     .pluck();
@@ -97,6 +94,10 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
   const selectLastRun = db.prepare<[string], Pick<RoutineRunRecord, "status" | "startedAt">>(
     `SELECT status, started_at AS startedAt FROM routine_runs WHERE routine_id = ? AND status != 'running'
      ORDER BY started_at DESC, key DESC LIMIT 1`,
+  );
+  const updateRunning = db.prepare<[], Pick<RoutineRunRecord, "id" | "routineId" | "accountId">>(
+    `UPDATE routine_runs SET status = 'error' WHERE status = 'running'
+     RETURNING id, routine_id AS routineId, account_id AS accountId`,
   );
   const updateRun = db.prepare("UPDATE routine_runs SET status = ?, cost_cents = ?, sealed = ? WHERE id = ?");
   const trimRuns = db.prepare(
@@ -163,6 +164,8 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
       insertRun.run(runId, id, accountId, isoDate(now()));
       trimRuns.run(id);
     },
+    /** For the start of the service: runs live in the process, so those of an earlier one were cut off. */
+    failCutOffRuns: () => updateRunning.all(),
     /** The routine may have been deleted meanwhile. */
     endRun({
       id,

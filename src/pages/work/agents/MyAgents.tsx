@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { AgentDefinition, AgentRun, AgentsOverview, CircuitBreakers } from "#common/api/work/agents.ts";
 import {
   AlertLine,
+  Badge,
   Button,
   CardHeader,
   errorText,
@@ -18,6 +19,7 @@ import { AgentEditor } from "./AgentEditor.tsx";
 import { AGENT_FORM_DEFAULTS, type AgentForm, findSchedule, formOf } from "./agentForm.ts";
 import { explainAfter } from "./agentTexts.ts";
 import { RunResult } from "./RunResult.tsx";
+import { StopButton } from "./StopButton.tsx";
 
 const BUDGET_NOTES = {
   ok: "",
@@ -30,7 +32,7 @@ const describeSpend = ({ currentDailySpendUsd, dailyHardCapUsd, status }: Circui
   `${formatDollars(currentDailySpendUsd, 2)} of ${formatDollars(dailyHardCapUsd, 2)} spent today${BUDGET_NOTES[status]}`;
 
 function AgentSummary({ agent }: { agent: AgentDefinition }) {
-  const { scheduleCron, nextRunAt } = agent;
+  const { scheduleCron, nextRunAt, waitingSince } = agent;
   const next = nextRunAt ? ` · next ${formatDateTime(nextRunAt)}` : "";
   return (
     <div className="ruled-list__main">
@@ -47,6 +49,12 @@ function AgentSummary({ agent }: { agent: AgentDefinition }) {
             : "Schedule paused"}
         </p>
       )}
+      {waitingSince && (
+        <p className="note">
+          <Badge tone="warning">Waiting for you</Badge> since {formatDateTime(waitingSince)}
+          {scheduleCron && !nextRunAt && agent.enabled && ". It keeps to its schedule again once you answer."}
+        </p>
+      )}
     </div>
   );
 }
@@ -59,7 +67,7 @@ interface MyAgentsProps {
 }
 
 export function MyAgents({ overview, advanced, onChanged }: MyAgentsProps) {
-  const agents = useLoad(agentRequests.listSaved);
+  const agents = useLoad(agentRequests.listSaved, { revision: overview });
   const scheduled = agents.data?.filter(({ enabled, scheduleCron }) => enabled && scheduleCron) ?? [];
   const [form, setForm] = useState<AgentForm>();
   const [error, setError] = useState("");
@@ -67,7 +75,6 @@ export function MyAgents({ overview, advanced, onChanged }: MyAgentsProps) {
   const [last, setLast] = useState<{ name: string; run: AgentRun }>();
   const [confirm, question] = useConfirmDialog();
   const running = useReportedAction(setError, explainAfter("Agent run failed"));
-  const stopping = useReportedAction(setError, explainAfter("Could not stop the run"));
   const pausing = useReportedAction(setError, (failure) =>
     errorText(failure, "Could not change the schedule"),
   );
@@ -134,27 +141,28 @@ export function MyAgents({ overview, advanced, onChanged }: MyAgentsProps) {
       )}
       <ul className="ruled-list">
         {agents.data?.map((agent) => {
-          const isRunning = running.busy && runningId === agent.id;
+          const isRunningHere = running.busy && runningId === agent.id;
+          const isRunning =
+            isRunningHere ||
+            overview?.runs.some(({ agentId, status }) => agentId === agent.id && status === "running");
           return (
             <li key={agent.id}>
               <AgentSummary agent={agent} />
               <div className="row">
                 <Button
                   small
-                  busy={isRunning && "Running…"}
+                  busy={isRunningHere && "Running…"}
                   disabled={running.busy || !agent.enabled}
                   onClick={() => run(agent)}
                 >
                   Run now
                 </Button>
                 {isRunning && (
-                  <Button
-                    small
-                    busy={stopping.busy && "Stopping…"}
-                    onClick={() => stopping.run(agentRequests.stopAll)}
-                  >
-                    Stop
-                  </Button>
+                  <StopButton
+                    agent={agent.name}
+                    stop={() => agentRequests.stopRunsOf(agent.id)}
+                    report={{ setError, onStopped: onChanged }}
+                  />
                 )}
                 {agent.scheduleCron && (
                   <Button small variant="quiet" onClick={() => togglePause(agent)}>

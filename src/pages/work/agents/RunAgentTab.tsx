@@ -8,12 +8,17 @@ import { agentRequests } from "../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../parts.tsx";
 import { agentStatus, billingNote, explainAfter } from "./agentTexts.ts";
 import { RunResult } from "./RunResult.tsx";
+import { StopButton } from "./StopButton.tsx";
+
+/** As its runs name it. */
+const GENERAL_AGENT_ID = "general";
 
 export function useAgentRunner(setError: (text: string) => void, onRan: () => Promise<void>) {
   const [agentId, setAgentId] = useState("");
   const [goal, setGoal] = useDraft<string>("agent-goal", "");
   const [quote, setQuote] = useState<AgentQuote>();
   const [result, setResult] = useState<AgentRun>();
+  const [runningId, setRunningId] = useState("");
   const running = useReportedAction(setError, explainAfter("Agent run failed"));
   const estimating = useReportedAction(setError, (failure) => {
     setQuote(undefined);
@@ -22,9 +27,12 @@ export function useAgentRunner(setError: (text: string) => void, onRan: () => Pr
   return {
     ...{ agentId, setAgentId, goal, setGoal, quote, result, setResult },
     isRunning: running.busy,
+    runningId,
+    stopReport: { setError, onStopped: onRan },
     estimate: () => estimating.run(async () => setQuote(await agentRequests.quote(agentId))),
     run: () =>
       running.run(async () => {
+        setRunningId(agentId || GENERAL_AGENT_ID);
         setResult(undefined);
         setResult(await agentRequests.run(agentId, goal));
         await onRan();
@@ -97,6 +105,13 @@ export function RunAgentTab({
           >
             Run
           </Button>
+          {runner.isRunning && (
+            <StopButton
+              agent={blueprints.find(({ id }) => id === runner.runningId)?.name ?? "General agent"}
+              stop={() => agentRequests.stopRunsOf(runner.runningId)}
+              report={runner.stopReport}
+            />
+          )}
           <Button onClick={runner.estimate}>Estimate cost</Button>
           {overview && (
             <span className="note">

@@ -1,7 +1,9 @@
-import { fireEvent, screen } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { fireEvent, screen, waitFor } from "@testing-library/react";
+import { expect, onTestFinished, test } from "vitest";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import Agents from "../Agents.tsx";
 import { MyAgents } from "./MyAgents.tsx";
 
 test("what two devices change of one agent both holds, with its schedule", async () => {
@@ -50,4 +52,33 @@ test("a half-finished edit overwrites nothing that another device has saved sinc
   await press("Keep mine");
   await expect.poll(stored).toMatchObject({ instructions: "Mine" });
   await screen.findByText("Your saved agents");
+});
+
+test("a run that another device has started is stopped on its agent's card and in the campus view", async () => {
+  const vendors = await startTestVendors();
+  const { account } = await startTestService({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY },
+  });
+  onTestFinished(vendors.stop);
+  const fields = { name: "Keeper", instructions: "Feed the geese." };
+  const { id } = (await account.post("/v1/agents/definitions", fields)).body.definition;
+  const startElsewhere = async () => {
+    vendors.answerNext({ text: "Never", ending: "stall" });
+    const asked = vendors.nextQuestion();
+    const run = account.post(`/v1/agents/definitions/${id}/run`);
+    await asked;
+    return run;
+  };
+
+  for (const tab of ["Campus view", "My agents"]) {
+    const run = startElsewhere();
+    await expect.poll(async () => (await account.get("/v1/agents/runs/active")).body.runs).toHaveLength(1);
+    const page = renderPage(<Agents />);
+    await press(tab, "tab");
+    await press("Stop Keeper");
+    expect((await run).body.status, tab).toBe("cancelled");
+    await waitFor(() => expect(screen.queryByRole("button", { name: "Stop Keeper" })).toBeNull());
+    page.unmount();
+  }
 });

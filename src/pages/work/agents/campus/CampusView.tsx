@@ -4,8 +4,10 @@ import { useSearchParams } from "react-router";
 import type { AgentsOverview } from "#common/api/work/agents.ts";
 import { Button, CardHeader, cx, PaneEmptyState, StatGrid, StatTile } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
+import { agentRequests } from "../../api.ts";
 import { formatDollars, Section } from "../../parts.tsx";
 import { type ApprovalQueue, CampusApprovals } from "../Approvals.tsx";
+import { StopButton, type StopReport } from "../StopButton.tsx";
 import { CampusGrid } from "./CampusGrid.tsx";
 import {
   buildCampusModel,
@@ -25,11 +27,14 @@ interface CampusRoomDetailProps {
   openRunId: string | null;
   onOpenRun(runId: string | undefined): void;
   onClose(): void;
+  report: StopReport;
 }
 
-function CampusRoomDetail({ room, openRunId, onOpenRun, onClose }: CampusRoomDetailProps) {
-  const latest = room.runs.slice(0, DETAIL_RUNS);
+function CampusRoomDetail({ room, openRunId, onOpenRun, onClose, report }: CampusRoomDetailProps) {
   const opened = room.runs.find(({ runId }) => runId === openRunId);
+  const listed = room.runs.filter(
+    (run, at) => at < DETAIL_RUNS || run === opened || run.status === "running",
+  );
   const openedRow = useRef<HTMLLIElement>(null);
   const openedId = opened?.runId;
   // The drawing fills the screen above it.
@@ -49,7 +54,7 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose }: CampusRoomDet
       />
       {room.runs.length === 0 && <p className="note">This agent has not run yet.</p>}
       <ul className="ruled-list">
-        {(opened && !latest.includes(opened) ? [...latest, opened] : latest).map((run) => (
+        {listed.map((run) => (
           <li key={run.runId} ref={run === opened ? openedRow : undefined}>
             <p className="ruled-list__main">
               <span>
@@ -61,6 +66,7 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose }: CampusRoomDet
               {run.tokens !== null && `${run.tokens} tokens · `}
               {formatDollars(run.costUsd)}
             </p>
+            <RunStop run={run} agent={room.name} report={report} />
             <p className="row work-row-panel">
               {run.steps.map(({ used, provider }, position) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: steps have no ids and never move
@@ -93,12 +99,21 @@ function CampusRoomDetail({ room, openRunId, onOpenRun, onClose }: CampusRoomDet
   );
 }
 
+const RunStop = ({ run, ...stop }: { run: CampusRun; agent: string; report: StopReport }) =>
+  run.status === "running" && <StopButton stop={() => agentRequests.stop(run.runId ?? "")} {...stop} />;
+
 const describeActivity = ({ status, model, costUsd, createdAt }: CampusRun) =>
   [RUN_STATUS_LABELS[status].toLowerCase(), model, formatDollars(costUsd), relativeAge(createdAt)]
     .filter(Boolean)
     .join(" · ");
 
-export function CampusView({ overview, queue }: { overview: AgentsOverview; queue: ApprovalQueue }) {
+interface CampusViewProps {
+  overview: AgentsOverview;
+  queue: ApprovalQueue;
+  report: StopReport;
+}
+
+export function CampusView({ overview, queue, report }: CampusViewProps) {
   const { rooms, providers, activity, counts, totalCostUsd } = useMemo(
     () => buildCampusModel(overview),
     [overview],
@@ -156,6 +171,7 @@ export function CampusView({ overview, queue }: { overview: AgentsOverview; queu
               openRunId={openRunId}
               onOpenRun={openRun}
               onClose={() => setSelectedId("")}
+              report={report}
             />
           ) : (
             <p className="note">
@@ -181,7 +197,8 @@ export function CampusView({ overview, queue }: { overview: AgentsOverview; queu
                 }}
               >
                 Open
-              </Button>
+              </Button>{" "}
+              <RunStop run={run} agent={findRoom(run.agentId)?.name ?? run.agentId} report={report} />
             </li>
           ))}
         </ul>

@@ -166,7 +166,7 @@ export function buildCampusModel(state: CampusState = {}) {
   return {
     rooms,
     providers: sumProviders(availableVendors, runs),
-    activity: runs.slice(0, ACTIVITY_LENGTH),
+    activity: runs.filter(({ status }, at) => at < ACTIVITY_LENGTH || status === "running"),
     counts: { running: countRuns("running"), awaiting: approvals.length, failed: countRuns("failed") },
     totalCostUsd: runs.reduce((sum, { costUsd }) => sum + (costUsd ?? 0), 0),
   };
