@@ -55,7 +55,14 @@ function keepWritten(side: readonly ListItem[], other: readonly ListItem[], befo
   return kept;
 }
 
-export function mergeItems(before: ListFields, theirs: ListFields, mine: ListFields) {
+type MergeText = (id: string, before: string, theirs: string, mine: string) => unknown;
+
+export function mergeItems(
+  before: ListFields,
+  theirs: ListFields,
+  mine: ListFields,
+  mergeText: MergeText = (_, ...texts) => mergeField("text", ...texts),
+) {
   const textsOf = (items: readonly ListItem[]) => new Map(items.map(({ id, text }) => [id, text]));
   const [old, ...sides] = [before, theirs, mine].map(readItems) as [ListItem[], ListItem[], ListItem[]];
   const oldTexts = textsOf(old);
@@ -70,7 +77,12 @@ export function mergeItems(before: ListFields, theirs: ListFields, mine: ListFie
   return writeItems(
     [...new Set(ids)].map((id) => {
       const [theirText, myText] = [theirTexts.get(id), myTexts.get(id)];
-      const text = mergeField("text", oldTexts.get(id) ?? "", theirText ?? myText, myText ?? theirText);
+      const text = mergeText(
+        id,
+        oldTexts.get(id) ?? "",
+        theirText ?? myText ?? "",
+        myText ?? theirText ?? "",
+      );
       return { id, text: asText(text) };
     }),
   );

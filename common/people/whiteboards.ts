@@ -1,5 +1,7 @@
 /** A block whiteboard and the frames of its live channel, for the page and the service. */
-import { mergeField, mergeItems } from "./mergeFields.ts";
+import { asRecord } from "../normalise.ts";
+import { mergeWords, readWords, type Words, writeWords } from "./letters.ts";
+import { mergeField, mergeItems, readItems } from "./mergeFields.ts";
 
 export type WhiteboardRole = "owner" | "editor" | "viewer" | "guest";
 export const ASSIGNABLE_BOARD_ROLES = ["editor", "viewer", "guest"] as const;
@@ -8,6 +10,8 @@ export const ASSIGNABLE_BOARD_ROLES = ["editor", "viewer", "guest"] as const;
 export interface WhiteboardBlock {
   readonly id: string;
   readonly type: string;
+  /** Who wrote which letters, by the names of the fields and the ids of list items. */
+  readonly letters?: Readonly<Record<string, Words["letters"]>>;
   readonly [field: string]: unknown;
 }
 
@@ -61,22 +65,54 @@ export type WhiteboardSocketMessage =
   | { readonly type: "presence_leave"; readonly user_id: string }
   | { readonly type: "removed" };
 
+const WRITTEN_TEXTS = new Set(["text", "code", "prompt", "label"]);
+
 /** The block as the change leaves it, with what others have changed since its author saw it. */
 export function mergeChange(
   current: WhiteboardBlock | undefined,
-  { data, base }: Extract<BlockChange, { type: "object_update" }>,
+  { data, base: changed, edit_id = "" }: Extract<BlockChange, { type: "object_update" }>,
 ): WhiteboardBlock {
-  if (!current || !base) return data;
-  const merged = Object.entries(base).map(([name, before]) => [
-    name,
-    mergeField(name, before ?? undefined, current[name], data[name]),
-  ]);
+  if (!current || !changed) return data;
+  const { letters: seenLetters, ...base } = changed;
+  const [seen, theirs, mine] = [asRecord(seenLetters), asRecord(current.letters), asRecord(data.letters)];
+  const letters = { ...theirs };
+
+  /** By the letters where their writer has sent them, and otherwise by the texts alone. */
+  function mergeText(name: string, ...texts: [before: string, theirs: string, mine: string]): string {
+    const now = readWords(texts[1], theirs[name]);
+    let merged =
+      seen[name] && mine[name]
+        ? mergeWords(readWords(texts[0], seen[name]), now, readWords(texts[2], mine[name]))
+        : undefined;
+    if (!merged) {
+      const text = String(mergeField("text", ...texts));
+      if (text === now.text) return text;
+      const taken = now.letters.filter(([writer]) => writer === edit_id);
+      const written = Math.max(0, ...taken.map(([, first, count]) => first + count));
+      merged = writeWords(now, text, { id: edit_id, written });
+    }
+    letters[name] = merged.letters;
+    return merged.text;
+  }
+
+  const merged = Object.entries(base).map(([name, before]) => {
+    const values = [before ?? undefined, current[name], data[name]] as const;
+    const isWritten = WRITTEN_TEXTS.has(name) && values.every((value) => typeof value === "string");
+    return [
+      name,
+      isWritten ? mergeText(name, ...(values as [string, string, string])) : mergeField(name, ...values),
+    ];
+  });
   const isList = "items" in base || "itemIds" in base;
-  return {
+  const block = {
     ...current,
     ...Object.fromEntries(merged),
-    ...(isList && mergeItems({ items: data.items, itemIds: data.itemIds, ...base }, current, data)),
+    ...(isList &&
+      mergeItems({ items: data.items, itemIds: data.itemIds, ...base }, current, data, mergeText)),
   };
+  const names = new Set([...WRITTEN_TEXTS, ...(isList ? readItems(block).map(({ id }) => id) : [])]);
+  const kept = Object.entries(letters).filter(([name]) => !isList || names.has(name));
+  return kept.length > 0 ? { ...block, letters: Object.fromEntries(kept) } : block;
 }
 
 /** A changed block keeps its place, a new one goes to the end. */

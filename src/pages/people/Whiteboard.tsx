@@ -117,7 +117,7 @@ function OpenWhiteboard({ id }: { id: string }) {
             value={data?.title ?? UNTITLED}
             readOnly={!data || isReadOnly}
             waitsForBlur
-            onCommit={rename}
+            onCommit={({ text }) => rename(text)}
           />
         </h1>
         <Presence board={board} />

@@ -4,6 +4,7 @@
  */
 
 import { type KeyboardEvent, useState } from "react";
+import type { Words } from "#common/people/letters.ts";
 import { type ListItem, readItems, writeItems } from "#common/people/mergeFields.ts";
 import { randomId } from "../../../../lib/randomId.ts";
 import type { BlockProps } from "./blockProps.ts";
@@ -17,6 +18,11 @@ export function BulletBlock({ block, isReadOnly, onChange, onDelete }: BlockProp
   const [focusId, setFocusId] = useState("");
   const change = (next: readonly ListItem[], seen: readonly ListItem[]) =>
     onChange(writeItems(next), writeItems(seen));
+
+  const withText = (at: number, item: ListItem, { text, letters }: Words) => ({
+    ...writeItems(items.with(at, { ...item, text })),
+    letters: { [item.id]: letters },
+  });
 
   /** Exchanges the item at a place, as it reads now, for others. */
   function exchange(event: KeyboardEvent, at: number, text: string, following: ListItem[], focusAt: number) {
@@ -52,9 +58,8 @@ export function BulletBlock({ block, isReadOnly, onChange, onDelete }: BlockProp
             value={item.text}
             takesFocus={item.id === focusId}
             onFocus={() => setFocusId("")}
-            onCommit={(text, seen) =>
-              change(items.with(at, { ...item, text }), items.with(at, { ...item, text: seen }))
-            }
+            letters={block.letters?.[item.id]}
+            onCommit={(typed, seen) => onChange(withText(at, item, typed), withText(at, item, seen))}
             onKeyDown={(event, text) => handleKey(event, at, item, text)}
           />
         </li>

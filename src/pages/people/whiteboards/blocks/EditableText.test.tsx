@@ -4,7 +4,7 @@ import { EditableText } from "./EditableText.tsx";
 
 test("Ctrl+Z takes back one's own last change, also after somebody else's, which stays", () => {
   let stored = "Buy oil.";
-  const commit = (text: string) => {
+  const commit = ({ text }: { text: string }) => {
     stored = text;
   };
   const draw = () => <EditableText label="Note" multiline value={stored} onCommit={commit} />;

@@ -3,17 +3,22 @@
  * focus or goes away. What others write in the same text arrives while it is edited, without moving the caret.
  */
 import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { readWords, type Words, type Writer, writeWords } from "#common/people/letters.ts";
 import { cx } from "#ui/index.ts";
-import { setTextInPlace } from "./setTextInPlace.ts";
+import { randomId } from "../../../../lib/randomId.ts";
+import { findCaret, setTextInPlace } from "./setTextInPlace.ts";
 import { createTextHistory, readHistoryKey } from "./textHistory.ts";
 
 const COMMIT_DELAY_MS = 250;
+const NOTHING: Words = { text: "", letters: [] };
 
 export interface EditableTextProps {
   label: string;
   value: string;
+  /** Whose they are, where others write too. */
+  letters?: Words["letters"] | undefined;
   /** `seen` is the text that the user has changed. */
-  onCommit(text: string, seen: string): void;
+  onCommit(typed: Words, seen: Words): void;
   /** For a text that is only worth storing as a whole. */
   waitsForBlur?: boolean;
   /** Enter starts a new line; otherwise it ends the edit. */
@@ -29,9 +34,13 @@ export interface EditableTextProps {
 // biome-ignore lint/performance/useDomNodeTextContent: only the rendered text has the line breaks
 const readText = (element: HTMLElement) => (element.innerText ?? element.textContent).replace(/\n$/, "");
 
+/** This page, as the writer of what is typed in it. */
+const writer: Writer = { id: randomId().slice(0, 8), written: 0 };
+
 export function EditableText({
   label,
   value,
+  letters,
   onCommit,
   waitsForBlur = false,
   multiline = false,
@@ -41,7 +50,7 @@ export function EditableText({
 }: EditableTextProps) {
   const field = useRef<HTMLSpanElement>(null);
   /** `seen` is the stored text that the user is changing to `typed`. */
-  const edit = useRef({ typed: "", seen: "", isComposing: false });
+  const edit = useRef({ typed: NOTHING, seen: NOTHING, isComposing: false });
   const [history] = useState(createTextHistory);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** Counts the edits that have ended: then the field shows what became of its text. */
@@ -51,25 +60,27 @@ export function EditableText({
     clearTimeout(timer.current);
     timer.current = undefined;
     const { typed, seen, isComposing } = edit.current;
-    if (typed === seen || isComposing) return;
-    if (isOwnStep) history.record(seen, typed);
+    if (typed.text === seen.text || isComposing) return;
+    if (isOwnStep) history.record(seen.text, typed.text);
     edit.current.seen = typed;
     onCommit(typed, seen);
   });
   const takeValue = useEffectEvent((element: HTMLElement) => {
     const { typed, seen, isComposing } = edit.current;
     // Storing what is typed brings a new value with the words of both.
-    if (typed !== seen) return waitsForBlur || commit();
-    if (isComposing || typed === value) return;
-    setTextInPlace(element, value);
-    edit.current = { typed: value, seen: value, isComposing };
+    if (typed.text !== seen.text) return waitsForBlur || commit();
+    if (isComposing) return;
+    const received = readWords(value, letters);
+    if (typed.text !== value) setTextInPlace(element, typed, received);
+    edit.current = { typed: received, seen: received, isComposing };
   });
   function changeBack(element: HTMLElement, direction: "undo" | "redo") {
     commit();
-    const text = history[direction](edit.current.typed);
-    if (text === edit.current.typed) return;
-    setTextInPlace(element, text);
-    edit.current.typed = text;
+    const { typed } = edit.current;
+    const text = history[direction](typed.text);
+    if (text === typed.text) return;
+    edit.current.typed = writeWords(typed, text, writer);
+    setTextInPlace(element, typed, edit.current.typed);
     commit(false);
   }
   function endEdit() {
@@ -82,7 +93,7 @@ export function EditableText({
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new value and the end of an edit are the occasions
   useLayoutEffect(() => {
     if (field.current) takeValue(field.current);
-  }, [value, endedEdits]);
+  }, [value, letters, endedEdits]);
   useLayoutEffect(() => () => commit(), []);
   useLayoutEffect(() => {
     if (!takesFocus || !field.current) return;
@@ -103,7 +114,8 @@ export function EditableText({
       data-placeholder={label}
       contentEditable={!readOnly && "plaintext-only"}
       onInput={({ currentTarget }) => {
-        edit.current.typed = readText(currentTarget);
+        const text = readText(currentTarget);
+        edit.current.typed = writeWords(edit.current.typed, text, writer, findCaret(currentTarget));
         if (!waitsForBlur) timer.current ??= setTimeout(commit, COMMIT_DELAY_MS);
       }}
       onCompositionStart={() => {

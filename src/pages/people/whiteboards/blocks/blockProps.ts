@@ -1,4 +1,5 @@
 /** What a block's editor gets. Blocks come from other browsers, so every field is read with care. */
+import type { Words } from "#common/people/letters.ts";
 import type { WhiteboardBlock } from "#common/people/whiteboards.ts";
 
 export interface BlockProps {
@@ -10,5 +11,11 @@ export interface BlockProps {
   onDelete(): void;
   ask(role: string, prompt: string): Promise<string>;
 }
+
+/** A text as the fields of its block. */
+export const fieldsOf = (name: string, { text, letters }: Words) => ({
+  [name]: text,
+  letters: { [name]: letters },
+});
 
 export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);

@@ -4,7 +4,7 @@ import { asRecord, asText } from "#common/normalise.ts";
 import { Button, SvgIcon } from "#ui/index.ts";
 import { useDraft } from "../../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../../lib/onSubmit.ts";
-import { type BlockProps, listOf } from "./blockProps.ts";
+import { type BlockProps, fieldsOf, listOf } from "./blockProps.ts";
 import { EditableText } from "./EditableText.tsx";
 
 const STICKY_COLORS = new Map([
@@ -15,7 +15,7 @@ const STICKY_COLORS = new Map([
   ["#e9d5ff", "Purple"],
 ]);
 
-export function HeadingBlock({ block: { text, level = 2 }, isReadOnly, onChange }: BlockProps) {
+export function HeadingBlock({ block: { text, letters, level = 2 }, isReadOnly, onChange }: BlockProps) {
   const [Heading, look] =
     level === 1
       ? (["h1", "title"] as const)
@@ -28,7 +28,8 @@ export function HeadingBlock({ block: { text, level = 2 }, isReadOnly, onChange 
         label="Heading"
         readOnly={isReadOnly}
         value={asText(text)}
-        onCommit={(text, seen) => onChange({ text }, { text: seen })}
+        letters={letters?.text}
+        onCommit={(typed, seen) => onChange(fieldsOf("text", typed), fieldsOf("text", seen))}
       />
     </Heading>
   );
@@ -44,7 +45,8 @@ export function CodeBlock({ block, isReadOnly, onChange }: BlockProps) {
         multiline
         readOnly={isReadOnly}
         value={asText(block.code)}
-        onCommit={(code, seen) => onChange({ code }, { code: seen })}
+        letters={block.letters?.code}
+        onCommit={(typed, seen) => onChange(fieldsOf("code", typed), fieldsOf("code", seen))}
       />
     </div>
   );
@@ -59,7 +61,8 @@ export function StickyBlock({ block, isReadOnly, onChange }: BlockProps) {
         multiline
         readOnly={isReadOnly}
         value={asText(block.text)}
-        onCommit={(text, seen) => onChange({ text }, { text: seen })}
+        letters={block.letters?.text}
+        onCommit={(typed, seen) => onChange(fieldsOf("text", typed), fieldsOf("text", seen))}
       />
       {!isReadOnly && (
         <div className="board-sticky__colors">
@@ -121,7 +124,8 @@ export function RefBlock({ block, isReadOnly, onChange }: BlockProps) {
         label="What it refers to"
         readOnly={isReadOnly}
         value={asText(block.label) || asText(block.refId)}
-        onCommit={(label, seen) => onChange({ label }, { label: seen })}
+        letters={block.letters?.label}
+        onCommit={(typed, seen) => onChange(fieldsOf("label", typed), fieldsOf("label", seen))}
       />
       {asText(block.kind) && <span className="note">({asText(block.kind)})</span>}
     </p>

@@ -2,6 +2,8 @@
  * Keeps a page's blocks in step with the service. The page shows the service's list with its own unconfirmed
  * changes laid over it, so all pages end equal once every change is confirmed.
  */
+import { asRecord } from "#common/normalise.ts";
+import { isEqual } from "#common/people/edits.ts";
 import {
   applyChange,
   type BlockChange,
@@ -13,12 +15,15 @@ import {
 function join(first: BlockChange, second: BlockChange): BlockChange | undefined {
   if (second.type === "object_delete") return second;
   if (first.type === "object_delete") return undefined;
-  const isNext = Object.entries(second.base ?? {}).every(
-    ([name, seen]) => JSON.stringify(seen) === JSON.stringify(first.data[name] ?? null),
-  );
-  if (!isNext) return undefined;
+  const { letters, ...seenFields } = second.base ?? {};
+  const isNextOf = (seen: object, written: object) =>
+    Object.entries(seen).every(([name, value]) => isEqual(value, asRecord(written)[name] ?? null));
+  if (!isNextOf(seenFields, first.data) || !isNextOf(asRecord(letters), asRecord(first.data.letters)))
+    return undefined;
   const { base: _, ...whole } = second;
-  return first.base && second.base ? { ...whole, base: { ...second.base, ...first.base } } : whole;
+  if (!first.base || !second.base) return whole;
+  const seenLetters = { ...asRecord(letters), ...asRecord(first.base.letters) };
+  return { ...whole, base: { ...second.base, ...first.base, letters: seenLetters } };
 }
 
 /** The fields in which a block differs from what it was. */

@@ -25,6 +25,13 @@ export const refusedDraft = (boardId: string) => `board-refused:${boardId}`;
 
 const NONE: readonly WhiteboardBlock[] = [];
 
+/** The letters of a block's other texts stay known. */
+const withFields = (block: WhiteboardBlock, fields: Record<string, unknown>): WhiteboardBlock => ({
+  ...block,
+  ...fields,
+  ...(fields.letters !== undefined && { letters: { ...block.letters, ...fields.letters } }),
+});
+
 interface LiveState {
   blocks: readonly WhiteboardBlock[];
   /** Those that this page has shown and that are gone, with the words that the user was still typing in them. */
@@ -182,13 +189,13 @@ export function createLiveBoard(boardId: string) {
       const block = store.getState().blocks.find((one) => one.id === id);
       if (!block) {
         store.setState(({ deleted }) => ({
-          deleted: deleted.map((one) => (one.id === id ? { ...one, ...fields } : one)),
+          deleted: deleted.map((one) => (one.id === id ? withFields(one, fields) : one)),
         }));
         return;
       }
       const before = { ...block, ...seen };
       save(
-        { ...block, ...fields },
+        withFields(block, fields),
         Object.fromEntries(Object.keys(fields).map((name) => [name, before[name] ?? null])),
       );
     },

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { movePlace } from "#common/people/edits.ts";
+import { moveCaret, readWords, writeWords } from "#common/people/letters.ts";
 import {
   applyChange,
   type BlockChange,
@@ -16,36 +16,44 @@ function createRandom(seed: number) {
   };
 }
 
-/** People who write in one note over slow lines. Each has a caret, and begins at a place of their own. */
-function writeTogether(start: string, people: { at: number; says: string }[], seed: number): string[] {
+/** At a place of the text, or at its end as it is when the first letter is typed. */
+type Person = { at: number | "end"; says: string };
+
+/** People who write in one note over slow lines. Each has a caret. */
+function writeTogether(start: string, people: Person[], seed: number): string[] {
   const random = createRandom(seed);
   let board: readonly WhiteboardBlock[] = [{ id: "note", type: "sticky", text: start }];
-  const writers = people.map(({ at, says }) => {
+  const writers = people.map(({ at, says }, index) => {
     const toService: BlockChange[] = [];
     const toPage: WhiteboardSocketMessage[] = [];
     const sync = createBlockSync((change) => toService.push(change));
     sync.receive({ type: "snapshot", objects: board, epoch: "1" });
-    return { sync, toService, toPage, says: [...says], caret: at, shown: start, stored: start };
+    const [page, words] = [{ id: `page ${index}`, written: 0 }, readWords(start, undefined)];
+    const caret = at === "end" ? undefined : at;
+    return { sync, toService, toPage, page, says: [...says], caret, shown: words, stored: words };
   });
   type Writer = (typeof writers)[number];
-  const readNote = ({ sync }: Writer) => String(sync.listBlocks()[0]?.text);
+  function readNote({ sync }: Writer) {
+    const { text, letters } = sync.listBlocks()[0] as WhiteboardBlock;
+    return readWords(String(text), letters?.text);
+  }
 
   function commit(writer: Writer): void {
-    if (writer.shown === writer.stored) return;
+    if (writer.shown.text === writer.stored.text) return;
     const note = writer.sync.listBlocks()[0] as WhiteboardBlock;
     writer.sync.change({
       type: "object_update",
       object_id: "note",
-      data: { ...note, text: writer.shown },
-      base: { text: writer.stored },
+      data: { ...note, text: writer.shown.text, letters: { text: writer.shown.letters } },
+      base: { text: writer.stored.text, letters: { text: writer.stored.letters } },
     });
     writer.stored = writer.shown;
     show(writer);
   }
   function show(writer: Writer): void {
-    const text = readNote(writer);
-    writer.caret = movePlace(writer.caret, writer.shown, text);
-    writer.shown = writer.stored = text;
+    const note = readNote(writer);
+    if (writer.caret !== undefined) writer.caret = moveCaret(writer.caret, writer.shown, note);
+    writer.shown = writer.stored = note;
   }
   function serve(writer: Writer): void {
     const change = writer.toService.shift();
@@ -62,7 +70,7 @@ function writeTogether(start: string, people: { at: number; says: string }[], se
     const frame = writer.toPage.shift();
     if (!frame) return;
     writer.sync.receive(frame);
-    if (writer.shown === writer.stored) show(writer);
+    if (writer.shown.text === writer.stored.text) show(writer);
     else commit(writer);
   }
 
@@ -72,30 +80,38 @@ function writeTogether(start: string, people: { at: number; says: string }[], se
     const turn = random(10);
     const letter = turn < 4 ? writer.says.shift() : undefined;
     if (letter) {
-      writer.shown = writer.shown.slice(0, writer.caret) + letter + writer.shown.slice(writer.caret);
-      writer.caret += letter.length;
+      const { text } = writer.shown;
+      const at = writer.caret ?? text.length;
+      writer.caret = at + letter.length;
+      const next = text.slice(0, at) + letter + text.slice(at);
+      writer.shown = writeWords(writer.shown, next, writer.page, writer.caret);
     }
     if (turn === 4 || writer.says.length === 0) commit(writer);
     if (turn > 4 && turn < 7) serve(writer);
     if (turn > 6) receive(writer);
   }
-  return writers.map(readNote);
+  return writers.map((writer) => readNote(writer).text);
 }
 
-test("what several people write in one note at the same time stays readable", () => {
+const START = "First line.\nLast line.";
+const SENTENCES = [
+  " Somebody must call the harbour office.",
+  " Please order twelve brass lamps today.",
+  " Some lamps are still in the shed.",
+  " Sentence four begins like the others.",
+  " See that the geese have barley! 🌾",
+];
+test.each<[string, Person["at"][]]>([
+  ["at one place", [START.length, START.length, START.length, START.length, START.length]],
+  ["at several places", [0, 11, 11, START.length, START.length]],
+  ["behind whatever stands there when they begin", ["end", "end", "end", "end", "end"]],
+])("what each of five people writes in one go %s stays in one piece", (_, places) => {
+  const people = places.map((at, index) => ({ at, says: SENTENCES[index] ?? "" }));
   const broken: string[] = [];
-  for (let seed = 1; seed <= 60; seed++) {
-    const start = "First line.\nLast line.";
-    const people = [
-      { at: 0, says: "Ada opens the list. " },
-      { at: 11, says: " Dan adds the date." },
-      { at: start.length, says: " Ben writes his words." },
-      { at: start.length, says: " Cleo wants the lamps!" },
-    ];
-    const texts = writeTogether(start, people, seed);
+  for (let seed = 1; seed <= 20; seed++) {
+    const texts = writeTogether(START, people, seed);
     expect(new Set(texts).size, "all see the same").toBe(1);
-    const words = people.flatMap(({ says }) => says.trim().split(" "));
-    if (!words.every((word) => texts[0]?.includes(word))) broken.push(texts[0] ?? "");
+    if (!people.every(({ says }) => texts[0]?.includes(says))) broken.push(texts[0] ?? "");
   }
   expect(broken).toEqual([]);
 });

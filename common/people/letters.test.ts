@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { mergeWords, moveCaret, readWords, writeWords } from "./letters.ts";
+import { mergeChange } from "./whiteboards.ts";
+
+const change = (from: string, to: string, id: string) =>
+  writeWords(readWords(from, undefined), to, { id, written: 0 });
+
+test.each([
+  ["one adds where the other removes", "Buy old lamps", "Buy lamps", "Buy old lamps, two", "Buy lamps, two"],
+  ["both mend the same word", "span = 4", "span = 5", "span = 5", "span = 5"],
+  ["both write the same words", "Oil", "Oil and oil", "Oil and oil", "Oil and oil and oil"],
+  ["one removes all", "Oil", "", "Oil lamps", " lamps"],
+])("%s", (_, before, theirs, mine, merged) => {
+  const [one, other] = [change(before, theirs, "a"), change(before, mine, "b")];
+  expect(mergeWords(readWords(before, undefined), one, other)?.text).toBe(merged);
+});
+
+test("a caret stays in its own word while somebody writes the same one beside it", () => {
+  const before = change("Some", "SomeSo", "me");
+  const after = writeWords(before, "SomeSome lampsSo", { id: "them", written: 0 }, "SomeSome lamps".length);
+  expect(moveCaret(6, before, after)).toBe(16);
+});
+
+test.each([[[["x", -1, 3]]], [[["x", 0, 1e12]]], ["letters"], [[["x", 0, 3]]]])(
+  "letters that cannot be true, such as %j, cost no words",
+  (letters) => {
+    const note = (text: string) => ({ id: "n", type: "sticky", text, letters: { text: letters as never } });
+    const base = { text: "Oil", letters: { text: letters } };
+    const { text } = mergeChange(note("Oil lamps"), {
+      type: "object_update",
+      object_id: "n",
+      data: note("Buy Oil"),
+      base,
+    });
+    expect(text).toBe("Buy Oil lamps");
+  },
+);
