@@ -66,13 +66,15 @@ export function createMeteredModel({ use }: ServiceContext) {
           "run_cost_limit",
           `The run stopped before it went over its cost limit of $${limitUsd.toFixed(2)}.`,
         );
+      const mostUsd = priceOf(candidates[0], maxBilledTokens);
       const route = {
         ...routed.route,
-        expectedUsd: Math.min(expectedUsd, priceOf(candidates[0], maxBilledTokens)),
+        expectedUsd: Math.min(expectedUsd, mostUsd),
+        held: { expectedUsd: mostUsd, expectedTokens: expectedTokens - OUTPUT_TOKENS + maxBilledTokens },
         settings: { ...settings, maxBilledTokens },
         fallbacks: fallbacks.filter((candidate) => priceOf(candidate, maxBilledTokens) <= leftUsd),
       };
-      return assistant.run({ ...routed, route });
+      return assistant.runInTurn({ ...routed, route });
     },
   };
 }

@@ -29,7 +29,7 @@ export interface Relay {
 
 export function createRelay({ use, onClose }: ServiceContext) {
   const [resolveTurn, policyPre, route] = [use(createTurnResolver), use(createPolicyPre), use(createRoute)];
-  const [ledgers, reserveBudget] = [use(createLedger), use(createReservation)];
+  const [ledgers, { reserve }] = [use(createLedger), use(createReservation)];
   const closing = new AbortController();
   const running = new Set<Promise<void>>();
   // Calls that are cut off by the service's end are still booked, so the database must wait for them.
@@ -56,7 +56,7 @@ export function createRelay({ use, onClose }: ServiceContext) {
         canServe,
       );
       const { connection, modelId } = chosen.candidate;
-      const release = reserveBudget({
+      const release = reserve({
         turn,
         screened: screen,
         route: { ...chosen, candidates: [chosen.candidate], rounds: [1] },

@@ -18,11 +18,11 @@ import type { Turn } from "./types.ts";
 interface PlannedTurn {
   readonly turn: Turn;
   readonly screened: { readonly policies: TurnPolicies };
-  readonly route: Pick<Route, "candidates" | "rounds" | "expectedUsd" | "expectedTokens">;
+  readonly route: Pick<Route, "candidates" | "rounds" | "expectedUsd" | "expectedTokens" | "held">;
 }
 
 /** What the turn is expected to cost, apart for each team whose key it uses and for the account itself. */
-function splitExpense({ turn, route }: PlannedTurn): Expense[] {
+function splitExpense({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Expense[] {
   const { accountId, projectId } = turn;
   const { candidates, rounds, expectedUsd, expectedTokens } = route;
   const callCount = sumBy(rounds, (count) => count);
@@ -56,21 +56,40 @@ export function createReservation({ use }: ServiceContext) {
     return found && describeCandidate(found);
   }
 
+  const check = (planned: PlannedTurn) => {
+    const { accountId } = planned.turn;
+    const { expectedUsd, expectedTokens } = planned.route;
+    return budgets.check({ accountId, expectedUsd, expectedTokens }, splitExpense(planned));
+  };
+
   /** The expected cost is held until the returned function is called. */
-  return function reserveBudget(planned: PlannedTurn): () => void {
+  function reserve(planned: PlannedTurn): () => void {
     const { turn, screened } = planned;
     const { expectedUsd, expectedTokens } = planned.route;
     if (turn.maxCostUsd !== undefined && expectedUsd > turn.maxCostUsd)
       throw refuse(402, "cost_cap_exceeded", "This would cost more than its limit allows.");
     const { accountId, privacyMode } = turn;
     screened.policies.checkCost(expectedUsd, () => budgets.readLimits(accountId).spent_today_usd);
-    const expenses = splitExpense(planned);
-    const breach = budgets.check({ accountId, expectedUsd, expectedTokens }, expenses);
+    const breach = check(planned);
     // Not in the ledger, whose blocks count as those of rules. A question to the user is no block yet.
     if (breach && !breach.canConfirm)
       audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
     if (breach && !(breach.canConfirm && turn.isCostConfirmed))
       throw explainBreach(breach, expectedUsd, findCheaper(turn, expectedTokens, breach.leftUsd));
-    return budgets.reserve(expenses);
+    const { route } = planned;
+    return budgets.reserve(splitExpense({ turn, route: { ...route, ...route.held } }));
+  }
+
+  return {
+    reserve,
+    /** Waits while a budget is short only because of other calls, most of which cost less than is held for them. */
+    async reserveInTurn(planned: PlannedTurn): Promise<() => void> {
+      const { signal } = planned.turn;
+      while (check(planned)?.isForNow) {
+        signal?.throwIfAborted();
+        await budgets.waitForRelease(signal);
+      }
+      return reserve(planned);
+    },
   };
 }

@@ -43,6 +43,8 @@ export interface Breach {
   readonly message: string;
   /** What a question may still cost. Null where a cheaper model would not help. */
   readonly leftUsd: number | null;
+  /** Only what is held for calls under way stands against it, and most of them cost less. */
+  readonly isForNow?: boolean;
   /** Of a limit for a period. */
   readonly period?: {
     /** When it starts anew. */
@@ -76,6 +78,7 @@ export function createBudgets({ now, use }: ServiceContext) {
   const [rules, envelopes, alerts] = [use(createBudgetRules), use(createEnvelopes), use(createBudgetAlerts)];
   /** Calls that are on their way and not booked yet. Without them, requests that come at once would all pass. */
   const reservations = new Set<Expense>();
+  const releaseListeners: (() => void)[] = [];
 
   const findLimits = (accountId: string) => records.find<SpendLimits>(accountId, "spend-limits") ?? NO_LIMITS;
   const spentSince = (accountId: string, since: number) => calls.sumSince(accountId, since).costUsd;
@@ -125,7 +128,8 @@ export function createBudgets({ now, use }: ServiceContext) {
     if (!excess) return undefined;
     const { blockAt, used, committed, expected } = excess;
     // Requests that merely wait for each other are no reason for an alert.
-    if (used >= blockAt || used + expected > blockAt) alert(accountId, cap, "limit", used);
+    const isUsedUp = used >= blockAt || used + expected > blockAt;
+    if (isUsedUp) alert(accountId, cap, "limit", used);
     const limit = `its limit of ${formatAmount(cap, blockAt)}`;
     const message =
       used >= blockAt
@@ -136,6 +140,7 @@ export function createBudgets({ now, use }: ServiceContext) {
       canConfirm: false,
       message: `${cap.name} ${message}.`,
       leftUsd: cap.metric === "cost_usd" ? blockAt - committed : null,
+      isForNow: !isUsedUp,
       period: {
         endsAt: endOfBudgetPeriod(cap.period, now()),
         isAdministrators: cap.limit === "envelope",
@@ -247,7 +252,16 @@ export function createBudgets({ now, use }: ServiceContext) {
     reserve(expenses: readonly Expense[]): () => void {
       const held = expenses.map((expense) => ({ ...expense }));
       for (const expense of held) reservations.add(expense);
-      return () => held.forEach((expense) => void reservations.delete(expense));
+      return () => {
+        for (const expense of held) reservations.delete(expense);
+        for (const listener of releaseListeners.splice(0)) listener();
+      };
     },
+    /** Resolves when the next call under way has ended, or when the caller gives up. */
+    waitForRelease: (signal?: AbortSignal): Promise<void> =>
+      new Promise((resolve) => {
+        releaseListeners.push(resolve);
+        signal?.addEventListener("abort", () => resolve(), { once: true });
+      }),
   };
 }

@@ -226,3 +226,26 @@ test("a schedule that waits for an approval says since when, and one notice tell
   await after.post(`/v1/agents/approvals/${runId}`, { decision: "deny", approvalId });
   expect(await read()).toMatchObject([{ waitingSince: null, nextRunAt: "2031-05-08T08:00:00.000Z" }]);
 });
+
+test("agents that start in the same minute pass the daily limit by one answer at the most", async () => {
+  const { cloud, vendors, runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T08:30:00Z");
+  const limits = { per_message_usd: null, per_day_usd: 0.1, per_month_usd: null, on_limit: "ask" };
+  await ada.put("/v1/account/spend-limits", limits);
+  const agent = {
+    name: "A",
+    instructions: "Go",
+    modelRef: "openai:gpt-5.4",
+    scheduleCron: "0 9 * * *",
+    scheduleTz: "UTC",
+  };
+  for (let count = 0; count < 12; count++) {
+    await ada.post("/v1/agents/definitions", agent);
+    vendors.answerNext({ text: "Done.", outputTokens: 1_500 });
+  }
+  const { runs } = await overviewOf(await runDueAt("2031-05-05T09:00:00Z"));
+  const spent = cloud.use(createCalls).sumSince((await ada.get("/v1/auth/me")).body.user.id, 0).costUsd;
+  const completed = runs.filter(({ status }: { status: string }) => status === "completed").length;
+  expect(completed).toBeGreaterThan(2);
+  expect(spent).toBeLessThan(0.1 + spent / completed);
+});

@@ -59,6 +59,8 @@ export interface Route extends StepResult {
   /** Added to the instructions. */
   readonly instruction: string | undefined;
   readonly expectedUsd: number;
+  /** What counts in the budgets while the call is under way, where a caller knows the most that it can take. */
+  readonly held?: { readonly expectedUsd: number; readonly expectedTokens: number };
   readonly expectedTokens: number;
   readonly callCount: number;
   /** How often each candidate is expected to be asked, a review of the answer included. */
