@@ -14,11 +14,11 @@ export interface WhiteboardSummary {
   readonly status: string;
   /** True for a guest who has used up the spending cap. */
   readonly pause_ai: boolean;
+  readonly my_role: WhiteboardRole;
 }
 
 export interface WhiteboardDocument extends WhiteboardSummary {
   readonly blocks: readonly WhiteboardBlock[];
-  readonly my_role: WhiteboardRole;
 }
 
 export interface WhiteboardParticipant {

@@ -1,7 +1,7 @@
 /** The frame of every signed-in page: the navigation, the page area, and the panels that stand beside or above it. */
 import "./shell.css";
 import "../inspector/inspector.css";
-import { type ReactNode, Suspense, useEffect } from "react";
+import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
 import { PageSkeleton } from "../../components/PageSkeleton.tsx";
 import { isInDesktopWindow } from "../../lib/desktopWindow.ts";
@@ -10,6 +10,7 @@ import { followingPart, lazyPart, usePart } from "../../lib/lazyPage.ts";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../../lib/navigation/routePlan.ts";
 import { useIsMobile, useIsNarrow } from "../../lib/preferences/useBrowser.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { authStore } from "../../lib/stores/auth.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
@@ -18,6 +19,7 @@ import { RouteErrorBoundary } from "../RouteErrorBoundary.tsx";
 import { InstallPrompt } from "../updates/InstallPrompt.tsx";
 import { CommandPalette } from "./CommandPalette.tsx";
 import { DesktopFrame } from "./DesktopFrame.tsx";
+import { createInbox } from "./notifications/inbox.ts";
 import { OfflineBanner } from "./OfflineBanner.tsx";
 import { PhoneHeader } from "./PhoneHeader.tsx";
 import { MAIN_CONTENT_ID, usePageTitle } from "./pageTitle.ts";
@@ -48,6 +50,9 @@ export function AppShell() {
 }
 
 function Frame({ pathname, children }: { pathname: string; children: ReactNode }) {
+  const accountId = authStore((state) => state.user?.id ?? "");
+  const [inbox] = useState(createInbox);
+  useEffect(() => inbox.connect(accountId), [inbox, accountId]);
   const isMobile = useIsMobile();
   const isNarrow = useIsNarrow();
   const isChatPage = pathname.startsWith("/app/chat");
@@ -69,9 +74,9 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
       <a className="app__skip button" href={`#${MAIN_CONTENT_ID}`}>
         Skip to main content
       </a>
-      {!usesDrawer && <Sidebar />}
+      {!usesDrawer && <Sidebar inbox={inbox} />}
       <div className="app__column">
-        {usesDrawer && <PhoneHeader />}
+        {usesDrawer && <PhoneHeader inbox={inbox} />}
         <OfflineBanner />
         <div className="app__row">
           {/* The keyboard scrolls a page that has nothing else to focus. A chat scrolls in its thread. */}

@@ -2,11 +2,15 @@
 import { Menu, SquarePen, X } from "lucide-react";
 import { useState } from "react";
 import { useLocation } from "react-router";
-import { Dialog, IconButton } from "#ui/index.ts";
+import { useStore } from "zustand";
+import { Button, Dialog, IconButton, SvgIcon } from "#ui/index.ts";
+import type { Inbox } from "./notifications/inbox.ts";
+import { UnreadCount } from "./notifications/NotificationBell.tsx";
 import { Sidebar } from "./Sidebar.tsx";
 import { useNewChat } from "./useNewChat.ts";
 
-export function PhoneHeader() {
+export function PhoneHeader({ inbox }: { inbox: Inbox }) {
+  const unread = useStore(inbox.store, (state) => state.unread);
   const { pathname } = useLocation();
   const startNewChat = useNewChat();
   const [openedAt, setOpenedAt] = useState<string | null>(null);
@@ -15,7 +19,16 @@ export function PhoneHeader() {
   const open = openedAt === pathname;
   return (
     <header className="phone-bar">
-      <IconButton label="Open menu" icon={open ? X : Menu} onClick={() => setOpenedAt(pathname)} />
+      <Button
+        variant="quiet"
+        small
+        className="button--icon phone-bar__menu"
+        aria-label={unread > 0 ? `Open menu — ${unread} unread` : "Open menu"}
+        onClick={() => setOpenedAt(pathname)}
+      >
+        <SvgIcon of={open ? X : Menu} small />
+        <UnreadCount unread={unread} />
+      </Button>
       <strong className="named">Corvane</strong>
       <IconButton label="New chat" icon={SquarePen} onClick={startNewChat} />
       <Dialog
@@ -28,7 +41,7 @@ export function PhoneHeader() {
         focusesField={false}
         className="phone-drawer"
       >
-        <Sidebar onNavigate={close} />
+        <Sidebar inbox={inbox} onNavigate={close} />
       </Dialog>
     </header>
   );

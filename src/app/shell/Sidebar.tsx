@@ -8,6 +8,7 @@ import { type NavEntry, SIDEBAR_NAV, visibleMoreNav } from "../../lib/navigation
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { useChatAddress } from "../../lib/stores/openChat.ts";
 import { AccountMenu } from "./AccountMenu.tsx";
+import type { Inbox } from "./notifications/inbox.ts";
 import { NotificationBell } from "./notifications/NotificationBell.tsx";
 import { ProjectSwitcher } from "./ProjectSwitcher.tsx";
 import { RecentConversations } from "./RecentConversations.tsx";
@@ -20,7 +21,7 @@ interface Navigating {
   onNavigate(): void;
 }
 
-export function Sidebar({ onNavigate = () => {} }: Partial<Navigating>) {
+export function Sidebar({ inbox, onNavigate = () => {} }: { inbox: Inbox } & Partial<Navigating>) {
   const { showAdvanced } = useUserMode();
   const startNewChat = useNewChat();
   return (
@@ -28,7 +29,7 @@ export function Sidebar({ onNavigate = () => {} }: Partial<Navigating>) {
       <div className="sidebar__brand">
         <Mark of="c" letters="sign" />
         <strong className="named">Corvane</strong>
-        <NotificationBell onNavigate={onNavigate} />
+        <NotificationBell inbox={inbox} onNavigate={onNavigate} />
       </div>
       <div>
         {showAdvanced && <WorkspaceSwitcher onNavigate={onNavigate} />}

@@ -19,11 +19,13 @@ import {
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { authStore } from "../../lib/stores/auth.ts";
 import { Section } from "./parts/Section.tsx";
-import { archiveWhiteboard, listWhiteboards } from "./whiteboards/api.ts";
+import { archiveWhiteboard, listWhiteboards, removeParticipant } from "./whiteboards/api.ts";
 import { GuestInviteDialog, NewWhiteboardDialog } from "./whiteboards/listDialogs.tsx";
 import "./whiteboards/whiteboards.css";
 
+const mayInvite = ({ my_role }: WhiteboardSummary) => my_role === "owner" || my_role === "editor";
 const isActive = ({ status }: WhiteboardSummary) => status === "active";
 
 function WhiteboardCard({
@@ -31,12 +33,15 @@ function WhiteboardCard({
   onOpen,
   onInvite,
   onArchive,
+  onLeave,
 }: {
   board: WhiteboardSummary;
   onOpen(): void;
   onInvite(): void;
   onArchive(): void;
+  onLeave(): void;
 }) {
+  const isOwn = board.my_role === "owner";
   return (
     <Card as="li" className="stack">
       <div className="ruled-list__main">
@@ -46,22 +51,27 @@ function WhiteboardCard({
         </p>
       </div>
       <div className="row">
-        <Button small disabled={!isActive(board)} onClick={onOpen}>
+        <Button small onClick={onOpen}>
           Open
         </Button>
-        {isActive(board) && (
-          <>
-            <Button small variant="quiet" onClick={onInvite}>
-              Invite
-            </Button>
-            <IconButton
-              className="board-list__archive"
-              label="Archive"
-              title="Archive"
-              icon={X}
-              onClick={onArchive}
-            />
-          </>
+        {isActive(board) && mayInvite(board) && (
+          <Button small variant="quiet" onClick={onInvite}>
+            Invite
+          </Button>
+        )}
+        {!isOwn && (
+          <Button small variant="quiet" onClick={onLeave}>
+            Leave
+          </Button>
+        )}
+        {isActive(board) && isOwn && (
+          <IconButton
+            className="board-list__archive"
+            label="Archive"
+            title="Archive"
+            icon={X}
+            onClick={onArchive}
+          />
         )}
       </div>
     </Card>
@@ -74,6 +84,8 @@ export default function Whiteboards() {
   const [invitingTo, setInvitingTo] = useState<WhiteboardSummary>();
   const [confirm, question] = useConfirmDialog();
   const archiving = useAction();
+  const leaving = useAction();
+  const accountId = authStore(({ user }) => user?.id ?? "");
   const navigate = useNavigate();
   const open = ({ id }: WhiteboardSummary) => navigate(`/app/whiteboard/${id}`);
 
@@ -87,6 +99,16 @@ export default function Whiteboards() {
       setData((all) => all.map((board) => (board.id === id ? { ...board, status: "archived" } : board)));
   }
 
+  async function leave({ id, title }: WhiteboardSummary) {
+    const isSure = await confirm({
+      title: `Leave "${title}"?`,
+      message: "What you wrote stays there. You need a new invitation to come back.",
+      confirmLabel: "Leave",
+    });
+    if (isSure && (await leaving.run(() => removeParticipant(id, accountId))))
+      setData((all) => all.filter((board) => board.id !== id));
+  }
+
   const renderGroup = (title: string, group: readonly WhiteboardSummary[] = []) =>
     group.length > 0 && (
       <Section title={title}>
@@ -98,6 +120,7 @@ export default function Whiteboards() {
               onOpen={() => open(board)}
               onInvite={() => setInvitingTo(board)}
               onArchive={() => archive(board)}
+              onLeave={() => leave(board)}
             />
           ))}
         </ul>
@@ -120,6 +143,9 @@ export default function Whiteboards() {
       <QueryError error={error} what="your whiteboards" onRetry={reload} />
       {archiving.error && (
         <AlertLine onDismiss={archiving.clearError}>Archive failed: {archiving.error}</AlertLine>
+      )}
+      {leaving.error && (
+        <AlertLine onDismiss={leaving.clearError}>You still take part: {leaving.error}</AlertLine>
       )}
       {boards?.length === 0 && (
         <EmptyPanel

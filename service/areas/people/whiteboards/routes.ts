@@ -43,7 +43,8 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
 
   function summarise({ id, title, status, role }: Board, accountId: string): WhiteboardSummary {
     const guest = role === "guest" ? participants.find(id, accountId) : undefined;
-    return { id, title, status, pause_ai: Boolean(guest?.sponsorId && guest.spentUsd >= guest.spendCapUsd) };
+    const pause_ai = Boolean(guest?.sponsorId && guest.spentUsd >= guest.spendCapUsd);
+    return { id, title, status, pause_ai, my_role: role };
   }
 
   function describe(participant: Participant, showsEmail: boolean): WhiteboardParticipant {
@@ -64,8 +65,12 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
     };
   }
 
-  function requireManaged(accountId: string, { id, userId }: { id: string; userId: string }): Participant {
-    const participant = participants.find(boards.admit(accountId, id, "manage").id, userId);
+  function requireManaged(
+    accountId: string,
+    { id, userId }: { id: string; userId: string },
+    right: BoardRight = "manage",
+  ): Participant {
+    const participant = participants.find(boards.admit(accountId, id, right).id, userId);
     if (!participant) throw notFound("This person does not take part.");
     if (participant.role === "owner") throw forbidden("The owner cannot be changed or removed.");
     return participant;
@@ -85,7 +90,7 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
     "GET /v1/whiteboards/:id": ({ account, params }) => {
       const board = boards.admit(account.id, params.id, "read");
       participants.markActive(board.id, account.id);
-      return { ...summarise(board, account.id), blocks: live.listBlocks(board.id), my_role: board.role };
+      return { ...summarise(board, account.id), blocks: live.listBlocks(board.id) };
     },
     "PATCH /v1/whiteboards/:id": ({ account, params, body }) => {
       boards.change(boards.admitToActive(account.id, params.id, "write"), body);
@@ -127,7 +132,9 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
       return {};
     },
     "DELETE /v1/whiteboards/:id/participants/:userId": ({ account, params }) => {
-      participants.remove(requireManaged(account.id, params));
+      // Whoever takes part may leave.
+      const right = params.userId === account.id ? "read" : "manage";
+      participants.remove(requireManaged(account.id, params, right));
       live.refreshParticipant(params.id, params.userId);
       return {};
     },

@@ -1,6 +1,6 @@
 /** The bell with its unread count, and the panel with the latest notifications. */
 import { Bell, Check, CreditCard, Dot, MessageCircle, Settings, TriangleAlert } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { Link } from "react-router";
 import { useStore } from "zustand";
 import {
@@ -14,9 +14,8 @@ import {
   SvgIcon,
 } from "#ui/index.ts";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
-import { authStore } from "../../../lib/stores/auth.ts";
 import type { NotificationItem } from "../api.ts";
-import { createInbox } from "./inbox.ts";
+import type { Inbox } from "./inbox.ts";
 
 const SIGNS: readonly (readonly [kind: RegExp, sign: LucideIcon])[] = [
   [/alert|warn/, TriangleAlert],
@@ -27,13 +26,14 @@ const SIGNS: readonly (readonly [kind: RegExp, sign: LucideIcon])[] = [
 
 const notificationGlyph = (kind: string) => SIGNS.find(([pattern]) => pattern.test(kind))?.[1] ?? Dot;
 
-export function NotificationBell({ onNavigate }: { onNavigate(): void }) {
-  const accountId = authStore((state) => state.user?.id ?? "");
-  const [inbox] = useState(createInbox);
+/** On the bell, and on the button of the menu that holds it. */
+export const UnreadCount = ({ unread }: { unread: number }) =>
+  unread > 0 && <span className="bell__count">{unread > 99 ? "99+" : unread}</span>;
+
+export function NotificationBell({ inbox, onNavigate }: { inbox: Inbox; onNavigate(): void }) {
   const { unread, items, status } = useStore(inbox.store);
   const [open, setOpen] = useState(false);
   const { showAdvanced } = useUserMode();
-  useEffect(() => inbox.connect(accountId), [inbox, accountId]);
   const leave = () => {
     setOpen(false);
     onNavigate();
@@ -56,7 +56,7 @@ export function NotificationBell({ onNavigate }: { onNavigate(): void }) {
           aria-label={unread > 0 ? `Notifications — ${unread} unread` : "Notifications"}
         >
           <SvgIcon of={Bell} small />
-          {unread > 0 && <span className="bell__count">{unread > 99 ? "99+" : unread}</span>}
+          <UnreadCount unread={unread} />
         </Button>
       }
     >

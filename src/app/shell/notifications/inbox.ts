@@ -18,6 +18,8 @@ interface InboxState {
   status: "idle" | "loading" | "ready" | "error";
 }
 
+export type Inbox = ReturnType<typeof createInbox>;
+
 export function createInbox() {
   const store = createStore<InboxState>()(() => ({ unread: 0, items: [], status: "idle" }));
   const [counts, loads] = [createLatestOnly(), createLatestOnly()];

@@ -4,6 +4,15 @@ import { formatDate } from "../../../lib/format.ts";
 const CLOCK = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" });
 export const formatClock = (at: string): string => CLOCK.format(new Date(at));
 
+const DAY = new Intl.DateTimeFormat(undefined, {
+  weekday: "long",
+  day: "numeric",
+  month: "long",
+  year: "numeric",
+});
+/** The reader's own calendar day. */
+export const formatDay = (at: string): string => DAY.format(new Date(at));
+
 /** Whole minutes, hours or days within a month, then the date. */
 export function formatRelativeTime(at: string, now = Date.now()): string {
   const minutes = Math.floor((now - Date.parse(at)) / 60_000);

@@ -1,8 +1,8 @@
 /** A room's entries. It follows the newest one. */
-import { memo, useLayoutEffect, useRef } from "react";
+import { Fragment, memo, useLayoutEffect, useMemo, useRef } from "react";
 import type { RoomEntry } from "#common/api/people/rooms.ts";
 import { SvgIcon } from "#ui/index.ts";
-import { formatClock } from "../parts/texts.ts";
+import { formatClock, formatDay } from "../parts/texts.ts";
 import { ROOM_ENTRY_LABELS } from "./tables.ts";
 
 /** Entries are grouped, so that the browser skips whole groups that are out of sight. */
@@ -35,6 +35,18 @@ const RoomEntryCard = memo(function RoomEntryCard({
   );
 });
 
+/** The entries with which a new day begins, and what that day is called. */
+function listDays(entries: readonly RoomEntry[]): ReadonlyMap<string, string> {
+  const days = new Map<string, string>();
+  let last = "";
+  for (const { id, created_at } of entries) {
+    const day = formatDay(created_at);
+    if (day !== last) days.set(id, day);
+    last = day;
+  }
+  return days;
+}
+
 export function RoomStream({ entries, mayWrite }: { entries: readonly RoomEntry[]; mayWrite: boolean }) {
   const stream = useRef<HTMLDivElement>(null);
   /** Who reads older entries stays there when others write. */
@@ -44,6 +56,7 @@ export function RoomStream({ entries, mayWrite }: { entries: readonly RoomEntry[
     if (stream.current && count > 0 && isAtEnd.current)
       stream.current.scrollTop = stream.current.scrollHeight;
   }, [count]);
+  const days = useMemo(() => listDays(entries), [entries]);
   const groups = Array.from({ length: Math.ceil(count / GROUP_SIZE) }, (_, at) =>
     entries.slice(at * GROUP_SIZE, (at + 1) * GROUP_SIZE),
   );
@@ -65,7 +78,10 @@ export function RoomStream({ entries, mayWrite }: { entries: readonly RoomEntry[
       {groups.map((group) => (
         <div key={group[0]?.id} className="room__group">
           {group.map((entry) => (
-            <RoomEntryCard key={entry.id} entry={entry} />
+            <Fragment key={entry.id}>
+              {days.has(entry.id) && <p className="room__day note">{days.get(entry.id)}</p>}
+              <RoomEntryCard entry={entry} />
+            </Fragment>
           ))}
         </div>
       ))}

@@ -68,6 +68,10 @@ export const allowedStatusMoves = ({ business_status }: WorkItem): WorkStatus[] 
 export const adjacentStatus = (status: WorkStatus, step: 1 | -1): WorkStatus | null =>
   OPEN_STATUSES.includes(status) ? (OPEN_STATUSES[OPEN_STATUSES.indexOf(status) + step] ?? null) : null;
 
+/** A person is named by whoever gave them the task, mostly by address. An agent's own name is its owner's matter. */
+export const personOf = ({ assignment }: Pick<WorkItem, "assignment">): string =>
+  (assignment?.kind === "human" && assignment.ref) || "";
+
 export function filterAndSortItems(items: readonly WorkItem[], filter: WorkFilter): WorkItem[] {
   const { status, assignee_kind, label, sort } = filter;
   const holdsText = createTextFilter(filter.text ?? "");
@@ -76,7 +80,7 @@ export function filterAndSortItems(items: readonly WorkItem[], filter: WorkFilte
       (!status || item.business_status === status) &&
       (!assignee_kind || (item.assignment?.kind ?? "unassigned") === assignee_kind) &&
       (!label || item.labels.includes(label)) &&
-      holdsText(`${item.title} ${item.description ?? ""}`),
+      holdsText([item.title, item.description, personOf(item), ...item.labels].join(" ")),
   );
   if (sort === "priority")
     return kept.sort((a, b) => rankOfPriority(a.priority) - rankOfPriority(b.priority));

@@ -1,16 +1,18 @@
 /** The tasks as five columns of cards, or as a plain list. */
-import { ArrowLeft, ArrowRight } from "lucide-react";
+import { ArrowLeft, ArrowRight, ChevronDown, ChevronRight } from "lucide-react";
 import { type DragEvent, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { WorkItem } from "#common/api/work/tasks.ts";
 import type { WorkStatus } from "#common/work.ts";
-import { Card, cx, IconButton } from "#ui/index.ts";
+import { Card, cx, IconButton, SvgIcon, useWidth } from "#ui/index.ts";
+import { useShortened } from "../../useShortened.tsx";
 import { useMayWrite } from "../../WritersOnly.tsx";
 import {
   adjacentStatus,
   groupItemsByStatus,
   type Labels,
   labelOf,
+  personOf,
   WORK_PRIORITIES,
   WORK_STATUSES,
   workPath,
@@ -22,8 +24,10 @@ const ASSIGNEE_TEXTS: Labels = [
   ["agent", "Assigned to an agent"],
   ["workflow", "Assigned to a workflow"],
 ];
-const describeAssignee = ({ assignment }: WorkItem) =>
-  labelOf(ASSIGNEE_TEXTS, assignment?.kind) ?? "Not assigned";
+const describeAssignee = (item: WorkItem) =>
+  personOf(item)
+    ? `Assigned to ${personOf(item)}`
+    : (labelOf(ASSIGNEE_TEXTS, item.assignment?.kind) ?? "Not assigned");
 
 interface BoardProps {
   items: readonly WorkItem[];
@@ -87,10 +91,37 @@ function WorkCard({ item, mayWrite, isMoving, onMove }: WorkCardProps) {
   );
 }
 
+/** Below this the columns stand under each other. */
+const SIDE_BY_SIDE_PX = 700;
+/** A column with more cards begins folded there, so that the next one is in reach. */
+const FOLDED_FROM = 5;
+
+interface ColumnCardsProps extends BoardProps {
+  mayWrite: boolean;
+}
+
+function ColumnCards({ items, ...card }: ColumnCardsProps) {
+  const { shown, more } = useShortened(items);
+  return (
+    <>
+      <ul>
+        {shown.map((item) => (
+          <WorkCard key={item.id} item={item} {...card} />
+        ))}
+      </ul>
+      {more}
+    </>
+  );
+}
+
 export function Columns({ items, isMoving, onMove }: BoardProps) {
   const mayWrite = useMayWrite();
+  const { ref: board, width } = useWidth<HTMLDivElement>();
+  const isStacked = width > 0 && width < SIDE_BY_SIDE_PX;
+  /** The columns that the user has folded or opened. */
+  const [folded, setFolded] = useState<Partial<Record<WorkStatus, boolean>>>({});
   const [dropTarget, setDropTarget] = useState<WorkStatus>();
-  const [board, movedId] = [useRef<HTMLDivElement>(null), useRef("")];
+  const movedId = useRef("");
   const groups = groupItemsByStatus(items);
 
   // A card is built anew in its next column, and the keyboard's focus goes with it.
@@ -108,55 +139,67 @@ export function Columns({ items, isMoving, onMove }: BoardProps) {
   }
 
   return (
-    <div className="work-board" ref={board}>
-      {WORK_STATUSES.map(([status, label]) => (
-        <section
-          key={status}
-          aria-label={label}
-          className={cx("work-column", dropTarget === status && "work-column--target")}
-          onDragOver={(event) => {
-            event.preventDefault();
-            setDropTarget(status);
-          }}
-          onDragLeave={() => setDropTarget(undefined)}
-          onDrop={(event) => {
-            event.preventDefault();
-            setDropTarget(undefined);
-            onMove(event.dataTransfer.getData("text/plain"), status);
-          }}
-        >
-          <h2 className="heading">
-            {label} ({groups[status].length})
-          </h2>
-          <ul>
-            {groups[status].map((item) => (
-              <WorkCard
-                key={item.id}
-                item={item}
-                mayWrite={mayWrite}
-                isMoving={isMoving}
-                onMove={moveByButton}
-              />
-            ))}
-          </ul>
-        </section>
-      ))}
+    <div className={cx("work-board", isStacked && "work-board--stacked")} ref={board}>
+      {WORK_STATUSES.map(([status, label]) => {
+        const ofColumn = groups[status];
+        const isFolded = isStacked && (folded[status] ?? ofColumn.length > FOLDED_FROM);
+        const heading = `${label} (${ofColumn.length})`;
+        return (
+          <section
+            key={status}
+            aria-label={label}
+            className={cx("work-column", dropTarget === status && "work-column--target")}
+            onDragOver={(event) => {
+              event.preventDefault();
+              setDropTarget(status);
+            }}
+            onDragLeave={() => setDropTarget(undefined)}
+            onDrop={(event) => {
+              event.preventDefault();
+              setDropTarget(undefined);
+              onMove(event.dataTransfer.getData("text/plain"), status);
+            }}
+          >
+            <h2 className="heading">
+              {isStacked && ofColumn.length > 0 ? (
+                <button
+                  type="button"
+                  className="work-column__fold"
+                  aria-expanded={!isFolded}
+                  onClick={() => setFolded({ ...folded, [status]: !isFolded })}
+                >
+                  <SvgIcon of={isFolded ? ChevronRight : ChevronDown} small /> {heading}
+                </button>
+              ) : (
+                heading
+              )}
+            </h2>
+            {!isFolded && (
+              <ColumnCards items={ofColumn} mayWrite={mayWrite} isMoving={isMoving} onMove={moveByButton} />
+            )}
+          </section>
+        );
+      })}
     </div>
   );
 }
 
 export function ItemList({ items }: Pick<BoardProps, "items">) {
+  const { shown, more } = useShortened(items);
   return (
-    <ul className="ruled-list">
-      {items.map((item) => (
-        <li key={item.id}>
-          <p className="ruled-list__main">
-            <Link to={workPath(item.project_id, item.id)}>{item.title}</Link>
-          </p>
-          <span className="badge">{labelOf(WORK_STATUSES, item.business_status)}</span>
-          <span className="note">{describeAssignee(item)}</span>
-        </li>
-      ))}
-    </ul>
+    <>
+      <ul className="ruled-list">
+        {shown.map((item) => (
+          <li key={item.id}>
+            <p className="ruled-list__main">
+              <Link to={workPath(item.project_id, item.id)}>{item.title}</Link>
+            </p>
+            <span className="badge">{labelOf(WORK_STATUSES, item.business_status)}</span>
+            <span className="note">{describeAssignee(item)}</span>
+          </li>
+        ))}
+      </ul>
+      {more}
+    </>
   );
 }

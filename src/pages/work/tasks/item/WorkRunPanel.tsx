@@ -141,6 +141,7 @@ export function WorkRunPanel({
       onNotice("Stop requested. Refresh to confirm it stopped.");
     });
 
+  const hasResult = executions.some(({ execution_status }) => execution_status === "completed");
   const isActive = executions.some(({ execution_status }) => isActiveExecution(execution_status));
   return (
     <Section title={mayWrite ? "Run this task" : "Runs of this task"}>
@@ -221,10 +222,16 @@ export function WorkRunPanel({
         ))}
       {mayWrite && item.business_status === "review" && (
         <div className="flow">
-          <Notice>
-            The run finished. Check the result against what a good result looks like, then accept it.
-          </Notice>
-          <p className="note">The result stands below, under Comments.</p>
+          {hasResult ? (
+            <>
+              <Notice>
+                The run finished. Check the result against what a good result looks like, then accept it.
+              </Notice>
+              <p className="note">The result stands below, under Comments.</p>
+            </>
+          ) : (
+            <Notice>Check the task, then accept it.</Notice>
+          )}
           <Button onClick={onAccept}>Accept the result</Button>
         </div>
       )}

@@ -1,9 +1,11 @@
 /** What is next and who has how much: the summary, the order, the timeline and the load of the plan. */
+import { useLayoutEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { CapacityRow, WorkPlan, WorkReport } from "#common/api/work/tasks.ts";
 import { MAX_PLANNED_ITEMS } from "#common/work.ts";
-import { type Column, cx, DataTable } from "#ui/index.ts";
+import { type Column, cx, DataTable, useWidth } from "#ui/index.ts";
 import { Section } from "../../parts.tsx";
+import { useShortened } from "../../useShortened.tsx";
 import { WritersOnly } from "../../WritersOnly.tsx";
 import { ASSIGNEE_GROUPS, labelOf, workPath } from "../workItems.ts";
 import { formatDueDate, timelineLayout } from "./timeline.ts";
@@ -38,6 +40,7 @@ export function Summary({ plan: { summary, truncated }, report }: { plan: WorkPl
 
 export function SuggestedOrder({ projectId, plan }: { projectId: string; plan: WorkPlan }) {
   const longestChain = new Set(plan.critical_path);
+  const { shown, more } = useShortened(plan.timeline);
   return (
     <Section title="Suggested order">
       {plan.timeline.length === 0 && (
@@ -46,7 +49,7 @@ export function SuggestedOrder({ projectId, plan }: { projectId: string; plan: W
         </p>
       )}
       <ol className="work-order">
-        {plan.timeline.map(({ id, title, due_at, blocked, overdue }) => (
+        {shown.map(({ id, title, due_at, blocked, overdue }) => (
           <li key={id}>
             <Link to={workPath(projectId, id)}>{title}</Link>{" "}
             <span className="note">
@@ -62,13 +65,46 @@ export function SuggestedOrder({ projectId, plan }: { projectId: string; plan: W
           </li>
         ))}
       </ol>
+      {more}
     </Section>
+  );
+}
+
+type Bar = ReturnType<typeof timelineLayout>["bars"][number];
+
+/** A title stands in its bar, or else on the side of it where there is more room. */
+function TimelineRow({ bar: { entry, left, width, overdue }, top }: { bar: Bar; top: number }) {
+  const label = useRef<HTMLSpanElement>(null);
+  const { ref, width: barPx } = useWidth<HTMLDivElement>();
+  const [isOutside, setOutside] = useState(false);
+  useLayoutEffect(() => setOutside(barPx > 0 && (label.current?.scrollWidth ?? 0) > barPx), [barPx]);
+  const right = Math.max(0, 100 - left - width);
+  const place =
+    right >= left
+      ? { left: `${left + width}%`, maxWidth: `${right}%` }
+      : { right: `${100 - left}%`, maxWidth: `${left}%` };
+  return (
+    <div title={`${entry.title}: due ${formatDueDate(entry.due_at)}`}>
+      <div
+        ref={ref}
+        className={cx("work-timeline__bar", overdue && "work-timeline__bar--overdue")}
+        style={{ top, left: `${left}%`, width: `${width}%` }}
+      />
+      <span
+        ref={label}
+        className="work-timeline__title"
+        style={{ top, ...(isOutside ? place : { left: `${left}%` }) }}
+      >
+        {entry.title}
+      </span>
+    </div>
   );
 }
 
 /** React sets `style` from script, which the desktop window's content policy allows. */
 export function Timeline({ plan }: { plan: WorkPlan }) {
   const { bars, undated, todayAt } = timelineLayout(plan.timeline);
+  const { shown, more } = useShortened(bars);
   if (bars.length === 0)
     return (
       <Section title="Timeline">
@@ -82,21 +118,15 @@ export function Timeline({ plan }: { plan: WorkPlan }) {
       <div
         className="work-timeline"
         role="img"
-        aria-label={`Timeline of ${bars.length} tasks with due dates. The same tasks are listed in order above.`}
-        style={{ height: bars.length * ROW_PX }}
+        aria-label={`Timeline of ${shown.length} tasks with due dates. The same tasks are listed in order above.`}
+        style={{ height: shown.length * ROW_PX }}
       >
-        {bars.map(({ entry, left, width, overdue }, row) => (
-          <div
-            key={entry.id}
-            className={cx("work-timeline__bar", overdue && "work-timeline__bar--overdue")}
-            title={`${entry.title}: due ${formatDueDate(entry.due_at)}`}
-            style={{ top: row * ROW_PX, left: `${left}%`, width: `${width}%` }}
-          >
-            {entry.title}
-          </div>
-        ))}
         <div className="work-timeline__today" title="Today" style={{ left: `${todayAt}%` }} />
+        {shown.map((bar, row) => (
+          <TimelineRow key={bar.entry.id} bar={bar} top={row * ROW_PX} />
+        ))}
       </div>
+      {more}
       {undated.length > 0 && (
         <p className="note">
           {undated.length === 1

@@ -4,6 +4,7 @@ import { Button, type Column, DataTable, downloadBlob, useAction } from "#ui/ind
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { fetchReportFile } from "../../api.ts";
 import { formatDollars, Section } from "../../parts.tsx";
+import { useShortened } from "../../useShortened.tsx";
 import { ASSIGNEE_GROUPS, labelOf, workErrorMessage } from "../workItems.ts";
 
 const NO_DATA = "not enough data yet";
@@ -36,6 +37,7 @@ const COLUMNS: readonly Column<WorkQuality["breakdown"][number]>[] = [
 
 function Quality({ quality }: { quality: WorkQuality }) {
   const { accepted_with_runs: run, average_cycle_days: days, breakdown } = quality;
+  const { shown, more } = useShortened(breakdown);
   return (
     <>
       <ul>
@@ -53,10 +55,11 @@ function Quality({ quality }: { quality: WorkQuality }) {
         <DataTable
           label="Runs and reported cost per task"
           columns={COLUMNS}
-          rows={breakdown}
+          rows={shown}
           rowKey={(row) => row.item_id}
         />
       )}
+      {more}
     </>
   );
 }
