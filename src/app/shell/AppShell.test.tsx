@@ -148,6 +148,18 @@ describe("the bell", () => {
   });
 });
 
+it("a phone's menu button says how many notifications are unread", async () => {
+  vi.stubGlobal("matchMedia", () => ({ matches: true, addEventListener() {}, removeEventListener() {} }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  service.cloud
+    .use(createNotifications)
+    .notify(service.account.id, { kind: "agent_approval", title: "Keeper waits", body: "" });
+  open("/app/projects");
+  await press("Open menu — 1 unread");
+  await press("Notifications — 1 unread");
+  await screen.findByText("Keeper waits");
+});
+
 describe("the palette", () => {
   const search = async (text: string) => {
     await userEvent.keyboard("{Control>}k{/Control}");

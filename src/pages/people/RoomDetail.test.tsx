@@ -1,10 +1,11 @@
-import { act, screen, waitFor } from "@testing-library/react";
+import { act, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import RoomDetail from "./RoomDetail.tsx";
+import { RoomStream } from "./rooms/RoomStream.tsx";
 
 test("what others wrote just before the own message is there too, in its place", async () => {
   const { account, cloud } = await startTestService();
@@ -70,4 +71,14 @@ test("who may only read a room finds no field to write in, until their role chan
   cloud.use(createAccountPeople).members.changeRole(account.id, team.id, ben.id, "member");
   show();
   await screen.findByLabelText("Message");
+});
+
+test("a line with the date stands where a new day begins", () => {
+  const entries = ["2031-05-05T10:00", "2031-05-05T21:54", "2031-05-06T10:23"].map((time, at) => ({
+    ...{ id: `${at}`, kind: "message", content: `Entry ${at}`, author: { id: "a", name: "Ada" } },
+    created_at: new Date(time).toISOString(),
+  }));
+  render(<RoomStream entries={entries as never} mayWrite />);
+  expect(screen.getByRole("log").textContent).toMatch(/May 5.*Entry 0.*Entry 1.*May 6.*Entry 2/);
+  expect(screen.getAllByText(/2031/)).toHaveLength(2);
 });

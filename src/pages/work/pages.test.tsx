@@ -228,3 +228,23 @@ test("a failed list of routines does not look empty, and a failed import keeps i
   await screen.findByText(/This routine cannot be read/);
   screen.getByDisplayValue("prompt: x");
 });
+
+test("a task that a person has done is checked and accepted without a word of a run", async () => {
+  const { openTask, changeElsewhere } = await startWithTask();
+  await changeElsewhere({ business_status: "review" });
+  openTask();
+  await screen.findByText("Check the task, then accept it.");
+  expect(screen.queryByText(/The run finished/)).toBeNull();
+});
+
+test("a long column begins with twenty tasks", async () => {
+  const { account, item, openBoard } = await startWithTask();
+  for (let count = 0; count < 29; count++)
+    await account.post(`${WORK}/projects/${item.project_id}/items`, { title: `Task ${count}` });
+  openBoard();
+  const backlog = within(await screen.findByRole("region", { name: "Backlog" }));
+  backlog.getByText("Backlog (30)");
+  expect(backlog.getAllByRole("listitem")).toHaveLength(20);
+  await userEvent.click(backlog.getByRole("button", { name: "Show all 30" }));
+  expect(backlog.getAllByRole("listitem")).toHaveLength(30);
+});

@@ -64,13 +64,20 @@ test("the timeline spans today and gives a bar its least width", () => {
 test.each([
   [{ sort: "priority" }, "bca"],
   [{ sort: "due" }, "cab"],
-  [{ text: " A GATE" }, "a"],
+  [{ text: " GATE" }, "a"],
+  [{ text: "Ben@" }, "b"],
+  [{ text: "winter" }, "c"],
   [{ assignee_kind: "unassigned" }, "ac"],
 ] as const)("the filter %j shows %s", (filter, titles) => {
   const items = [
-    { title: "a", priority: "odd", description: "gate" },
-    { title: "b", priority: "urgent", assignment: { kind: "human" } },
-    { title: "c", priority: "low", due_at: "2031-01-01" },
+    { title: "a", priority: "odd", description: "gate", labels: [] },
+    {
+      title: "b",
+      priority: "urgent",
+      labels: [],
+      assignment: { kind: "human", ref: "ben@example.org" },
+    },
+    { title: "c", priority: "low", due_at: "2031-01-01", labels: ["milestone:Winter"] },
   ] as unknown as WorkItem[];
   expect(
     filterAndSortItems(items, filter)

@@ -133,3 +133,14 @@ test("a stranger who is invited as a guest gets one mail, and may register", asy
   const registered = await scene.cloud.browser().post("/v1/auth/register", { email, ...newProof() });
   expect(registered.status).toBe(200);
 });
+
+test("whoever takes part may leave, except the owner, and nobody else can send them away", async () => {
+  const { ada, ben, id, path } = await shareBoard();
+  await ben.post("/v1/whiteboards/join", (await ada.post(`${path}/invite`)).body);
+  await ada.patch(`${path}/participants/${ben.id}`, { role: "viewer" });
+  expect((await ben.get("/v1/whiteboards")).body.whiteboards).toMatchObject([{ id, my_role: "viewer" }]);
+  const remove = async (by: ChatUser, whom: ChatUser) =>
+    (await by.delete(`${path}/participants/${whom.id}`)).status;
+  expect([await remove(ben, ada), await remove(ada, ada), await remove(ben, ben)]).toEqual([403, 403, 200]);
+  expect((await ben.get("/v1/whiteboards")).body.whiteboards).toEqual([]);
+});

@@ -68,12 +68,11 @@ test("a run that another device has started is stopped on its agent's card and i
     const asked = vendors.nextQuestion();
     const run = account.post(`/v1/agents/definitions/${id}/run`);
     await asked;
-    return run;
+    return { run };
   };
 
   for (const tab of ["Campus view", "My agents"]) {
-    const run = startElsewhere();
-    await expect.poll(async () => (await account.get("/v1/agents/runs/active")).body.runs).toHaveLength(1);
+    const { run } = await startElsewhere();
     const page = renderPage(<Agents />);
     await press(tab, "tab");
     await press("Stop Keeper");

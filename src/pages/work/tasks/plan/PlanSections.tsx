@@ -92,7 +92,7 @@ function TimelineRow({ bar: { entry, left, width, overdue }, top }: { bar: Bar; 
       />
       <span
         ref={label}
-        className="work-timeline__title"
+        className={cx("work-timeline__title", isOutside && "work-timeline__title--outside")}
         style={{ top, ...(isOutside ? place : { left: `${left}%` }) }}
       >
         {entry.title}
