@@ -54,15 +54,17 @@ export function createDamageCheck({
   const checks = new Map<string, { stamp: string; findings: Promise<Findings> }>();
 
   async function check(vaultId: string): Promise<Findings> {
-    const vault = await files.readEntries(vaultId);
-    const { contentKey } = access.unlock(vault, await device.keys());
+    const keys = await device.keys();
+    let contentKey: Buffer | undefined;
+    const damaged = new Set<string>();
+    const emptied = new Set<string>();
     try {
-      const entries = [...vault.bundles, ...vault.factDeltas];
-      const sound = new Set(await openable(entries, contentKey));
-      return {
-        damaged: new Set(entries.filter((entry) => !sound.has(entry)).map(({ id }) => id)),
-        emptied: new Set(vault.bundles.filter(isEmptied).map(({ id }) => id)),
-      };
+      await files.lookThrough(vaultId, (entry, head) => {
+        contentKey ??= access.unlock(head, keys).contentKey;
+        if (!opens(entry.ciphertext, contentKey)) damaged.add(entry.id);
+        else if (isEmptied(entry)) emptied.add(entry.id);
+      });
+      return { damaged, emptied };
     } finally {
       wipe(contentKey);
     }

@@ -14,16 +14,17 @@ import {
 } from "#node/ownerFiles.ts";
 import { toBase64 } from "#node/sodium.ts";
 import { isVaultError, VaultError } from "../errors.ts";
-import type { VaultEnvelope } from "../types.ts";
+import type { VaultEntry, VaultEnvelope } from "../types.ts";
 import { checkEnvelope, isVaultId, type VaultHead } from "./envelope.ts";
 import { ahead, edited, readPieces, type VaultEdit, writePieces } from "./pieces.ts";
 import { IDS_ONLY, type Kept, startScan, UnusualForm } from "./scan.ts";
 
 export type VaultFs = OwnerFs &
   Pick<typeof nodeFs, "readFile" | "readdir"> &
-  Pick<typeof nodeSyncFs, "readFileSync">;
+  Pick<typeof nodeSyncFs, "readFileSync" | "statSync" | "openSync" | "readSync" | "closeSync">;
 
-export const realFs: VaultFs = { ...nodeFs, readFileSync: nodeSyncFs.readFileSync };
+const { readFileSync, statSync, openSync, readSync, closeSync } = nodeSyncFs;
+export const realFs: VaultFs = { ...nodeFs, readFileSync, statSync, openSync, readSync, closeSync };
 
 /** A vault without its contents. */
 export interface VaultOutline extends VaultHead {
@@ -118,6 +119,18 @@ export function createVaultFiles({
   const write = (envelope: VaultEnvelope): Promise<void> =>
     writeOwnerFile(path(envelope.vaultId), writePieces(envelope), fs);
 
+  function readHeadSync(vaultId: string): VaultHead | undefined {
+    const file = fs.openSync(path(vaultId), "r");
+    try {
+      const piece = Buffer.alloc(1 << 20);
+      const scan = startScan(IDS_ONLY);
+      scan.feed(piece.subarray(0, fs.readSync(file, piece)));
+      return scan.head && ofItself(scan.head, vaultId);
+    } finally {
+      fs.closeSync(file);
+    }
+  }
+
   return {
     path,
     maxIndexBytes,
@@ -178,10 +191,28 @@ export function createVaultFiles({
       };
     },
 
-    /** The whole vault at once, for callers that can't wait. */
-    readSync(vaultId: string, indexLength?: number): VaultEnvelope {
+    /** Shows each entry in turn and keeps none, so that the vault may be larger than the memory. */
+    async lookThrough(vaultId: string, look: (entry: VaultEntry, head: VaultHead) => void): Promise<void> {
+      const seen = new Set<string>();
+      const lookOnce = (entry: VaultEntry, head: VaultHead) => {
+        seen.add(entry.id);
+        look(entry, head);
+      };
+      const { envelope } = await scanned(vaultId, { ...IDS_ONLY, look: lookOnce });
+      // A file in another form was read as a whole.
+      for (const entry of [...envelope.bundles, ...envelope.factDeltas])
+        if (!seen.has(entry.id)) look(entry, envelope);
+    },
+
+    /** The whole vault at once, for callers that can't wait; its head alone when the entries are over `maxBytes`. */
+    readSync(vaultId: string, maxBytes: number): VaultEnvelope {
+      const indexLength = maxBytes;
       let content: Buffer;
       try {
+        if (fs.statSync(path(vaultId)).size - maxIndexLength > maxBytes) {
+          const head = readHeadSync(vaultId);
+          if (head) return { ...head, bundles: [], factDeltas: [], indexBlob: null };
+        }
         content = fs.readFileSync(path(vaultId));
       } catch (failure) {
         throw notFound(failure);

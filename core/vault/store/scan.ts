@@ -30,6 +30,8 @@ export interface Kept {
   readonly entries: boolean;
   /** An index of more characters than this is passed over, and reads as null. */
   readonly indexLength: number;
+  /** Sees each entry whole, also those that are not kept. */
+  readonly look?: (entry: VaultEntry, head: VaultHead) => void;
 }
 
 export const IDS_ONLY: Kept = { entries: false, indexLength: 0 };
@@ -100,9 +102,10 @@ export function startScan(kept: Kept): Scan {
       const id = yield* string(LONGEST_TEXT);
       if (id === null || !/^[\w-]*$/.test(id)) throw new UnusualForm();
       yield* literal(',"ciphertext":"');
-      const ciphertext = (yield* string(kept.entries ? LONGEST_TEXT : 0)) ?? "";
+      const ciphertext = (yield* string(kept.entries || kept.look ? LONGEST_TEXT : 0)) ?? "";
       yield* literal("}");
-      found.push({ id, ciphertext });
+      if (head) kept.look?.({ id, ciphertext }, head);
+      found.push({ id, ciphertext: kept.entries ? ciphertext : "" });
       yield* more();
       if (piece[at] !== COMMA) return found;
       at++;

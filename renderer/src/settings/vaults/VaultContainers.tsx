@@ -16,6 +16,9 @@ const CONTAINER_KIND_LABELS: Record<string, string> = {
   share: "Shared folder",
 };
 
+/** Texts alone take many years to get there. */
+const NEARLY_FULL_BYTES = 1.5e9;
+
 const EXPORTS = [
   {
     format: "encrypted",
@@ -72,6 +75,12 @@ export function VaultContainers() {
               ],
             ]}
           />
+          {vault.sizeBytes > NEARLY_FULL_BYTES && (
+            <AlertLine>
+              This container nears 2 GB, beyond which it can't be paired. Export it, and then remove old
+              conversations on the Memory page of each device.
+            </AlertLine>
+          )}
           {vault.kind === "team" && <ContainerMembers vaultId={vault.vaultId} name={vault.name} />}
           <Exports vault={vault} />
         </article>
