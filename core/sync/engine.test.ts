@@ -157,6 +157,17 @@ test("a device whose partner joins another is told to pair again, and loses noth
   await settled(() => ids(desk, vaultId)).toEqual(["desk", "laptop", "phone"]);
 });
 
+test("a page that opens later finds who is asking, until any device has let that one in", async () => {
+  const [desk, laptop, phone] = [await join("Desk"), await join("Laptop"), await join("Phone")];
+  await pair(desk, laptop);
+  await phone.engine.requestPairing();
+  const asking = async ({ engine }: Device) => (await engine.listDevices()).asking;
+  for (const device of [desk, laptop]) await settled(() => asking(device)).toBe("Phone");
+  await pair(desk, phone);
+  await desk.engine.syncNow();
+  for (const device of [desk, laptop]) await settled(() => asking(device)).toBeUndefined();
+});
+
 test("a vault that an earlier pairing left beside the shared one is taken in at the start", async () => {
   const [older, newer] = [await joinWithTurn("older"), await joinWithTurn("newer")];
   older.engine.stop();

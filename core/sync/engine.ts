@@ -11,6 +11,8 @@ import { createReplicator } from "./replicator.ts";
 import type { DeviceSyncStatus, DeviceTransport, EmitEvent } from "./types.ts";
 
 const INTERVAL_MS = 30_000;
+/** As long as a device's request to join stands. */
+const REQUEST_MS = 10 * 60_000;
 const ALONE_INTERVAL_MS = 5 * 60_000;
 /** A device that is connected but can't open its vault answers no pass. After this long it is not in step. */
 const SILENCE_MS = 3 * INTERVAL_MS;
@@ -21,7 +23,11 @@ export interface SyncEngine {
   stop(): void;
   getStatus(): Promise<DeviceSyncStatus>;
   syncNow(): Promise<{ digestsSent: number }>;
-  listDevices(): Promise<{ devices: { deviceId: string; label: string; lastSeenAt?: string }[] }>;
+  /** `asking` names a device that waits for its code to be typed here. */
+  listDevices(): Promise<{
+    devices: { deviceId: string; label: string; lastSeenAt?: string }[];
+    asking?: string;
+  }>;
   requestPairing(): Promise<{ pairingCode: string; expiresAt: string; displayCode: string }>;
   approvePairing(params: { pairingCode: string }): Promise<{ deviceId: string }>;
   revokeDevice(params: { deviceId: string }): Promise<{ revoked: boolean }>;
@@ -207,7 +213,11 @@ export function createSyncEngine({
         const lastSeenAt = vaultStore.peerLastSeen(deviceId);
         return { deviceId, label, ...(lastSeenAt === undefined ? {} : { lastSeenAt }) };
       });
-      return { devices };
+      // Another device may have let it in meanwhile.
+      const isIn = (deviceId: string) =>
+        holders.some((one) => one.deviceId === deviceId && now() - one.addedAt < REQUEST_MS);
+      const asking = pairing.openRequests().findLast(({ deviceId }) => !isIn(deviceId))?.label;
+      return { devices, ...(asking !== undefined && { asking }) };
     },
 
     async requestPairing() {

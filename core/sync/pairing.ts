@@ -44,6 +44,8 @@ export interface Pairing {
   requestPairing(): Promise<{ pairingCode: string; expiresAt: string }>;
   approve(code: string): Promise<{ deviceId: string }>;
   pendingCount(): number;
+  /** The devices whose codes can be typed now, the latest last. */
+  openRequests(): { deviceId: string; label: string }[];
 }
 
 export interface PairingOptions {
@@ -225,6 +227,10 @@ export function createPairing({
     },
 
     pendingCount: () => incoming.length,
+    openRequests: () =>
+      incoming
+        .filter(({ receivedAt }) => now() - receivedAt <= ttlMs)
+        .map(({ body }) => ({ deviceId: body.deviceId, label: labelOf(body).slice(0, MAX_NOTICE_LABEL) })),
   };
 }
 

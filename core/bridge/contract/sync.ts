@@ -11,6 +11,8 @@ export const sync = {
       params: null,
       result: object({
         devices: array(object({ deviceId: text(1), label: text(1), lastSeenAt: optional(text()) })),
+        /** A device that waits for its code to be typed here. */
+        asking: optional(text()),
       }),
     },
     requestPairing: {

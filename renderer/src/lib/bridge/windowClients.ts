@@ -83,14 +83,13 @@ const sync = bridgeClient({
 });
 export const syncBridge = {
   getStatus: () => sync("sync.getStatus"),
-  listDevices: async () => (await sync("sync.listDevices")).devices,
+  listDevices: () => sync("sync.listDevices"),
   requestPairing: () => sync("sync.requestPairing"),
   pairDevice: (typedCode: string) => sync("sync.pairDevice", { pairingCode: typedCode.replace(/\s/g, "") }),
   revokeDevice: (deviceId: string) => sync("sync.revokeDevice", { deviceId }),
   onStatusChanged: (listener: (status: DeviceSyncStatus) => void) =>
     subscribe("sync.statusChanged", listener),
-  onPairingRequested: (listener: (request: { label: string; requestedAt: string }) => void) =>
-    subscribe("sync.pairingRequested", listener),
+  onPairingRequested: (listener: () => void) => subscribe("sync.pairingRequested", listener),
   onPairingCompleted: (listener: (result: { vaultCount: number }) => void) =>
     subscribe("sync.pairingCompleted", listener),
 };

@@ -29,13 +29,13 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
   const busy = removal.busy || approval.busy || joining.busy;
   const [paired, setPaired] = useState("");
   const [notice, setNotice] = useState("");
-  const [request, setRequest] = useState<{ label: string }>();
   const [typedCode, setTypedCode] = useState("");
   const [ownCode, setOwnCode] = useState("");
   const { reload } = devices;
+  const asking = devices.error ? undefined : devices.data?.asking;
 
   useEffect(() => {
-    const stopRequests = syncBridge.onPairingRequested(setRequest);
+    const stopRequests = syncBridge.onPairingRequested(() => void reload());
     const stopCompletions = syncBridge.onPairingCompleted(() => {
       setOwnCode("");
       setPaired("This device was approved and your vaults arrived.");
@@ -63,7 +63,6 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
     void approval.run(async () => {
       await syncBridge.pairDevice(typedCode);
       setTypedCode("");
-      setRequest(undefined);
       setPaired("The device was approved. Its keys were created for it and your vaults are on their way.");
       await reload();
     });
@@ -93,7 +92,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
       )}
       {notice && !status.removed && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       <ul className="ruled-list">
-        {(devices.error ? [] : devices.data)?.map((device) => (
+        {(devices.error ? [] : devices.data?.devices)?.map((device) => (
           <li key={device.deviceId}>
             <div>
               <strong>{device.label}</strong>
@@ -114,10 +113,10 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
       <div className="pairing">
         <form className="stack" onSubmit={approve}>
           <h3 className="heading">Add a device that is in front of you</h3>
-          {request && (
+          {asking !== undefined && (
             <p role="status">
-              A device named {request.label} is asking to join. Type the code shown on it to approve. Nothing
-              is shared until you do.
+              A device named {asking} is asking to join. Type the code shown on it to approve. Nothing is
+              shared until you do.
             </p>
           )}
           <TextField
