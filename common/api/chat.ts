@@ -29,10 +29,17 @@ export const vendorKeys = z.record(
   }),
 );
 
+/** What was said before, the oldest first. */
+export const earlierMessages = z
+  .array(z.object({ role: z.enum(["user", "assistant"]), content: z.string() }))
+  .max(10_000)
+  .default([]);
+
 const promptOptions = z
   .object({
     model_pin: name.nullable(),
     default_pin: z.boolean(),
+    standing_pin: z.boolean(),
     primary_model: name,
     temperature: z.number().min(0).max(2),
     top_p: z.number().min(0).max(1),
@@ -58,9 +65,16 @@ const promptOptions = z
   })
   .partial();
 
+/** Every request that carries text of a conversation names it: the service then knows who may get that text. */
+export const conversationFields = {
+  session_id: name.optional(),
+  /** A model on this computer has answered it last, as the client knows of chats that the service has no record of. */
+  answered_here: z.boolean().optional(),
+};
+
 /** What decides which saved context a prompt gets; a turn and its estimate share it. */
 const contextFields = {
-  session_id: name.optional(),
+  ...conversationFields,
   prompt_options: promptOptions.default({}),
   quick_toggles: z.record(z.string(), z.enum(["on", "off"])).default({}),
   behavior_id: name.nullish(),
@@ -83,10 +97,7 @@ export const turnBody = z
     answer: promptText.optional(),
     /** How many messages stand before this turn; ratings name it so. The length of `context` when left out. */
     turn_idx: z.int().min(0).optional(),
-    context: z
-      .array(z.object({ role: z.enum(["user", "assistant"]), content: z.string() }))
-      .max(10_000)
-      .default([]),
+    context: earlierMessages,
     flags: z.object({ cheap: z.boolean(), careful: z.boolean() }).partial().default({}),
     endpoints: vendorKeys.optional(),
     attachments: z

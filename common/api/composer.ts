@@ -2,10 +2,11 @@
 import { z } from "zod";
 import type { PseudonymSpan } from "../chat/wire.ts";
 import type { RedactionMode } from "../vocabulary.ts";
-import { MAX_PROMPT_LENGTH, PROMPT_BODY_BYTES, promptText, vendorKeys } from "./chat.ts";
+import { conversationFields, MAX_PROMPT_LENGTH, PROMPT_BODY_BYTES, promptText, vendorKeys } from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
 
 const enhanceBody = z.object({
+  ...conversationFields,
   text: promptText.max(50_000),
   operation: z.enum(["improve", "beautify", "rephrase", "tune"]),
   privacy_mode: z.enum(["smart", "private", "incognito"]).optional(),
@@ -38,6 +39,7 @@ export const composerApi = {
     access: "account",
     maxBodyBytes: PROMPT_BODY_BYTES,
     body: z.object({
+      ...conversationFields,
       prompt: z.string().max(MAX_PROMPT_LENGTH),
       history_chunks: z
         .array(z.object({ text: z.string() }))

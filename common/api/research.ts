@@ -1,13 +1,18 @@
 /** One question to several models: compared, debated, or passed down a pipeline. */
 import { z } from "zod";
 import { type DebateResult, PIPELINE_ROLES, type ResearchResult } from "../chat/research.ts";
-import { PROMPT_BODY_BYTES, promptText } from "./chat.ts";
+import { conversationFields, earlierMessages, PROMPT_BODY_BYTES, promptText } from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
 
 const name = z.string().trim().max(300);
 
 const researchBody = z.object({
+  ...conversationFields,
   prompt: promptText,
+  context: earlierMessages,
+  project_id: name.optional(),
+  /** In "compare": the answer that the models' own answers are held against. */
+  answer: z.object({ text: promptText, model: name }).optional(),
   /** Null leaves the choice of a model to the service. */
   models: z.array(name.nullable()).max(5).default([]),
   mode: z.enum(["compare", "debate", "pipeline"]).default("compare"),
@@ -52,7 +57,7 @@ export type DebateBody = z.output<typeof debateBody>;
 export const researchApi = {
   "POST /v1/research": {
     access: "account",
-    maxBodyBytes: PROMPT_BODY_BYTES,
+    maxBodyBytes: 2 * PROMPT_BODY_BYTES,
     body: researchBody,
     reply: reply<ResearchResult>(),
   },

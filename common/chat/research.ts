@@ -14,6 +14,8 @@ export interface ResearchClaim {
   /** False when no asserting model's answer holds a passage that matches. */
   verified?: boolean;
   asserting_models?: string[];
+  /** What a model says that contradicts the claim of a checked answer. */
+  contradiction?: { model: string; quote: string };
   quotes?: { model: string; score: number; quote: string }[];
 }
 

@@ -22,6 +22,8 @@ export interface PromptOptions {
   model_pin: ModelPin | null;
   /** The pin is a default and nobody's choice: another model answers what it cannot read. */
   default_pin?: true;
+  /** The pin comes from the user's settings, and was not picked for this conversation. */
+  standing_pin?: true;
   temperature: number;
   top_p?: number;
   max_tokens?: number | undefined;
@@ -68,6 +70,8 @@ export type QuickToggles = Record<string, "on" | "off">;
 export interface OrchestrateRequest {
   prompt: string;
   session_id: string;
+  /** A model on this computer has answered the conversation last. */
+  answered_here?: true;
   /** How many messages stand before this turn. */
   turn_idx: number;
   mode: ChatMode;
@@ -190,10 +194,20 @@ export interface ReplyVerification {
 
 /** What the chat reads of a comparison that it asked for to check an answer. */
 export interface VerifyResult {
-  claims?: { agreement?: string; text?: string; canonical_text?: string; representative?: string }[];
+  claims?: {
+    agreement?: string;
+    text?: string;
+    canonical_text?: string;
+    representative?: string;
+    contradiction?: { model: string; quote: string };
+  }[];
   synthesis?: string;
   sources?: { model?: ModelPin; ok?: boolean; text?: string }[];
   meta?: { models_used?: number };
+  /** What the check has cost, in US dollars and tokens. */
+  cost?: number;
+  input_tokens?: number;
+  output_tokens?: number;
 }
 
 export interface ModelCall {
@@ -287,6 +301,8 @@ export interface ReplyDetails extends TraceDetails {
   stages?: { draft?: string; critique?: string; refined?: string };
   model_calls?: ModelCall[] | number;
   council_responses?: ModelResponse[];
+  /** One model has answered, and the question is one on which several answers are worth having. */
+  may_ask_several?: boolean;
   /** Several models were to answer, and this is the answer of one that no other has added to or checked. */
   lone_answer?: boolean;
   search_results?: { sources?: { url?: string; title?: string }[] };
@@ -349,7 +365,8 @@ export interface ConfirmationRequired {
 
 export interface CapViolationAction {
   label?: string;
-  kind?: "navigate" | "external" | "unlock";
+  /** "pick_model" asks the question again of the model that `target` names. */
+  kind?: "navigate" | "external" | "unlock" | "pick_model";
   target_web?: string;
   target?: string;
 }

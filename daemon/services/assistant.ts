@@ -9,7 +9,7 @@ import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import { type AnsweredCall, modelOf } from "#node/models/askModels.ts";
-import { conductTurn, modeFor, type TurnAnswer } from "#node/models/chatModes.ts";
+import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
 import { estimateCost } from "#node/models/estimate.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
@@ -177,7 +177,8 @@ export function createAssistant(options: {
       anyModel: question.localOnly,
     });
     const { mode: wantedMode = "auto" } = question;
-    const mode = wantedMode === "auto" ? modeFor(prompt, candidates) : wantedMode;
+    // One model answers unless the user asks for several.
+    const mode = wantedMode === "auto" ? "single" : wantedMode;
     const characters = [prompt, context, instructions ?? "", ...messages.map(({ content }) => content)]
       .map((text) => text.length)
       .reduce((sum, length) => sum + length);

@@ -4,7 +4,7 @@ import { CHAT_MODES } from "#common/vocabulary.ts";
 import { CUT_NOTES, withCutNote } from "../vendors/stopReasons.ts";
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../vendors/testing/testVendors.ts";
 import type { Candidate } from "./askModels.ts";
-import { conductTurn, modeFor, type RunMode } from "./chatModes.ts";
+import { conductTurn, type RunMode } from "./chatModes.ts";
 
 /** Models that cannot answer at the moment. */
 const silent = new Set<string>();
@@ -123,16 +123,6 @@ test("another model verifies the answer, and sees nothing of the conversation", 
   expect(turn).toMatchObject({ content: "Because.", modelId: "A", verification: { score: 90 } });
   expect(vendors.questions.at(-1)).toMatchObject({ model: "B", system: "" });
   expect(vendors.questions.at(-1)?.raw).not.toContain("Earlier");
-});
-
-test.each([
-  ["Should I move to Oslo?", "single"],
-  [`Shorten this letter. ${"Dear aunt. ".repeat(200)}`, "single"],
-  ["Compare Oslo with Bergen", "compare"],
-  ["Argue for and against Oslo: debate it", "debate"],
-])("auto follows the classifier: %.40s", (prompt, mode) => {
-  expect(modeFor(prompt, [a, b])).toBe(mode);
-  expect(modeFor(prompt, [a])).toBe("single");
 });
 
 test("a single answer comes from the fallbacks only when the chosen model gives none", async () => {

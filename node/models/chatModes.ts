@@ -2,7 +2,6 @@
  * One turn of a conversation, answered in the way its mode says: by one model, by several side by side, or by
  * several that advise, argue, criticise or check each other.
  */
-import { classifyPrompt, type RecommendedGraph } from "#common/classifier/classifyPrompt.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import type { VendorAnswer } from "../vendors/call.ts";
 import type { WebSource } from "../vendors/sources.ts";
@@ -48,16 +47,6 @@ export interface TurnAnswer {
   readonly isOneModels?: boolean;
   readonly verification?: Verification;
 }
-
-/**
- * What "auto" means for a prompt: the classifier's recommendation. It takes two to compare, to disagree or to agree,
- * so a model that is alone just answers.
- */
-export const modeFor = (
-  prompt: string,
-  candidates: readonly Candidate[],
-  recommended: RecommendedGraph = classifyPrompt(prompt).recommended_graph,
-): RunMode => (candidates.length > 1 ? recommended : "single");
 
 type Run = Questions & { readonly fallbacks: readonly Candidate[] };
 type Conducted = VendorAnswer & Pick<TurnAnswer, "isOneModels">;

@@ -8,6 +8,7 @@ import { describeDays } from "#node/recall/passages.ts";
 import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../context.ts";
 import type { Repeats } from "./assistant/repeats.ts";
+import { createLocalConversations } from "./conversations/localConversations.ts";
 import { createMemoryReviews } from "./memories/reviews.ts";
 import { createMemoryScopes, type Scope } from "./memories/scopes.ts";
 import { createMemorySearch } from "./memories/search.ts";
@@ -35,6 +36,8 @@ export interface RetrievalRequest {
   readonly withConversations?: boolean | undefined;
   /** Changes the text of a source, which comes from outside, before it goes to a model. */
   readonly readOutside?: (text: string) => string;
+  /** The question goes to nobody but a model on this computer. */
+  readonly staysHere?: boolean | undefined;
   /** False for an estimate or a preview. */
   readonly countUse?: boolean | undefined;
   /** What else goes along with the question, so that nothing is sent twice. */
@@ -120,7 +123,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     use(createRecall),
   ];
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
-  const reviews = use(createMemoryReviews);
+  const [reviews, localConversations] = [use(createMemoryReviews), use(createLocalConversations)];
 
   function originOf(row: MemoryRow, readable: readonly Scope[]): ContextSource {
     const state = memoryStore.stateOf(row);
@@ -152,10 +155,13 @@ export function createRetrieval({ now, use }: ServiceContext) {
     const { withMemories = true, withConversations = true, messagesLeftOut = 0 } = request;
     const pinnedIds = (request.pinnedIds ?? []).slice(0, MAX_PINNED);
     const readable = scopes.listForTurn(accountId, projectId);
+    const heldBack = request.staysHere ? new Set() : localConversations.listTexts(accountId);
     const never = policies.list(accountId).filter(({ policy }) => policy === "never");
     // A topic that was set to "never" later on also holds for what was stored before.
     const isAllowed = ({ id, title, text }: Item) =>
       !excludedIds.includes(id) &&
+      // What the user has chosen for this question may go along wherever it goes.
+      (!heldBack.has(id) || id === conversationId || pinnedIds.includes(id)) &&
       (never.length === 0 ||
         !topicsOf(`${title}\n${text}`, never).some((topic) => never.some((one) => one.topic === topic)));
 
@@ -194,6 +200,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
           ...{ accountId, question, projectId, kinds, ...breadth },
           except: [...(messagesLeftOut > 0 ? [] : [conversationId]), ...excludedIds, ...chosen.keys()],
           underWay: { id: conversationId, messages: messagesLeftOut },
+          staysHere: request.staysHere,
         }),
       );
     return [...chosen.values()].sort(

@@ -80,6 +80,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         signal,
         program,
         purpose: "gateway",
+        conversationId: undefined,
         prompt: findPrompt(body, passed),
         mediaFiles: findMediaFiles(raw),
         pin: wantsVectors

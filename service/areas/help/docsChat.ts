@@ -38,6 +38,7 @@ export function createDocsChat({ use }: ServiceContext) {
       const { text, cut, vendor, modelId } = await assistant.ask({
         accountId,
         purpose: "help",
+        conversationId: undefined,
         prompt: asked.question,
         messages: asked.history,
         instructions: INSTRUCTIONS,

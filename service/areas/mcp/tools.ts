@@ -15,6 +15,7 @@ import { createStandingInstructions } from "../../services/assistant/steps/stand
 import { ASKED_ELSEWHERE } from "../../services/assistant/types.ts";
 import { createAudit } from "../../services/audit.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
+import { createLocalConversations } from "../../services/conversations/localConversations.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createMemoryScopes } from "../../services/memories/scopes.ts";
 import { createMemorySearch } from "../../services/memories/search.ts";
@@ -62,6 +63,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
   const [preferences, projects] = [use(createPreferences), use(createProjects)];
   const [accounts, audit] = [use(createAccounts), use(createAudit)];
   const [resolveTurn, policyPre] = [use(createTurnResolver), use(createPolicyPre)];
+  const localConversations = use(createLocalConversations);
   const writeStandingInstructions = use(createStandingInstructions);
 
   /** The program hands what it gets to a vendor, so the account's rules and redaction hold as for a chat turn. */
@@ -70,7 +72,8 @@ export function createMemoryTools({ now, use }: ServiceContext) {
     prompt: string,
   ): Promise<(text: string) => Promise<string>> {
     const { default_privacy_mode: privacyMode } = preferences.get(accountId);
-    const turn = resolveTurn({ accountId, purpose: ASKED_ELSEWHERE, prompt, privacyMode });
+    const asked = { accountId, purpose: ASKED_ELSEWHERE, prompt, privacyMode };
+    const turn = resolveTurn({ ...asked, conversationId: undefined });
     const { readAhead, screen } = await policyPre.run(turn, classify(turn).classification);
     return async (text) => {
       await readAhead(() => [text]);
@@ -116,11 +119,14 @@ export function createMemoryTools({ now, use }: ServiceContext) {
       async run(caller) {
         const { accountId } = caller;
         const readable = scopes.listForTurn(accountId, null);
+        const heldBack = localConversations.listTexts(accountId);
         const standing = search
           .findStanding(readable, STANDING_MEMORIES)
+          .filter(({ id }) => !heldBack.has(id))
           .map((row) => textOfMemory(store.stateOf(row)));
         const known = search
           .listInForce(readable, KNOWN_MEMORIES)
+          .filter(({ id }) => !heldBack.has(id))
           .map(store.stateOf)
           .filter((state) => !state.sensitive)
           .sort((a, b) => b.saidAt - a.saidAt)

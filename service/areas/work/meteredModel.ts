@@ -22,7 +22,8 @@ export interface RunBudget extends Pick<TurnRequest, "accountId" | "purpose" | "
   readonly limitUsd: number;
 }
 
-type Question = Omit<TurnRequest, "accountId" | "purpose">;
+/** What runs while nobody looks on begins with its task, and with no conversation. */
+type Question = Omit<TurnRequest, "accountId" | "purpose" | "conversationId">;
 
 export function createMeteredModel({ use }: ServiceContext) {
   const [assistant, calls] = [use(createAssistant), use(createCalls)];
@@ -31,8 +32,8 @@ export function createMeteredModel({ use }: ServiceContext) {
     roundUsd(sumBy(calls.listOfTurn(accountId, runId), ({ costUsd }) => costUsd));
 
   /** Unlike the chat, a run has nobody to tell that another model stood in for the one that was named. */
-  async function plan(request: TurnRequest) {
-    const routed = await assistant.plan(request);
+  async function plan(request: Omit<TurnRequest, "conversationId">) {
+    const routed = await assistant.plan({ ...request, conversationId: undefined });
     const { fallback, model_switched } = routed.route.notices;
     if (fallback)
       throw fallback.reason === "vendor_blocked" ? vendorBlocked(fallback.from) : noKey(fallback.from);
@@ -44,7 +45,7 @@ export function createMeteredModel({ use }: ServiceContext) {
     sumSpent,
 
     /** The model that would answer, and what one answer is expected to cost. */
-    async estimate(request: TurnRequest) {
+    async estimate(request: Omit<TurnRequest, "conversationId">) {
       const { route } = await plan(request);
       const model = modelOf(route.candidates[0]);
       return { pin: pinOf(model), name: describeModel(model).displayName, stepUsd: route.expectedUsd };

@@ -19,7 +19,7 @@ import { classify } from "./steps/classify.ts";
 import { createGenerate, type RoutedTurn } from "./steps/generate.ts";
 import { createPolicyPost } from "./steps/policyPost.ts";
 import { createPolicyPre } from "./steps/policyPre.ts";
-import { createRetrieve, type Retrieved } from "./steps/retrieve.ts";
+import { createRetrieve, fitToModel, type Retrieved } from "./steps/retrieve.ts";
 import { createRoute, type PanelPlan, type Route, type Seat } from "./steps/route.ts";
 import { createSave } from "./steps/save.ts";
 import { createTrace } from "./trace.ts";
@@ -64,13 +64,14 @@ export function createAssistant({ now, use }: ServiceContext) {
     if (onStage) trace.watch(onStage);
     const { classification } = await trace.step("classify", () => classify(turn));
     const screened = await trace.step("policy_pre", () => policyPre.run(turn, classification));
-    const retrieved = await trace.step("retrieve", () => retrieve.run(turn, screened));
-    const { heldBack } = retrieved;
+    const found = await trace.step("retrieve", () => retrieve.run(turn, screened));
+    const { heldBack } = found;
     if (heldBack.length > 0)
       trace.report({ stage: "injection_scan", status: "done", detail: describeHeld(heldBack) });
     const chosen = await trace.step("route", () =>
-      chooseRoute(screened.policies.restrictVendors(), retrieved, classification),
+      chooseRoute(screened.policies.restrictVendors(), found, classification),
     );
+    const retrieved = fitToModel(found, screened.messages, chosen.messageTokens);
     const ledger = ledgers.open(turn, {
       taskClass: classification.task_class,
       countRedactions: screened.countRedactions,

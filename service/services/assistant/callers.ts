@@ -16,6 +16,15 @@ export const readPrivacyMode = (c: Context): PrivacyMode =>
 export const readProgramMode = (c: Context, { default_privacy_mode }: AccountPreferences): PrivacyMode =>
   c.req.header(PRIVACY_HEADER) === undefined ? (default_privacy_mode ?? "smart") : readPrivacyMode(c);
 
+/** The conversation whose text the request carries. */
+export const readConversation = ({
+  session_id,
+  answered_here,
+}: Pick<TurnBody, "session_id" | "answered_here">) => ({
+  conversationId: session_id,
+  isAnsweredHere: answered_here,
+});
+
 /** Undefined when the request brings none, so that the remembered ones count. */
 export function readKeys(endpoints: TurnBody["endpoints"] = {}): VendorConnection[] | undefined {
   const keys = Object.entries(endpoints).flatMap(

@@ -10,11 +10,12 @@ import type { ServiceContext } from "../../context.ts";
 import { isPublicOrigin } from "../../deployment.ts";
 import { createAccounts } from "../accounts.ts";
 import { callingProgram } from "../auth/callingProgram.ts";
+import { LOCAL_VENDOR } from "../conversations/localConversations.ts";
 import type { NewCall } from "../ledger/calls.ts";
 import { createRecords } from "../records.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";
 import { createKeptKeys } from "./keptKeys.ts";
-import type { TurnRequest } from "./types.ts";
+import type { Audience, TurnRequest } from "./types.ts";
 import { createServersModels, createVendorLists } from "./vendorModels.ts";
 
 export interface VendorKey extends VendorConnection {
@@ -32,7 +33,7 @@ export const findPayingTeam = (
   { source, teamId }: Pick<VendorKey, "source" | "teamId">,
 ): string | undefined => (source === "own" ? undefined : (teamId ?? turn.teamId));
 
-export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys">;
+export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys"> & Partial<Audience>;
 
 /** The kind of the records that name the vendors whose keys were removed, until one is stored again. */
 export const REMOVED_VENDOR_KEY = "removed-vendor-key";
@@ -122,7 +123,7 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
     ];
     const first = all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
     void lists.refresh(first);
-    return first.map(lists.describe);
+    return first.filter(({ vendor }) => !request.staysHere || vendor === LOCAL_VENDOR).map(lists.describe);
   }
 
   return {

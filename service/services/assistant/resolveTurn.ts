@@ -4,6 +4,7 @@ import type { ServiceContext } from "../../context.ts";
 import { createPersonas } from "../personas.ts";
 import { createPreferences } from "../preferences.ts";
 import { createProjects } from "../projects.ts";
+import { createAudience } from "./audience.ts";
 import { createTeamRules } from "./teamRules.ts";
 import type { ContextLayer, Turn, TurnRequest } from "./types.ts";
 
@@ -20,7 +21,7 @@ export function createTurnResolver({ use }: ServiceContext) {
     const persona = named ?? (layers?.includes("profile") ? personas.getActive(accountId) : undefined);
     return persona?.is_default ? undefined : persona;
   }
-  const applyTeamRules = use(createTeamRules);
+  const [applyTeamRules, chooseAudience] = [use(createTeamRules), use(createAudience)];
 
   /** Whatever wins over a request's own choice belongs here: every later step reads the turn alone. */
   return function resolveTurn(request: TurnRequest): Turn {
@@ -31,6 +32,7 @@ export function createTurnResolver({ use }: ServiceContext) {
     const blockedVendors = [...(request.routing?.blockedVendors ?? []), ...(stored.blocked_vendors ?? [])];
     return applyTeamRules({
       ...request,
+      ...chooseAudience(request),
       persona,
       personaId: persona?.id,
       id: randomUUID(),

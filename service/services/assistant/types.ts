@@ -102,6 +102,8 @@ export interface TurnRequest
     pin: string;
     /** Nobody has picked the pinned model, so another one answers what it cannot read. */
     isDefaultPin: boolean;
+    /** The pinned model is the one of the user's settings, and was not picked for this conversation. */
+    isStandingPin: boolean;
     routing: RoutingOptions;
     /** The vendor shall answer with vectors, which only the pinned model can make. */
     wantsVectors: boolean;
@@ -126,7 +128,8 @@ export interface TurnRequest
     /** The caller has checked that the account may act in this team. A team's project brings its team. */
     teamId: string;
     projectId: string;
-    conversationId: string;
+    /** The client knows that a model on this computer has answered the conversation last. */
+    isAnsweredHere: boolean;
     /** How many messages of the conversation stand before this turn. */
     turnIndex: number;
     /** Groups the calls of several turns in the ledger, such as those of one agent run. */
@@ -148,10 +151,23 @@ export interface TurnRequest
   /** What asks, for the ledger: "chat", "research", "agent", "routine", "room", "help" and the like. */
   readonly purpose: string;
   readonly prompt: string;
+  /**
+   * The conversation from which any of the request's text comes: it decides who may get it, see `audience.ts`. Undefined
+   * where nothing does.
+   */
+  readonly conversationId: string | undefined;
+}
+
+/** Who may get a turn, see `audience.ts`. */
+export interface Audience {
+  /** No vendor gets it. */
+  readonly staysHere: boolean;
+  /** The user has not said so for this turn, and may be asked whether it may leave. */
+  readonly mayBeAsked?: true;
 }
 
 /** A request with its defaults filled in and the account's settings loaded. */
-export interface Turn extends TurnRequest {
+export interface Turn extends TurnRequest, Audience {
   readonly id: string;
   readonly mode: ChatMode;
   readonly privacyMode: PrivacyMode;

@@ -164,6 +164,7 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
             // No layers: a stranger's prompt gets nothing of the account but the sample.
             accountId: account.id,
             purpose: "prompt-test",
+            conversationId: undefined,
             routing: { preferred: [body.model_id] },
             privacyMode: readPrivacyMode(c),
             signal,

@@ -5,7 +5,7 @@ import { estimateTokens } from "#node/vendors/catalogue.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
-import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { readConversation, readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createPolicyPre } from "../../../services/assistant/steps/policyPre.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
@@ -42,7 +42,10 @@ export default defineRoutes(composerApi, ({ use }) => {
 
   return {
     "POST /v1/pseudonymize/preview-prompt": async ({ account, body: { prompt } }) => {
-      const turn = resolveTurn({ accountId: account.id, purpose: "preview", prompt });
+      const turn = resolveTurn({
+        ...{ accountId: account.id, purpose: "preview", prompt },
+        conversationId: undefined,
+      });
       const mode = turn.preferences.pseudonymizer_mode ?? "off";
       const pseudonyms = policyPre.createTurnPseudonyms(turn);
       if (mode !== "off") await pseudonyms.learnNames(() => [prompt]);
@@ -65,7 +68,10 @@ export default defineRoutes(composerApi, ({ use }) => {
 
     "POST /v1/primary/prepare": async ({ account, body, signal, c }) => {
       const { prompt, rephrase_mode: mode } = body;
-      const request = { accountId: account.id, prompt, privacyMode: readPrivacyMode(c), signal };
+      const request = {
+        ...readConversation(body),
+        ...{ accountId: account.id, prompt, privacyMode: readPrivacyMode(c), signal },
+      };
       const cleansUp =
         mode === "light" && resolveTurn({ ...request, purpose: "refine" }).preferences.clean_prompts;
       const isWanted =
@@ -95,7 +101,10 @@ export default defineRoutes(composerApi, ({ use }) => {
       if ((body.privacy_mode ?? "smart") !== "smart" || readPrivacyMode(c) !== "smart")
         throw refuse(403, "not_in_private_mode", "Refine is off in private and incognito mode.");
       const template = templateOf(body);
-      const request = { accountId: account.id, prompt: body.text, keys: readKeys(body.endpoints), signal };
+      const request = {
+        ...readConversation(body),
+        ...{ accountId: account.id, prompt: body.text, keys: readKeys(body.endpoints), signal },
+      };
       const { text, vendor, usage } = await rewrite(template.task, request);
       const violations = findViolations(body.text, text).map((type) => ({ type }));
       return {

@@ -10,12 +10,13 @@ import type { Panel } from "../../../services/assistant/assistant.ts";
 import type { PanelPlan } from "../../../services/assistant/steps/route.ts";
 import { holdDebate } from "./debate.ts";
 import { runPipeline } from "./pipeline.ts";
-import { synthesise } from "./synthesis.ts";
+import { checkAnswer, synthesise } from "./synthesis.ts";
 
 const UNREACHABLE = "The service has no key for this model, or does not know it.";
 
 /** A synthesis and a list of claims come on top of the answers: reckoned as one more call for each model. */
-export function planSeats({ mode, models, rounds, stages }: ResearchBody): PanelPlan {
+export function planSeats({ mode, models, rounds, stages, answer }: ResearchBody): PanelPlan {
+  if (answer) return { pins: models, minCandidates: 1, callsPerCandidate: 2 };
   if (mode !== "pipeline")
     return { pins: models, minCandidates: 2, callsPerCandidate: mode === "debate" ? rounds + 2 : 2 };
   const pins = PIPELINE_ROLES.map((role) => stages.find((stage) => stage.role === role)?.model || null);
@@ -39,6 +40,19 @@ function describeResponse(
   };
 }
 
+/** An answer that was given before, which costs nothing now. */
+function toVendorAnswer(text: string, pin: string): VendorAnswer {
+  const [vendor = "", ...modelId] = pin.split(":");
+  const figures = { inputTokens: 0, outputTokens: 0, costUsd: 0, latencyMs: 0 };
+  return {
+    text,
+    vendor: vendor as VendorAnswer["vendor"],
+    modelId: modelId.join(":"),
+    sources: [],
+    ...figures,
+  };
+}
+
 /** One entry for each seat, also for those that could not be asked. */
 const describeRound = (panel: Panel, round: readonly PanelAnswer[]) =>
   panel.seats.map(({ pin, candidate }) =>
@@ -54,9 +68,12 @@ async function describeSynthesis(
   panel: Panel,
   speakers: readonly Candidate[],
   answers: readonly [VendorAnswer, ...VendorAnswer[]],
+  checked?: VendorAnswer,
 ): Promise<ResearchResult> {
   const { present, sum } = panel;
-  const { synthesis, claims } = await synthesise(panel.questions, speakers, panel.prompt, answers);
+  const { synthesis, claims } = checked
+    ? await checkAnswer(panel.questions, speakers, panel.prompt, checked, answers)
+    : await synthesise(panel.questions, speakers, panel.prompt, answers);
   const verified = claims.filter((claim) => claim.verified).length;
   return {
     synthesis: present(synthesis),
@@ -64,6 +81,9 @@ async function describeSynthesis(
       ...claim,
       text: present(claim.text),
       quotes: claim.quotes.map((found) => ({ ...found, quote: present(found.quote) })),
+      ...(claim.contradiction && {
+        contradiction: { ...claim.contradiction, quote: present(claim.contradiction.quote) },
+      }),
     })),
     cost: sum("costUsd"),
     input_tokens: sum("inputTokens"),
@@ -84,11 +104,12 @@ export const RESEARCH_MODES: Record<
   ResearchBody["mode"],
   (panel: Panel, body: ResearchBody) => Promise<ResearchResult>
 > = {
-  async compare(panel, { include_sources }) {
+  async compare(panel, { include_sources, answer }) {
+    const checked = answer && toVendorAnswer(panel.screen(answer.text), answer.model);
     const { panel: round, answers } = await panel.questions.askAll("Answer", panel.prompt, panel.candidates);
     const speakers = round.flatMap(({ candidate, answer }) => (answer ? [candidate] : []));
     return {
-      ...(await describeSynthesis(panel, speakers, answers)),
+      ...(await describeSynthesis(panel, speakers, answers, checked)),
       ...(include_sources && { sources: describeRound(panel, round) }),
     };
   },

@@ -2,7 +2,7 @@
 import { researchApi } from "#common/api/research.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
-import { readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { readConversation, readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { LONG_RUN_TIMEOUT_MS, replyInTime } from "../requests.ts";
 import { DEBATE_ROLES, planDebate } from "./debatePlan.ts";
@@ -14,9 +14,14 @@ export default defineRoutes(researchApi, ({ use }) => {
   return {
     "POST /v1/research": ({ account, body, signal, c }) => {
       const request = {
+        ...readConversation(body),
         accountId: account.id,
-        purpose: "research",
+        purpose: body.answer ? "verification" : "research",
+        projectId: body.project_id,
         prompt: body.prompt,
+        messages: body.context,
+        // Nobody is a good judge of their own answer.
+        routing: { blockedModels: body.answer && [body.answer.model.replace(/^[^:]*:/, "")] },
         privacyMode: readPrivacyMode(c),
         timeoutMs: LONG_RUN_TIMEOUT_MS,
         signal,
@@ -36,6 +41,7 @@ export default defineRoutes(researchApi, ({ use }) => {
       const request = {
         accountId: account.id,
         purpose: "debate",
+        conversationId: undefined,
         prompt: body.question,
         layers,
         projectId: layers.includes("project") ? projects.findActive(account.id)?.id : undefined,

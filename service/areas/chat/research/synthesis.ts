@@ -10,10 +10,14 @@ import { extractJson } from "#node/models/jsonReply.ts";
 import type { VendorAnswer } from "#node/vendors/call.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 
-type Claim = Required<Omit<ResearchClaim, "canonical_text" | "representative">>;
+type Claim = Required<Omit<ResearchClaim, "canonical_text" | "representative" | "contradiction">> &
+  Pick<ResearchClaim, "contradiction">;
 
 const LIST_CLAIMS = `List the main claims of these answers, at most 12, each as one sentence close to the answers' own words. Reply with one JSON object and nothing else:
 {"claims": [{"text": "the claim", "asserted_by": [numbers of the answers that make it], "disputed_by": [numbers of the answers that contradict it]}]}`;
+
+const LIST_CHECKED_CLAIMS = `Answer 1 is being checked; the others were written without it. List the main claims of answer 1, at most 12, each as one sentence close to its own words, and begin with those that another answer contradicts. A claim is contradicted when another answer gives another fact for the same matter, such as another date, number or name. Reply with one JSON object and nothing else:
+{"claims": [{"text": "the claim of answer 1", "asserted_by": [numbers of the answers that make it], "disputed_by": [numbers of the answers that contradict it]}]}`;
 
 /** The share of a claim's words that a sentence must hold to count as its quote. */
 const MIN_SCORE = 0.5;
@@ -44,25 +48,73 @@ function agreementOf(asserting: number, disputing: number, all: number): string 
   return asserting > all / 2 ? "majority_view" : "minority";
 }
 
-function readClaims(reply: string, answers: readonly VendorAnswer[]): Claim[] {
+/** How a claim of a checked answer stands to what the others say; undefined where none of them speaks of it. */
+function supportOf(supporting: number, disputing: number, others: number): string | undefined {
+  if (disputing > 0) return disputing > supporting ? "minority" : "contested";
+  if (supporting === 0) return undefined;
+  return supporting === others ? "strong_consensus" : "majority_view";
+}
+
+function readClaims(reply: string, answers: readonly VendorAnswer[], checked?: VendorAnswer): Claim[] {
   const named = (numbers: unknown) => [
     ...new Set(capList(numbers, 20, (number) => answers[Number(number) - 1])),
   ];
   return capList(extractJson(reply).claims, 12, (claim) => {
     const { text: given, asserted_by, disputed_by } = asRecord(claim);
-    const [text, asserting] = [trimText(given, 600), named(asserted_by)];
-    if (text === "") return undefined;
+    const [text, asserting, disputing] = [trimText(given, 600), named(asserted_by), named(disputed_by)];
+    const others = answers.filter((answer) => answer !== checked);
+    const countOthers = (some: readonly VendorAnswer[]) => some.filter((one) => others.includes(one)).length;
+    const agreement = checked
+      ? supportOf(countOthers(asserting), countOthers(disputing), others.length)
+      : agreementOf(asserting.length, disputing.length, answers.length);
+    if (text === "" || !agreement) return undefined;
+    const rival = checked && disputing.find((answer) => answer !== checked);
     const quotes = asserting
       .map((answer) => ({ model: answer.modelId, ...findQuote(text, answer.text) }))
       .filter(({ score }) => score >= MIN_SCORE);
     return {
       text,
-      agreement: agreementOf(asserting.length, named(disputed_by).length, answers.length),
+      agreement,
       verified: quotes.length > 0,
       asserting_models: asserting.map(({ modelId }) => modelId),
       quotes,
+      ...(rival && { contradiction: { model: rival.modelId, quote: findQuote(text, rival.text).quote } }),
     };
   });
+}
+
+/** Combines the answers and lists their claims, side by side. */
+async function askAbout(
+  questions: Questions,
+  candidates: readonly Candidate[],
+  prompt: string,
+  answers: readonly VendorAnswer[],
+  listClaims: string,
+) {
+  const given = `${wrapInTag("question", prompt)}\n\n${numberAnswers(answers)}`;
+  const [combined, listed] = await Promise.all([
+    questions.attempt(() => questions.askFirst("Combine", candidates, `${given}\n\n${COMBINE_ADVICE}`)),
+    questions.attempt(() =>
+      questions.askFirst("Claims", candidates, `${given}\n\n${listClaims}`, { alone: true }),
+    ),
+  ]);
+  const synthesis = combined
+    ? withCutNote(combined)
+    : "No model could combine the answers. Each one stands below.";
+  return { synthesis, listed: listed?.text ?? "" };
+}
+
+/** What the other answers say of the claims of one that was given before. */
+export async function checkAnswer(
+  questions: Questions,
+  candidates: readonly Candidate[],
+  prompt: string,
+  checked: VendorAnswer,
+  others: readonly VendorAnswer[],
+): Promise<{ synthesis: string; claims: Claim[] }> {
+  const answers = [checked, ...others];
+  const found = await askAbout(questions, candidates, prompt, answers, LIST_CHECKED_CLAIMS);
+  return { synthesis: found.synthesis, claims: readClaims(found.listed, answers, checked) };
 }
 
 /** A single answer is its own synthesis, and has nobody to agree with. */
@@ -73,17 +125,6 @@ export async function synthesise(
   answers: readonly [VendorAnswer, ...VendorAnswer[]],
 ): Promise<{ synthesis: string; claims: Claim[] }> {
   if (answers.length === 1) return { synthesis: withCutNote(answers[0]), claims: [] };
-  const given = `${wrapInTag("question", prompt)}\n\n${numberAnswers(answers)}`;
-  const [combined, listed] = await Promise.all([
-    questions.attempt(() => questions.askFirst("Combine", candidates, `${given}\n\n${COMBINE_ADVICE}`)),
-    questions.attempt(() =>
-      questions.askFirst("Claims", candidates, `${given}\n\n${LIST_CLAIMS}`, { alone: true }),
-    ),
-  ]);
-  return {
-    synthesis: combined
-      ? withCutNote(combined)
-      : "No model could combine the answers. Each one stands below.",
-    claims: readClaims(listed?.text ?? "", answers),
-  };
+  const { synthesis, listed } = await askAbout(questions, candidates, prompt, answers, LIST_CLAIMS);
+  return { synthesis, claims: readClaims(listed, answers) };
 }

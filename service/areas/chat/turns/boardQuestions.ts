@@ -18,6 +18,7 @@ export function createBoardQuestions({ use }: ServiceContext) {
       accountId: sponsorId,
       prompt,
       purpose,
+      conversationId: undefined,
       signal,
       redaction: "always",
     });

@@ -6,7 +6,7 @@ import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
-import { readPrivacyMode, readProgramMode } from "../../../services/assistant/callers.ts";
+import { readConversation, readPrivacyMode, readProgramMode } from "../../../services/assistant/callers.ts";
 import { withPromptDefaults } from "../../../services/assistant/contextLayers.ts";
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
@@ -154,7 +154,10 @@ export default defineRoutes(chatApi, ({ use, log }) => {
         strategyId && strategies.runOwn(strategyId, readTurnRequest({ ...body, prompt }, stoppable));
       if (own) return body.stream ? answerWhole(own, stop) : own;
       if (body.mode === "strategy" || body.strategy_id !== undefined)
-        return strategies.run(body.strategy_id, { ...caller, prompt: body.prompt });
+        return strategies.run(body.strategy_id, {
+          ...{ ...caller, ...readConversation(body) },
+          prompt: body.prompt,
+        });
       if (body.answer !== undefined) return strategies.verify(readTurnRequest(body, caller), body.answer);
       return answerTurn(body, caller, c);
     },
@@ -179,7 +182,10 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       if (body.include_injection !== undefined)
         return { injected: await estimates.ofInjection(body, caller) };
       if (body.strategy_id !== undefined)
-        return strategies.estimate(body.strategy_id, { ...caller, prompt: body.input });
+        return strategies.estimate(body.strategy_id, {
+          ...{ ...caller, ...readConversation(body) },
+          prompt: body.input,
+        });
       return estimates.ofDraft(body, caller);
     },
   };

@@ -4,7 +4,7 @@ import { type TurnBody, turnBody } from "#common/api/chat.ts";
 import { oneOf } from "#common/normalise.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { REASONING_EFFORTS } from "#node/vendors/capabilities.ts";
-import { readKeys } from "../../../services/assistant/callers.ts";
+import { readConversation, readKeys } from "../../../services/assistant/callers.ts";
 import { chooseLayers } from "../../../services/assistant/contextLayers.ts";
 import type { ContextLayer, PrivacyMode, TurnRequest } from "../../../services/assistant/types.ts";
 import { readAttachments } from "./attachments.ts";
@@ -13,7 +13,10 @@ export type Caller = Pick<TurnRequest, "accountId" | "signal" | "program"> & {
   readonly privacyMode: PrivacyMode;
 };
 
-type ContextFields = Pick<TurnBody, "session_id" | "prompt_options" | "quick_toggles" | "behavior_id">;
+type ContextFields = Pick<
+  TurnBody,
+  "session_id" | "answered_here" | "prompt_options" | "quick_toggles" | "behavior_id"
+>;
 
 /** The part of a request that decides which instructions and memories the model gets. */
 export function readContextOptions(body: ContextFields & { compact?: boolean | undefined }) {
@@ -22,7 +25,7 @@ export function readContextOptions(body: ContextFields & { compact?: boolean | u
     layers: chooseLayers(options),
     profile: options.system_prompt,
     projectId: options.project_id,
-    conversationId: body.session_id,
+    ...readConversation(body),
     personaId: body.behavior_id ?? undefined,
     retrieval: {
       strategy: options.context_strategy,
@@ -67,6 +70,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     keys: body.endpoints && (readKeys(body.endpoints) ?? []),
     pin: [options.model_pin, override.__forced_model].find(isChosen),
     isDefaultPin: options.default_pin,
+    isStandingPin: options.standing_pin,
     routing: {
       preferred: [options.primary_model, override.preferred_model, override.preferred_vendor].filter(
         isChosen,
@@ -95,7 +99,10 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
 const BOARD_LAYERS: readonly ContextLayer[] = ["guidelines", "goals"];
 
 export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
-  const bare = { ...caller, prompt: body.prompt, keys: readKeys(body.endpoints) };
+  const bare = {
+    ...{ ...caller, ...readConversation(body) },
+    ...{ prompt: body.prompt, keys: readKeys(body.endpoints) },
+  };
   if (body.purpose) return { ...bare, purpose: "command", routing: { quality: "cheap" } };
   if (body.whiteboard_id !== undefined) {
     const isRaw = body.prompt_options.context_strategy === "off";
@@ -104,8 +111,7 @@ export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
   }
   if (!body.mode && !body.stream) return { ...bare, purpose: "whiteboard", redaction: "always" };
   const isSecondLook = body.verify_level === "full" && body.stream === undefined && !body.endpoints;
-  if (isSecondLook)
-    return { ...bare, purpose: "verification", verifyLevel: "full", conversationId: body.session_id };
+  if (isSecondLook) return { ...bare, purpose: "verification", verifyLevel: "full" };
   return readChatTurn(body, caller);
 }
 

@@ -44,7 +44,7 @@ export function createRoomAssistant({ use }: ServiceContext) {
   return function assistIn(room: RoomRow, asker: Asker) {
     const teamId = members.find(asker.accountId, room.spaceId)?.teamType ? room.spaceId : undefined;
     const ask = (request: Pick<TurnRequest, "prompt"> & Partial<TurnRequest>) =>
-      assistant.ask({ ...asker, teamId, purpose: "room", ...request });
+      assistant.ask({ ...asker, teamId, purpose: "room", conversationId: undefined, ...request });
     const synthesis = createRoomSynthesis(async (prompt) => (await ask({ prompt })).text);
 
     /** The newest entries that fit, the oldest first. */

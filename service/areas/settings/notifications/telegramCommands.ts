@@ -30,7 +30,10 @@ export function startTelegramBot({ use }: ServiceContext): void {
       if (preferences.get(accountId).default_privacy_mode === "private")
         return "Your conversations are private by default, so I ask no model for you here.";
       return withCutNote(
-        await assistant.ask({ accountId, purpose: "telegram", prompt, layers: CONTEXT_LAYERS }),
+        await assistant.ask({
+          ...{ accountId, purpose: "telegram", prompt, layers: CONTEXT_LAYERS },
+          conversationId: undefined,
+        }),
       );
     },
   });

@@ -62,7 +62,13 @@ test("an agent that reaches the cap takes no further step", async () => {
 test("of twenty requests at once, only those that fit reach the vendor", async () => {
   const assistant = scene.cloud.use(createAssistant);
   const user = await newUserWithRule();
-  const request = { accountId: user.id, purpose: "agent", prompt: "Go", pin: `openai:${GPT}` };
+  const request = {
+    accountId: user.id,
+    purpose: "agent",
+    prompt: "Go",
+    pin: `openai:${GPT}`,
+    conversationId: undefined,
+  };
   const { expectedUsd } = (await assistant.plan(request)).route;
   await user.put(user.rulePath, { ...MONTHLY_RULE, quota_usd: expectedUsd * 3.5 });
   const outcomes = await Promise.allSettled(Array.from({ length: 20 }, () => assistant.ask(request)));

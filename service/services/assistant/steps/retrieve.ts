@@ -6,10 +6,12 @@ import { showFile } from "#node/models/readableFiles.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
+import { LOCAL_VENDOR } from "../../conversations/localConversations.ts";
 import { createRetrieval } from "../../retrieval.ts";
 import { createPromotedConversations } from "../../teams/promotedConversations.ts";
 import { createTeamMemory } from "../../teams/teamMemory.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
+import { createKeys } from "../keys.ts";
 import { createRepeats, type Repeats } from "../repeats.ts";
 import type { Instruction, StepResult, Turn } from "../types.ts";
 import { createInstructions } from "./instructions.ts";
@@ -53,6 +55,7 @@ interface MessageLimits {
 }
 
 const ALL = Number.POSITIVE_INFINITY;
+const LAST_EXCHANGE = 2;
 const USUAL_LIMITS: MessageLimits = { maxMessages: ALL, maxMessageTokens: 32_000 };
 const LIMITS_BY_STRATEGY = new Map<string, MessageLimits>([
   ["recent", { ...USUAL_LIMITS, maxMessages: 6 }],
@@ -73,13 +76,33 @@ const countMessageTokens = (messages: readonly Message[]) =>
   countTokens(messages.map(({ content }) => content));
 const joinTexts = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
 
-/** The newest messages that fit. Older ones are dropped, never summarised; the last exchange always stays. */
-function fitMessages(messages: readonly Message[], { maxMessages, maxMessageTokens }: MessageLimits) {
+/** The newest messages that fit. Older ones are dropped, never summarised; `kept` of them always stay. */
+function fitMessages(
+  messages: readonly Message[],
+  { maxMessages, maxMessageTokens }: MessageLimits,
+  kept = LAST_EXCHANGE,
+) {
   let start = Math.max(messages.length - maxMessages, 0);
   let tokens = countMessageTokens(messages.slice(start));
-  for (; tokens > maxMessageTokens && start < messages.length - 2; start++)
+  for (; tokens > maxMessageTokens && start < messages.length - kept; start++)
     tokens -= countMessageTokens(messages.slice(start, start + 1));
   return messages.slice(start);
+}
+
+/** The same for a model that cannot read so much: the oldest messages stay out until the rest fits. */
+export function fitToModel(
+  retrieved: Retrieved,
+  all: readonly Message[],
+  maxMessageTokens: number,
+): Retrieved {
+  const messages = fitMessages(retrieved.messages, { maxMessages: ALL, maxMessageTokens }, 0);
+  if (messages.length === retrieved.messages.length) return retrieved;
+  return {
+    ...retrieved,
+    messages,
+    contextMeta: { ...retrieved.contextMeta, conversation_turns: messages.length },
+    compaction: describeCompaction(all, messages),
+  };
 }
 
 function describeCompaction(all: readonly Message[], kept: readonly Message[]): CompactionStats | undefined {
@@ -123,6 +146,7 @@ export function createRetrieve({ use }: ServiceContext) {
     use(createAttachedTexts),
     use(createRetrieval),
   ];
+  const keys = use(createKeys);
   const [teamMemory, promotedConversations] = [use(createTeamMemory), use(createPromotedConversations)];
 
   function findTeamFacts({ memoryTeamIds }: Turn): Knowledge {
@@ -206,6 +230,8 @@ export function createRetrieve({ use }: ServiceContext) {
       excludedIds: turn.retrieval?.excludedSourceIds,
       usedMemoryIds: turn.retrieval?.usedMemoryIds,
       earlierText: (turn.messages ?? []).map(({ content }) => content).join("\n"),
+      // Who has no vendor's key has nobody else to ask.
+      staysHere: keys.resolve(turn).every(({ vendor }) => vendor === LOCAL_VENDOR),
       withMemories: turn.layers.includes("memory"),
       withConversations: turn.layers.includes("history"),
       countUse,

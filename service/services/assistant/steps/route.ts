@@ -11,7 +11,7 @@ import {
   modelOf,
   PANEL_SIZE,
 } from "#node/models/askModels.ts";
-import { modeFor, type RunMode } from "#node/models/chatModes.ts";
+import type { RunMode } from "#node/models/chatModes.ts";
 import { countCalls, estimateCost, OUTPUT_TOKENS, roundsOf } from "#node/models/estimate.ts";
 import { describeKind, fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
@@ -24,7 +24,7 @@ import {
 } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { type Refusal, refuse } from "../../../errors.ts";
+import { Refusal, refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys, findPayingTeam } from "../keys.ts";
@@ -62,13 +62,18 @@ export interface Route extends StepResult {
   /** What counts in the budgets while the call is under way, where a caller knows the most that it can take. */
   readonly held?: { readonly expectedUsd: number; readonly expectedTokens: number };
   readonly expectedTokens: number;
+  /** How much of the conversation all of the models can read, with room for their answer. */
+  readonly messageTokens: number;
   readonly callCount: number;
   /** How often each candidate is expected to be asked, a review of the answer included. */
   readonly rounds: readonly number[];
   readonly decision: string;
   /** What was asked for and the model cannot take, under the request's names. */
   readonly ignored: readonly string[];
-  readonly notices: Pick<OrchestrateResult, "fallback" | "model_switched" | "budget_warning">;
+  readonly notices: Pick<
+    OrchestrateResult,
+    "fallback" | "model_switched" | "budget_warning" | "may_ask_several"
+  >;
 }
 
 export interface PanelPlan {
@@ -97,8 +102,39 @@ export interface RelayRoute extends Pick<Route, "expectedUsd" | "expectedTokens"
 }
 
 const CRITICAL_MAX_TOKENS = 512;
-const countCharacters = ({ system, prompt, messages }: Retrieved) =>
-  messages.reduce((sum, { content }) => sum + content.length, system.length + prompt.length);
+/** Earlier messages can be left out; the rest must fit. */
+const countFixedCharacters = ({ system, prompt }: Retrieved) => system.length + prompt.length;
+
+/** Part of what a model can read stays free: for its answer, and because tokens are only estimated. */
+const ROOM = 0.15;
+const roomFor = (contextWindow: number, { settings }: Turn) =>
+  Math.max(contextWindow * ROOM, Math.min(settings?.maxTokens ?? OUTPUT_TOKENS, contextWindow / 2));
+
+function countMessageTokens(
+  turn: Turn,
+  candidates: readonly KeyedCandidate[],
+  fixedCharacters: number,
+): number {
+  const rooms = candidates.map((candidate) => {
+    const model = modelOf(candidate);
+    const { contextWindow } = describeModel(model);
+    if (!contextWindow) return Number.POSITIVE_INFINITY;
+    const { length } = fitFiles(model, "", turn.mediaFiles ?? []).content;
+    return contextWindow - roomFor(contextWindow, turn) - estimateTokens(fixedCharacters + length);
+  });
+  return Math.max(Math.min(...rooms), 0);
+}
+
+/** What goes along with the question, once the oldest messages are left out. */
+const countCharacters = (
+  { messages }: Retrieved,
+  { fixed, messageTokens = Number.POSITIVE_INFINITY }: { fixed: number; messageTokens?: number },
+) =>
+  fixed +
+  Math.min(
+    messages.reduce((sum, { content }) => sum + content.length, 0),
+    4 * messageTokens,
+  );
 
 function requirePrivate({ privacyMode }: Turn, model: ModelRef): void {
   if (privacyMode !== "smart" && isFree(model))
@@ -215,11 +251,37 @@ function applyBudget({ settings: asked = {}, routing }: Turn, { budgetMode }: Ro
   return { settings: { ...settings, maxTokens }, instruction: BE_BRIEF, isLimited: true };
 }
 
-function chooseMode(turn: Turn, facts: RoutingFacts, pinned: boolean, ranked: readonly RankedCandidate[]) {
-  const { mode, prompt, routing } = turn;
+/** One model answers unless the user asks for several, whatever keys there are. */
+function chooseMode(turn: Turn, { budgetMode }: RoutingFacts, pinned: boolean): RunMode {
+  const { mode, routing } = turn;
   if (mode !== "auto") return mode === "ensemble" ? "drift" : mode;
-  const staysSingle = pinned || facts.budgetMode !== "normal" || routing?.quality === "cheap";
-  return staysSingle ? "single" : (findAccountMode(turn) ?? modeFor(prompt, ranked, facts.recommendedMode));
+  const staysSingle = pinned || budgetMode !== "normal" || routing?.quality === "cheap";
+  return staysSingle ? "single" : (findAccountMode(turn) ?? "single");
+}
+
+/** Whether several answers are worth an offer: the question is one for them, and there are models to ask. */
+const isForSeveral = (turn: Turn, { budgetMode, recommendedMode }: RoutingFacts, models: number): boolean =>
+  turn.purpose === "chat" &&
+  turn.mode === "auto" &&
+  budgetMode === "normal" &&
+  recommendedMode !== "single" &&
+  models >= USUAL_PARTICIPANTS;
+
+/** Who could answer that is not on this computer, so that the user can say whether the conversation may go there. */
+function askToLeave({ message }: Refusal, { candidates, mode }: Route): Refusal {
+  const vendors = [...new Set(candidates.map(({ connection }) => vendorOf(connection.vendor).label))];
+  const [first] = candidates;
+  const label = mode === "single" ? describeCandidate(first) : vendors.join(", ");
+  return refuse(
+    403,
+    "stays_here",
+    `A model on this computer has answered this chat, so nothing of it was sent. ${message}`,
+    {
+      action: {
+        primary: { label: `Send it to ${label}`, kind: "pick_model", target: pinOf(modelOf(first)) },
+      },
+    },
+  );
 }
 
 function chooseCandidates(
@@ -308,22 +370,23 @@ export function createRoute({ use }: ServiceContext) {
     });
   }
 
-  function run(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
+  function choose(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
     const facts = gatherFacts(turn, classification);
     const { pinned, missing, unknown } = turn.pin
       ? resolvePin(turn.pin, facts)
       : ({} as ReturnType<typeof resolvePin>);
-    const characters = countCharacters(retrieved);
+    const fixed = countFixedCharacters(retrieved);
     const ranked = dedupeCandidates([...(pinned ? [pinned] : []), ...ranking.list(turn, facts)]);
-    const [first, ...further] =
-      pinned && !turn.isDefaultPin ? ranked : preferFitting(turn, ranked, characters);
+    const [first, ...further] = pinned && !turn.isDefaultPin ? ranked : preferFitting(turn, ranked, fixed);
     if (!first) throw explainNoCandidate(turn, facts);
-    const others = leaveOutSpentTeams(turn, further, characters);
-    requireFit(turn, first, characters);
+    const others = leaveOutSpentTeams(turn, further, countCharacters(retrieved, { fixed }));
+    requireFit(turn, first, fixed);
     requirePrice(facts, first);
 
-    const mode = chooseMode(turn, facts, pinned !== undefined, [first, ...others]);
+    const mode = chooseMode(turn, facts, pinned !== undefined);
     const candidates = chooseCandidates(turn, mode, [first, ...others]);
+    const messageTokens = countMessageTokens(turn, mode === "single" ? [first] : candidates, fixed);
+    const characters = countCharacters(retrieved, { fixed, messageTokens });
     const budgeted = applyBudget(turn, facts);
     const isReviewed = turn.verifyLevel === "full";
     const planned = { mode, candidates, characters, maxTokens: budgeted.settings.maxTokens, isReviewed };
@@ -339,6 +402,7 @@ export function createRoute({ use }: ServiceContext) {
       ...budgeted,
       expectedUsd: estimateCost(planned),
       expectedTokens: countCalls(planned) * (estimateTokens(characters) + OUTPUT_TOKENS),
+      messageTokens,
       callCount: countCalls({ mode, candidates }),
       rounds: roundsOf(planned),
       decision: `${describeCandidate(first)}: ${first.reason}.${takesNoTemperature ? " It takes no temperature." : ""}`,
@@ -353,9 +417,31 @@ export function createRoute({ use }: ServiceContext) {
         }),
         ...(replaced && { model_switched: { previous_vendor: replaced, new_vendor: pinOf(model) } }),
         ...(warning && { budget_warning: warning }),
+        ...(isForSeveral(turn, facts, ranked.length) && mode === "single" && { may_ask_several: true }),
       },
       trace: { detail: `${mode} · ${first.reason}`, model: pinOf(model) },
     };
+  }
+
+  /** Where no model on this computer can go on with a conversation that has stayed here, its user is asked first. */
+  function run(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
+    if (!turn.mayBeAsked) return choose(turn, retrieved, classification);
+    try {
+      const route = choose(turn, retrieved, classification);
+      if (route.mode !== "single" && route.candidates.length < 2)
+        throw refuse(400, "no_model", "There is only one model on this computer to ask.");
+      return route;
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) throw failure;
+      let elsewhere: Route;
+      try {
+        const { pin: _, ...unpinned } = turn;
+        elsewhere = choose({ ...unpinned, staysHere: false }, retrieved, classification);
+      } catch {
+        throw failure;
+      }
+      throw askToLeave(failure, elsewhere);
+    }
   }
 
   /** The same for a caller that names its seats and conducts the models itself. */
@@ -367,9 +453,11 @@ export function createRoute({ use }: ServiceContext) {
   ): PanelRoute {
     const facts = gatherFacts(turn, classification);
     const named = plan.pins.map((pin) => (pin ? reach(parsePin(pin, facts.keys), facts.keys) : undefined));
-    const characters = countCharacters(retrieved);
+    const fixed = countFixedCharacters(retrieved);
     const [best, ...further] = ranking.list(turn, facts);
-    const ranked = best ? [best, ...leaveOutSpentTeams(turn, further, characters)] : [];
+    const ranked = best
+      ? [best, ...leaveOutSpentTeams(turn, further, countCharacters(retrieved, { fixed }))]
+      : [];
     const unseated = ranked.filter(
       (candidate) => !named.some((other) => other && isSameCandidate(other, candidate)),
     );
@@ -387,8 +475,10 @@ export function createRoute({ use }: ServiceContext) {
       throw vendor ? explainNoVendor(turn, vendor) : explainNoCandidate(turn, facts);
     }
     const candidates = [first, ...others] as const;
+    const messageTokens = countMessageTokens(turn, candidates, fixed);
+    const characters = countCharacters(retrieved, { fixed, messageTokens });
     for (const candidate of candidates) {
-      requireFit(turn, candidate, characters);
+      requireFit(turn, candidate, fixed);
       requirePrice(facts, candidate);
     }
     const onceUsd = candidates.reduce(
@@ -405,6 +495,7 @@ export function createRoute({ use }: ServiceContext) {
       expectedUsd: onceUsd * plan.callsPerCandidate,
       expectedTokens:
         candidates.length * plan.callsPerCandidate * (estimateTokens(characters) + OUTPUT_TOKENS),
+      messageTokens,
       callCount: candidates.length * plan.callsPerCandidate,
       rounds: candidates.map(() => plan.callsPerCandidate),
       decision,

@@ -3,6 +3,7 @@ import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { pluralize } from "#common/text.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
+import { createLocalConversations } from "../../conversations/localConversations.ts";
 import { createProgramTurns } from "../../conversations/programTurns.ts";
 import { createConversationTurns, type TurnNotes } from "../../conversations/turns.ts";
 import { createTurnNotes } from "../../ledger/turnNotes.ts";
@@ -70,6 +71,7 @@ const listNewTexts = ({ textFiles = [], mediaFiles = [] }: Turn): TextFile[] =>
 export function createSave({ use }: ServiceContext) {
   const [accounts, turns] = [use(createAccounts), use(createConversationTurns)];
   const [attachedTexts, recentAnswers] = [use(createAttachedTexts), use(createRecentAnswers)];
+  const localConversations = use(createLocalConversations);
   const keepProgramTurn = use(createProgramTurns);
   const [turnNotes, readingLog] = [use(createTurnNotes), use(createReadingLog)];
 
@@ -84,6 +86,12 @@ export function createSave({ use }: ServiceContext) {
     run(routed: RoutedTurn, reply: OrchestrateResult): Saved {
       const { turn } = routed;
       const { accountId, conversationId, teamId, privacyMode } = turn;
+      if (conversationId && turn.purpose === "chat" && reply.vendor) {
+        const answer = { vendor: reply.vendor, pin: reply.model ?? reply.vendor };
+        if (privacyMode === "incognito")
+          localConversations.noteUnsavedAnswer(accountId, conversationId, answer);
+        else localConversations.noteAnswer(accountId, conversationId, answer);
+      }
       if (privacyMode === "incognito") return { trace: { status: "skipped", detail: "incognito" } };
       if (turn.mustBeSaved && turn.program !== undefined)
         keepProgramTurn({

@@ -13,7 +13,7 @@ export function createStandingInstructions({ use }: ServiceContext) {
   /** A question starts the playbooks that wait for its words. */
   return function writeStandingInstructions(accountId: string, question = ""): string {
     const asked = { accountId, purpose: ASKED_ELSEWHERE, prompt: question, layers: CONTEXT_LAYERS };
-    const given = instructions.list(resolveTurn(asked));
+    const given = instructions.list(resolveTurn({ ...asked, conversationId: undefined }));
     return given.map(({ text }) => text).join("\n\n");
   };
 }

@@ -9,6 +9,7 @@ import { isoDate } from "#node/commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal } from "../../../errors.ts";
 import { createAssistant } from "../../assistant/assistant.ts";
+import { createLocalConversations, LOCAL_VENDOR } from "../../conversations/localConversations.ts";
 import { createNotifications } from "../../notifications/notifications.ts";
 import { createProjects } from "../../projects.ts";
 import { createSensitiveChats } from "../../recall/sensitiveChats.ts";
@@ -105,6 +106,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     use(createProjects),
     use(createRetiredWordings),
   ];
+  const localConversations = use(createLocalConversations);
   const [sensitiveChats, splitIntoRounds] = [use(createSensitiveChats), use(createFactRounds)];
   const [reviews, learned, notifications] = [
     use(createMemoryReviews),
@@ -157,6 +159,8 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     const request = {
       accountId,
       purpose: MEMORY_PURPOSE,
+      // The messages come from many conversations, and go only to whom has answered them already.
+      conversationId: undefined,
       instructions: FACT_INSTRUCTIONS,
       material: toMaterial({
         known: memories.map(({ text, saidAt }, at) => ({ number: at + 1, said: dayOf(saidAt), text })),
@@ -186,6 +190,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
   async function compare(lesson: Lesson, round: readonly { found: FoundFact; newer: readonly string[] }[]) {
     const { accountId } = lesson;
     const comparisons = new Map<FoundFact, Comparison>();
+    const heldBack = lesson.vendor === LOCAL_VENDOR ? new Set() : localConversations.listTexts(accountId);
     const related = new Map<FoundFact, KnownMemory[]>();
     for (const { found, newer } of round) {
       const within = known.listScopes(accountId, found.message.projectId);
@@ -201,7 +206,7 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
         ...(equal ? [equal.memory] : []),
         ...known.describe(newer),
         ...(await known.findRelated(accountId, within, found.text, found.fact.topic)),
-      ];
+      ].filter(({ row }) => !heldBack.has(row.id));
       if (memories.length > 0) related.set(found, memories);
     }
     if (related.size === 0) return { comparisons, costUsd: 0 };

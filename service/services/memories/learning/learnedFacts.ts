@@ -44,6 +44,13 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
          AND NOT EXISTS (SELECT 1 FROM conversations WHERE account_id = $accountId AND id = conversation_id)`,
     )
     .pluck();
+  const selectSaidInAny = db
+    .prepare<[object], string>(
+      `SELECT DISTINCT memory_id FROM learned_facts JOIN memories ON memories.id = memory_id
+       WHERE learned_facts.account_id = $accountId AND deleted = 0
+         AND conversation_id IN (SELECT value FROM json_each($ids))`,
+    )
+    .pluck();
   const selectSaidIn = db
     .prepare<[string, string], string>(
       "SELECT DISTINCT memory_id FROM learned_facts WHERE account_id = ? AND conversation_id = ?",
@@ -61,18 +68,26 @@ export function createLearnedFacts({ db, now, use }: ServiceContext) {
     }
   });
 
+  /** Of these memories, those that no text but the given conversations has told. */
+  function keepOnlyFrom(memoryIds: readonly string[], conversationIds: readonly string[]): string[] {
+    const given = new Set(conversationIds);
+    return memoryIds.filter((id) => {
+      const row = store.find(id);
+      return row && store.stateOf(row).words.sources.every(({ source_id = "" }) => given.has(source_id));
+    });
+  }
+
   return {
     add: (accountId: string, conversationId: string, memoryId: string, { isRepeated = false } = {}): void =>
       void insert.run(accountId, conversationId, memoryId, now(), Number(isRepeated)),
 
     /** The memories for which deleted conversations are the only source. */
-    listOrphans(accountId: string, conversationIds: readonly string[]): string[] {
-      const deleted = new Set(conversationIds);
-      return selectOfDeleted.all({ accountId, ids: JSON.stringify(conversationIds) }).filter((id) => {
-        const row = store.find(id);
-        return row && store.stateOf(row).words.sources.every(({ source_id = "" }) => deleted.has(source_id));
-      });
-    },
+    listOrphans: (accountId: string, conversationIds: readonly string[]): string[] =>
+      keepOnlyFrom(selectOfDeleted.all({ accountId, ids: JSON.stringify(conversationIds) }), conversationIds),
+
+    /** The memories for which these conversations are the only source. */
+    listOnlyFrom: (accountId: string, conversationIds: readonly string[]): string[] =>
+      keepOnlyFrom(selectSaidInAny.all({ accountId, ids: JSON.stringify(conversationIds) }), conversationIds),
 
     /** Those that still hold, the newest first. */
     list(

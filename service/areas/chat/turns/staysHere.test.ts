@@ -1,0 +1,173 @@
+/** What a model on this computer has answered reaches no vendor, whoever sends it on and whatever keys there are. */
+import { beforeEach, expect, test } from "vitest";
+import { KEY_VENDOR_IDS } from "#common/vendors.ts";
+import { GPT } from "#node/vendors/testing/sampleModels.ts";
+import { createServersModels } from "../../../services/assistant/vendorModels.ts";
+import { createFactEngine } from "../../../services/memories/learning/factEngine.ts";
+import { createRecall } from "../../../services/recall/recall.ts";
+import { uploadConversation } from "../../history/testing/conversations.ts";
+import { attachment, type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
+
+const scene = setUpChatScene();
+beforeEach(() => {
+  scene.vendors.localModels.push({ name: "qwen3:8b", capabilities: ["completion", "tools"] });
+});
+
+const NAME = "Zorblax";
+const FIRST = `My sister's boat is called ${NAME}. Which paint suits ${NAME}?`;
+const CONTEXT = [
+  { role: "user", content: FIRST },
+  { role: "assistant", content: `Blue suits ${NAME}.` },
+];
+const EVERY_KEY = keysFor(...KEY_VENDOR_IDS.filter((vendor) => vendor !== "azure"));
+const GO_ON = { prompt: `And red for ${NAME}?`, context: CONTEXT, endpoints: EVERY_KEY };
+const upload = (user: ChatUser, vendor: string) =>
+  uploadConversation(user, {
+    id: "s1",
+    title: `About ${NAME}`,
+    record: { messages: CONTEXT.map((message) => ({ ...message, vendor, model: `${vendor}:chosen` })) },
+  });
+
+/** Whom the questions with the conversation's words went to. */
+const listReaders = () => [
+  ...new Set(scene.vendors.questions.filter(({ raw }) => raw.includes(NAME)).map(({ model }) => model)),
+];
+
+async function beginHere(headers: Record<string, string> = {}): Promise<ChatUser> {
+  const user = await scene.newUser();
+  const { body } = await user.ask({ prompt: FIRST, endpoints: {} }, headers);
+  expect(body.vendor).toBe("ollama");
+  // From now on the account has every vendor's key.
+  await user.post("/v1/byok/lend", { endpoints: EVERY_KEY });
+  return user;
+}
+
+const PRIVATE = { "X-DW-Privacy-Mode": "private" };
+const INCOGNITO = { "X-DW-Privacy-Mode": "incognito" };
+const DEFAULT = { model_pin: `openai:${GPT}`, default_pin: true };
+
+test.each<[string, (user: ChatUser) => Promise<unknown>]>([
+  ["the next answer", (user) => user.ask(GO_ON)],
+  ["auto", (user) => user.ask({ ...GO_ON, mode: "auto" })],
+  ["a default model", (user) => user.ask({ ...GO_ON, prompt_options: DEFAULT })],
+  [
+    "the model of the settings",
+    (user) => user.ask({ ...GO_ON, prompt_options: { model_pin: `openai:${GPT}`, standing_pin: true } }),
+  ],
+  ["a preferred vendor", (user) => user.ask({ ...GO_ON, prefs_override: { preferred_vendor: "openai" } })],
+  [
+    "the fallback after a failure",
+    (user) =>
+      user.ask({
+        ...GO_ON,
+        prompt_options: { model_pin: "openrouter:openrouter/free", default_pin: true },
+        prefs_override: { __forced_model: "openrouter:openrouter/free" },
+      }),
+  ],
+  ["several answers", (user) => user.ask({ ...GO_ON, mode: "compare" })],
+  ["the service's own check", (user) => user.ask({ ...GO_ON, verify_level: "full" })],
+  [
+    "a check on request",
+    (user) => user.ask({ prompt: FIRST, answer: `Blue, for ${NAME}.`, verify_level: "full", mode: "single" }),
+  ],
+  [
+    "the comparison with other models",
+    (user) =>
+      user.post("/v1/research", {
+        session_id: "s1",
+        prompt: FIRST,
+        context: CONTEXT,
+        models: [`openai:${GPT}`],
+        answer: { text: `Blue, for ${NAME}.`, model: "ollama:qwen3:8b" },
+      }),
+  ],
+  [
+    "a prepared prompt",
+    (user) => user.post("/v1/primary/prepare", { session_id: "s1", prompt: FIRST, rephrase_mode: "full" }),
+  ],
+  [
+    "a refined prompt",
+    (user) => user.post("/v1/prompt/enhance", { session_id: "s1", text: FIRST, operation: "improve" }),
+  ],
+  ["a command", (user) => user.ask({ prompt: FIRST, purpose: "command_resolution" })],
+])("%s asks no vendor", async (_, send) => {
+  const user = await beginHere();
+  await send(user);
+  expect(listReaders()).toEqual(["qwen3:8b"]);
+});
+
+test("a rewritten answer asks no vendor", async () => {
+  const user = await scene.newUser();
+  scene.vendors.answerNext(`Blue suits ${NAME}.`);
+  const { body } = await user.ask({ prompt: FIRST, endpoints: {} });
+  await user.post("/v1/byok/lend", { endpoints: EVERY_KEY });
+  await user.post("/v1/chat/reformat", { message_id: body.message_id, instruction: "shorten" });
+  expect(scene.vendors.questions).toHaveLength(2);
+  expect(listReaders()).toEqual(["qwen3:8b"]);
+});
+
+test.each([
+  ["private", PRIVATE],
+  ["incognito", INCOGNITO],
+])("a chat in %s mode stays here too", async (_, headers) => {
+  const user = await beginHere(headers);
+  await user.ask(GO_ON, headers);
+  expect(listReaders()).toEqual(["qwen3:8b"]);
+});
+
+test("a chat that the service has no record of stays here at its client's word", async () => {
+  const user = await scene.newUser();
+  await user.ask({ ...GO_ON, answered_here: true });
+  expect(listReaders()).toEqual(["qwen3:8b"]);
+});
+
+test("its words and what memory has learned from it go along with no vendor's question, until one has answered it", async () => {
+  const user = await beginHere();
+  const learn = (vendor: "ollama" | "openai", conversationId: string, quote: string) => {
+    const fact = { text: quote, quote, kind: "fact", confidence: 0.95, sensitive: false };
+    scene.vendors.learn(() => JSON.stringify(fact));
+    const said = { conversationId, tool: "dw-web", projectId: null, text: quote, at: scene.cloud.clock.now };
+    return scene.cloud.use(createFactEngine).learn({ accountId: user.id, vendor, messages: [said] });
+  };
+  expect((await learn("ollama", "s1", `My sister's boat is called ${NAME}.`)).stored).toBe(1);
+  await learn("openai", "s3", "My sister's boat is called Pelican.");
+  expect(scene.vendors.learning.filter(({ raw }) => raw.includes(NAME))).toMatchObject([
+    { vendor: "ollama" },
+  ]);
+  scene.vendors.learn(() => "");
+  await upload(user, "ollama");
+  await scene.cloud.use(createRecall).settle();
+  scene.vendors.questions.length = 0;
+
+  const elsewhere = {
+    session_id: "s2",
+    prompt: "What is my sister's boat called, and which paint suits it?",
+    prompt_options: { inject_context: true, apply_memory: true },
+  };
+  await user.ask({ ...elsewhere, endpoints: EVERY_KEY });
+  expect(scene.vendors.questions).toHaveLength(1);
+  expect(listReaders()).toEqual([]);
+
+  await upload(user, "openai");
+  await scene.cloud.use(createRecall).settle();
+  await user.ask({ ...elsewhere, endpoints: EVERY_KEY });
+  expect(listReaders()).toHaveLength(1);
+});
+
+test("where the local model can't go on, its user is asked, and a picked model gets the chat", async () => {
+  const user = await beginHere();
+  const picture = { ...GO_ON, attachments: [attachment("boat.png", "image/png", "PNG")] };
+  const { status, body } = await user.ask(picture);
+  expect([status, body.error]).toEqual([403, "stays_here"]);
+  expect(body.message).toMatch(/nothing of it was sent.*cannot read/);
+  const { kind, target } = body.action.primary;
+  expect([kind, listReaders()]).toEqual(["pick_model", ["qwen3:8b"]]);
+
+  const sent = await user.ask({ ...picture, prompt_options: { model_pin: target } });
+  expect(sent.body.vendor).toBe(target.split(":")[0]);
+  // It has left by its user's choice, so the next question may go on there.
+  expect((await user.ask(GO_ON)).body.vendor).not.toBe("ollama");
+
+  scene.vendors.localModels.length = 0;
+  scene.cloud.use(createServersModels).forget();
+});

@@ -1,0 +1,35 @@
+/**
+ * Decides who may get a turn's text. What a model on this computer has answered stays here until its user picks another
+ * model, whatever keys there are. The assistant asks this for every request before it does anything else, and `keys.ts`
+ * then gives the turn no vendor's key, so no caller can forget it.
+ */
+import type { ServiceContext } from "../../context.ts";
+import { createLocalConversations, LOCAL_VENDOR } from "../conversations/localConversations.ts";
+import { parsePin } from "./models.ts";
+import type { Audience, TurnRequest } from "./types.ts";
+
+type Asked = Pick<
+  TurnRequest,
+  "accountId" | "conversationId" | "isAnsweredHere" | "pin" | "isDefaultPin" | "isStandingPin" | "mode"
+>;
+
+export function createAudience({ use }: ServiceContext) {
+  const localConversations = use(createLocalConversations);
+
+  return function chooseAudience(request: Asked): Audience & Pick<TurnRequest, "pin" | "isDefaultPin"> {
+    const { accountId, conversationId, mode = "single" } = request;
+    const { pin, isDefaultPin } = request;
+    const isPicked = pin !== undefined && !isDefaultPin && !request.isStandingPin;
+    const pinned = pin === undefined ? undefined : parsePin(pin)?.vendor;
+    if (isPicked && pinned !== LOCAL_VENDOR) return { staysHere: false, pin, isDefaultPin };
+
+    const known = conversationId && localConversations.findModel(accountId, conversationId);
+    const answeredBy = known || (request.isAnsweredHere ? LOCAL_VENDOR : undefined);
+    // Whoever wants several answers in a new chat wants them from whomever the keys reach.
+    const isAlone = mode === "single" || mode === "auto";
+    if (pinned === LOCAL_VENDOR && (isAlone || answeredBy))
+      return { staysHere: true, pin, isDefaultPin, ...(!(isPicked && isAlone) && { mayBeAsked: true }) };
+    if (answeredBy) return { staysHere: true, mayBeAsked: true, pin: answeredBy, isDefaultPin: true };
+    return { staysHere: false, pin, isDefaultPin };
+  };
+}

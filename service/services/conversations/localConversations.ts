@@ -1,0 +1,81 @@
+/**
+ * Which conversations were last answered by a model on this computer, and the memories that come from them alone. Their
+ * text is not for the model vendors until their user picks another model: `assistant/audience.ts` holds every turn to that.
+ */
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createLearnedFacts } from "../memories/learning/learnedFacts.ts";
+import { createConversations } from "./conversations.ts";
+
+/** The vendor of the models on this computer. */
+export const LOCAL_VENDOR = "ollama";
+
+/** Of conversations that are saved nowhere. */
+const MAX_UNSAVED = 2_000;
+
+interface Answer {
+  readonly vendor: string;
+  /** "vendor:model". */
+  readonly pin: string;
+}
+
+export function createLocalConversations({ db, use }: ServiceContext) {
+  const [conversations, learned] = [use(createConversations), use(createLearnedFacts)];
+  // No reference to the conversation: the page uploads it only after the turn, and not at all with history off.
+  migrate(db, "local-conversations", [
+    `CREATE TABLE local_conversations (
+      account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, conversation_id TEXT NOT NULL,
+      pin TEXT NOT NULL, PRIMARY KEY (account_id, conversation_id)
+    ) STRICT, WITHOUT ROWID;
+    INSERT INTO local_conversations
+      SELECT account_id, id, coalesce(model, vendor) FROM conversations WHERE vendor = '${LOCAL_VENDOR}'`,
+  ]);
+  const put = db.prepare("INSERT OR REPLACE INTO local_conversations VALUES (?, ?, ?)");
+  const drop = db.prepare("DELETE FROM local_conversations WHERE account_id = ? AND conversation_id = ?");
+  const select = db
+    .prepare<[string, string], string>(
+      "SELECT pin FROM local_conversations WHERE account_id = ? AND conversation_id = ?",
+    )
+    .pluck();
+  const selectAll = db
+    .prepare<[string], string>("SELECT conversation_id FROM local_conversations WHERE account_id = ?")
+    .pluck();
+  /** The pins of incognito chats, which leave nothing on disk. The oldest first. */
+  const unsaved = new Map<string, string>();
+  const nameOf = (accountId: string, id: string) => `${accountId} ${id}`;
+
+  function noteAnswer(accountId: string, id: string, { vendor, pin }: Answer): void {
+    if (vendor === LOCAL_VENDOR) put.run(accountId, id, pin);
+    else drop.run(accountId, id);
+  }
+
+  conversations.onRemoved((accountId, id) => void drop.run(accountId, id));
+  // The window and other devices save conversations too.
+  conversations.onSaved((accountId, id) => {
+    const { vendor, model } = conversations.find(accountId, id) ?? {};
+    if (vendor) noteAnswer(accountId, id, { vendor, pin: model ?? vendor });
+  });
+
+  return {
+    noteAnswer,
+
+    noteUnsavedAnswer(accountId: string, id: string, { vendor, pin }: Answer): void {
+      const name = nameOf(accountId, id);
+      unsaved.delete(name);
+      if (vendor !== LOCAL_VENDOR) return;
+      unsaved.set(name, pin);
+      const [oldest] = unsaved.keys();
+      if (unsaved.size > MAX_UNSAVED && oldest !== undefined) unsaved.delete(oldest);
+    },
+
+    /** The pin of the model that answered last; undefined where that was a vendor's. */
+    findModel: (accountId: string, id: string): string | undefined =>
+      select.get(accountId, id) ?? unsaved.get(nameOf(accountId, id)),
+
+    /** The ids of these conversations, and of the memories that no other text has told. */
+    listTexts(accountId: string): ReadonlySet<string> {
+      const ids = selectAll.all(accountId);
+      return new Set(ids.length === 0 ? [] : [...ids, ...learned.listOnlyFrom(accountId, ids)]);
+    },
+  };
+}
