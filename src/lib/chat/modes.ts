@@ -21,7 +21,7 @@ const multiModel = (id: keyof typeof CHAT_MODE_NAMES, tip: string): ChatModeEntr
 const AUTO: ChatModeEntry = {
   id: "auto",
   label: CHAT_MODE_NAMES.auto,
-  tip: "Corvane picks the best way to answer your question.",
+  tip: "Corvane picks the best way to answer your question. One model answers.",
 };
 
 export const CHAT_MODES: readonly ChatModeEntry[] = [

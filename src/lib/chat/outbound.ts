@@ -1,6 +1,7 @@
 /** What of a conversation may leave the device. Every request that carries a message's text asks here. */
 import type { PrivacyMode } from "../api/privacyMode.ts";
 import type { ChatMessage } from "./messages.ts";
+import { lastServedModel, vendorOfPin } from "./models.ts";
 
 /** False for what was never sent and for error bubbles: they are neither context nor history. */
 export const isPartOfConversation = (message: ChatMessage): boolean =>
@@ -37,6 +38,20 @@ export function withoutRepeated(messages: readonly ChatMessage[]): ChatMessage[]
     if (message.role === "user") isReplaced = (newest.get(nameOf(message)) ?? message) !== message;
     return !isReplaced;
   });
+}
+
+export interface ConversationName {
+  session_id: string;
+  answered_here?: true;
+}
+
+/**
+ * Names the conversation in a request that carries any of its text: the service then sends it to nobody who may not have
+ * it. Of some chats only this page knows that a model on this computer has answered last.
+ */
+export function nameConversation(id: string, messages: readonly ChatMessage[]): ConversationName {
+  const answeredBy = vendorOfPin(lastServedModel(messages));
+  return { session_id: id, ...(answeredBy === "ollama" && { answered_here: true }) };
 }
 
 const taken = new WeakMap<ChatMessage, ChatMessage>();

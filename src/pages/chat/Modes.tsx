@@ -12,7 +12,7 @@ const MODE_CARDS = [
     icon: Sparkles,
     tagline: "Let Corvane pick the best model for each message",
     description:
-      "Routing engine selects the optimal vendor and model based on your query type, cost budget, and privacy settings. No configuration needed.",
+      "Routing engine selects the optimal vendor and model based on your query type, cost budget, and privacy settings. No configuration needed. One model gives one answer; where several are worth having, the chat offers them.",
     target: "/app/chat",
   },
   {

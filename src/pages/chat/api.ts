@@ -24,6 +24,7 @@ import { resolveApiBase } from "../../lib/api/base.ts";
 import { type Answer, apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import type { ApiRequestOptions } from "../../lib/api/types.ts";
+import type { ConversationName } from "../../lib/chat/outbound.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
 import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
@@ -56,7 +57,7 @@ export const postTurn = (request: OrchestrateRequest, options: ApiRequestOptions
   apiClient.postWithHeaders(ORCHESTRATE, request, options) as Promise<Answer<OrchestrateResult>>;
 
 export const askIntentModel = (
-  request: { prompt: string; purpose: "command_resolution" },
+  request: ConversationName & { prompt: string; purpose: "command_resolution" },
   options: ApiRequestOptions,
 ) =>
   call("POST /v1/orchestrate", { ...options, body: { ...request, endpoints: getVendorKeys() } }) as Promise<
@@ -64,7 +65,7 @@ export const askIntentModel = (
   >;
 
 export const rerunVerification = (
-  turn: { prompt: string; answer: string; session_id: string },
+  turn: ConversationName & { prompt: string; answer: string },
   options: ApiRequestOptions,
 ) =>
   call("POST /v1/orchestrate", {
@@ -79,7 +80,11 @@ export const previewPseudonyms = (prompt: string, options: ApiRequestOptions) =>
   call("POST /v1/pseudonymize/preview-prompt", { ...options, body: { prompt }, timeoutMs: 8000 });
 
 export const preparePrompt = (
-  body: { prompt: string; history_chunks: { text: string }[]; rephrase_mode: "none" | "light" | "full" },
+  body: ConversationName & {
+    prompt: string;
+    history_chunks: { text: string }[];
+    rephrase_mode: "none" | "light" | "full";
+  },
   options: ApiRequestOptions,
 ) =>
   call("POST /v1/primary/prepare", {
@@ -96,10 +101,19 @@ export const listSavedInstructions = (
 export const listBlockedPhrases = async (options: ApiRequestOptions) =>
   (await call("GET /v1/policies/blocked-phrases", options)).phrases;
 
-export const compareAnswers = (prompt: string, models: readonly ModelPin[], options: ApiRequestOptions) =>
+/** The service chooses the other models. */
+export const checkAnswer = (
+  turn: ConversationName & {
+    prompt: string;
+    context: OrchestrateRequest["context"];
+    answer: { text: string; model: ModelPin };
+    project_id?: string | undefined;
+  },
+  options: ApiRequestOptions,
+) =>
   withOwnKeys(call)("POST /v1/research", {
     ...options,
-    body: { prompt, models: [...models], mode: "compare", include_sources: true },
+    body: { ...turn, mode: "compare", include_sources: true },
   });
 
 export interface InjectionEstimateRequest {

@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-libra
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
+import { createServersModels } from "#service/services/assistant/vendorModels.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
@@ -233,14 +234,86 @@ describe("sending", () => {
     await screen.findByRole("link", { name: "Import a repository" });
   });
 
-  test("before it is sent, a question says that several models would answer it", async () => {
-    await chat.account.post("/v1/account/preferences", { favorite_vendors: ["openai"] });
+  test("one model answers, and three do where the user takes up the offer", async () => {
+    chat.open();
+    await chat.ask("Compare oak with pine");
+    expect(chat.vendors.questions).toHaveLength(1);
+    await screen.findByText("They answer side by side, at ~3× cost.");
+    await press("Ask three models?");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(4));
+    expect(chat.turns().at(-1)).toMatchObject({ mode: "compare", context: [] });
+  });
+
+  test("before it is sent, a question says that several models will answer it", async () => {
+    await chat.account.post("/v1/account/preferences", { ai_preference: "multi-manual" });
     chat.open();
     await chat.type("Compare oak with pine");
-    await screen.findByText("Several models will answer this: Compare answers, ~3× cost.");
+    await screen.findByText("Several models will answer this: Best of several, ~4× cost.");
     await press("Ask one model");
     await chat.ask(" for joists");
     expect(chat.vendors.questions).toHaveLength(1);
+  });
+
+  test("Verify holds the answer against other models' answers, and its cost is the answer's", async () => {
+    localStorage.setItem("dw_verify_mode", "1");
+    const claims = [
+      { text: "The tower opened in 1850.", asserted_by: [1], disputed_by: [2, 3, 4] },
+      { text: "It stands in Paris.", asserted_by: [1, 2, 3, 4] },
+    ];
+    chat.vendors.answerNext(
+      "The tower opened in 1850. It stands in Paris.",
+      ...Array(3).fill("The tower opened in 1889. It stands in Paris."),
+      ...Array(2).fill(JSON.stringify({ claims })),
+    );
+    chat.open();
+    await chat.ask("When did the tower open?");
+    await screen.findByText("Significant disagreement");
+    expect(document.body.textContent).toContain("says: “The tower opened in 1889.”");
+    const calls = chat.cloud.db
+      .prepare<[], { cost_usd: number; conversation_id: string }>("SELECT * FROM calls")
+      .all();
+    expect(calls).toHaveLength(6);
+    expect(new Set(calls.map((call) => call.conversation_id))).toEqual(
+      new Set([chat.params().get("thread")]),
+    );
+    const spent = calls.reduce((sum, { cost_usd }) => sum + cost_usd, 0);
+    await screen.findByText(`$${spent.toFixed(4)}`);
+
+    chat.vendors.questions.length = 0;
+    await chat.ask("Was it the tallest then?");
+    await waitFor(() => expect(chat.vendors.questions).toHaveLength(6));
+    for (const { raw } of chat.vendors.questions.slice(0, 4))
+      expect(raw).toContain("When did the tower open?");
+  });
+
+  test("a chat that began on this computer stays there when a key is added, until its user sends it away", async () => {
+    const setModels = (...names: string[]) => {
+      const { localModels } = chat.vendors;
+      localModels.splice(0, localModels.length, ...names.map((name) => ({ name, capabilities: ["completion"] })));
+      chat.cloud.use(createServersModels).forget();
+    };
+    const asked = () => chat.vendors.questions.map(({ vendor }) => vendor);
+    clearVendorKeys();
+    setModels("qwen3:8b");
+    chat.open();
+    await chat.ask("My boat is called Zorblax.");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    const reopen = `?thread=${chat.params().get("thread")}`;
+    cleanup();
+    chat.addVendorKeys("openai");
+    chat.open(reopen);
+    await screen.findByText("My boat is called Zorblax.");
+    await chat.ask("Which paint suits it?");
+    expect(asked()).toEqual(["ollama", "ollama"]);
+
+    setModels();
+    await chat.ask("And which sails?");
+    await screen.findByText("This chat has stayed on this computer");
+    expect(asked()).toHaveLength(2);
+    await press(/^Send it to OpenAI/);
+    await waitFor(() => expect(asked()).toEqual(["ollama", "ollama", "openai"]));
+    expect(chat.vendors.questions.at(-1)?.raw).toMatch(/Zorblax.*which sails/);
+    expect(chat.box().value).toBe("");
   });
 
   test.each([

@@ -117,20 +117,30 @@ test.each<[string, Partial<PinFacts>, string]>([
   expect(settleModelPin(all, { composerPrivacy: "smart", usualModel: null })).toBe(pin);
 });
 
-test.each<[string, Partial<PinFacts>, string]>([
+test.each<[string, Partial<PinFacts>, string, string?]>([
   ["keeps the model that it began with", {}, "openai:gpt-4o-mini"],
   ["gets the default where that model has lost its key", { vendorKeys: { xai: KEY } }, "xai:grok"],
+  [
+    "stays on this computer, whatever keys there are and whatever the account prefers",
+    { account: { favorite_vendors: ["xai"] } },
+    "ollama:qwen3:8b",
+    "ollama:qwen3:8b",
+  ],
   ["is routed where the account routes", { account: { favorite_vendors: ["xai"] } }, "auto"],
-])("a conversation %s", (_, facts, pin) => {
-  const catalog = { models: [...CATALOG.models, { vendor: "openai", model_id: "gpt-4o-mini" }] };
+])("a conversation %s", (_, facts, pin, usualModel = "openai:gpt-4o-mini") => {
+  const further = [
+    { vendor: "openai", model_id: "gpt-4o-mini" },
+    { vendor: "ollama", model_id: "qwen3:8b" },
+  ];
+  const catalog = { models: [...CATALOG.models, ...further] };
   const usual = { prefs: DEFAULT_CHAT_PREFS, freeRouter: false, account: GROK, budgetMode: null, catalog };
   const keys = { vendorKeys: { openai: KEY, xai: KEY } };
-  const settings = { composerPrivacy: "smart", usualModel: "openai:gpt-4o-mini" } as const;
+  const settings = { composerPrivacy: "smart", usualModel } as const;
   expect(settleModelPin({ ...usual, ...keys, ...facts }, settings)).toBe(pin);
 });
 
 test.each<[string, Partial<PinFacts>, string, string]>([
-  ["what the classifier recommends", {}, "auto", "compare"],
+  ["one model", {}, "auto", "single"],
   ["one model where one is picked", {}, "openai:gpt-4o", "single"],
   ["one model where the budget is tight", { budgetMode: "constrained" }, "auto", "single"],
   [
@@ -142,7 +152,7 @@ test.each<[string, Partial<PinFacts>, string, string]>([
 ])("auto is expected to be %s", (_, facts, pin, mode) => {
   const usual = { prefs: DEFAULT_CHAT_PREFS, freeRouter: false, account: null, budgetMode: null };
   const all = { ...usual, vendorKeys: {}, catalog: null, ...facts };
-  expect(expectMode(all, "auto", pin, { recommended_graph: "compare" })).toBe(mode);
+  expect(expectMode(all, "auto", pin)).toBe(mode);
 });
 
 test.each([

@@ -91,6 +91,7 @@ function NewChatDefaultsCard({
       ))}
       <SwitchRow
         title="Verify responses"
+        note="After each answer, three other models answer the question too, and the answer is held against theirs. That makes about five more calls, which are in the cost under the answer."
         checked={values[verifyMode] === "1"}
         onChange={(on) => onChange({ ...values, [verifyMode]: on ? "1" : "0" })}
       />

@@ -12,11 +12,13 @@ import { holdDebate } from "./debate.ts";
 import { runPipeline } from "./pipeline.ts";
 import { checkAnswer, synthesise } from "./synthesis.ts";
 
+/** How many other models an answer is held against, where there are so many. */
+const CHECKERS = 3;
 const UNREACHABLE = "The service has no key for this model, or does not know it.";
 
 /** A synthesis and a list of claims come on top of the answers: reckoned as one more call for each model. */
 export function planSeats({ mode, models, rounds, stages, answer }: ResearchBody): PanelPlan {
-  if (answer) return { pins: models, minCandidates: 1, callsPerCandidate: 2 };
+  if (answer) return { pins: models, minCandidates: CHECKERS, callsPerCandidate: 2 };
   if (mode !== "pipeline")
     return { pins: models, minCandidates: 2, callsPerCandidate: mode === "debate" ? rounds + 2 : 2 };
   const pins = PIPELINE_ROLES.map((role) => stages.find((stage) => stage.role === role)?.model || null);

@@ -10,23 +10,32 @@ const CAP_VIOLATION_TITLES = new Map([
   ["cost_cap_exceeded", "Spending limit reached"],
   ["quota_exceeded", "Message quota reached"],
   ["keyless_email_unverified", "Verify your email"],
+  ["stays_here", "This chat has stayed on this computer"],
 ]);
 
 interface Handlers {
   onDismiss(): void;
   onUnlockVault(): void;
+  onPickModel(pin: string): void;
 }
 
 function CapViolationActionLink({
   action,
   onDismiss,
   onUnlockVault,
+  onPickModel,
 }: Handlers & { action?: CapViolationAction | undefined }) {
   if (!action?.label) return null;
   const { label, kind, target, target_web } = action;
   if (kind === "unlock")
     return (
       <Button small onClick={onUnlockVault}>
+        {label}
+      </Button>
+    );
+  if (kind === "pick_model" && target)
+    return (
+      <Button small onClick={() => onPickModel(target)}>
         {label}
       </Button>
     );

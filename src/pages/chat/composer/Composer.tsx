@@ -19,6 +19,7 @@ import {
   useUserQuestion,
 } from "../state/context.ts";
 import { unlockSavedKeys } from "../turn/savedKeys.ts";
+import { sendTo } from "../turn/send.ts";
 import { useWireXRay } from "../xray/useWireXRay.ts";
 import { Attachments } from "./Attachments.tsx";
 import { ComposerControls } from "./ComposerControls.tsx";
@@ -42,7 +43,16 @@ function LimitCard() {
     dismiss();
     void unlockSavedKeys(page);
   };
-  return limit && <CapViolationCard error={limit.violation} onDismiss={dismiss} onUnlockVault={unlock} />;
+  return (
+    limit && (
+      <CapViolationCard
+        error={limit.violation}
+        onDismiss={dismiss}
+        onUnlockVault={unlock}
+        onPickModel={(pin) => void sendTo(page, limit.plan, pin)}
+      />
+    )
+  );
 }
 
 /** Its exemptions and its key hold in every layout, also where it is not shown. */

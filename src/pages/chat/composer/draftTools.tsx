@@ -1,5 +1,6 @@
 /** Dictation, refining and the sheet that holds both, bound to the draft. The composer loads them when it shows one. */
 
+import { nameConversation } from "../../../lib/chat/outbound.ts";
 import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
 import { appendVoiceTranscript, applyVoiceCommand } from "../controller/settingsCommands.ts";
 import { PromptRefine } from "../refine/PromptRefine.tsx";
@@ -27,6 +28,10 @@ function useDraftProps() {
   return {
     input: usePageState((state) => state.input),
     disabled: useConversationState(({ phase }) => phase === "loading"),
+    nameConversation() {
+      const { conversation } = page.getState();
+      return nameConversation(conversation.id, conversation.getState().messages);
+    },
     onReplace: (text: string) => replaceComposerDraft(page, text),
   };
 }

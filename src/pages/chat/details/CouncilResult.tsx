@@ -30,6 +30,7 @@ export function CouncilResult({
 }) {
   const [open, setOpen] = useState(false);
   const overall = worstAgreement(claims);
+  const contradicted = claims.filter(({ contradiction }) => contradiction);
   return (
     <div className="reply-panel">
       <div className="reply-panel__row">
@@ -46,6 +47,11 @@ export function CouncilResult({
           {open ? "hide" : "details"}
         </LinkButton>
       </div>
+      {contradicted.map(({ text, contradiction }) => (
+        <p key={text} className="reply-panel__against" dir="auto">
+          The answer says: “{text}” {contradiction?.model} says: “{contradiction?.quote}”
+        </p>
+      ))}
       {open && synthesis && (
         <>
           <h3 className="heading">Synthesis</h3>

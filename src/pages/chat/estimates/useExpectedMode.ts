@@ -1,20 +1,15 @@
 /** The mode that the draft will run in: what "auto" is going to make of it, before it is sent. */
-import { useDeferredValue, useMemo } from "react";
-import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
 import type { ChatMode } from "#common/vocabulary.ts";
 import { effectiveChatMode } from "../../../lib/chat/modes.ts";
 import { useConversationState, usePageState } from "../state/context.ts";
 import { expectMode, settleModelPin } from "../state/modelPin.ts";
 
 export function useExpectedMode(): ChatMode {
-  // Typing must not wait for the classifier.
-  const draft = useDeferredValue(usePageState((state) => state.input));
-  const classified = useMemo(() => classifyPrompt(draft), [draft]);
   const settings = useConversationState((state) => state.settings);
   return usePageState((state) => {
     const { freeRouter: freeRouterEnabled } = state;
     const { model: turnModelOverride, chatMode } = settings;
     const mode = effectiveChatMode({ freeRouterEnabled, turnModelOverride, chatMode });
-    return expectMode(state, mode, turnModelOverride ?? settleModelPin(state, settings), classified);
+    return expectMode(state, mode, turnModelOverride ?? settleModelPin(state, settings));
   });
 }

@@ -106,7 +106,7 @@ export default function ChatSettingsChips() {
       </Chip>
       <Chip
         checked={settings.verifyMode}
-        title="Verify AI responses"
+        title="Verify AI responses: three other models answer each question too, in about five more calls"
         onClick={() => change({ verifyMode: !settings.verifyMode })}
       >
         <SvgIcon of={Check} small /> Verify

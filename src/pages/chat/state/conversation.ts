@@ -23,7 +23,7 @@ import { onSignOut } from "../../../lib/stores/auth.ts";
 
 /** What the chat asks its user before it goes on. */
 export type UserQuestion =
-  | { kind: "limit"; violation: CapViolation }
+  | { kind: "limit"; violation: CapViolation; plan: TurnPlan }
   | { kind: "cost"; reply: ConfirmationRequired; request: OrchestrateRequest; plan: TurnPlan }
   | { kind: "personalData"; plan: TurnPlan; redactedPrompt: string; spans: PseudonymSpan[] }
   | { kind: "plan"; plan: TurnPlan; isCollapsed: boolean };

@@ -1,6 +1,5 @@
 /** The model that a turn is pinned to while the composer's picker names none, and the mode that it then runs in. */
 import type { ModelPin } from "#common/chat/wire.ts";
-import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { parseAIPreference } from "#common/preferences.ts";
 import type { ChatMode } from "#common/vocabulary.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
@@ -64,6 +63,8 @@ function defaultPin(facts: PinFacts): ModelPin {
 
 /** What a conversation began with holds over a default that has changed since. */
 function defaultPinOf(facts: PinFacts, usualModel: ModelPin | null): ModelPin {
+  // The service would not send it anywhere else either.
+  if (vendorOfPin(usualModel) === "ollama" && usualModel && isOffered(facts, usualModel)) return usualModel;
   const pin = facts.prefs.modelPinExplicit ? facts.prefs.modelPin : defaultPin(facts);
   const isKept = pin !== "auto" && usualModel && isOffered(facts, usualModel) && canRun(facts, usualModel);
   return isKept ? usualModel : pin;
@@ -81,12 +82,11 @@ export function settleModelPin(
   return isRefused || needsOther ? "auto" : pin;
 }
 
-/** The mode that the service will run, where "auto" leaves it open. A model that is chosen answers alone. */
+/** The mode that the service will run. "Auto" is one model, unless the account always wants several. */
 export function expectMode(
   { account, prefs, budgetMode }: PinFacts,
   mode: ChatMode,
   pin: ModelPin,
-  { recommended_graph }: Pick<PromptClassification, "recommended_graph">,
 ): ChatMode {
   if (mode !== "auto") return mode;
   const preference = parseAIPreference(account?.ai_preference).mode;
@@ -96,7 +96,7 @@ export function expectMode(
     (budgetMode ?? "normal") !== "normal" ||
     prefs.budget === "cheap";
   if (staysSingle) return "single";
-  return preference === "multi-manual" ? "council" : recommended_graph;
+  return preference === "multi-manual" ? "council" : "single";
 }
 
 /** US dollars for a million tokens; undefined for a model that the service chooses or that has no known price. */

@@ -2,6 +2,7 @@
 import { Fragment, useEffect, useMemo, useRef } from "react";
 import { Button } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
+import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
 import { isUnanswered } from "../../../lib/chat/outbound.ts";
@@ -17,7 +18,7 @@ import { MessageItem } from "../message/MessageItem.tsx";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
 import { patchMessage } from "../state/conversation.ts";
 import { addToComposerDraft, type ChatPage } from "../state/page.ts";
-import { askAgain, continueAnswer, retryTurn, tryAnotherModel } from "../turn/send.ts";
+import { askAgain, askSeveral, continueAnswer, retryTurn, tryAnotherModel } from "../turn/send.ts";
 import { verifyAgain } from "../turn/verify.ts";
 
 function takeHintDraft(page: ChatPage, { followup_prompt: draft }: HintResult): void {
@@ -113,6 +114,16 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           onRerunVerification={prompt ? () => void verifyAgain(page, message) : undefined}
           onOpenTrace={isAnswer ? () => openTrace(message) : undefined}
         />
+        {isLast && isIdle && message.may_ask_several && prompt && (
+          <div className="turn chat__aside">
+            <p className="row note">
+              <Button small onClick={() => void askSeveral(page, prompt)}>
+                Ask three models?
+              </Button>
+              {`They answer side by side, at ${modeCostLabel("compare")}.`}
+            </p>
+          </div>
+        )}
         {aside && (
           <div className="turn chat__aside">
             <p className="row note">

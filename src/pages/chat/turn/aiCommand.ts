@@ -1,6 +1,7 @@
 /** A prompt that begins with "/ai" is resolved as a command of the app. The chat previews it and never executes it. */
 import { apiClient } from "../../../lib/api/client.ts";
 import type { ApiRequestOptions } from "../../../lib/api/types.ts";
+import type { ConversationName } from "../../../lib/chat/outbound.ts";
 import { askIntentModel } from "../api.ts";
 
 export interface CommandResult {
@@ -54,13 +55,17 @@ export const formatCommandResult = (result: CommandResult): string =>
 
 /** Undefined when the session has ended. */
 export async function resolveAiCommand(
+  conversation: ConversationName,
   request: string,
   options: ApiRequestOptions,
 ): Promise<CommandResult | undefined> {
   const first = await apiClient.resolveCommand<CommandResult>(request, options);
   if (first?.status !== "model_required") return first;
 
-  const reply = await askIntentModel(commandModelRequest(first.model_request), options);
+  const reply = await askIntentModel(
+    { ...conversation, ...commandModelRequest(first.model_request) },
+    options,
+  );
   const providerOutput = reply.content || reply.answer || reply.text;
   if (!providerOutput) throw new Error("The intent model returned an empty response.");
   const result = await apiClient.resolveCommand<CommandResult>(request, { ...options, providerOutput });

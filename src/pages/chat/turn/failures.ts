@@ -32,6 +32,7 @@ const LIMIT_DEFAULTS = new Map<string, { message?: string; primary?: CapViolatio
   ],
   ["keyless_email_unverified", {}],
   ["quota_exceeded", {}],
+  ["stays_here", {}],
 ]);
 
 const VAULT_LOCKED: CapViolation = {
@@ -117,7 +118,7 @@ export function showFailure(turn: Turn, failure: unknown): void {
   // A question that was refused would be refused again as the context of every later turn.
   if (violation || !retryable) turn.patchPrompt({ _unsent: true });
   if (violation) {
-    conversation.setState({ waitsFor: { kind: "limit", violation } });
+    conversation.setState({ waitsFor: { kind: "limit", violation, plan } });
     putBack(page, conversation, plan);
     return;
   }

@@ -50,7 +50,7 @@ async function askOthers(turn: Turn, request: OrchestrateRequest, failedVendor: 
         mode,
         stream: false,
         endpoints: getVendorKeys(),
-        prompt_options: { ...request.prompt_options, model_pin: pin ?? null },
+        prompt_options: { ...request.prompt_options, model_pin: pin ?? null, default_pin: true },
         prefs_override: {
           ...request.prefs_override,
           preferred_vendor: vendor,

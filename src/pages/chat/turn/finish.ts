@@ -133,19 +133,22 @@ function announceAnswer(turn: Turn, answer: ChatMessage): void {
 }
 
 /** The default model that answers first is the conversation's from then on. */
-function keepUsualModel({ conversation, plan }: Turn): void {
-  const isDefault = !plan.turnModelOverride && !plan.freeRouter && plan.modelPin !== "auto";
+function keepUsualModel({ conversation, plan }: Turn, { vendor, model }: OrchestrateResult): void {
+  // What one on this computer has answered stays there, whoever has chosen it.
+  const pin = vendor === "ollama" && model ? model : plan.modelPin;
+  const isDefault = !plan.turnModelOverride && !plan.freeRouter && pin !== "auto";
   if (isDefault && !conversation.getState().settings.usualModel)
-    changeSettings(conversation, { usualModel: plan.modelPin });
+    changeSettings(conversation, { usualModel: pin });
 }
 
 export function finishTurn(turn: Turn, reply: OrchestrateResult, extra: Partial<ChatMessage> = {}): void {
-  keepUsualModel(turn);
+  keepUsualModel(turn, reply);
   const answer = turn.putAnswer({ ...toMessage(turn, reply), ...extra });
   markChatPerf("complete");
   markServerTiming(reply);
   for (const [type, text] of replyLogLines(reply)) turn.log(type, text);
   if (turn.isOpen()) announceAnswer(turn, answer);
-  if (turn.settings.verifyMode && !reply.verification && !reply.interrupted) void verifyAcrossModels(turn);
   saveTurn(turn);
+  if (turn.settings.verifyMode && !reply.verification && !reply.interrupted)
+    void verifyAcrossModels(turn).then((isChecked) => isChecked && saveTurn(turn));
 }

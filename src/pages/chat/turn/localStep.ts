@@ -74,6 +74,22 @@ const asAttached = ({ dataUrl, ...file }: Attachment): WireAttachment => ({
   content_base64: dataUrl,
 });
 
+/** The messages before the turn's question, as they may leave. */
+export function listContext(turn: Turn): Promise<OutboundTexts["context"]> {
+  const { plan, privacy } = turn;
+  const redactor = createRedactor(turn.conversation, turn.page.getState().excludedWords);
+  // The model would answer the unanswered ones all together with this one.
+  const earlier = plan.injectContext
+    ? turn.earlierMessages().filter((_, index, all) => !isUnanswered(all, index))
+    : [];
+  return Promise.all(
+    earlier.map(async (message) => ({
+      role: message.role === "user" ? ("user" as const) : ("assistant" as const),
+      content: await redactor.messageText(asTakenAlong(message), privacy),
+    })),
+  );
+}
+
 /** In private mode it fails with a `PrivacyRedactionError` unless every text has passed. */
 export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const { plan, privacy } = turn;
@@ -84,16 +100,7 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const prompt = asWritten
     ? plan.prompt
     : await (isPrivate ? redactor.failClosed : redactor.byPattern)(plan.prompt);
-  // The model would answer them all together with this one.
-  const earlier = plan.injectContext
-    ? turn.earlierMessages().filter((_, index, all) => !isUnanswered(all, index))
-    : [];
-  const context = await Promise.all(
-    earlier.map(async (message) => ({
-      role: message.role === "user" ? ("user" as const) : ("assistant" as const),
-      content: await redactor.messageText(asTakenAlong(message), privacy),
-    })),
-  );
+  const context = await listContext(turn);
   const toWire = async (file: Attachment) =>
     isPrivate ? redactTextFile(file, redactor.failClosed) : asAttached(file);
   const attachments = await Promise.all([

@@ -41,7 +41,7 @@ export function planTurn(state: PageState, prompt = state.input): TurnPlan {
   const turnModelOverride = freeRouter ? FREE_ROUTER_MODEL : settings.model;
   const mode = effectiveChatMode({ freeRouterEnabled: freeRouter, turnModelOverride, chatMode });
   const pin = turnModelOverride ?? modelPin;
-  const expectedMode = expectMode(state, mode, pin, classified);
+  const expectedMode = expectMode(state, mode, pin);
   const favorites = [
     ...(account?.favorite_models ?? []).map((model) => ({ id: pinOf(model), label: model.label })),
     ...VENDOR_CHOICES,

@@ -52,6 +52,7 @@ function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
     used_memory_ids: listUsedMemories(turn.earlierMessages()),
     primary_model: unless(plan.primaryModel, "auto"),
     model_pin: chosenModel(plan.turnModelOverride, plan.modelPin),
+    ...(!plan.turnModelOverride && { standing_pin: true }),
     ...(!plan.turnModelOverride && !isModelPinExplicit(turn.page.getState().prefs) && { default_pin: true }),
     temperature: modelOptions.temperature ?? plan.temperature,
     top_p: modelOptions.top_p,
@@ -90,7 +91,7 @@ export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateReque
   const asWritten = plan._skipPreview && privacy !== "private";
   return {
     prompt: texts.prompt,
-    session_id: turn.conversation.id,
+    ...turn.name(),
     turn_idx: turn.countEarlier(),
     mode: plan.mode,
     context: texts.context,

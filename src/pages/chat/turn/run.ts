@@ -55,6 +55,7 @@ function showSending(turn: Turn): void {
 async function prepare(turn: Turn, texts: OutboundTexts): Promise<OutboundTexts> {
   if (keepsWording(turn)) return texts;
   const body = {
+    ...turn.name(),
     prompt: texts.prompt,
     history_chunks: texts.context.slice(-PREPARED_WITH_MESSAGES).map(({ content }) => ({ text: content })),
     rephrase_mode: turn.settings.rephraseMode,

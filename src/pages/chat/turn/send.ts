@@ -4,10 +4,17 @@ import { isOnline } from "../../../lib/api/connection.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { writeConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
+import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { patchAppPrefs, previewPseudonyms } from "../api.ts";
-import { type Conversation, holdConversation, putMessage, removeMessage } from "../state/conversation.ts";
+import {
+  type Conversation,
+  changeSettings,
+  holdConversation,
+  putMessage,
+  removeMessage,
+} from "../state/conversation.ts";
 import { keepQuestion } from "../state/history.ts";
 import type { ChatPage } from "../state/page.ts";
 import { formatCommandResult, parseAiCommand, resolveAiCommand } from "./aiCommand.ts";
@@ -70,7 +77,8 @@ async function sendCommand(page: ChatPage, conversation: Conversation, request: 
   putMessage(conversation, { id, role: "user", content });
   page.setState({ input: "" });
   conversation.setState({ notice: null });
-  const result = await resolveAiCommand(request, { signal, privacyMode }).catch((failure) => {
+  const name = nameConversation(conversation.id, conversation.getState().messages);
+  const result = await resolveAiCommand(name, request, { signal, privacyMode }).catch((failure) => {
     if (!page.getState().input) {
       removeMessage(conversation, id);
       page.setState({ input: content });
@@ -155,6 +163,15 @@ export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
 export const retryTurn = (page: ChatPage, plan: TurnPlan): Promise<void> =>
   runPlan(page, planRetry(page.getState(), plan));
 
+/** For a question that was held back: its conversation goes on with this model. */
+export function sendTo(page: ChatPage, plan: TurnPlan, model: ModelPin): Promise<void> {
+  const { conversation, input } = page.getState();
+  changeSettings(conversation, { model, modelOptions: {} });
+  // It went back into the message box, which may hold another by now.
+  if (input === plan.prompt) page.setState({ input: "", attachments: [] });
+  return retryTurn(page, plan);
+}
+
 /** For a question that stands in the thread without an answer, as after a reload. */
 export const askAgain = (page: ChatPage, question: ChatMessage): Promise<void> =>
   runPlan(page, planAgain(page.getState(), question));
@@ -167,6 +184,14 @@ export const continueAnswer = (page: ChatPage): Promise<void> =>
 
 export const tryAnotherModel = (page: ChatPage, question: ChatMessage, pin: ModelPin | null): Promise<void> =>
   runPlan(page, planWithAnotherModel(page.getState(), question, pin));
+
+/** The same question to several models, side by side. */
+export const askSeveral = (page: ChatPage, question: ChatMessage): Promise<void> =>
+  runPlan(page, {
+    ...planWithAnotherModel(page.getState(), question, null),
+    mode: "compare",
+    expectedMode: "compare",
+  });
 
 export const proceedWithExpensiveCall = (page: ChatPage, choice?: "cached"): Promise<void> =>
   occupy(page, async (conversation, signal) => {

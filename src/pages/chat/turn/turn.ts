@@ -2,7 +2,7 @@
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
-import { isPartOfConversation, withoutRepeated } from "../../../lib/chat/outbound.ts";
+import { isPartOfConversation, nameConversation, withoutRepeated } from "../../../lib/chat/outbound.ts";
 import { type SessionLogEntry, sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
@@ -68,6 +68,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
         ...marks,
       });
     },
+    /** For every request that carries the conversation's text. */
+    name: () => nameConversation(conversation.id, conversation.getState().messages),
     patchPrompt: (patch: Partial<ChatMessage>) => patchMessage(conversation, plan.id, patch),
 
     putAnswer(fields: Omit<ChatMessage, "role">): ChatMessage {

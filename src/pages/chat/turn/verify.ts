@@ -1,17 +1,15 @@
 /** The two checks of an answer that the page asks for: a comparison with other models, and the service's own. */
-import type { VerifyResult } from "#common/chat/wire.ts";
+import type { Usage, VerifyResult } from "#common/chat/wire.ts";
 import { type ChatMessage, findPromptMessage } from "../../../lib/chat/messages.ts";
-import { choosePanel, vendorOfPin } from "../../../lib/chat/models.ts";
+import { vendorOfPin } from "../../../lib/chat/models.ts";
+import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
-import { compareAnswers, rerunVerification } from "../api.ts";
+import { checkAnswer, rerunVerification } from "../api.ts";
 import { type Conversation, patchMessage } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
-import { createRedactor } from "./localStep.ts";
+import { createRedactor, listContext } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
-
-/** How many other models are asked. */
-const VERIFIERS = 3;
 
 /** Puts the originals back into every text of a reply. */
 const restoreAll = <T>(value: T, { reversalMap }: Conversation): T =>
@@ -22,21 +20,56 @@ const restoreAll = <T>(value: T, { reversalMap }: Conversation): T =>
 const vendorCount = ({ sources = [] }: VerifyResult) =>
   new Set(sources.filter(({ ok }) => ok).map(({ model }) => vendorOfPin(model))).size;
 
-/** Silent when it fails. */
-export async function verifyAcrossModels(turn: Turn): Promise<void> {
-  const { conversation, privacy, plan } = turn;
-  const question = conversation.getState().messages.findLast(({ id }) => id === plan.id);
+/** The figures under an answer include its check. */
+function addCost(conversation: Conversation, id: string, check: Usage): void {
+  const answer = conversation.getState().messages.findLast((message) => message.id === id);
+  if (!answer) return;
+  const { usage, summary } = answer;
+  const [input, output, cost] = [check.input_tokens ?? 0, check.output_tokens ?? 0, check.cost_usd ?? 0];
+  const cost_usd = (usage?.cost_usd ?? 0) + cost;
+  patchMessage(conversation, id, {
+    usage: {
+      ...usage,
+      input_tokens: (usage?.input_tokens ?? 0) + input,
+      output_tokens: (usage?.output_tokens ?? 0) + output,
+      total_tokens: (usage?.total_tokens ?? 0) + input + output,
+      cost_usd,
+    },
+    summary: { ...summary, total_cost_usd: cost_usd },
+  });
+}
+
+/** Has other models answer the question too, and holds the answer against theirs. False when nothing came of it. */
+export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
+  const { conversation, privacy, plan, answerId, projectId } = turn;
+  const { messages } = conversation.getState();
+  const question = messages.findLast(({ id }) => id === plan.id);
+  const answer = messages.findLast(({ id }) => id === answerId);
   // Other vendors get no more than the one that answered.
-  if (!question?._wireText) return;
-  const models = choosePanel(turn.page.getState().catalog?.models ?? [], VERIFIERS);
-  const result = await compareAnswers(question._wireText, models, { privacyMode: privacy }).catch(
-    () => undefined,
-  );
-  if (!result) return;
+  if (!question?._wireText || !answer?._wireText || !answer.model) return false;
+  const result = await listContext(turn)
+    .then((context) =>
+      checkAnswer(
+        {
+          ...turn.name(),
+          prompt: question._wireText as string,
+          context,
+          answer: { text: answer._wireText as string, model: answer.model as string },
+          project_id: projectId,
+        },
+        { privacyMode: privacy },
+      ),
+    )
+    .catch(() => undefined);
+  if (!result) return false;
+  addCost(conversation, answerId, { ...result, cost_usd: result.cost });
   conversation.setState(({ verifyResults }) => ({
     verifyResults: { ...verifyResults, [turn.answerId]: restoreAll(result, conversation) },
   }));
-  turn.log("info", vendorCount(result) > 1 ? "Verify: cross-vendor confirmed" : "Verify: confirmed");
+  const isContradicted = result.claims?.some(({ contradiction }) => contradiction);
+  const outcome = isContradicted ? "contradicted" : "confirmed";
+  turn.log("info", `Verify: ${vendorCount(result) > 1 ? "cross-vendor " : ""}${outcome}`);
+  return true;
 }
 
 /** Silent when it fails. */
@@ -57,9 +90,10 @@ export async function verifyAgain(page: ChatPage, answer: ChatMessage): Promise<
     const turn = {
       prompt: await messageText(question, privacyMode),
       answer: await messageText(answer, privacyMode),
-      session_id: conversation.id,
+      ...nameConversation(conversation.id, messages),
     };
-    const { verification } = await rerunVerification(turn, { privacyMode });
+    const { verification, usage } = await rerunVerification(turn, { privacyMode });
+    if (usage) addCost(conversation, id, usage);
     if (verification)
       patchMessage(conversation, id, { verification: restoreAll(verification, conversation) });
   } catch {
