@@ -38,7 +38,7 @@ const READABLE = [
 /** Tables into which no area's `testing/access.ts` writes, so that this test knows nothing of them. */
 const UNTRIED = `
   access_requests artifact_revocations attached_texts audit_programs bucket_copies bucket_migrations buckets
-  budget_alerts budget_envelopes bug_reports consents conversation_pieces device_identities dlp_profile help_vectors kept_vendor_keys learned_facts local_conversations
+  budget_alerts budget_envelopes bug_reports consents conversation_pieces device_identities dlp_profile help_vectors kept_originals kept_vendor_keys learned_facts local_conversations
   market_ratings market_scores memory_review_sources oauth_clients outgoing_mails parental_consents passphrase_recovery
   read_conversations
   read_messages readable_turns recovery_codes report_signing_key reports rule_pack_installs second_factors

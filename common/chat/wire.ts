@@ -321,6 +321,10 @@ export interface ReplyDetails extends TraceDetails {
   plan_steps?: unknown[];
   prompt_engineering?: PromptEngineering | null;
   compaction_stats?: CompactionStats | null;
+  /** Names of the conversation's files that the service has, and gives to later questions by itself. */
+  kept_files?: string[];
+  /** Names of earlier files that went along with this question again. */
+  earlier_files?: string[];
   /** Names of earlier files that came along again and that this model can't read. */
   unread_files?: string[];
   tool_chain?: ToolChainStep[] | null;

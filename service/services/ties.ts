@@ -52,6 +52,7 @@ export const TIES_OF_ACCOUNT = {
   "read_conversations.account_id": "ends",
   "sensitive_conversations.account_id": "ends",
   "attached_texts.account_id": "ends",
+  "kept_originals.account_id": "ends",
   "local_conversations.account_id": "ends",
   "passage_texts.owner": "ends",
   "sources.account_id": "ends",

@@ -87,7 +87,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     const generated = await trace.step("generate", () => generate.run(routed, listener));
     const presented = await trace.step("policy_post", () => policyPost.run(routed, generated.answer));
     const reply = buildReply(routed, presented.answer);
-    const { messageId } = await trace.step("save", () => save.run(routed, reply));
+    const { messageId, keptFiles } = await trace.step("save", () => save.run(routed, reply));
     const { content, cut, vendor, modelId, latencyMs } = presented.answer;
     return {
       text: content,
@@ -103,6 +103,7 @@ export function createAssistant({ now, use }: ServiceContext) {
       reply: {
         ...reply,
         ...(messageId && { message_id: messageId }),
+        ...(keptFiles && { kept_files: [...keptFiles] }),
         trace_stages: trace.stages(),
         timeline: trace.timeline(),
       },

@@ -1,4 +1,4 @@
-/** The texts of a conversation's files, kept encrypted so that its later turns still know them. No originals are kept. */
+/** The texts of a conversation's files, kept encrypted so that its later turns still know them. */
 
 import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";

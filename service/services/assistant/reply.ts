@@ -100,6 +100,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
   const model = [...route.candidates, ...route.fallbacks]
     .map(modelOf)
     .find((candidate) => pinOf(candidate) === pinOf(answer));
+  const again = [...(turn.textFiles ?? []), ...(turn.mediaFiles ?? [])].filter(({ isEarlier }) => isEarlier);
   const unread = (turn.mediaFiles ?? []).filter((file) => model && !canRead(model, file));
   return {
     answer: answer.content,
@@ -143,6 +144,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     ...(answer.sources.length > 0 && { search_results: { sources: [...answer.sources] } }),
     ...(answer.verification && { verification: verificationReply(answer.verification) }),
     context_meta: retrieved.contextMeta,
+    ...(again.length > 0 && { earlier_files: again.map(({ name }) => name) }),
     ...(unread.length > 0 && { unread_files: unread.map(({ name }) => name) }),
     ...(retrieved.compaction && { compaction_stats: retrieved.compaction }),
     ...((tone || length) && {

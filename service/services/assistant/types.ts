@@ -138,6 +138,8 @@ export interface TurnRequest
     /** Left out, the active persona answers a turn that has the layer "profile". */
     personaId: string;
     remembersFiles: boolean;
+    /** The user wants the files themselves kept for a while. */
+    keepsOriginals: boolean;
     /** The name of another program that asks. It uploads no conversation. */
     program: string;
     /** Kept out of the history, so the activity log gets no preview of it. */

@@ -234,6 +234,17 @@ describe("sending", () => {
     await screen.findByRole("link", { name: "Import a repository" });
   });
 
+  test("a file that is too long for the service to keep goes along with the next question too", async () => {
+    chat.open();
+    const log = new File([`Oil 80%\n${"ok\n".repeat(80_000)}`], "engine.log", { type: "text/plain" });
+    await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, log);
+    await screen.findByText(/engine.log/);
+    await chat.ask("How is the engine?");
+    await chat.ask("And the oil?");
+    expect(chat.vendors.questions.map(({ raw }) => raw.includes("Oil 80%"))).toEqual([true, true]);
+    expect(screen.queryByText(/Answered without engine.log/)).toBeNull();
+  });
+
   test("one model answers, and three do where the user takes up the offer", async () => {
     chat.open();
     await chat.ask("Compare oak with pine");
@@ -289,7 +300,11 @@ describe("sending", () => {
   test("a chat that began on this computer stays there when a key is added, until its user sends it away", async () => {
     const setModels = (...names: string[]) => {
       const { localModels } = chat.vendors;
-      localModels.splice(0, localModels.length, ...names.map((name) => ({ name, capabilities: ["completion"] })));
+      localModels.splice(
+        0,
+        localModels.length,
+        ...names.map((name) => ({ name, capabilities: ["completion"] })),
+      );
       chat.cloud.use(createServersModels).forget();
     };
     const asked = () => chat.vendors.questions.map(({ vendor }) => vendor);

@@ -51,6 +51,26 @@ test("beside a vendor's key they answer only when picked, and no vendor ever ans
   expect(scene.vendors.questions).toEqual([]);
 });
 
+test("a long chat goes on with a small model: its oldest messages stay out, and the answer says so", async () => {
+  scene.vendors.localModels.push({ name: "small:1b", contextLength: 8_192 });
+  const user = await scene.newUser();
+  const context = Array.from({ length: 60 }, (_, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content: `Message ${at}. ${"Oak and pine. ".repeat(140)}`,
+  }));
+  const asked = { ...NO_KEYS, ...pinned("ollama:small:1b"), context, prompt: "And which of them is harder?" };
+  const { status, body } = await user.ask(asked);
+  const { turns } = scene.lastQuestion();
+  expect([status, body.compaction_stats.messages_left_out]).toEqual([200, 61 - turns.length]);
+  expect(turns.length).toBeGreaterThan(5);
+  expect(turns.at(-2)?.content).toContain("Message 59.");
+  // With three characters to a token there is still room for the answer.
+  expect(scene.lastQuestion().raw.length / 3).toBeLessThan(8_192 - 1_024);
+
+  const tooLong = await user.ask({ ...asked, prompt: "Oak and pine. ".repeat(3_000) });
+  expect([tooLong.status, tooLong.body.error]).toEqual([413, "too_long"]);
+});
+
 test("a service that others reach does not look for them unless its operator names their address", async () => {
   const cloud = startTestCloud({ webOrigin: "https://corvane.example", vendorOrigins: {} });
   const fetch = vi.spyOn(globalThis, "fetch");

@@ -8,10 +8,11 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readConversation, readPrivacyMode, readProgramMode } from "../../../services/assistant/callers.ts";
 import { withPromptDefaults } from "../../../services/assistant/contextLayers.ts";
+import { createKeptOriginals, isMedia } from "../../../services/assistant/keptOriginals.ts";
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
-import type { Turn } from "../../../services/assistant/types.ts";
+import type { TextFile, Turn, TurnRequest } from "../../../services/assistant/types.ts";
 import { createApiKeys } from "../../../services/auth/apiKeys.ts";
 import { isApplicationKey } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
@@ -51,6 +52,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
 
   const [apiKeys, preferences, limits] = [use(createApiKeys), use(createPreferences), use(createRateLimits)];
   const [resolveTurn, instructions] = [use(createTurnResolver), use(createInstructions)];
+  const originals = use(createKeptOriginals);
   const askOnBoard = use(createBoardQuestions);
 
   function logFault(failure: unknown): void {
@@ -68,6 +70,27 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       calls.markRetried({ accountId, conversationId, turnIndex, model: "" });
   }
 
+  /** The files that the service has kept of the conversation go along where the page has not sent them again. */
+  function addOriginals(request: TurnRequest, { prompt_options: options }: TurnBody): TurnRequest {
+    const { accountId, conversationId, purpose, textFiles = [], mediaFiles = [] } = request;
+    const isWanted =
+      purpose === "chat" && request.privacyMode === "smart" && options.inject_context !== false;
+    if (!conversationId || !isWanted) return request;
+    const own = [...textFiles, ...mediaFiles];
+    const kept = originals.choose(
+      accountId,
+      conversationId,
+      own,
+      (name) =>
+        !own.some((file) => file.name === name) && !options.excluded_source_ids?.includes(`file:${name}`),
+    );
+    return {
+      ...request,
+      textFiles: [...textFiles, ...kept.filter((file) => !isMedia(file))] as TextFile[],
+      mediaFiles: [...mediaFiles, ...kept.filter(isMedia)],
+    };
+  }
+
   async function answerTurn(sent: TurnBody, caller: Caller, c: Context) {
     const { accountId } = caller;
     const { prompt_defaults } = preferences.get(accountId);
@@ -75,7 +98,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     const topic = traceTopic(accountId, body.session_id);
     const closeTrace = () => events.publish(topic, {}, "close");
     const stop = new AbortController();
-    const sentRequest = readTurnRequest(body, caller);
+    const sentRequest = addOriginals(readTurnRequest(body, caller), body);
     const request = {
       ...sentRequest,
       mediaFiles: await addPdfTexts(limits.placeOf(accountId), sentRequest.mediaFiles),

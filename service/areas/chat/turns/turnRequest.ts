@@ -91,6 +91,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     hiddenWords: body.hidden_words,
     appliesPolicies: options.apply_policy,
     remembersFiles: body.attachment_memory,
+    keepsOriginals: body.retain_attachments,
     isUnsaved: options.unsaved,
   };
 }
@@ -116,14 +117,8 @@ export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
 }
 
 /** What the request asks for and the service never does, whichever model answers. */
-export function listUnsupported({
-  prompt_options: { reasoning = "auto" },
-  retain_attachments,
-}: TurnBody): string[] {
-  return [
-    ...(oneOf(reasoning, ["auto", ...REASONING_EFFORTS], undefined) ? [] : ["reasoning"]),
-    ...(retain_attachments ? ["retain_attachments"] : []),
-  ];
+export function listUnsupported({ prompt_options: { reasoning = "auto" } }: TurnBody): string[] {
+  return oneOf(reasoning, ["auto", ...REASONING_EFFORTS], undefined) ? [] : ["reasoning"];
 }
 
 /** For a simple API key: what is asked stays, while how it is answered is left to the account's settings. */

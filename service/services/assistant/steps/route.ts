@@ -105,10 +105,11 @@ const CRITICAL_MAX_TOKENS = 512;
 /** Earlier messages can be left out; the rest must fit. */
 const countFixedCharacters = ({ system, prompt }: Retrieved) => system.length + prompt.length;
 
-/** Part of what a model can read stays free: for its answer, and because tokens are only estimated. */
-const ROOM = 0.15;
-const roomFor = (contextWindow: number, { settings }: Turn) =>
-  Math.max(contextWindow * ROOM, Math.min(settings?.maxTokens ?? OUTPUT_TOKENS, contextWindow / 2));
+/** Tokens are estimated for English text. Code and many languages have more of them. */
+const SURELY_READ = 0.75;
+/** What a model can read beside its own answer, as far as an estimate can tell. */
+const readableTokens = (contextWindow: number, { settings }: Turn) =>
+  SURELY_READ * (contextWindow - Math.min(settings?.maxTokens ?? OUTPUT_TOKENS, contextWindow / 2));
 
 function countMessageTokens(
   turn: Turn,
@@ -120,7 +121,7 @@ function countMessageTokens(
     const { contextWindow } = describeModel(model);
     if (!contextWindow) return Number.POSITIVE_INFINITY;
     const { length } = fitFiles(model, "", turn.mediaFiles ?? []).content;
-    return contextWindow - roomFor(contextWindow, turn) - estimateTokens(fixedCharacters + length);
+    return readableTokens(contextWindow, turn) - estimateTokens(fixedCharacters + length);
   });
   return Math.max(Math.min(...rooms), 0);
 }

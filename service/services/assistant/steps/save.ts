@@ -9,6 +9,7 @@ import { createConversationTurns, type TurnNotes } from "../../conversations/tur
 import { createTurnNotes } from "../../ledger/turnNotes.ts";
 import { createReadingLog } from "../../memories/learning/readingLog.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
+import { createKeptOriginals, type Original } from "../keptOriginals.ts";
 import { createRecentAnswers } from "../recentAnswers.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
 import type { RoutedTurn } from "./generate.ts";
@@ -16,6 +17,8 @@ import type { RoutedTurn } from "./generate.ts";
 export interface Saved extends StepResult {
   /** Under this id the answer can be rewritten for an hour. */
   readonly messageId?: string;
+  /** The names of the files that later questions are given without their client's help. */
+  readonly keptFiles?: readonly string[];
 }
 
 /** Figures and decisions only: no word of the prompt, the answer or a memory. */
@@ -68,9 +71,16 @@ const listNewTexts = ({ textFiles = [], mediaFiles = [] }: Turn): TextFile[] =>
     text === undefined || isEarlier ? [] : { name, text },
   );
 
+/** Of a text that is kept already, the original says no more. */
+const listNewOriginals = ({ textFiles = [], mediaFiles = [] }: Turn, texts: readonly string[]): Original[] =>
+  [...textFiles.filter(({ name }) => !texts.includes(name)), ...mediaFiles].filter(
+    ({ isEarlier }) => !isEarlier,
+  );
+
 export function createSave({ use }: ServiceContext) {
   const [accounts, turns] = [use(createAccounts), use(createConversationTurns)];
   const [attachedTexts, recentAnswers] = [use(createAttachedTexts), use(createRecentAnswers)];
+  const originals = use(createKeptOriginals);
   const localConversations = use(createLocalConversations);
   const keepProgramTurn = use(createProgramTurns);
   const [turnNotes, readingLog] = [use(createTurnNotes), use(createReadingLog)];
@@ -130,10 +140,15 @@ export function createSave({ use }: ServiceContext) {
           stages,
         });
       const files = turn.remembersFiles ? listNewTexts(turn) : [];
-      if (files.length === 0) return { messageId: turn.id, trace: { detail: "trace" } };
-      const kept = attachedTexts.add(accountId, conversationId, files);
+      const kept = files.length > 0 ? attachedTexts.add(accountId, conversationId, files) : 0;
+      const texts = attachedTexts.list(accountId, conversationId).map(({ name }) => name);
+      if (turn.keepsOriginals && !turn.isUnsaved)
+        originals.keep(accountId, conversationId, listNewOriginals(turn, texts));
+      const keptFiles = [...new Set([...texts, ...originals.listNames(accountId, conversationId)])];
+      if (files.length === 0) return { messageId: turn.id, keptFiles, trace: { detail: "trace" } };
       return {
         messageId: turn.id,
+        keptFiles,
         trace: { detail: `trace, and the text of ${kept} of ${pluralize(files.length, "file")}` },
       };
     },

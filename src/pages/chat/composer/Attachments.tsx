@@ -4,11 +4,13 @@ import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import { Checkbox, IconButton, Notice, SvgIcon } from "#ui/index.ts";
 import { totalSize } from "../../../lib/chat/attachments.ts";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
+import { keepOriginals } from "../state/page.ts";
 
 export function Attachments() {
   const page = useChatPage();
   const attachments = usePageState((state) => state.attachments);
   const error = usePageState((state) => state.attachError);
+  const keepsOriginals = usePageState((state) => state.keepOriginalFiles);
   const isSmart = useConversationState(({ settings }) => settings.composerPrivacy === "smart");
   const remove = (index: number) =>
     page.setState({ attachments: attachments.toSpliced(index, 1), attachError: null });
@@ -35,12 +37,14 @@ export function Attachments() {
           {isSmart && (
             <span
               className="note"
-              title="In Smart mode the text of attached files is always remembered for this conversation."
+              title="In Smart mode the text of attached files is always remembered for this conversation. Ticking this also keeps the original files for 30 days."
             >
-              <Checkbox disabled checked={false} readOnly>
+              <Checkbox
+                checked={keepsOriginals}
+                onChange={({ target }) => keepOriginals(page, target.checked)}
+              >
                 Keep original files for 30 days
               </Checkbox>
-              (this service keeps no originals)
             </span>
           )}
           <span className="note">

@@ -1,7 +1,7 @@
 /** What the chat page holds across its conversations: the draft, the preferences and what it has loaded. */
 import { createStore, type StoreApi } from "zustand";
 import type { AccountPreferences } from "#common/preferences.ts";
-import { sessionStore } from "#ui/helpers/storage.ts";
+import { localStore, sessionStore } from "#ui/helpers/storage.ts";
 import type { Attachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { type ChatPrefs, DEFAULT_CHAT_PREFS, pickLike } from "../../../lib/chat/preferences.ts";
@@ -10,6 +10,7 @@ import { getVendorKeys, type VendorKeyMap } from "../../../lib/vault/vendorKeys.
 import type { ModelCatalog } from "../api.ts";
 import type { Conversation } from "./conversation.ts";
 
+const KEEP_ORIGINAL_FILES = "dw_keep_original_files";
 export const KEY_BANNER_DISMISSED = "dw_byok_banner_dismissed";
 
 export interface PageState {
@@ -17,6 +18,7 @@ export interface PageState {
   input: string;
   attachments: readonly Attachment[];
   attachError: string | null;
+  keepOriginalFiles: boolean;
   /** Findings that the user chose to send unredacted. */
   excludedWords: ReadonlySet<string>;
 
@@ -63,6 +65,7 @@ export function createChatPage(initial: Pick<PageState, "conversation" | "input"
   const store = createStore<PageState>(() => ({
     attachments: [],
     attachError: null,
+    keepOriginalFiles: localStore.get(KEEP_ORIGINAL_FILES) === "true",
     excludedWords: new Set(),
     prefs: { ...DEFAULT_CHAT_PREFS, ...pickLike(DEFAULT_CHAT_PREFS, readPromptPrefs()) },
     conversationOverrides: {},
@@ -87,6 +90,11 @@ export function changePrefs(page: ChatPage, values: object): void {
   const changed = pickLike(DEFAULT_CHAT_PREFS, values);
   page.setState(({ prefs }) => ({ prefs: { ...prefs, ...changed } }));
   writePromptPrefs({ ...readPromptPrefs(), ...changed });
+}
+
+export function keepOriginals(page: ChatPage, keepOriginalFiles: boolean): void {
+  page.setState({ keepOriginalFiles });
+  localStore.set(KEEP_ORIGINAL_FILES, String(keepOriginalFiles));
 }
 
 export function replaceComposerDraft(page: ChatPage, input: string): void {

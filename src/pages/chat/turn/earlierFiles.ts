@@ -3,14 +3,13 @@ import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { type Attachment, isBinaryAttachment, totalSize } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage, SentFile } from "../../../lib/chat/messages.ts";
-import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import type { Turn } from "./turn.ts";
 
 const isAtHand = (file: SentFile): file is Attachment => file.dataUrl !== undefined;
 
-/** The service keeps the text of what was attached in the open, and adds it by itself. */
-const isKept = ({ _privacy, _ephemeral }: ChatMessage, file: SentFile) =>
-  _privacy === "smart" && !_ephemeral && !isHistoryEncrypted() && !isBinaryAttachment({ type: "", ...file });
+/** What the service has said that it keeps, and adds by itself. */
+const listKept = (turn: Turn): readonly string[] =>
+  turn.earlierMessages().findLast(({ kept_files }) => kept_files)?.kept_files ?? [];
 
 const questionsWithFiles = (turn: Turn) =>
   turn.plan.injectContext
@@ -24,9 +23,10 @@ const mayLeave = (file: Attachment, { _privacy }: ChatMessage, { privacy }: Turn
 /** Those that go along once more: the newest that fit beside the question's own. */
 export function listFilesToResend(turn: Turn): Attachment[] {
   const chosen: Attachment[] = [];
+  const kept = listKept(turn);
   for (const message of questionsWithFiles(turn).toReversed())
     for (const file of message.attachments ?? []) {
-      if (!isAtHand(file) || isKept(message, file) || !mayLeave(file, message, turn)) continue;
+      if (!isAtHand(file) || kept.includes(file.name) || !mayLeave(file, message, turn)) continue;
       const all = [...turn.plan.attachments, ...chosen];
       const fits =
         all.length < ATTACHMENT_LIMITS.maxFiles &&
@@ -39,11 +39,12 @@ export function listFilesToResend(turn: Turn): Attachment[] {
 /** The names of those that the model did not get, and that the user has not excluded. */
 export function listMissingFiles(
   turn: Turn,
-  { context_meta, unread_files = [] }: OrchestrateResult,
+  { context_meta, earlier_files = [], unread_files = [] }: OrchestrateResult,
 ): string[] {
   const { excluded } = turn.settings.contextPins;
   const sent = [
-    ...[...turn.plan.attachments, ...listFilesToResend(turn)].map(({ name }) => name),
+    ...turn.plan.attachments.map(({ name }) => name),
+    ...earlier_files,
     ...(context_meta?.sources ?? []).flatMap(({ source, title }) => (source === "attachment" ? title : [])),
   ];
   const earlier = questionsWithFiles(turn).flatMap(({ attachments = [] }) => attachments);

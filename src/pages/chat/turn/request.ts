@@ -107,5 +107,9 @@ export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateReque
     stream: true,
     compact: page.host?.isCompactDisabled() ? false : undefined,
     attachment_memory: privacy === "smart" ? true : undefined,
+    retain_attachments:
+      privacy === "smart" && page.getState().keepOriginalFiles && plan.attachments.length > 0
+        ? true
+        : undefined,
   };
 }

@@ -1,0 +1,50 @@
+/** The files that later questions of a conversation are given although nobody sends them again. */
+import { expect, test } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
+import { attachment, setUpChatScene } from "../testing/chatScene.ts";
+
+const scene = setUpChatScene();
+const PICTURE = attachment("boat.png", "image/png", "A picture of the boat");
+const LOG = attachment("engine.log", "text/plain", `Oil 80%\n${"ok\n".repeat(80_000)}`);
+const keeping = { attachment_memory: true, attachments: [PICTURE, LOG] };
+const sent = () => {
+  const { raw } = scene.lastQuestion();
+  return [raw.includes(PICTURE.content_base64.split(",")[1] as string), raw.includes("Oil 80%")];
+};
+
+test("originals go along for 30 days where their user wants them kept, and end with their conversation", async () => {
+  const user = await scene.newUser();
+  const { body } = await user.ask({ ...keeping, retain_attachments: true });
+  expect(body.kept_files.sort()).toEqual(["boat.png", "engine.log"]);
+
+  const { body: reply } = await user.ask({ prompt: "And the sails?" });
+  expect([sent(), reply.earlier_files.sort()]).toEqual([
+    [true, true],
+    ["boat.png", "engine.log"],
+  ]);
+  const without = { prompt_options: { excluded_source_ids: ["file:boat.png"] } };
+  await user.ask({ prompt: "And the mast?", ...without });
+  expect(sent()).toEqual([false, true]);
+  await user.ask({ prompt: "Another chat", session_id: "s2" });
+  expect(sent()).toEqual([false, false]);
+  await user.ask({ prompt: "In private", endpoints: undefined }, { "X-DW-Privacy-Mode": "private" });
+  expect(sent()).toEqual([false, false]);
+
+  scene.cloud.clock.now += 30 * DAY_MS;
+  const later = scene.cloud.browser();
+  await later.post("/v1/auth/login", { email: user.email, authKeyHex: user.authKeyHex });
+  await later.post("/v1/orchestrate", {
+    ...{ prompt: "A month later", mode: "single", session_id: "s1" },
+    endpoints: { openai: { api_key: scene.lastQuestion().key } },
+  });
+  expect(sent()).toEqual([false, false]);
+});
+
+test("without that, the reply names what the service has kept, so that the page sends the rest again", async () => {
+  const user = await scene.newUser();
+  const notes = attachment("notes.md", "text/plain", "Twelve geese");
+  const { body } = await user.ask({ ...keeping, attachments: [PICTURE, LOG, notes] });
+  expect(body.kept_files).toEqual(["notes.md"]);
+  await user.ask({ prompt: "And the sails?" });
+  expect(sent()).toEqual([false, false]);
+});
