@@ -47,6 +47,8 @@ export const modelsApi = {
       models: OfferedModel[];
       /** The operator has set one; a team's key allows keyless models too. */
       has_shared_key: boolean;
+      /** A model on the service's computer would answer, if there were one. */
+      offers_local_models: boolean;
       keyless_allowed_models: string[];
       keyless_default_model: string | null;
     }>(),

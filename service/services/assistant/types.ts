@@ -45,6 +45,8 @@ export interface TextFile {
   readonly text: string;
   /** Sent along again with a later question: what may be kept of it has been. */
   readonly isEarlier?: boolean | undefined;
+  /** Of a PDF, which says more than its text. */
+  readonly isExtract?: boolean;
 }
 
 export type RetrievalOptions = Optional<{

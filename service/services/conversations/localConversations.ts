@@ -4,6 +4,7 @@
  */
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createAccountExport } from "../accountExport.ts";
 import { createLearnedFacts } from "../memories/learning/learnedFacts.ts";
 import { createConversations } from "./conversations.ts";
 
@@ -40,6 +41,7 @@ export function createLocalConversations({ db, use }: ServiceContext) {
   const selectAll = db
     .prepare<[string], string>("SELECT conversation_id FROM local_conversations WHERE account_id = ?")
     .pluck();
+  use(createAccountExport).add((accountId) => ({ local_conversations: selectAll.all(accountId) }));
   /** The pins of incognito chats, which leave nothing on disk. The oldest first. */
   const unsaved = new Map<string, string>();
   const nameOf = (accountId: string, id: string) => `${accountId} ${id}`;

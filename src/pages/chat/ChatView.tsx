@@ -10,8 +10,8 @@ import { ThreadNotices } from "./banners/ThreadNotices.tsx";
 import { Composer } from "./composer/Composer.tsx";
 import { focusMessageBox } from "./composer/MessageBox.tsx";
 import { LocalModelsOffer } from "./models/LocalModelsOffer.tsx";
-import { useChatPage, useConversationState } from "./state/context.ts";
-import { addToComposerDraft } from "./state/page.ts";
+import { useChatPage, useConversationState, usePageState } from "./state/context.ts";
+import { addToComposerDraft, lacksModel } from "./state/page.ts";
 import { ChatEmptyState } from "./thread/ChatEmptyState.tsx";
 import { GettingStartedChecklist } from "./thread/GettingStartedChecklist.tsx";
 import { ThinkingLine } from "./thread/ThinkingLine.tsx";
@@ -26,6 +26,7 @@ export function ChatView() {
   const page = useChatPage();
   const [design] = useChatDesign();
   const firstRun = useFirstRun();
+  const needsModel = usePageState(lacksModel);
   const MessageList = usePart(messageList);
   const isEmpty = useConversationState(({ messages }) => messages.length === 0);
   const isOpening = useConversationState(({ phase }) => phase === "opening") || (!isEmpty && !MessageList);
@@ -53,13 +54,20 @@ export function ChatView() {
           </div>
         )}
         {isEmpty && !isOpening && (
-          <ChatEmptyState starter={firstRun.starterVisible} onSuggest={suggest} onAsk={focusMessageBox} />
+          <ChatEmptyState
+            lacksModel={needsModel}
+            starter={firstRun.starterVisible}
+            onSuggest={suggest}
+            onAsk={focusMessageBox}
+          />
         )}
         {MessageList && <MessageList chatDesign={design} />}
         <ThinkingLine />
       </ThreadScroller>
       <Composer>
-        {firstRun.checklistVisible && <GettingStartedChecklist {...firstRun} onClose={firstRun.dismiss} />}
+        {firstRun.checklistVisible && !needsModel && (
+          <GettingStartedChecklist {...firstRun} onClose={firstRun.dismiss} />
+        )}
       </Composer>
       <Suspense>{hasDialog && <TurnDialogs />}</Suspense>
     </div>

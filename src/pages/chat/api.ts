@@ -133,6 +133,7 @@ export interface ModelCatalog {
   models?: ModelDescriptor[];
   keyless_allowed_models?: ModelPin[];
   has_shared_key?: boolean;
+  offers_local_models?: boolean;
   keyless_default_model?: ModelPin | null;
 }
 

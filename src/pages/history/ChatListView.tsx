@@ -4,7 +4,7 @@ import { History, SearchX } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import { pluralize } from "#common/text.ts";
-import { AlertLine, Button, Checkbox, errorText, LoadMore, Meter, Skeleton } from "#ui/index.ts";
+import { AlertLine, Button, Checkbox, errorText, LinkButton, LoadMore, Meter, Skeleton } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { projectsStore } from "../../lib/stores/projects.ts";
@@ -43,31 +43,34 @@ function OfOneProject({ id }: { id: string }) {
   );
 }
 
-/** Titles were searched, and the words may well stand in a message. */
-const NoHistoryMatches = ({
-  onClear,
-  onSearch,
-}: {
-  onClear(): void;
-  onSearch?: (() => void) | undefined;
-}) => (
+const NoHistoryMatches = ({ onClear }: { onClear(): void }) => (
   <EmptyPanel
     icon={SearchX}
     title="No conversations match your filters"
-    text={
-      onSearch
-        ? "No title or tool name matches. The words may stand in the messages."
-        : "Try a different search term or clear filters."
-    }
+    text="Try a different search term or clear filters."
   >
-    {onSearch && (
-      <Button variant="primary" onClick={onSearch}>
-        Search the messages
-      </Button>
-    )}
     <Button onClick={onClear}>Clear all filters</Button>
   </EmptyPanel>
 );
+
+/** Titles are searched first, and the messages by themselves after that. */
+function InMessages({
+  words,
+  count,
+  onShow,
+}: {
+  words: string;
+  count: number;
+  onShow?: (() => void) | undefined;
+}) {
+  const chats = `${pluralize(count, onShow ? "more chat" : "chat")} ${count === 1 ? "has" : "have"} “${words}” in ${count === 1 ? "its" : "their"} messages.`;
+  return (
+    <p className="note" role="status">
+      {onShow ? chats : `No title matches. ${chats}`}{" "}
+      {onShow && <LinkButton onClick={onShow}>{count === 1 ? "Show it" : "Show them"}</LinkButton>}
+    </p>
+  );
+}
 
 export default function ChatListView() {
   const { filters, changeFilters, projectId } = useHistoryFilters();
@@ -86,12 +89,20 @@ export default function ChatListView() {
 
   const { progress } = list;
   const loaded = list.data?.items ?? progress?.found ?? [];
-  const found = progress ? "by-content" : list.data?.found;
-  const hits = filterLoaded(loaded, filters, found);
+  const found = progress && !list.data ? "by-content" : list.data?.found;
+  const titled = filterLoaded(loaded, filters, found);
+  const inMessages = (list.inMessages?.found ?? []).filter((hit) => !titled.some(({ id }) => id === hit.id));
+  const hits = titled.length > 0 ? titled : inMessages;
   const ids = hits.map(({ id }) => id);
   const selectedIds = ids.filter((id) => selection.ids.has(id));
   const loadError = list.error && (list.error.message || "Failed to load history");
-  const error = deletion.error || loadError || selectError || list.moreError || list.data?.notice;
+  const error =
+    deletion.error ||
+    loadError ||
+    selectError ||
+    list.moreError ||
+    list.data?.notice ||
+    list.inMessages?.notice;
 
   async function showMore() {
     const rows = Math.min(shown.rows, hits.length) + ROWS_AT_ONCE;
@@ -146,6 +157,13 @@ export default function ChatListView() {
           start={`${progress.searched.toLocaleString()} of ${progress.total.toLocaleString()} searched`}
         />
       )}
+      {inMessages.length > 0 && (
+        <InMessages
+          words={filters.q.trim()}
+          count={inMessages.length}
+          onShow={titled.length > 0 ? () => changeFilters({ q: "", content: filters.q }) : undefined}
+        />
+      )}
       {!list.data && !list.error && hits.length === 0 && <Skeleton lines={6} label="Loading..." />}
       {hits.length > 0 && (
         <div>
@@ -179,18 +197,9 @@ export default function ChatListView() {
       )}
       {list.data &&
         hits.length === 0 &&
+        !progress &&
         (loaded.length > 0 || list.hasMore || hasActiveFilter(list.request?.filters ?? filters) ? (
-          <NoHistoryMatches
-            onClear={() => changeFilters(DEFAULT_FILTERS)}
-            onSearch={
-              filters.q.trim() && !filters.content.trim()
-                ? () => {
-                    setSemantic(false);
-                    changeFilters({ q: "", content: filters.q });
-                  }
-                : undefined
-            }
-          />
+          <NoHistoryMatches onClear={() => changeFilters(DEFAULT_FILTERS)} />
         ) : (
           <EmptyHistory />
         ))}

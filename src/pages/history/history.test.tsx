@@ -135,9 +135,20 @@ describe("the list", () => {
     await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
   });
 
-  it("offers to look for words in the messages when no title has them, and every tool of the account", async () => {
+  it("searches the titles first and then the messages, and offers every tool of the account", async () => {
+    const { unmount } = renderPage(<ChatListView />, { at: "/?q=joists" });
+    await screen.findByText("No title matches. 1 chat has “joists” in its messages.");
+    await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
+    unmount();
+    await uploadConversation(service.account, {
+      id: "titled",
+      title: "Of joists",
+      question: "Nails?",
+      answer: "Screws.",
+    });
     renderPage(<ChatListView />, { at: "/?q=joists" });
-    await press("Search the messages");
+    await waitFor(() => expect(listedTitles()).toEqual(["Of joists"]));
+    await press("Show it");
     await waitFor(() => expect(listedTitles()).toEqual(["Floor"]));
     await userEvent.click(screen.getByLabelText("Filter by tool"));
     screen.getByRole("option", { name: "Claude" });

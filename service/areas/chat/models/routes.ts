@@ -68,7 +68,8 @@ const TIMES_OF_MS = 30 * 24 * 60 * 60_000;
 export default defineRoutes(modelsApi, ({ log, now, use }) => {
   const [recall, calls] = [use(createRecall), use(createCalls)];
   const signIn = use(createSignIn);
-  const { sharedVendors, listTeamKeys, resolve, askVendors, findLocalModels } = use(createKeys);
+  const { offersLocalModels, sharedVendors, listTeamKeys, resolve, askVendors, findLocalModels } =
+    use(createKeys);
   return {
     "GET /v1/models": async ({ account, session, c }) => {
       await findLocalModels();
@@ -104,6 +105,7 @@ export default defineRoutes(modelsApi, ({ log, now, use }) => {
           latency_ms: times?.get(pinOf(model)) ?? null,
         })),
         has_shared_key: sharedVendors.length > 0,
+        offers_local_models: offersLocalModels,
         keyless_allowed_models: keyless,
         keyless_default_model: keyless[0] ?? null,
       };

@@ -66,10 +66,12 @@ function snapshotOf(
 }
 
 /** The texts of the files that this question brought. */
-const listNewTexts = ({ textFiles = [], mediaFiles = [] }: Turn): TextFile[] =>
-  [...textFiles, ...mediaFiles].flatMap(({ name, text, isEarlier }) =>
-    text === undefined || isEarlier ? [] : { name, text },
-  );
+const listNewTexts = ({ textFiles = [], mediaFiles = [] }: Turn): TextFile[] => [
+  ...textFiles.flatMap(({ name, text, isEarlier }) => (isEarlier ? [] : { name, text })),
+  ...mediaFiles.flatMap(({ name, text, isEarlier }) =>
+    text === undefined || isEarlier ? [] : { name, text, isExtract: true },
+  ),
+];
 
 /** Of a text that is kept already, the original says no more. */
 const listNewOriginals = ({ textFiles = [], mediaFiles = [] }: Turn, texts: readonly string[]): Original[] =>
@@ -141,7 +143,9 @@ export function createSave({ use }: ServiceContext) {
         });
       const files = turn.remembersFiles ? listNewTexts(turn) : [];
       const kept = files.length > 0 ? attachedTexts.add(accountId, conversationId, files) : 0;
-      const texts = attachedTexts.list(accountId, conversationId).map(({ name }) => name);
+      const texts = attachedTexts
+        .list(accountId, conversationId)
+        .flatMap(({ name, isExtract }) => (isExtract ? [] : name));
       if (turn.keepsOriginals && !turn.isUnsaved)
         originals.keep(accountId, conversationId, listNewOriginals(turn, texts));
       const keptFiles = [...new Set([...texts, ...originals.listNames(accountId, conversationId)])];

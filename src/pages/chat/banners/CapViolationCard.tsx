@@ -62,7 +62,7 @@ export function CapViolationCard({ error, ...handlers }: Handlers & { error: Cap
   const { primary, secondary } = error.action ?? {};
   return (
     <Notice
-      kind="error"
+      kind={error.error === "stays_here" ? "warning" : "error"}
       role="alert"
       title={CAP_VIOLATION_TITLES.get(error.error ?? "") ?? "Error"}
       onDismiss={handlers.onDismiss}

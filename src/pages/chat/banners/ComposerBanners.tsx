@@ -9,8 +9,8 @@ import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { hasOwnPassphrase } from "../../../lib/vault/privateMode.ts";
 import { useContentKey } from "../../../lib/vault/useContentKey.tsx";
-import { useChatPage, usePageState } from "../state/context.ts";
-import { canAsk } from "../state/page.ts";
+import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
+import { canAsk, lacksModel } from "../state/page.ts";
 import { pickComposerBanner } from "./pickComposerBanner.ts";
 
 /** Dismissed, it keeps its place: no lesser banner moves up. */
@@ -47,14 +47,17 @@ function LockedKeysNotice() {
 export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: number }) {
   const page = useChatPage();
   const { compactDisabled, setCompactDisabled } = useRightRail();
+  const isEmpty = useConversationState(({ messages }) => messages.length === 0);
   const budgetMode = usePageState((state) => state.budgetMode);
   const overrides = usePageState((state) => Object.keys(state.conversationOverrides).length);
+  // A new chat asks for the key in its middle.
+  const isAsked = usePageState(lacksModel) && isEmpty;
   const kind = pickComposerBanner({
     projectedCostUsd,
     compactDisabled,
     budgetMode,
     areKeysLocked: usePageState((state) => state.areKeysLocked),
-    showOnboardingBanner: usePageState((state) => state.showOnboardingBanner),
+    showOnboardingBanner: usePageState((state) => state.showOnboardingBanner) && !isAsked,
     hasEndpoints: usePageState(canAsk),
     conversationOverridesCount: overrides,
   });

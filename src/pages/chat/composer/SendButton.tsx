@@ -49,7 +49,7 @@ export function SendButton({ locked }: { locked: boolean }) {
           })}
           onClick={press(submit)}
         >
-          Send <span className="composer__key" data-drawn="⌘↵" aria-hidden="true" />
+          Send <span className="composer__key" data-drawn="↵" aria-hidden="true" />
         </Button>
       )}
     </span>

@@ -48,8 +48,10 @@ export function CouncilResult({
         </LinkButton>
       </div>
       {contradicted.map(({ text, contradiction }) => (
-        <p key={text} className="reply-panel__against" dir="auto">
-          The answer says: “{text}” {contradiction?.model} says: “{contradiction?.quote}”
+        <p key={text} dir="auto">
+          The answer says: “{text}”
+          <br />
+          {contradiction?.model} says: “{contradiction?.quote}”
         </p>
       ))}
       {open && synthesis && (

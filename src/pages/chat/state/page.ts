@@ -125,6 +125,10 @@ export const hasSharedKey = ({ catalog }: PageState): boolean => Boolean(catalog
 export const hasAnsweringModel = ({ catalog }: PageState): boolean =>
   Boolean(catalog?.models?.some(({ available }) => available));
 
+/** Whether nobody could answer, as far as the page has heard: its user needs a key or a local model first. */
+export const lacksModel = (state: PageState): boolean =>
+  state.catalog !== null && !canAsk(state) && !state.hasSavedKeys && !state.areKeysLocked;
+
 /** Whether no key must be added first. The operator's may still wait for a confirmed address, which the service says. */
 export const canAsk = (state: PageState): boolean =>
   hasVendorKeys(state) || hasSharedKey(state) || hasAnsweringModel(state);

@@ -1,6 +1,7 @@
 /** What a conversation shows before its first message. */
-import { useNavigate } from "react-router";
+import { Link, useNavigate } from "react-router";
 import { Chip } from "#ui/index.ts";
+import { usePageState } from "../state/context.ts";
 
 const CHAT_HOME_SUGGESTIONS = [
   "Plan a 3-day trip to Lisbon",
@@ -30,24 +31,51 @@ export const GETTING_STARTED_ITEMS = [
   },
 ] as const;
 
-function FirstRunStarter({ onAsk }: { onAsk(): void }) {
+function FirstRunStarter({ onAsk, lacksModel }: { onAsk(): void; lacksModel: boolean }) {
   const navigate = useNavigate();
   return (
     <div className="new-chat__starters">
-      {GETTING_STARTED_ITEMS.map(({ id, label, description, path }) => (
-        <button key={id} type="button" onClick={() => (path ? void navigate(path) : onAsk())}>
-          <strong className="heading">{label}</strong> <small>{description}</small>
-        </button>
-      ))}
+      {GETTING_STARTED_ITEMS.filter(({ id }) => !lacksModel || id === "history").map(
+        ({ id, label, description, path }) => (
+          <button key={id} type="button" onClick={() => (path ? void navigate(path) : onAsk())}>
+            <strong className="heading">{label}</strong> <small>{description}</small>
+          </button>
+        ),
+      )}
+    </div>
+  );
+}
+
+/** While nothing can answer, the page asks for that first, and promises nothing else. */
+function FirstModel() {
+  const offersLocalModels = usePageState(({ catalog }) => catalog?.offers_local_models);
+  return (
+    <div className="new-chat__first">
+      <p>Add an API key to send your first message — takes 30 seconds.</p>
+      <Link className="button button--primary" to="/app/vendors">
+        Add key →
+      </Link>
+      {offersLocalModels && (
+        <p className="note">
+          Or start{" "}
+          <a href="https://ollama.com" target="_blank" rel="noopener noreferrer">
+            Ollama
+          </a>{" "}
+          with a model on the computer that runs Corvane, and reload this page. It needs no key and costs
+          nothing.
+        </p>
+      )}
     </div>
   );
 }
 
 export function ChatEmptyState({
+  lacksModel,
   starter,
   onSuggest,
   onAsk,
 }: {
+  lacksModel: boolean;
   starter: boolean;
   onSuggest(text: string): void;
   onAsk(): void;
@@ -56,14 +84,17 @@ export function ChatEmptyState({
     <div className="turn new-chat">
       <h2 className="moment">What are we working on today?</h2>
       <p className="lead">Every major model in one place, with a memory that follows you.</p>
-      {starter && <FirstRunStarter onAsk={onAsk} />}
-      <div className="new-chat__ideas">
-        {CHAT_HOME_SUGGESTIONS.map((text) => (
-          <Chip key={text} onClick={() => onSuggest(text)}>
-            {text}
-          </Chip>
-        ))}
-      </div>
+      {lacksModel && <FirstModel />}
+      {starter && <FirstRunStarter onAsk={onAsk} lacksModel={lacksModel} />}
+      {!lacksModel && (
+        <div className="new-chat__ideas">
+          {CHAT_HOME_SUGGESTIONS.map((text) => (
+            <Chip key={text} onClick={() => onSuggest(text)}>
+              {text}
+            </Chip>
+          ))}
+        </div>
+      )}
     </div>
   );
 }

@@ -118,9 +118,11 @@ export function HistoryFilterBar(props: Props) {
   function toggleContent() {
     setContentWanted(!contentOpen);
     if (contentOpen) onChange({ content: "" });
+    // What was typed for the titles is looked for in the messages then.
+    else if (filters.q.trim()) typeContent(filters.q, { q: "" });
   }
-  function typeContent(content: string) {
-    onChange({ content });
+  function typeContent(content: string, others: Partial<HistoryFilters> = {}) {
+    onChange({ ...others, content });
     if (content.trim()) onSemanticChange(false);
   }
 
@@ -174,7 +176,7 @@ export function HistoryFilterBar(props: Props) {
             label="Search message content"
             placeholder="Search summaries and topics..."
             value={filters.content}
-            onType={typeContent}
+            onType={(content) => typeContent(content)}
           />
           <p className="field__hint">
             Searches message content locally after authenticated download. Encrypted messages are decrypted

@@ -97,6 +97,28 @@ export function useHistoryList(wanted: Request) {
     if ((list.data?.items.length ?? 0) <= FIRST_PAGE) void list.reload();
   });
 
+  const isTitleSearch =
+    request !== undefined &&
+    !request.semantic &&
+    request.filters.q.trim() !== "" &&
+    request.filters.content.trim() === "";
+  const beginMessages = useLatest();
+  /** Who looks for a title may as well mean a word of the messages, so these are searched next. */
+  const inMessages = useLoad(
+    () => {
+      const { filters, projectId } = request as Request;
+      const isNewest = beginMessages();
+      return searchContent({
+        query: buildHistoryQuery(filters, projectId, { serverSide: false }),
+        matches: createMatcher(filters.q.trim(), filters.mode),
+        texts: texts.current,
+        isWanted: isNewest,
+        onProgress: (latest) => isNewest() && setProgress({ ...latest, request }),
+      });
+    },
+    { key: request, enabled: isTitleSearch && list.data !== undefined },
+  );
+
   /** Brings in what the filters leave beyond the loaded pages. */
   async function loadAll(): Promise<readonly HistoryListItem[]> {
     if (!list.hasMore || !request) return list.data?.items ?? [];
@@ -110,7 +132,10 @@ export function useHistoryList(wanted: Request) {
     loadAll,
     choices: choices.data ?? NO_CHOICES,
     request,
-    /** Of a search that is still under way. */
-    progress: !list.data && !list.error && progress?.request === request ? progress : undefined,
+    /** Of a search in the messages that is still under way. */
+    progress:
+      (list.data ? inMessages.loading : !list.error) && progress?.request === request ? progress : undefined,
+    /** The conversations with the searched title's words in their messages; undefined until all are searched. */
+    inMessages: inMessages.data,
   };
 }
