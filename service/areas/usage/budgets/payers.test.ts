@@ -79,8 +79,8 @@ test.each(Object.entries(WAYS))("%s: each call counts for whoever's key it used"
 
 test("while several models answer, the team's budget holds the part on its key alone", async () => {
   const user = await newMember();
-  const asked = { accountId: user.id, purpose: "chat", prompt: "What is it?", mode: "compare" } as const;
-  const request = { ...asked, conversationId: undefined };
+  const question = { accountId: user.id, purpose: "chat", prompt: "What is it?", mode: "compare" } as const;
+  const request = { ...question, conversationId: undefined };
   await user.ask();
   const { expectedUsd: all } = (
     await scene.cloud.use(createAssistant).plan({ ...request, pin: `openai:${GPT}` })
