@@ -102,7 +102,7 @@ export default function ChatListView() {
     selectError ||
     list.moreError ||
     list.data?.notice ||
-    list.inMessages?.notice;
+    (titled.length === 0 && list.inMessages?.notice);
 
   async function showMore() {
     const rows = Math.min(shown.rows, hits.length) + ROWS_AT_ONCE;

@@ -110,7 +110,8 @@ export function useHistoryList(wanted: Request) {
       const isNewest = beginMessages();
       return searchContent({
         query: buildHistoryQuery(filters, projectId, { serverSide: false }),
-        matches: createMatcher(filters.q.trim(), filters.mode),
+        text: filters.q.trim(),
+        mode: filters.mode,
         texts: texts.current,
         isWanted: isNewest,
         onProgress: (latest) => isNewest() && setProgress({ ...latest, request }),
