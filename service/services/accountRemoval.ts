@@ -11,10 +11,10 @@ import { FIRST_TIES, LARGE_TIES } from "./ties.ts";
 
 /** The job that ends an account, or goes on with it after a restart. `departure.ts` handles it. */
 export const REMOVAL_JOB = "remove-account";
-const FIRST_ROWS = 20;
+const FEWEST_ROWS = 20;
 const MOST_ROWS = 2_000;
 /** One statement holds up everybody else. How many rows it may change follows from how long the last one took. */
-const STRETCH_MS = 10;
+const STRETCH_MS = 20;
 
 /**
  * Whom the settings name nobody for: the one with the most rights in the teams and spaces of whoever leaves, if their
@@ -62,11 +62,11 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
     shutOut(account);
     const yieldIfDue = createYielder();
     async function repeat(changeSome: (rows: number) => number): Promise<void> {
-      for (let rows = FIRST_ROWS; db.open; ) {
+      for (let rows = FEWEST_ROWS; db.open; ) {
         const started = performance.now();
         if (changeSome(rows) === 0) return;
         const change = Math.min(STRETCH_MS / (performance.now() - started), 2);
-        rows = Math.ceil(Math.min(rows * change, MOST_ROWS));
+        rows = Math.round(Math.min(Math.max(rows * change, FEWEST_ROWS), MOST_ROWS));
         await yieldIfDue();
       }
     }

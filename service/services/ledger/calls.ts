@@ -247,7 +247,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
   );
   const release = db.prepare(
     `UPDATE calls SET account_id = ?, ${WITHOUT_PERSON}
-     WHERE key IN (SELECT key FROM calls WHERE account_id = ? ORDER BY at LIMIT ?)`,
+     WHERE key IN (SELECT key FROM calls WHERE account_id = ? LIMIT ?)`,
   );
   // What is left when the account itself goes is released by the trigger on its table.
   const { addRelease } = use(createAccountRemoval);

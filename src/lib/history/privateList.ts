@@ -50,6 +50,8 @@ interface List {
   readonly headless: Set<string>;
   update: Promise<void>;
   reading: boolean;
+  /** The first reading of the whole list has ended, well or not. */
+  hasEnded: boolean;
 }
 const emptyList = (): List => ({
   items: new Map(),
@@ -57,6 +59,7 @@ const emptyList = (): List => ({
   headless: new Set(),
   update: Promise.resolve(),
   reading: false,
+  hasEnded: false,
 });
 let list = emptyList();
 
@@ -113,12 +116,32 @@ async function readHeadless(own: List): Promise<void> {
   own.reading = false;
 }
 
+/**
+ * The newest ones, for a list that is shown before all titles are here. Those follow by themselves, and are announced.
+ * Undefined once there is no need to wait any more.
+ */
+export async function loadNewestPrivate(limit: number): Promise<PrivateListItem[] | undefined> {
+  const own = list;
+  if (own.hasEnded) return undefined;
+  await restoreEncryptionKey();
+  const { hits } = await call("GET /v1/sync/search", { query: { limit } });
+  const newest = await Promise.all(hits.map((hit) => openItem(own, { ...hit, project_id: null })));
+  if (own !== list || own.hasEnded) return undefined;
+  // If that fails, the list says so when it asks again.
+  void loadPrivateList()
+    .catch(() => {})
+    .then(announceConversationsChanged);
+  return newest;
+}
+
 /** All conversations, the latest first. */
 export async function loadPrivateList(): Promise<PrivateListItem[]> {
   const own = list;
   // One update at a time: two would fetch the same changes.
   own.update = own.update.catch(() => {}).then(() => fetchChanges(own));
-  await own.update;
+  await own.update.finally(() => {
+    own.hasEnded = true;
+  });
   void readHeadless(own).catch(() => {
     own.reading = false;
   });

@@ -154,6 +154,19 @@ describe("the list", () => {
     screen.getByRole("option", { name: "Claude" });
   });
 
+  it("shows the newest encrypted titles before all others are here", async () => {
+    authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
+    const record = { tool: "chatgpt", messages: [], created_at: "2024-05-01T10:00:00.000Z" };
+    for (let at = 0; at < 51; at++)
+      await uploadEncrypted({ ...record, title: `Boiler ${at}` }, { conversationId: `b${at}` });
+    const release = service.hold("GET /v1/sync/delta");
+    renderPage(<ChatListView />);
+    await waitFor(() => expect(listedTitles()).toHaveLength(50));
+    expect(listedTitles()).not.toContain("Boiler 0");
+    release();
+    await waitFor(() => expect(listedTitles()).toContain("Boiler 0"));
+  });
+
   it("shows and searches the titles and dates that only this browser can read, new and old", async () => {
     authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
     const messages = [{ role: "user", content: "Hi" }];

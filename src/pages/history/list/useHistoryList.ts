@@ -6,7 +6,7 @@ import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../../lib/history/changes.ts";
 import { loadOrRecall, RECENT, recallAnswer } from "../../../lib/history/keptAnswers.ts";
-import { hasPrivateList } from "../../../lib/history/privateList.ts";
+import { hasPrivateList, loadNewestPrivate } from "../../../lib/history/privateList.ts";
 import { type ListPage, usePagedList } from "../../../lib/usePagedList.ts";
 import { useSettledValue } from "../../../lib/useSettledValue.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
@@ -69,6 +69,10 @@ export function useHistoryList(wanted: Request) {
     // Without filters the list also opens when there is no connection.
     const load = <T>(ask: () => Promise<T>) =>
       cursor || hasActiveFilter(filters) ? ask() : loadOrRecall(`history:${projectId ?? ""}`, ask);
+    if (hasPrivateList() && !projectId && !hasActiveFilter(filters)) {
+      const newest = await loadNewestPrivate(FIRST_PAGE).catch(() => undefined);
+      if (newest) return { items: newest };
+    }
     // The service looks for parts of a title only, and knows no title of an end-to-end encrypted conversation.
     if (hasPrivateList() || (q && filters.mode !== "contains"))
       return { items: (await load(() => loadWholeList(query, isNewest))).hits };
