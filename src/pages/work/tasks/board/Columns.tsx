@@ -121,20 +121,25 @@ export function Columns({ items, isMoving, onMove }: BoardProps) {
   /** The columns that the user has folded or opened. */
   const [folded, setFolded] = useState<Partial<Record<WorkStatus, boolean>>>({});
   const [dropTarget, setDropTarget] = useState<WorkStatus>();
-  const movedId = useRef("");
+  const moved = useRef<{ id: string; to: WorkStatus }>(undefined);
   const groups = groupItemsByStatus(items);
 
   // A card is built anew in its next column, and the keyboard's focus goes with it.
   useEffect(() => {
-    if (isMoving || !movedId.current) return;
+    if (isMoving || !moved.current) return;
+    const { id, to } = moved.current;
     const card = [...(board.current?.querySelectorAll("li") ?? [])].find(
-      ({ dataset }) => dataset.item === movedId.current,
+      ({ dataset }) => dataset.item === id,
     );
-    if (document.activeElement === document.body) card?.querySelector("a")?.focus();
-    movedId.current = "";
+    // A folded or shortened column may not show it, and then gets the focus on its own button.
+    const column = board.current?.querySelector(`[data-status="${to}"]`);
+    const target =
+      card?.querySelector("a") ?? column?.querySelector<HTMLElement>(":is(h2, section) > button");
+    if (document.activeElement === document.body) target?.focus();
+    moved.current = undefined;
   });
   function moveByButton(id: string, to: WorkStatus) {
-    movedId.current = id;
+    moved.current = { id, to };
     onMove(id, to);
   }
 
@@ -148,6 +153,7 @@ export function Columns({ items, isMoving, onMove }: BoardProps) {
           <section
             key={status}
             aria-label={label}
+            data-status={status}
             className={cx("work-column", dropTarget === status && "work-column--target")}
             onDragOver={(event) => {
               event.preventDefault();
