@@ -228,8 +228,8 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
     "primaryStage.listProviders": () => ({
       online: true,
       providers: [
-        { vendor: "mistral", label: "Mistral", connected: true, available: true },
-        { vendor: "anthropic", label: "Anthropic", connected: true, available: true },
+        { vendor: "mistral", label: "Mistral", connected: known, available: known },
+        { vendor: "anthropic", label: "Anthropic", connected: known, available: known },
         {
           vendor: "openai",
           label: "OpenAI",

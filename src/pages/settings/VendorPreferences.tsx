@@ -93,6 +93,7 @@ function DailyCaps({ caps, onChange }: { caps: Caps; onChange(caps: Caps): void 
           cell: (id) => (
             <AmountField
               className="settings-number"
+              fieldClassName="settings-amount"
               label={<span className="unseen">Daily USD limit for {vendorLabel(id)}</span>}
               placeholder="—"
               range={CAP_RANGE}

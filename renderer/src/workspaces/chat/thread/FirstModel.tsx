@@ -1,6 +1,6 @@
 /** What the chat begins with while nothing can answer: the ways to a first model. */
 import { useContext, useState } from "react";
-import { Button, Notice, useAction, usePoll } from "#ui/index.ts";
+import { AlertLine, Button, Notice, useAction, usePoll } from "#ui/index.ts";
 import { OpenSettings } from "../../../app/openSettings.ts";
 import { primaryStageBridge } from "../../../lib/bridge/index.ts";
 import { isAnonymous } from "../chatState.ts";
@@ -30,22 +30,20 @@ export function FirstModel() {
         throw new Error("No local model was found. Start Ollama with a model, and try again.");
     });
   return (
-    <Notice
-      className="chat-start__first"
-      title="Connect a model first"
-      action={
-        <>
-          <Button small variant="primary" onClick={() => openSettings("connections")}>
-            Connect a vendor
-          </Button>
-          <Button small busy={search.busy && "Looking…"} onClick={findLocal}>
-            Use a local model
-          </Button>
-        </>
-      }
-    >
-      {search.error ||
-        "Nothing can answer yet. Add your key for a model vendor, or start Ollama with a model on this computer."}
+    <Notice className="chat-start__first" title="Connect a model first">
+      <p>
+        Nothing can answer yet. Add your key for a model vendor, or start Ollama with a model on this
+        computer.
+      </p>
+      <div className="row">
+        <Button small variant="primary" onClick={() => openSettings("connections")}>
+          Connect a vendor
+        </Button>
+        <Button small busy={search.busy && "Looking…"} onClick={findLocal}>
+          Use a local model
+        </Button>
+      </div>
+      {search.error && <AlertLine>{search.error}</AlertLine>}
     </Notice>
   );
 }
