@@ -1,13 +1,11 @@
 /** What the chat begins with while nothing can answer: the ways to a first model. */
-import { useContext, useState } from "react";
-import { AlertLine, Button, Notice, useAction, usePoll } from "#ui/index.ts";
+import { useCallback, useContext, useEffect, useState } from "react";
+import { AlertLine, Button, Notice, useAction } from "#ui/index.ts";
 import { OpenSettings } from "../../../app/openSettings.ts";
 import { primaryStageBridge } from "../../../lib/bridge/index.ts";
 import { isAnonymous } from "../chatState.ts";
 import { isPrivatePlane } from "../preferences.ts";
 import { useChat } from "../useChat.ts";
-
-const LOOK_AGAIN_MS = 5_000;
 
 export function FirstModel() {
   // In Smart mode the account's service may have a model.
@@ -15,13 +13,20 @@ export function FirstModel() {
   const [isMissing, setMissing] = useState(false);
   const openSettings = useContext(OpenSettings);
   const search = useAction();
-  const look = async () => {
+  const look = useCallback(async () => {
     const { providers } = await primaryStageBridge.listProviders();
     const isNone = providers.every(({ connected }) => !connected);
     setMissing(isNone);
     return isNone;
-  };
-  usePoll(async () => void (await look().catch(() => {})), LOOK_AGAIN_MS);
+  }, []);
+  useEffect(() => void look().catch(() => {}), [look]);
+  // The settings close with a click. Looking by itself would have a locked credential store ask again and again.
+  useEffect(() => {
+    if (!isMissing) return;
+    const lookAgain = () => void look().catch(() => {});
+    window.addEventListener("click", lookAgain);
+    return () => window.removeEventListener("click", lookAgain);
+  }, [isMissing, look]);
 
   if (!needsOwn || !isMissing) return null;
   const findLocal = () =>
