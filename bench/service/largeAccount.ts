@@ -1,8 +1,9 @@
 /** The history and memory of a large account: 10,000 conversations and 5,000 memories beside 100 of each. */
 import { createConversations } from "#service/services/conversations/conversations.ts";
+import { createCalls } from "#service/services/ledger/calls.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
 import { createRetrieval } from "#service/services/retrieval.ts";
-import { register, startTestCloud } from "#service/testing/testCloud.ts";
+import { register, startTestCloud, type TestAccount } from "#service/testing/testCloud.ts";
 import { compare, type Row } from "../row.ts";
 
 const ROUNDS = 41;
@@ -34,6 +35,25 @@ async function fillAccount(conversationCount: number, memoryCount: number) {
   return { cloud, account, get };
 }
 
+/** All messages, as the history page asks for them: in groups, and again for what was not done in time. */
+async function askInGroups(account: TestAccount, path: string, ids: readonly string[], more: object) {
+  for (let waiting = [...ids]; waiting.length > 0; ) {
+    const { status, body } = await account.post(path, { ids: waiting.splice(0, 200), ...more });
+    if (status !== 200) throw new Error(`${path} answered ${status}.`);
+    waiting.push(...body.rest);
+  }
+}
+
+/** A tool that asks for its user books as many calls in half a year. */
+function bookCalls({ cloud, account }: Awaited<ReturnType<typeof fillAccount>>, count: number): void {
+  const calls = cloud.use(createCalls);
+  const usage = { inputTokens: 5, outputTokens: 7, costUsd: 0.01, latencyMs: 900 } as const;
+  const asked = { purpose: "program", vendor: "openai", modelId: "gpt", keySource: "own" } as const;
+  cloud.db.transaction(() => {
+    for (let at = 0; at < count; at++) calls.book({ accountId: account.id, ...asked, ...usage, at });
+  })();
+}
+
 export async function run(): Promise<Row[]> {
   const [large, small] = [await fillAccount(10_000, 5_000), await fillAccount(100, 100)];
   const { cloud, account } = large;
@@ -53,13 +73,40 @@ export async function run(): Promise<Row[]> {
       () => cloud.use(createRetrieval).retrieve({ accountId: account.id, question }),
       () => {},
     );
-    return [
+    const ids = cloud
+      .use(createConversations)
+      .listAll(account.id)
+      .map(({ id }) => id);
+    const searched = await compare(
+      "History: a word in all messages, searched by the service / all messages sent",
+      1,
+      () =>
+        askInGroups(account, "/v1/sync/conversations/find", ids, { text: "word19999", match: "contains" }),
+      () => askInGroups(account, "/v1/sync/conversations/read", ids, {}),
+      3,
+    );
+    const rows = [
       await bySize("History: a page", "/v1/sync/search?limit=50"),
       await bySize("History: a rare word in titles", "/v1/sync/search?q=timber"),
       await bySize("History: a common word in titles", "/v1/sync/search?q=notes"),
       await bySize("Memory: a page", "/v1/tesk/memory?status=active&expiry=active"),
       await bySize("Memory: a search", "/v1/tesk/memory?status=active&q=word"),
       { ...retrieval, plain: 50, ratio: retrieval.ours / 50 },
+      searched,
+    ];
+    bookCalls(large, 100_000);
+    const started = performance.now();
+    await account.delete("/v1/auth/me", { confirm: "DELETE" });
+    const answered = performance.now() - started;
+    return [
+      ...rows,
+      {
+        ...retrieval,
+        what: "Account: the deletion of a large one is confirmed / 6 s",
+        ours: answered,
+        plain: 6_000,
+        ratio: answered / 6_000,
+      },
     ];
   } finally {
     await Promise.all([large.cloud.close(), small.cloud.close()]);
