@@ -273,6 +273,23 @@ test("a vault larger than any message comes over in several", async () => {
   expect(Math.max(...network.packets.map(({ length }) => length))).toBeLessThan(LARGEST_MESSAGE);
 });
 
+test("two devices at rest send each other a hash, and name their entries once one has something new", async () => {
+  const [desk, laptop] = [await join("Desk"), await join("Laptop")];
+  const vaultId = await pair(desk, laptop);
+  await desk.vaultStore.addBundle(vaultId, conversation("first"));
+  await desk.engine.syncNow();
+  for (const device of [desk, laptop]) await settled(() => device.engine.getStatus()).toEqual(IN_STEP);
+  await settled(async () => {
+    const before = network.packets.length;
+    await desk.engine.syncNow();
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    return network.packets.slice(before).filter((packet) => packet.includes("sync-digest")).length;
+  }).toBe(0);
+  await laptop.vaultStore.addBundle(vaultId, conversation("second"));
+  await desk.engine.syncNow();
+  await settled(() => ids(desk, vaultId)).toEqual(["first", "second"]);
+});
+
 test("what a device says of itself while a delta is on its way to it counts, unless it is the same", async () => {
   const [desk, laptop] = [await join("Desk"), await join("Laptop")];
   const vaultId = await pair(desk, laptop);
@@ -373,6 +390,8 @@ test("a revoked device learns of it, gets nothing new and is heard no more", asy
 test("only a present holder's own, unaltered message counts", async () => {
   const [desk, laptop, stranger] = [await join("Desk"), await join("Laptop"), await join("Stranger")];
   const vaultId = await pair(desk, laptop);
+  // Only what the test says is heard from it.
+  network.setOnline(laptop.id, false);
   await laptop.vaultStore.addBundle(vaultId, conversation("new"));
   const delta = await laptop.vaultStore.makeDelta(vaultId, await desk.vaultStore.digest(vaultId));
   const other = await desk.vaultStore.createVault({ name: "Other" });
@@ -397,7 +416,6 @@ test("only a present holder's own, unaltered message counts", async () => {
   expect(await desk.vaultStore.digest(vaultId)).toEqual(before);
 
   // Replaying what was taken once changes nothing and is not answered.
-  network.setOnline(laptop.id, false);
   await desk.hear(good);
   expect(await ids(desk, vaultId)).toEqual(["new"]);
   const sent = network.packets.length;

@@ -3,6 +3,7 @@
  * the other lacks. Each message counts only for the vault it names, and only from a present holder of it.
  */
 import { asRecord } from "#common/normalise.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import type { ApplyResult, VaultDelta, VaultDigest, VaultStore } from "../vault/types.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 import {
@@ -10,6 +11,7 @@ import {
   type DeviceMessage,
   type DeviceTransport,
   type DigestBody,
+  type HashBody,
   LARGEST_MESSAGE,
 } from "./types.ts";
 
@@ -18,6 +20,9 @@ const PROTOCOL = 1;
 const ENVELOPE_BYTES = 4 * 1024;
 /** Signing and checking a message holds up the window, the longer the larger it is. */
 const ENOUGH_BYTES = 8 * 1024 * 1024;
+
+/** A device that has been silent for longer is told everything: it may run an earlier version by now. */
+const HEARD_MS = 75_000;
 
 export type Applied = ApplyResult & { readonly vaultId: string; readonly from: string };
 
@@ -53,6 +58,9 @@ function hasWhatOtherGives(one: VaultDigest, other: VaultDigest): boolean {
   return [...other.bundleIds, ...other.factIds].every((id) => named.has(id) || emptied.has(id));
 }
 
+const hashOf = ({ epoch, metaRev, metaHash, hasIndex, bundleIds, factIds }: VaultDigest) =>
+  sha256Hex(JSON.stringify([epoch, metaRev, metaHash, hasIndex, bundleIds.toSorted(), factIds.toSorted()]));
+
 const isSame = (one: VaultDigest, other: VaultDigest) =>
   one.epoch === other.epoch && hasWhatOtherGives(one, other) && hasWhatOtherGives(other, one);
 
@@ -73,6 +81,7 @@ export function createReplicator({
    */
   const sending = new Map<string, { next: VaultDigest | undefined }>();
   const levels = new Map<string, boolean>();
+  const hashReaders = new Set<string>();
   const levelKey = (deviceId: string, vaultId: string) => `${deviceId}:${vaultId}`;
 
   async function compare(from: string, vaultId: string, theirs: VaultDigest): Promise<void> {
@@ -82,7 +91,7 @@ export function createReplicator({
     if (isLevel !== wasLevel) onLevelChanged();
   }
 
-  async function send(to: string, type: string, body: DigestBody | DeltaBody): Promise<boolean> {
+  async function send(to: string, type: string, body: DigestBody | HashBody | DeltaBody): Promise<boolean> {
     const { deviceId: from } = await vaultStore.getDevice();
     const ts = now();
     const { signature } = await vaultStore.signWithDevice(
@@ -92,7 +101,22 @@ export function createReplicator({
   }
 
   const sendDigest = async (to: string, vaultId: string, reply: boolean) =>
-    send(to, "sync-digest", { vaultId, digest: await vaultStore.digest(vaultId), reply });
+    send(to, "sync-digest", {
+      vaultId,
+      digest: await vaultStore.digest(vaultId),
+      reply,
+      hashes: true,
+    });
+  const sendHash = async (to: string, vaultId: string, reply: boolean) =>
+    send(to, "sync-hash", { vaultId, hash: hashOf(await vaultStore.digest(vaultId)), reply });
+
+  /** With many years of entries a digest is large, and two devices at rest have nothing to say. */
+  const sendState = (to: string, vaultId: string) =>
+    hashReaders.has(to) &&
+    levels.get(levelKey(to, vaultId)) === true &&
+    now() - Date.parse(vaultStore.peerLastSeen(to) ?? "") < HEARD_MS
+      ? sendHash(to, vaultId, true)
+      : sendDigest(to, vaultId, true);
 
   async function sendMissing(to: string, vaultId: string, theirs: VaultDigest): Promise<void> {
     const key = `${to}:${vaultId}`;
@@ -130,7 +154,8 @@ export function createReplicator({
   /** A device that was away when it was removed still asks for news. */
   async function answerFormerHolder({ type, from, body }: DeviceMessage): Promise<void> {
     const { vaultId } = asRecord(body);
-    if (type !== "sync-digest" || typeof from !== "string" || typeof vaultId !== "string") return;
+    const asks = type === "sync-digest" || type === "sync-hash";
+    if (!asks || typeof from !== "string" || typeof vaultId !== "string") return;
     if ((await vaultStore.formerHolders(vaultId)).has(from)) await dismiss(from, vaultId);
   }
 
@@ -150,15 +175,23 @@ export function createReplicator({
   }
 
   async function handle(message: DeviceMessage): Promise<void> {
-    if (message.type !== "sync-digest" && message.type !== "sync-delta") return;
+    if (!["sync-digest", "sync-hash", "sync-delta"].includes(message.type)) return;
     const sender = await authenticate(message);
     if (!sender) return answerFormerHolder(message);
     const { from, vaultId } = sender;
     await vaultStore.recordPeerSeen(from, now());
     onHeard();
 
+    if (message.type === "sync-hash") {
+      const { hash, reply } = message.body as HashBody;
+      if (hash !== hashOf(await vaultStore.digest(vaultId))) await sendDigest(from, vaultId, true);
+      else if (reply === true) await sendHash(from, vaultId, false);
+      return;
+    }
     if (message.type === "sync-digest") {
-      const { digest, reply } = message.body as DigestBody;
+      const { digest, reply, hashes } = message.body as DigestBody;
+      if (hashes === true) hashReaders.add(from);
+      else hashReaders.delete(from);
       await compare(from, vaultId, digest);
       await sendMissing(from, vaultId, digest);
       if (reply === true) await sendDigest(from, vaultId, false);
@@ -200,7 +233,7 @@ export function createReplicator({
         for (const holder of keyHolders) {
           if (holder.deviceId === deviceId || away.has(holder.deviceId)) continue;
           try {
-            if (await sendDigest(holder.deviceId, vaultId, true)) digestsSent++;
+            if (await sendState(holder.deviceId, vaultId)) digestsSent++;
           } catch (failure) {
             away.add(holder.deviceId);
             failures.push(failure);

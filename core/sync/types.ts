@@ -46,6 +46,15 @@ export interface DigestBody {
   readonly digest: VaultDigest;
   /** Asks the receiver to answer with its own digest. */
   readonly reply: boolean;
+  /** The sender understands a `HashBody` too. */
+  readonly hashes?: boolean;
+}
+
+/** In place of a digest, between two devices that were level when they last spoke. */
+export interface HashBody {
+  readonly vaultId: string;
+  readonly hash: string;
+  readonly reply: boolean;
 }
 
 export interface DeltaBody {
