@@ -21,15 +21,15 @@ const figureCells = ({ calls, tokens, cost_usd }: SpendFigures) => [
 const { resolve } = createRequire(import.meta.url);
 /** Embedded, as the standard fonts of a PDF hold Latin-1 alone. */
 const FONTS = {
-  usual: resolve("pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf"),
-  bold: resolve("pdfjs-dist/standard_fonts/LiberationSans-Bold.ttf"),
+  usual: () => resolve("pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf"),
+  bold: () => resolve("pdfjs-dist/standard_fonts/LiberationSans-Bold.ttf"),
   /** Plain to look at, but it has every script. */
-  any: resolve("@fontsource/unifontex/files/unifontex-latin-400-normal.woff2"),
+  any: () => resolve("@fontsource/unifontex/files/unifontex-latin-400-normal.woff2"),
 };
 /** European languages in the Latin, Greek and Cyrillic scripts. */
 const IN_USUAL_FONT =
   /^[\u0020-\u007e\u00a0-\u017f\u0386\u0388-\u038a\u038c\u038e-\u03a1\u03a3-\u03ce\u0400-\u045f\u2010\u2011\u2013-\u2015\u2018-\u201e\u2020-\u2022\u2026\u20ac]*$/;
-const fontFor = (text: string) => (IN_USUAL_FONT.test(text) ? FONTS.usual : FONTS.any);
+const fontFor = (text: string) => (IN_USUAL_FONT.test(text) ? FONTS.usual() : FONTS.any());
 
 export async function renderSpendPdf({
   owner,
@@ -39,13 +39,13 @@ export async function renderSpendPdf({
   // The library is large, and most runs of the service never need it.
   const { default: PdfDocument } = await import("pdfkit");
   const pdf = new PdfDocument({ size: "A4", margin: 56, info: { Title: "Corvane spend summary" } });
-  pdf.font(FONTS.bold).fontSize(18).text("Corvane spend summary");
+  pdf.font(FONTS.bold()).fontSize(18).text("Corvane spend summary");
   pdf
     .font(fontFor(owner))
     .fontSize(10)
     .moveDown(0.5)
     .text(owner)
-    .font(FONTS.usual)
+    .font(FONTS.usual())
     .text(`${period} (UTC). Amounts in US dollars.`);
 
   const numbers = { width: 90, align: { x: "right" } } as const;
