@@ -24,10 +24,14 @@ const IS = String.raw`[ \t]{1,3}(?:is|are|was|were|ist|sind|war|waren|lautet|lau
 const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 const VALUE = "[^\\s\"'`|,;*<>“”„»’]{5,64}";
 const NAME = new RegExp(`(${SHORT_NAMES})|${NAMES}|${NAMES_WITH_ENDINGS}`, "gi");
-const NOTED = new RegExp(
-  String.raw`(?<name>${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}${PURPOSE}(?<between>${IS}|[ \t]{0,3}(?:=>|[:=|–—-])[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?)${MARKS}[ \t]?${MARKS}(?<value>${VALUE})`,
-  "diuy",
-);
+const writeNoted = (purpose: string) =>
+  new RegExp(
+    String.raw`(?<name>${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}${purpose}(?<between>${IS}|[ \t]{0,3}(?:=>|[:=|–—-])[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?)${MARKS}[ \t]?${MARKS}(?<value>${VALUE})`,
+    "diuy",
+  );
+const NOTED = writeNoted(PURPOSE);
+/** "to" also stands for "is": "hasło to …" names no purpose that goes on up to the next line. */
+const NOTED_AT_ONCE = writeNoted("");
 
 /** In other scripts, Latin letters and digits behind such a word are the password, whatever stands between. */
 const FOREIGN_NAMES =
@@ -105,14 +109,21 @@ function* findInOtherScripts(text: string) {
   }
 }
 
+function matchAt(text: string, index: number) {
+  NOTED_AT_ONCE.lastIndex = index;
+  NOTED.lastIndex = index;
+  const atOnce = NOTED_AT_ONCE.exec(text);
+  const { between = "", value = "" } = atOnce?.groups ?? {};
+  return isNamed(between, value) ? atOnce : NOTED.exec(text);
+}
+
 /** Only behind a name is the whole pattern tried: at each letter of a text that would take long. */
 function* matchNoted(text: string) {
   let done = 0;
   for (const { 1: short, index } of text.matchAll(NAME)) {
     const isOther = (short ? /[\w.-]/ : /[\d_.]/).test(text.charAt(index - 1));
     if (index < done || isOther) continue;
-    NOTED.lastIndex = index;
-    const match = NOTED.exec(text);
+    const match = matchAt(text, index);
     if (!match) continue;
     done = index + match[0].length;
     yield match;

@@ -41,6 +41,7 @@ test("an API key acts as its account until it expires or is revoked, and is no d
 const OPEN_TO_KEYS = [
   "POST /v1/orchestrate",
   "POST /v1/chat/completions",
+  "POST /v1/embeddings",
   "POST /v1/responses",
   "POST /v1/messages",
   "POST /v1/messages/count_tokens",
