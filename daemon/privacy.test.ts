@@ -212,6 +212,26 @@ test("a project's preferred vendors lead only while no model is selected", async
   expect((await turn()).model).toBe(GPT);
 });
 
+test("a chat that a model on this computer has answered stays here when a key is added, until another is picked", async () => {
+  daemon.localModels.push({ name: "qwen3:8b" });
+  await daemon.signIn();
+  const goOn = () =>
+    createChatRuntimeProvider(daemon.client).send({
+      sessionId: "s",
+      prompt: "And then?",
+      messages: [],
+      mode: "auto",
+      contextEnabled: false,
+      saveHistory: false,
+      answeredHere: "qwen3:8b",
+    });
+  await daemon.connect("openai");
+  expect((await turn()).vendor).toBe("openai");
+  expect(await goOn()).toMatchObject({ vendor: "ollama", model: "qwen3:8b" });
+  await createModelCatalogProvider(daemon.client).select({ vendor: "openai", modelId: GPT });
+  expect((await goOn()).model).toBe(GPT);
+});
+
 test("a request that is no command reaches no model where the window says so", async () => {
   await daemon.connect();
   const before = daemon.questions.length;

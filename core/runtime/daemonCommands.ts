@@ -99,6 +99,7 @@ interface ChatCommands {
       verify_level?: Payload<"chat.send">["verifyLevel"];
       confirm_over_limit?: boolean;
       context_text?: string;
+      answered_here?: string;
       model?: Payload<"chat.send">["model"];
     },
     {

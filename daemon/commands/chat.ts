@@ -98,6 +98,7 @@ export const chat = ((services) => {
           messages,
         });
         const { vendor, modelId } = asRecord(args.model);
+        const answeredHere = cutText(args.answered_here, 256);
         const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
         const questionId = cutText(args.question_id, 64) || randomUUID();
         const keepForAccount = sessionId ? accountHistory.beginTurn(sessionId) : undefined;
@@ -116,7 +117,12 @@ export const chat = ((services) => {
           mayAskAccount: true,
           signal,
           onText: reader?.onText,
-          ...(args.model !== undefined && { model: choices.known(vendor, modelId) }),
+          ...(args.model !== undefined
+            ? { model: choices.known(vendor, modelId) }
+            : // A new key is no reason for a chat to begin to leave this computer.
+              answeredHere && !choices.selected()
+              ? { model: { vendor: "ollama", modelId: answeredHere }, localOnly: true }
+              : {}),
         });
         const answer = await asked.catch((failure) => {
           throw reader?.signal.aborted ? answerStopped() : failure;

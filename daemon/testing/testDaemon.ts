@@ -46,6 +46,7 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
     logged,
     secrets,
     questions: vendors.questions as readonly ReceivedQuestion[],
+    localModels: vendors.localModels,
     answerWith(next: Answer) {
       respond = next;
     },

@@ -52,6 +52,7 @@ function requestOf(params: Payload<"chat.send">) {
     saveHistory: params.saveHistory !== false,
     verifyLevel: oneOf(params.verifyLevel, VERIFY_LEVELS, "basic"),
     confirmOverLimit: params.confirmOverLimit === true,
+    answeredHere: cutText(params.answeredHere, 256),
     ...(model.vendor && model.modelId && { model }),
   };
 }
@@ -185,6 +186,7 @@ export function createChatRuntimeProvider(
           verify_level: request.verifyLevel,
           confirm_over_limit: request.confirmOverLimit || undefined,
           context_text: files?.text || undefined,
+          answered_here: request.answeredHere || undefined,
           model: request.model,
         },
         followed && FOLLOWED_TIMEOUT_MS,

@@ -4,6 +4,7 @@
  */
 import type { StoreApi } from "zustand/vanilla";
 import { answerIdOf } from "#common/chat/mergeMessages.ts";
+import { answersHere } from "#common/residency.ts";
 import { errorText } from "#ui/index.ts";
 import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
@@ -150,6 +151,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const saveHistory = get().saveHistory && contextPlane !== "session-only";
     const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
     const messages = earlierMessages(thread, contextPlane);
+    const lastAnswer = thread.findLast(({ role, meta }) => role === "assistant" && meta)?.meta;
     return async (say, turnId) => {
       const reply = await chatBridge.send({
         sessionId,
@@ -160,6 +162,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         contextEnabled,
         saveHistory,
         verifyLevel,
+        ...(lastAnswer && answersHere(lastAnswer.vendor) && { answeredHere: lastAnswer.model }),
         turnId,
       });
       say(reply.content, { ...reply, expectedHigh });
