@@ -33,10 +33,12 @@ test("a backup that was taken during writes restores every row that was saved be
   await pause(100);
 
   const guide = readFileSync(join(import.meta.dirname, "../docs/operating.md"), "utf8");
-  const [, timeout = "", backup = ""] = /sqlite3 \S+ "([^"]+)" "([^"]+)"/.exec(guide) ?? [];
+  const [, given = ""] = /sqlite3 \S+((?:[\s\\]+"[^"]+")+)/.exec(guide) ?? [];
+  const steps = Array.from(given.matchAll(/"([^"]+)"/g), ([, step = ""]) =>
+    step.replace("/var/backups/corvane", folder),
+  );
   const before = saved.length;
-  const copy = backup.replace("/var/backups/corvane", folder);
-  await promisify(execFile)("sqlite3", [cloud.db.name, timeout, copy]);
+  await promisify(execFile)("sqlite3", [cloud.db.name, ...steps]);
   isDone = true;
   await writer;
   copyFileSync(join(cloud.folder, "master.key"), join(folder, "master.key"));
