@@ -52,8 +52,10 @@ test("conversations are indexed, and those that left the vault go; files stay", 
   ]);
   // A conversation that went on is stored again under its id.
   await vaults.addBundle(vaultId, conversation("Birds", "Grey geese fly north"));
-  expect(await indexer.reindex()).toMatchObject({ changed: 1 });
-  expect(await indexer.reindex()).toMatchObject({ changed: 0 });
+  const addDocument = vi.spyOn(vectorStore, "addDocument");
+  expect(await indexer.reindex()).toMatchObject({ processed: 2, changed: 1 });
+  expect(await indexer.reindex()).toMatchObject({ processed: 2, changed: 0 });
+  expect(addDocument).toHaveBeenCalledTimes(1);
 });
 
 test("what was said in private mode is indexed for private mode's later questions, with its day", async () => {

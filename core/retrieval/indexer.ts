@@ -40,14 +40,18 @@ export function createIndexer({
 }): Indexer {
   let running: Promise<IndexCounts> | undefined;
   let isAskedAgain = false;
+  /** As the index holds them. The vault gives the same object again for what has not changed. */
+  const indexed = new Map<string, TeskConversation>();
 
   const report = (phase: "running" | "idle" | "error", counts: IndexCounts) =>
     emit("retrieval.indexProgress", { phase, ...counts });
 
   async function removeOthers(kept: ReadonlySet<string>): Promise<void> {
-    for (const { sourceId } of await vectorStore.listSources())
-      if (sourceId.startsWith(CONVERSATION_SOURCE_PREFIX) && !kept.has(sourceId))
-        await vectorStore.removeDocument({ sourceId }, { later: true });
+    for (const { sourceId } of await vectorStore.listSources()) {
+      if (!sourceId.startsWith(CONVERSATION_SOURCE_PREFIX) || kept.has(sourceId)) continue;
+      indexed.delete(sourceId);
+      await vectorStore.removeDocument({ sourceId }, { later: true });
+    }
   }
 
   async function run(): Promise<IndexCounts> {
@@ -62,12 +66,13 @@ export function createIndexer({
         .filter(isForModels)
         .map((bundle) => [`${CONVERSATION_SOURCE_PREFIX}${bundle.id}`, bundle]),
     );
-    let counts: IndexCounts = { ...NOTHING, total: bundles.size };
+    const fresh = [...bundles].filter(([sourceId, bundle]) => indexed.get(sourceId) !== bundle);
+    let counts: IndexCounts = { ...NOTHING, processed: bundles.size - fresh.length, total: bundles.size };
     report("running", counts);
     const yieldIfDue = createYielder();
     let written = performance.now();
     try {
-      for (const [sourceId, bundle] of bundles) {
+      for (const [sourceId, bundle] of fresh) {
         const { changed } = await vectorStore.addDocument(
           {
             ...{ sourceId, sourceTitle: bundle.title ?? bundle.id, text: bundleToText(bundle) },
@@ -75,6 +80,7 @@ export function createIndexer({
           },
           { later: true },
         );
+        indexed.set(sourceId, bundle);
         counts = {
           ...counts,
           processed: counts.processed + 1,

@@ -12,6 +12,7 @@ import type { TeskConversation } from "../tesk.ts";
 import type { FactDelta, ReadOptions, VaultEntry, VaultHolder, VaultStore, VaultSummary } from "../types.ts";
 import { type Opened, openJson, sealJson, unseal, wrapFor } from "./access.ts";
 import { VAULT_FORMAT_VERSION, VAULT_KINDS, VAULT_LAYOUT_VERSION } from "./envelope.ts";
+import { createOpenedBundles } from "./openedBundles.ts";
 import type { StoreParts } from "./parts.ts";
 
 const byName = new Intl.Collator();
@@ -44,6 +45,7 @@ export function createContentOperations({
   fs,
 }: StoreParts): ContentOperations {
   const personal = createKeyedQueue();
+  const openedBundles = createOpenedBundles({ access, files, damage });
 
   /** Null for an entry that is passed over. */
   function openEntry<T>(
@@ -119,6 +121,7 @@ export function createContentOperations({
         },
       );
     }
+    openedBundles.keepOnly(found.map(({ summary }) => summary.vaultId));
     const isPersonal = ({ kind }: VaultSummary) => Number(kind === "personal");
     // A vault that can't be read at this moment may be the personal one: that is not the same as having none.
     if (failures.length > 0 && !found.some(({ summary }) => isPersonal(summary))) throw failures[0];
@@ -232,10 +235,7 @@ export function createContentOperations({
       return {};
     },
 
-    readBundles: async (vaultId, options) =>
-      access.using(await files.readEntries(vaultId), "read", ({ contentKey }, { bundles }) =>
-        openEntries<TeskConversation>(vaultId, bundles, contentKey, options),
-      ),
+    readBundles: openedBundles.read,
 
     readFacts: async (vaultId, options) =>
       access.using(await files.readEntries(vaultId), "read", async ({ contentKey }, { factDeltas }) =>

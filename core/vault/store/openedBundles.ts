@@ -1,0 +1,88 @@
+/**
+ * The conversations of the vault that was read last, as they were decrypted, so that a new one costs no decrypting of all
+ * others. Each reading still opens the vault with the device's key: what is locked now, or denied, is not answered from here.
+ */
+import { createHash } from "node:crypto";
+import { createKeyedQueue } from "#node/queue.ts";
+import { mapYielding } from "#node/yielder.ts";
+import type { TeskConversation } from "../tesk.ts";
+import type { ReadOptions, VaultEntry, VaultStore } from "../types.ts";
+import { openJson } from "./access.ts";
+import type { StoreParts } from "./parts.ts";
+
+interface Opened {
+  /** Of the sealed text: an entry that was removed, replaced or damaged has another one. */
+  hash: string;
+  /** Null for the empty place of a removed conversation. */
+  bundle: TeskConversation | null;
+}
+
+interface Reading {
+  vaultId: string;
+  /** Of the file that was read; undefined when it held damaged entries. */
+  stamp: string | undefined;
+  opened: ReadonlyMap<string, Opened>;
+}
+
+const hashOf = ({ ciphertext }: VaultEntry) =>
+  createHash("sha256").update(ciphertext, "latin1").digest("base64");
+
+export function createOpenedBundles({
+  access,
+  files,
+  damage,
+}: Pick<StoreParts, "access" | "files" | "damage">) {
+  const queue = createKeyedQueue();
+  let last: Reading | undefined;
+
+  async function readAnew(vaultId: string, stamp: string, { skipDamaged }: ReadOptions): Promise<Reading> {
+    const known = last?.vaultId === vaultId ? last.opened : undefined;
+    const opened = new Map<string, Opened>();
+    let isSound = true;
+    await access.using(await files.readEntries(vaultId), "read", ({ contentKey }, { bundles }) =>
+      mapYielding(bundles, (entry) => {
+        const hash = hashOf(entry);
+        const before = known?.get(entry.id);
+        try {
+          const bundle =
+            before?.hash === hash
+              ? before.bundle
+              : (openJson(entry.ciphertext, contentKey) as TeskConversation | null);
+          opened.set(entry.id, { hash, bundle });
+        } catch (failure) {
+          damage.forget(vaultId);
+          if (!skipDamaged) throw failure;
+          isSound = false;
+        }
+      }),
+    );
+    return { vaultId, stamp: isSound ? stamp : undefined, opened };
+  }
+
+  const read: VaultStore["readBundles"] = (vaultId, options = {}) =>
+    queue.run("read", async () => {
+      try {
+        // Taken first: a change during the reading is then seen by the next one.
+        const stamp = await files.stamp(vaultId);
+        let reading = last;
+        if (reading?.vaultId === vaultId && reading.stamp === stamp)
+          await access.using(await files.head(vaultId), "read", () => undefined);
+        else {
+          reading = await readAnew(vaultId, stamp, options);
+          last = reading;
+        }
+        return [...reading.opened.values()].flatMap(({ bundle }) => bundle ?? []);
+      } catch (failure) {
+        last = undefined;
+        throw failure;
+      }
+    });
+
+  return {
+    read,
+    /** Lets go of a vault that does not open any more. */
+    keepOnly(vaultIds: readonly string[]): void {
+      if (last && !vaultIds.includes(last.vaultId)) last = undefined;
+    },
+  };
+}
