@@ -7,7 +7,7 @@ import { messageBox } from "../locators.ts";
 import { ENTITY_MODEL_FILES, serveEntityModel } from "./entityModel.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
-const thread = (page: Page) => page.getByRole("region", { name: "Conversation" });
+const thread = (page: Page) => page.getByRole("log", { name: "Conversation" });
 const threadId = (page: Page) => new URL(page.url()).searchParams.get("thread") ?? "";
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 
