@@ -165,14 +165,16 @@ test("a folder answers here, and what is secret in a question reaches no vendor"
   await page.keyboard.press("Enter");
   const answer = page.getByRole("region", { name: /^Ask about/ });
   await expect(answer).toContainText("3.4 kilonewtons");
-  await expect(answer.getByText("Floor model", { exact: true })).toBeVisible();
+  await expect(answer.getByText("survey.py", { exact: true })).toBeVisible();
 
   await button(page, "Show trace panel").click();
-  const before = await sent(page).getByRole("listitem").count();
+  // The vendor is also asked which models it has, at most once a day.
+  const questions = sent(page).getByRole("listitem").filter({ hasNotText: "/models" });
+  const before = await questions.count();
   await button(page, "Chat").first().click();
   await ask(page, "My card is 4111 1111 1111 1111. What do the joists carry?");
   await expect(trace(page).getByText("survey.py", { exact: true })).toBeVisible();
-  await expect(sent(page).getByRole("listitem")).toHaveCount(before + 1);
+  await expect(questions).toHaveCount(before + 1);
   const asked = vendors.questions.at(-1)?.turns.at(-1)?.content;
   expect(asked).toContain("3.4 kilonewtons");
   expect(asked).toContain("My card is [REDACTED:credit_card].");

@@ -26,11 +26,7 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
   ];
   return (
     <article className="memory-card">
-      <Link
-        className="memory-card__link"
-        aria-labelledby={titleId}
-        to={`/app/memory/library/${encodeURIComponent(memory.id)}`}
-      >
+      <div className="memory-card__text">
         <p className="row note">
           {memory.scope_type} · {memory.status}
           {memory.pinned && <Badge>Pinned</Badge>}
@@ -41,7 +37,9 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
             dir="auto"
             className={cx("named", isOwnTitle ? "memory-card__whole" : "memory-card__cut")}
           >
-            {title}
+            <Link className="memory-card__link" to={`/app/memory/library/${encodeURIComponent(memory.id)}`}>
+              {title}
+            </Link>
           </strong>
           {memory.current_revision !== undefined && (
             <span className="note">revision {memory.current_revision}</span>
@@ -72,7 +70,7 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
           <span>{facts.filter(Boolean).join(" · ")}</span>
           <span>{memoryUseLabel(memory)}</span>
         </p>
-      </Link>
+      </div>
       <MemoryCorrectionMenu
         describedBy={titleId}
         memoryId={memory.id}
