@@ -3,6 +3,7 @@
 import { ArrowUp, Square } from "lucide-react";
 import { type RefObject, useCallback } from "react";
 import { Button, KeyCap, SvgIcon } from "#ui/index.ts";
+import { isNext } from "./chatState.ts";
 import { useDraftText } from "./draft.ts";
 import { PreviewButton } from "./Previews.tsx";
 import { useChat, useWorkbench } from "./useChat.ts";
@@ -12,6 +13,7 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
   const text = useDraftText(draft);
   const busy = useChat((state) => state.busy);
   const answering = useChat((state) => state.turn !== null);
+  const waits = useChat((state) => isNext(state, text));
   const send = useCallback(() => void sendChatTurn(), [sendChatTurn]);
 
   const contextEnabled = useChat((state) => state.contextEnabled);
@@ -43,10 +45,18 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
         }}
       />
       <footer>
-        <span className="note aside">
-          <KeyCap>Enter</KeyCap> send · <KeyCap>Shift Enter</KeyCap> new line
-        </span>
-        <PreviewButton />
+        {waits ? (
+          <span className="note" role="status">
+            Goes out after this answer
+          </span>
+        ) : (
+          <>
+            <span className="note aside">
+              <KeyCap>Enter</KeyCap> send · <KeyCap>Shift Enter</KeyCap> new line
+            </span>
+            <PreviewButton />
+          </>
+        )}
         {answering ? (
           <Button key="stop" small onClick={stopAnswer}>
             Stop <SvgIcon of={Square} small />

@@ -51,6 +51,8 @@ export interface ChatState {
   turn: { id: string; question: ThreadEntry } | null;
   /** What has been written of its answer. */
   written: string;
+  /** Sent before that answer was complete and saved: it goes out then, if it still stands in the composer. */
+  next: { text: string; plane: DataPlane } | null;
   error: string;
   /** What the turn that failed lacked; without it, trying again may help. */
   missing: "account" | "provider" | "connection" | null;
@@ -82,6 +84,7 @@ export function initialChatState(): ChatState {
     busy: false,
     turn: null,
     written: "",
+    next: null,
     error: "",
     missing: null,
     openingSignIn: false,
@@ -91,6 +94,10 @@ export function initialChatState(): ChatState {
     preview: null,
   };
 }
+
+/** Another mode would take the question to another place than it was sent to. */
+export const isNext = ({ next, contextPlane }: ChatState, text: string): boolean =>
+  next?.text === text.trim() && next.plane === contextPlane;
 
 /** In private mode one model answers, whatever was chosen for the other modes. */
 export const strategyInForce = ({ contextPlane, strategy }: ChatState): ChatStrategy =>

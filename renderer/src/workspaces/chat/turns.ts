@@ -13,6 +13,7 @@ import {
   type EntryDetails,
   earlierMessages,
   isAnonymous,
+  isNext,
   newSessionId,
   privateContext,
   type ThreadEntry,
@@ -35,6 +36,10 @@ interface TurnOptions {
 type Say = (content: string, meta?: ThreadEntry["meta"]) => void;
 type Messages = ReturnType<typeof earlierMessages>;
 type Answer = (say: Say, turnId: string) => Promise<void>;
+
+export interface SendOptions {
+  confirmOverLimit?: boolean;
+}
 
 const ASKS_FOR_SIGN_IN = /sign in to (driftwell|corvane)|api 401/i;
 const MISSING_BY_CODE: Record<string, ChatState["missing"]> = {
@@ -87,6 +92,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       }, id);
     } catch (error) {
       if (isOver()) return;
+      set({ next: null });
       const { written } = get();
       if (written.trim()) {
         const brokenOff = `This answer broke off. ${errorText(error)}`;
@@ -180,17 +186,15 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     });
   }
 
-  return async function sendChatTurn(
-    given?: string,
-    { confirmOverLimit = false }: { confirmOverLimit?: boolean } = {},
-  ): Promise<void> {
+  async function sendTurn(given?: string, { confirmOverLimit = false }: SendOptions = {}): Promise<void> {
     const text = (given ?? draft.get()).trim();
     if (!text) return;
     if (get().busy) {
       if (given !== undefined) draft.giveBack(text);
+      else if (get().turn) set({ next: { text, plane: get().contextPlane } });
       return;
     }
-    set({ blockNotice: null, overLimit: null });
+    set({ blockNotice: null, overLimit: null, next: null });
 
     const request = parseAiSlashCommand(text);
     if (request !== null) return command(text, request);
@@ -217,5 +221,13 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       : serviceTurn(text, confirmOverLimit);
     await ask(text, answer, (error) => serviceFailed(error, text));
     focusComposer();
+  }
+
+  return async function sendChatTurn(given?: string, options?: SendOptions): Promise<void> {
+    await sendTurn(given, options);
+    if (get().busy) return;
+    const goesOn = isNext(get(), draft.get());
+    set({ next: null });
+    if (goesOn) await sendChatTurn();
   };
 }

@@ -153,6 +153,63 @@ test.each(["smart", "private"] as const)(
   },
 );
 
+test("a question that is sent while the last answer is being saved goes out after it", async () => {
+  let finish = () => {};
+  const sample = sampleAnswers()["primaryStage.dispatch"];
+  const answers: Answers = {
+    "primaryStage.dispatch": async (turn) => {
+      await new Promise<void>((resolve, reject) => {
+        finish = () => (turn.question === "Broken" ? reject(new Error("No connection")) : resolve());
+      });
+      return sample?.(turn) as never;
+    },
+    "chat.stop": () => ({ stopped: true }),
+  };
+  const { changeMode, draft, sendChatTurn, stopAnswer, state } = await open(answers, { mode: "private" });
+  const asked = () =>
+    fake.sent("primaryStage.dispatch").map((turn) => (turn as { question: string }).question);
+  const finishAnswer = async () => {
+    finish();
+    await settled();
+  };
+  /** Sends the first question, and the second one before its answer is there. */
+  const askBoth = async (first: string, second: string) => {
+    void sendChatTurn(first);
+    await settled();
+    fake.emit("chat.answerWritten", { turnId: state().turn?.id ?? "", text: "Those in the north" });
+    draft.set(second);
+    await sendChatTurn();
+    expect(draft.get()).toBe(second);
+  };
+
+  await askBoth("Which joists?", "And the beams?");
+  await finishAnswer();
+  expect(asked()).toEqual(["Which joists?", "And the beams?"]);
+  expect(fake.sent("primaryStage.dispatch").at(-1)).toMatchObject({ messages: [{}, {}] });
+  expect(draft.get()).toBe("");
+  await finishAnswer();
+  expect(state().busy).toBe(false);
+
+  const changes: [string, () => unknown][] = [
+    ["Changed", () => draft.set("Not yet")],
+    ["Stopped", stopAnswer],
+    ["Broken", () => {}],
+    ["Elsewhere", () => changeMode("smart")],
+  ];
+  for (const [first, change] of changes) {
+    await askBoth(first, "Later");
+    change();
+    await finishAnswer();
+    expect(state().next).toBe(null);
+    expect([asked().at(-1), state().busy, draft.get()]).toEqual([
+      first,
+      false,
+      first === "Changed" ? "Not yet" : "Later",
+    ]);
+  }
+  expect(fake.sent("chat.send")).toEqual([]);
+});
+
 test("what was written of an answer stays when the local service dies over it", async () => {
   let fail = (_: Error) => {};
   const { draft, newConversation, sendChatTurn, state } = await open({

@@ -166,6 +166,7 @@ export function createWorkbench({
     const { turn } = get();
     if (!turn) return;
     endTurn(store);
+    set({ next: null });
     chatBridge.stop(turn.id).catch(() => {});
   }
 
