@@ -24,7 +24,6 @@ export interface PopoverProps {
   initialFocus?: boolean | RefObject<HTMLElement | null>;
   children: ReactNode;
   closesOutside?: boolean;
-  closesOnEscape?: boolean;
   /** For a long sheet: it takes the window's height, and not only the room on its side of the trigger. */
   mayCoverTrigger?: boolean;
   side?: "bottom" | "top";
@@ -47,7 +46,6 @@ export function Popover({
   initialFocus = true,
   children,
   closesOutside = true,
-  closesOnEscape = true,
   mayCoverTrigger = false,
   side = "bottom",
   align = "start",
@@ -63,9 +61,7 @@ export function Popover({
       open={open}
       onOpenChange={(next, details) => {
         const refused =
-          (!closesOnEscape && details.reason === "escape-key") ||
-          (!closesOutside && details.reason === "outside-press") ||
-          details.reason === "focus-out";
+          (!closesOutside && details.reason === "outside-press") || details.reason === "focus-out";
         if (refused) details.cancel();
         else onOpenChange(next, details.reason === "trigger-press");
       }}

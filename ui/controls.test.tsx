@@ -1,7 +1,16 @@
-import { fireEvent, render, screen } from "@testing-library/react";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
+import { useState } from "react";
 import { expect, it, vi } from "vitest";
-import { type Column, CopyButton, DataTable, FileDrop, InlineConfirm } from "./index.ts";
+import {
+  type Column,
+  CopyButton,
+  DataTable,
+  FileDrop,
+  InlineConfirm,
+  keepFocusNear,
+  useConfirmDialog,
+} from "./index.ts";
 
 it("DataTable sorts numbers largest first and texts from A, with missing values last either way", async () => {
   const rows = [{ name: "b10", cost: 9 }, { name: "a" }, { name: "b2", cost: 10 }];
@@ -66,4 +75,50 @@ it("FileDrop takes the first of several dropped files, and none while disabled",
   rerender(<FileDrop title="Drop here" onFile={onFile} disabled />);
   fireEvent.drop(screen.getByText("Drop here"), { dataTransfer: { files } });
   expect(onFile.mock.calls.map(([taken]) => taken.name)).toEqual(["one.json"]);
+});
+
+function Notes() {
+  const [names, setNames] = useState(["a", "b", "c"]);
+  const [isOpen, setOpen] = useState(false);
+  const [confirm, question] = useConfirmDialog();
+  const remove = async (name: string) => {
+    if (name === "c" || (await confirm({ title: "Sure?" })))
+      setNames(names.filter((other) => other !== name));
+  };
+  return (
+    <main>
+      <button type="button">Other</button>
+      {isOpen ? (
+        <input aria-label="Words" />
+      ) : (
+        <button type="button" onClick={() => setOpen(true)}>
+          Open
+        </button>
+      )}
+      <ul>
+        {names.map((name) => (
+          <li key={name}>
+            <button type="button" onClick={() => void remove(name)}>{`Remove ${name}`}</button>
+          </li>
+        ))}
+      </ul>
+      {question}
+    </main>
+  );
+}
+
+it("the focus goes to what takes the place of a control that vanishes", async () => {
+  const stop = keepFocusNear();
+  render(<Notes />);
+  const press = (name: string) => userEvent.click(screen.getByRole("button", { name }));
+  const expectFocus = (name: string) =>
+    waitFor(() => expect(document.activeElement).toBe(screen.getByText(name)));
+  await press("Remove a");
+  await press("Delete");
+  await expectFocus("Remove b");
+  await press("Remove c");
+  await expectFocus("Remove b");
+  await press("Open");
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByLabelText("Words")));
+  stop();
 });

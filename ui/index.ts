@@ -17,7 +17,8 @@
  *   confirm   ConfirmDialog, useConfirmDialog (answers a promise), InlineConfirm (two steps in place)
  *   hooks     useLoad, useAction, useSave, useLatest, usePoll, useFlash, useFileDrop, useKeptFocus, useFocusTrap,
  *             useDragResize, useDismissOnOutsideClick, useWidth
- *   helpers   cx, errorText, copyText, downloadText, downloadBlob, localStore, sessionStore, toBase64, fromBase64
+ *   helpers   cx, errorText, copyText, downloadText, downloadBlob, localStore, sessionStore, toBase64, fromBase64,
+ *             keepFocusNear (both clients call it once, when they start)
  *
  * Imported by path, because each brings a library along:
  *   ui/markdown     Markdown (text), inside class "prose"
@@ -55,6 +56,7 @@ export * from "./helpers/cx.ts";
 export * from "./helpers/download.ts";
 export * from "./helpers/errorText.ts";
 export * from "./helpers/isSafeUrl.ts";
+export * from "./helpers/keepFocusNear.ts";
 export * from "./helpers/storage.ts";
 export * from "./helpers/textDirection.ts";
 export * from "./hooks/useAction.ts";

@@ -64,7 +64,15 @@ test("Escape closes one thing at a time, and the focus finds its way back", asyn
   await expect(page.getByLabel("API key")).toBeFocused();
   expect(await findBarriers(page)).toEqual([]);
   await page.keyboard.press("Escape");
+  await expect(page.getByRole("button", { name: /^Mistral/ })).toBeFocused();
+  await page.keyboard.press("Escape");
   await expect(page.getByRole("heading", { name: "Memory", level: 1 })).toBeVisible();
+
+  const plane = page.locator(".plane-badge");
+  await plane.press("Enter");
+  await expect(page.getByRole("button", { name: "Close plane details" })).toBeFocused();
+  await page.keyboard.press("Escape");
+  await expect(plane).toBeFocused();
 
   const search = page.getByRole("button", { name: "Search Corvane or run command" });
   await page.keyboard.press("Control+,");

@@ -314,6 +314,7 @@ test("every layout of the composer is free of barriers", async ({ page }) => {
 
   await page.evaluate(() => localStorage.setItem("dw_user_mode", "advanced"));
   await button(page, "Advanced options").click();
+  await expect(button(page, "Basic options")).toBeFocused();
   await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["One."]);
   await page.reload();
   await button(page, "Controls").click();

@@ -43,6 +43,7 @@ test("an export is imported twice, doubles nothing, and is found, read and delet
   await press(page, "Delete Chat 3");
   await press(page, "Confirm");
   await expect(rows).toHaveCount(0);
+  await expect(page.locator("main :focus")).toBeVisible();
   const { hits } = await callApi(page, "GET", "/v1/sync/semantic-search?q=night+train");
   expect(JSON.stringify(hits)).not.toMatch(/Chat 3|night train/);
 });

@@ -2,7 +2,7 @@
 import "#ui/styles.css";
 import "./styles/index.css";
 import { createRoot } from "react-dom/client";
-import { setFirstPopoversUpLater } from "#ui/index.ts";
+import { keepFocusNear, setFirstPopoversUpLater } from "#ui/index.ts";
 import { App } from "./app/App.tsx";
 import { RendererErrorBoundary } from "./app/BootScreens.tsx";
 import { restCaretWhenIdle } from "./app/restingCaret.ts";
@@ -14,6 +14,7 @@ import { applyAppearance, readStoredAppearance } from "./settings/appearance/app
 void restoreKeptTexts();
 applyAppearance(readStoredAppearance());
 restCaretWhenIdle();
+keepFocusNear();
 const firstScreen = fetchFirstScreen(readRoute(window.location.hash));
 
 setFirstPopoversUpLater();

@@ -30,7 +30,6 @@ export function DesktopProjectSwitcher({ projectState, onChanged, onManage }: Pr
       <Popover
         open={open}
         onOpenChange={setOpen}
-        closesOnEscape={false}
         label="Choose a project"
         className="project-menu"
         trigger={

@@ -23,7 +23,6 @@ export function DesktopPlaneBadge({ plane, detail, facts, onChangePlane }: Plane
         open={open}
         onOpenChange={setOpen}
         closesOutside={false}
-        closesOnEscape={false}
         label={`${texts.label} details`}
         trigger={
           <button type="button" className={`plane-badge plane-badge--${plane}`} title={texts.description}>

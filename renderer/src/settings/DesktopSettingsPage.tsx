@@ -1,4 +1,4 @@
-/** The settings page: the list of sections at the side, one section at a time. Escape closes it from anywhere. */
+/** The settings page: the list of sections at the side, one section at a time. Escape closes it, unless something lies over it. */
 
 import { ArrowLeft } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
@@ -17,6 +17,8 @@ import { RecoveryPhraseBackup } from "./vaults/RecoveryPhraseBackup.tsx";
 import { useRecoveryBackedUp } from "./vaults/useRecoveryBackedUp.ts";
 import { VaultKeys } from "./vaults/VaultKeys.tsx";
 
+const OVERLAY = '[role="dialog"], [role="alertdialog"]';
+
 export interface SettingsPageInput {
   section: SettingsSection;
   onSectionChange(section: SettingsSection): void;
@@ -34,10 +36,11 @@ export default function DesktopSettingsPage(input: SettingsPageInput) {
   const close = useRef(onClose);
   close.current = onClose;
 
-  // Heard on the way down, because an open dialog keeps the key to itself; the palette's own Escape stays there.
+  // Heard on the way down, while what Escape closes by itself is still open.
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      if (event.key !== "Escape" || (event.target as Element | null)?.closest?.(".palette")) return;
+      if (event.key !== "Escape" || document.querySelector(OVERLAY)) return;
+      if ((event.target as Element | null)?.closest?.(".inline-confirm")) return;
       event.preventDefault();
       close.current();
     };

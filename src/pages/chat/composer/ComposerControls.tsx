@@ -2,6 +2,7 @@
 
 import { Paperclip, Settings2, SlidersHorizontal } from "lucide-react";
 import { Suspense, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { ATTACHMENT_LIMITS } from "#common/chat/attachmentLimits.ts";
 import { Button, cx, IconButton, SvgIcon } from "#ui/index.ts";
 import { ALLOWED_FILES } from "../../../lib/chat/attachments.ts";
@@ -98,7 +99,13 @@ export function ComposerControls(props: ComposerControlsProps) {
   const isLoading = useConversationState(({ phase }) => phase === "loading");
   const [toolsOpen, setToolsOpen] = useState(false);
   const fileInput = useRef<HTMLInputElement>(null);
+  /** "Advanced options" or "Basic options": each takes the other's place. */
+  const viewButton = useRef<HTMLButtonElement>(null);
   const chooseFiles = () => fileInput.current?.click();
+  const changeView = (view: "focused" | "full") => {
+    flushSync(() => setComposerView(view));
+    viewButton.current?.focus();
+  };
   const modelPicker = (
     <ComposerModelPicker focused={focused} optionsOpen={optionsOpen} onOptionsClose={onOptionsClose} />
   );
@@ -142,10 +149,11 @@ export function ComposerControls(props: ComposerControlsProps) {
           <>
             {isExpert && <ExpertControls {...props} />}
             <Button
+              ref={viewButton}
               small
               variant="quiet"
               title="Back to the simple composer"
-              onClick={() => setComposerView("focused")}
+              onClick={() => changeView("focused")}
             >
               Basic options
             </Button>
@@ -160,10 +168,11 @@ export function ComposerControls(props: ComposerControlsProps) {
             {modelPicker}
             <PrivacyModePicker />
             <Button
+              ref={viewButton}
               small
               variant="quiet"
               title="Show modes, Controls, Run settings and Trace"
-              onClick={() => setComposerView("full")}
+              onClick={() => changeView("full")}
             >
               Advanced options
             </Button>

@@ -1,0 +1,112 @@
+/**
+ * Whoever presses a control that then vanishes goes on at its place: the focus moves to what stands there now, or next
+ * to it. Code that knows a better place is quicker, and this leaves the focus there.
+ */
+import { FOCUSABLE_SELECTOR } from "../hooks/useFocusTrap.ts";
+
+interface Gap {
+  parent: Node;
+  previous: Node | null;
+  next: Node | null;
+}
+
+interface Visited {
+  control: Element;
+  /** Where it stood, once it is gone. */
+  gap?: Gap;
+}
+
+/** Time for whoever opened a dialog or a step to place the focus. */
+const SETTLE_MS = 60;
+const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"]';
+
+const canTakeFocus = (element: HTMLElement): boolean =>
+  element.tabIndex >= 0 && !element.matches(":disabled") && element.checkVisibility?.() !== false;
+
+function isBehind(gap: Gap, element: Node): boolean {
+  const { previous, next } = gap;
+  if (previous?.isConnected)
+    return (
+      Boolean(previous.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) &&
+      !previous.contains(element)
+    );
+  if (next?.isConnected)
+    return (
+      next.contains(element) ||
+      Boolean(next.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING)
+    );
+  return Boolean(gap.parent.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
+}
+
+/** Looks in the smallest part around the gap first. */
+function findNear(gap: Gap): HTMLElement | undefined {
+  for (let part = gap.parent as Element | null; part && part !== document.body; part = part.parentElement) {
+    const all = [...part.querySelectorAll<HTMLElement>(FOCUSABLE_SELECTOR)].filter(canTakeFocus);
+    const found = all.find((element) => isBehind(gap, element)) ?? all.at(-1);
+    if (found) return found;
+  }
+}
+
+/** Returns what ends it. */
+export function keepFocusNear(): () => void {
+  /** The control that was used last, and the last one outside of the dialog or menu that it stood in. */
+  let visited: Visited[] = [];
+  let isTouched = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function visit(control: Element | null): void {
+    const outside = control?.closest(OVERLAY)
+      ? visited.filter(({ control: earlier }) => !earlier.closest(OVERLAY)).slice(0, 1)
+      : [];
+    visited = control ? [{ control }, ...outside] : [];
+  }
+
+  function restore(): void {
+    // On a touch screen the focus would bring up the keyboard.
+    if (isTouched || document.activeElement !== document.body) return;
+    for (const { control, gap } of visited) {
+      if (control.isConnected) {
+        // One that is disabled while its action runs gets the focus back from there.
+        if (control !== visited[0]?.control && control instanceof HTMLElement && canTakeFocus(control))
+          control.focus({ preventScroll: true });
+        return;
+      }
+      const near = gap?.parent.isConnected ? findNear(gap) : undefined;
+      if (near) {
+        near.focus({ preventScroll: true });
+        return;
+      }
+    }
+  }
+
+  const observer = new MutationObserver((changes) => {
+    for (const { removedNodes, target, previousSibling, nextSibling } of changes)
+      for (const removed of removedNodes)
+        for (const entry of visited)
+          if (removed.contains(entry.gap?.parent ?? entry.control))
+            entry.gap = { parent: target, previous: previousSibling, next: nextSibling };
+    if (document.activeElement !== document.body || visited.every(({ gap }) => !gap)) return;
+    clearTimeout(timer);
+    timer = setTimeout(restore, SETTLE_MS);
+  });
+  observer.observe(document.body, { childList: true, subtree: true });
+
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  document.addEventListener("focusin", ({ target }) => visit(target as Element), options);
+  document.addEventListener("keydown", () => (isTouched = false), options);
+  document.addEventListener(
+    "pointerdown",
+    ({ target, pointerType }) => {
+      isTouched = pointerType === "touch";
+      // A press beside all controls gives the focus up.
+      visit((target as Element).closest(FOCUSABLE_SELECTOR));
+    },
+    options,
+  );
+  return () => {
+    clearTimeout(timer);
+    observer.disconnect();
+    listening.abort();
+  };
+}
