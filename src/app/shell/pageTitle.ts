@@ -46,6 +46,10 @@ export function usePageTitle(path: string | null): void {
   useLayoutEffect(() => {
     const label = resolvePageTitle(path ?? "");
     if (path !== null) document.title = label ? `${label} — Corvane` : "Corvane";
+    // A sign-out leads to a page without a title of its own, and the tab must not go on naming this one.
+    return () => {
+      document.title = "Corvane";
+    };
   }, [path]);
   useEffect(() => {
     if (path === null) return;
@@ -58,9 +62,5 @@ export function usePageTitle(path: string | null): void {
     isFirstPage.current = false;
     // The page area outlives its pages, and so would the place that the last one was scrolled to.
     if (main) main.scrollTop = 0;
-    // A sign-out leads to a page without a title of its own, and the tab must not go on naming this one.
-    return () => {
-      document.title = "Corvane";
-    };
   }, [path]);
 }
