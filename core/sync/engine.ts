@@ -11,8 +11,6 @@ import { createReplicator } from "./replicator.ts";
 import type { DeviceSyncStatus, DeviceTransport, EmitEvent } from "./types.ts";
 
 const INTERVAL_MS = 30_000;
-/** As long as a device's request to join stands. */
-const REQUEST_MS = 10 * 60_000;
 const ALONE_INTERVAL_MS = 5 * 60_000;
 /** A device that is connected but can't open its vault answers no pass. After this long it is not in step. */
 const SILENCE_MS = 3 * INTERVAL_MS;
@@ -214,9 +212,9 @@ export function createSyncEngine({
         return { deviceId, label, ...(lastSeenAt === undefined ? {} : { lastSeenAt }) };
       });
       // Another device may have let it in meanwhile.
-      const isIn = (deviceId: string) =>
-        holders.some((one) => one.deviceId === deviceId && now() - one.addedAt < REQUEST_MS);
-      const asking = pairing.openRequests().findLast(({ deviceId }) => !isIn(deviceId))?.label;
+      const isIn = ({ deviceId, receivedAt }: ReturnType<typeof pairing.openRequests>[number]) =>
+        holders.some((one) => one.deviceId === deviceId && one.addedAt >= receivedAt);
+      const asking = pairing.openRequests().findLast((request) => !isIn(request))?.label;
       return { devices, ...(asking !== undefined && { asking }) };
     },
 

@@ -45,7 +45,7 @@ export interface Pairing {
   approve(code: string): Promise<{ deviceId: string }>;
   pendingCount(): number;
   /** The devices whose codes can be typed now, the latest last. */
-  openRequests(): { deviceId: string; label: string }[];
+  openRequests(): { deviceId: string; label: string; receivedAt: number }[];
 }
 
 export interface PairingOptions {
@@ -230,7 +230,11 @@ export function createPairing({
     openRequests: () =>
       incoming
         .filter(({ receivedAt }) => now() - receivedAt <= ttlMs)
-        .map(({ body }) => ({ deviceId: body.deviceId, label: labelOf(body).slice(0, MAX_NOTICE_LABEL) })),
+        .map(({ body, receivedAt }) => ({
+          deviceId: body.deviceId,
+          label: labelOf(body).slice(0, MAX_NOTICE_LABEL),
+          receivedAt,
+        })),
   };
 }
 
