@@ -117,15 +117,18 @@ async function enter(door: string): Promise<{ browser: Browser; close(): void }>
 
 const xdotool = (...command: string[]) => promisify(execFile)("xdotool", command);
 
-/** Waits for a dialog of the system by its title, and gives it the keyboard. */
+/**
+ * Waits for a dialog of the system by its title, and gives it the keyboard. It looks again and again: xdotool's own
+ * waiting never ends when another window takes the keyboard meanwhile, and fails when one closes.
+ */
 export async function waitForDialog(title: string): Promise<void> {
-  try {
-    await xdotool("search", "--sync", "--onlyvisible", "--name", title, "windowactivate", "--sync");
-  } catch (failure) {
-    // The search walks through all windows, and dies when any of them closes meanwhile.
-    if (!String(failure).includes("BadWindow")) throw failure;
-    await waitForDialog(title);
-  }
+  await expect(async () => {
+    const found = await xdotool("search", "--onlyvisible", "--name", title);
+    const dialog = found.stdout.trim().split("\n")[0] ?? "";
+    await xdotool("windowactivate", dialog);
+    await sleep(100);
+    expect((await xdotool("getactivewindow")).stdout.trim()).toBe(dialog);
+  }).toPass({ timeout: 120_000, intervals: [100] });
 }
 
 /** Answers a dialog of the system, as the user would. */
@@ -236,7 +239,7 @@ export async function createRoom() {
       once(child, "message"),
       ended,
       // A start that failed may show its reason in a dialog and wait.
-      sleep(90_000, [], { ref: false }),
+      sleep(300_000, [], { ref: false }),
     ]);
     if (typeof vendor !== "string")
       throw new Error(`${name} did not start: ${readFileSync(join(home, "log"), "utf8")}`);
