@@ -30,6 +30,8 @@ export interface HistoryDelta {
   removed: string[];
   cursor: number;
   has_more: boolean;
+  /** Of all conversations. Who has followed the changes and has another number begins anew: a backup was restored. */
+  total: number;
   /** The account takes no readable conversation. */
   end_to_end: boolean;
 }

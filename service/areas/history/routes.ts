@@ -68,7 +68,8 @@ export default defineRoutes(historyApi, ({ now, use }) => {
     const page: Pick<HistoryDelta, "conversations" | "removed" | "cursor"> = {
       conversations: [],
       removed: [],
-      cursor: since,
+      // A restored backup knows fewer changes than who asks.
+      cursor: Math.min(since, conversations.latestChange(account.id)),
     };
     let characters = 0;
     for (const { id, sequence } of changes.slice(0, limit)) {
@@ -81,7 +82,8 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       page.cursor = sequence;
     }
     const has_more = changes.some(({ sequence }) => sequence > page.cursor);
-    return { ...page, has_more, end_to_end: account.encryption_salt !== null };
+    const total = conversations.count(account.id);
+    return { ...page, has_more, total, end_to_end: account.encryption_salt !== null };
   }
 
   return {

@@ -19,10 +19,16 @@ export function createChangeLog(db: ServiceContext["db"]) {
   const after = db.prepare<[string, number, number], { id: string; sequence: number }>(
     "SELECT id, sequence FROM conversation_changes WHERE account_id = ? AND sequence > ? ORDER BY sequence LIMIT ?",
   );
+  const latest = db
+    .prepare<[string], number>(
+      "SELECT coalesce(max(sequence), 0) FROM conversation_changes WHERE account_id = ?",
+    )
+    .pluck();
   const select = db.prepare("SELECT 1 FROM conversation_changes WHERE account_id = ? AND id = ?");
   return {
     /** Whether there is such a conversation, or was one that has been removed. */
     knows: (accountId: string, id: string) => select.get(accountId, id) !== undefined,
+    latest: (accountId: string): number => latest.get(accountId) ?? 0,
     record: (accountId: string, id: string) => void put.run({ accountId, id }),
     /** The oldest change first. An id without a conversation was removed. */
     listSince: (accountId: string, sequence: number, limit: number) => after.all(accountId, sequence, limit),

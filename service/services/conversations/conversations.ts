@@ -258,6 +258,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     listEncrypted: (accountId: string, earlierSalt?: string) =>
       encryptedIds.all(accountId, earlierSalt ?? null),
     listChanges: changeLog.listSince,
+    latestChange: changeLog.latest,
     count: (accountId: string): number => countAll.get(accountId) ?? 0,
 
     /**

@@ -15,12 +15,27 @@ export { isDeviceStoreAvailable as isDeviceKeyStoreAvailable };
 export const { transact, getWrapKey: getDeviceWrapKey } = createDeviceStore(DATABASE, WRAP_KEY);
 
 const KEPT = "kept:";
-const keptKeys = () => IDBKeyRange.bound(KEPT, `${KEPT}\uffff`);
+const keptKeys = (name = "") => IDBKeyRange.bound(KEPT + name, `${KEPT}${name}\uffff`);
 
 /** What the app shows while the service can't be reached. It goes with the session. */
 export const readKept = <T>(name: string) => read<T>(KEPT + name);
 export const writeKept = (name: string, value: unknown) => write(KEPT + name, value);
 export const removeKept = (name: string) => remove(KEPT + name);
+/** Those whose names begin so, in the order of their names. */
+export const readKeptGroup = <T>(name: string): Promise<T[]> =>
+  transact("readonly", (store) => store.getAll(keptKeys(name)));
+/** All together or none, and none if `mayReplace` says no to what the first name has now. */
+export const writeKeptGroup = (
+  group: readonly (readonly [name: string, value: unknown])[],
+  mayReplace: (first: unknown) => boolean,
+) =>
+  transact("readwrite", (store) => {
+    const first = store.get(KEPT + group[0]?.[0]);
+    first.onsuccess = () => {
+      if (mayReplace(first.result)) for (const [name, value] of group) store.put(value, KEPT + name);
+    };
+    return first;
+  });
 export const listKept = async (): Promise<string[]> =>
   (await transact("readonly", (store) => store.getAllKeys(keptKeys()))).map((key) =>
     String(key).slice(KEPT.length),

@@ -48,8 +48,9 @@ const forgetAnswer = async (name: string): Promise<void> => {
 };
 
 /** Settles when the connection turns out to be lost, for a request that hangs. */
-function whenLost(signal: AbortSignal): Promise<void> {
+export function whenLost(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
+    if (!isOnline()) resolve();
     const stop = connectionStore.subscribe(({ isLost }) => isLost && resolve());
     signal.addEventListener("abort", stop);
   });

@@ -66,9 +66,11 @@ export function useHistoryList(wanted: Request) {
       return { items: hits, found: "by-meaning", notice: NO_RESULT_TEXTS[mode], waiting };
     }
     const query = buildHistoryQuery(filters, projectId);
-    // Without filters the list also opens when there is no connection.
+    // Without filters the list also opens when there is no connection. A private list is kept elsewhere.
     const load = <T>(ask: () => Promise<T>) =>
-      cursor || hasActiveFilter(filters) ? ask() : loadOrRecall(`history:${projectId ?? ""}`, ask);
+      cursor || hasPrivateList() || hasActiveFilter(filters)
+        ? ask()
+        : loadOrRecall(`history:${projectId ?? ""}`, ask);
     if (hasPrivateList() && !projectId && !hasActiveFilter(filters)) {
       const newest = await loadNewestPrivate(FIRST_PAGE).catch(() => undefined);
       if (newest) return { items: newest };
@@ -98,7 +100,7 @@ export function useHistoryList(wanted: Request) {
 
   // It may be an earlier answer that stood in for a lost connection's. A longer list would lose its further pages.
   useWindowEvent("online", () => {
-    if ((list.data?.items.length ?? 0) <= FIRST_PAGE) void list.reload();
+    if (hasPrivateList() || (list.data?.items.length ?? 0) <= FIRST_PAGE) void list.reload();
   });
 
   const isTitleSearch =
