@@ -226,9 +226,9 @@ export function createPrivateModeProvider({
     const ask = (): ReturnType<typeof send> =>
       send(buildVendorQuestion({ ...question, model: called.modelId }), live).catch(async (failure) => {
         if (!isCodedError(failure) || failure.code !== "PROVIDER_MODEL_GONE") throw failure;
-        found.lists.forgetModel(connection, called.modelId);
         refused.push(called.modelId);
-        const next = await findNext(connection, called.modelId, refused);
+        const reached = await found.lists.forgetModel(connection, called.modelId);
+        const next = await findNext(reached, called.modelId, refused);
         if (!next) throw failure;
         called.modelId = next;
         return ask();

@@ -77,8 +77,8 @@ export interface QuestionOptions
   /** Runs for every call that a vendor has answered, also when the turn fails in the end. */
   readonly onCall?: (call: AnsweredCall, label: string) => void;
   readonly onFailedCall?: (call: FailedCall, label: string) => void;
-  /** Runs when a vendor has refused a model because of its name. */
-  readonly onModelGone?: (candidate: Candidate) => void;
+  /** Runs when a vendor has refused a model because of its name. Gives the connection with the models that it has now. */
+  readonly onModelGone?: (candidate: Candidate) => Promise<VendorConnection>;
   /** Runs whenever a stage begins or ends, with the stage's place among all. */
   readonly onStage?: (stage: Stage, index: number) => void;
   readonly timeoutMs?: number;
@@ -214,8 +214,8 @@ export function createQuestions(
       return await askOne(label, wanted, content, asking);
     } catch (failure) {
       if (!isCodedError(failure) || failure.code !== MODEL_GONE) throw failure;
-      const { connection, modelId } = wanted;
-      turn.onModelGone?.(wanted);
+      const { modelId } = wanted;
+      const connection = (await turn.onModelGone?.(wanted)) ?? wanted.connection;
       const refused = stages.filter(isGone).map((stage) => stage.modelId);
       const successor = findSuccessor(connection, modelId, refused);
       if (!successor) throw failure;

@@ -111,9 +111,16 @@ export const findModel = (vendor: string, modelId: string): CatalogueModel | und
 /** Close enough for a figure that is shown as an estimate. */
 export const estimateTokens = (characters: number): number => Math.ceil(characters / 4);
 
+/** What tells a vendor's kinds of models apart: "sonnet" and "haiku", but not "claude". */
+const readKind = (modelId: string, common: (word: string) => boolean) =>
+  (modelId.toLowerCase().match(/[a-z]{3,}/g) ?? []).filter((word) => word !== "latest" && !common(word));
+
+/** One of the retired model's own kind may cost so many times as much as another, or as little. */
+const KIND_COUNTS = Math.log(2);
+
 /**
- * Who answers in place of a model that its vendor has retired: the one of its vendor whose price is nearest, since that
- * is what the model was chosen for. Undefined where nobody is left.
+ * Who answers in place of a model that its vendor has retired: the one whose price is nearest, since that is what the
+ * model was chosen for, and rather one of its own kind. Undefined where nobody is left.
  */
 export function findSuccessor(
   connection: Reached,
@@ -121,12 +128,17 @@ export function findSuccessor(
   refused: readonly string[] = [],
 ): string | undefined {
   const offered = listOffered(connection).filter((id) => id !== modelId && !refused.includes(id));
+  const kind = readKind(modelId, (word) => offered.every((id) => id.toLowerCase().includes(word)));
   const levelOf = (id: string) => {
     const { pricing } = describeModel({ vendor: connection.vendor, modelId: id });
     return pricing && Math.log(pricing.inputPerMillion + pricing.outputPerMillion);
   };
   const wanted = levelOf(modelId);
-  if (wanted === undefined) return offered[0];
-  const distance = (id: string) => Math.abs((levelOf(id) ?? Number.MAX_VALUE) - wanted);
-  return [...offered].sort((a, b) => distance(a) - distance(b))[0];
+  const distance = (id: string) => {
+    const strange = kind.filter((word) => !id.toLowerCase().includes(word));
+    const level = levelOf(id);
+    const far = level === undefined ? Number.MAX_SAFE_INTEGER : Math.abs(level - (wanted ?? level));
+    return far + (strange.length / Math.max(kind.length, 1)) * KIND_COUNTS;
+  };
+  return offered.sort((a, b) => distance(a) - distance(b))[0];
 }

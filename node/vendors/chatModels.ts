@@ -73,7 +73,7 @@ export const vendorOf = (id: VendorId): Vendor & { readonly label: string } => (
   ...VENDORS[id],
 });
 
-/** Their lists also name many models that no usual key may ask, so they add nothing to the application's own. */
+/** Their lists also name many models that no usual key may ask, so they are a last resort. */
 const LIST_TOO_MUCH: readonly VendorId[] = ["together", "fireworks"];
 
 /** Vendors list some models under the dated names that the undated ones stand for. */
@@ -95,8 +95,8 @@ const listKnown = (connection: Reached): readonly string[] =>
 
 /** What the vendor lists besides. They can be picked, and answer by themselves where nothing else is left. */
 export function listFurther({ vendor, models = [], retiredModels = [] }: Reached): readonly string[] {
-  if (LIST_TOO_MUCH.includes(vendor)) return [];
   const known = OFFERS[vendor].models;
+  if (LIST_TOO_MUCH.includes(vendor) && known.some((id) => !retiredModels.includes(id))) return [];
   return models
     .map(({ modelId }) => modelId)
     .filter((listed) => !known.some((id) => standsFor(id, listed)) && !retiredModels.includes(listed));

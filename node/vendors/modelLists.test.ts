@@ -48,11 +48,13 @@ test.each(LISTING)(
   },
 );
 
-test("a retired name leads to the vendor's next one by price, also where the list still has it", async () => {
+test("a retired name leads to the vendor's next one by price and kind, also where the list still has it", async () => {
   const lists = createModelLists({ origins: vendors.origins });
   const connection = await connect("openai", lists);
   expect(findSuccessor(connection, "gpt-4o")).toBe("gpt-6.1-sol");
   expect(findSuccessor(connection, "gpt-4o-mini")).toBe("gpt-6-luna");
+  expect(findSuccessor({ vendor: "anthropic" }, "claude-sonnet-4-5")).toBe("claude-sonnet-5-5");
+  expect(findSuccessor({ vendor: "mistral" }, "mistral-small-2407")).toBe("mistral-small-latest");
   expect(smallModelOf(connection)).toBe("gpt-6-luna");
 
   vendors.answerNext({ status: 404, body: { error: { code: "model_not_found", message: "No such model" } } });
@@ -63,7 +65,7 @@ test("a retired name leads to the vendor's next one by price, also where the lis
     origins: vendors.origins,
     onModelGone(candidate) {
       gone.push(modelOf(candidate).modelId);
-      lists.forgetModel(connection, candidate.modelId);
+      return lists.forgetModel(connection, candidate.modelId);
     },
   });
   const [candidate] = [{ connection, modelId: "gpt-6.1-sol" }];
@@ -75,6 +77,23 @@ test("a retired name leads to the vendor's next one by price, also where the lis
   expect(gone).toEqual(["gpt-6.1-sol"]);
   expect(listOffered(lists.describe(connection))).not.toContain("gpt-6.1-sol");
 });
+
+test.each(LISTING)(
+  "%s still answers when every name that is known has been retired since",
+  async (vendor) => {
+    const lists = createModelLists({ origins: vendors.origins });
+    vendors.liveModels[vendor as "openai"] = [vendor === "perplexity" ? "perplexity/next" : "next-year-1"];
+    const connection: VendorConnection = { vendor, credential: TEST_KEY };
+    const modelId = firstModelOf(connection);
+    const { ask } = createQuestions({
+      messages: [],
+      candidates: [{ connection, modelId }],
+      origins: vendors.origins,
+      onModelGone: (candidate) => lists.forgetModel(connection, candidate.modelId),
+    });
+    expect((await ask("Answer", { connection, modelId }, "Hello")).modelId).toMatch(/^next/);
+  },
+);
 
 test("a list is read once a day for each key, and a vendor that gives none changes nothing", async () => {
   let now = 0;

@@ -12,6 +12,8 @@ import { FORMATS } from "./formats/formats.ts";
 import { type ListedModel, VENDORS, type VendorConnection } from "./vendors.ts";
 
 const FRESH_MS = 24 * 60 * 60_000;
+/** A list that was read so recently is not read again because of a model that it names wrongly. */
+const RECENT_MS = 60_000;
 /** After a failure the vendor is left alone for as long. */
 const PAUSE_MS = 5 * 60_000;
 const PATIENCE_MS = 10_000;
@@ -64,6 +66,12 @@ function readItem(value: unknown): ListedModel | undefined {
   };
 }
 
+/** When the model came out, as most lists say in one way or another; 0 where they don't. */
+function readAge(value: unknown): number {
+  const { created, created_at } = asRecord(value);
+  return typeof created === "number" ? created * 1_000 : Date.parse(String(created_at)) || 0;
+}
+
 /** The address of the page after this reply; undefined after the last one. */
 function nextPage(address: URL, reply: Json): URL | undefined {
   const [name, cursor] = reply.nextPageToken
@@ -94,9 +102,9 @@ async function readList(
   const { origin, path, protocol } = VENDORS[vendor];
   const listPath = LIST_PATHS[vendor] ?? path.replace("/chat/completions", "/models");
   const signal = AbortSignal.timeout(PATIENCE_MS);
-  const models: ListedModel[] = [];
+  const items: unknown[] = [];
   let address: URL | undefined = new URL(`${origins?.[vendor] ?? origin}${listPath}`);
-  for (let page = 0; address && page < MAX_PAGES && models.length < MAX_MODELS; page++) {
+  for (let page = 0; address && page < MAX_PAGES && items.length < MAX_MODELS; page++) {
     const response = await withoutRedirects(send)(address.href, {
       headers: FORMATS[protocol].headers(credential),
       signal,
@@ -105,17 +113,21 @@ async function readList(
     const reply: unknown = await response.json();
     // Together's list has nothing around it.
     const { data, models: named } = asRecord(reply);
-    const items = [reply, data, named].find(Array.isArray) ?? [];
-    models.push(...items.flatMap((item) => readItem(item) ?? []));
+    items.push(...([reply, data, named].find(Array.isArray) ?? []));
     address = nextPage(address, asRecord(reply));
   }
-  return models.slice(0, MAX_MODELS);
+  // Where nothing that the application knows is left, the newest model answers.
+  return items
+    .slice(0, MAX_MODELS)
+    .sort((one, other) => readAge(other) - readAge(one))
+    .flatMap((item) => readItem(item) ?? []);
 }
 
 interface Known {
   models?: readonly ListedModel[];
   /** When the vendor may be asked again. */
   dueAt: number;
+  readAt?: number;
   reading?: Promise<void> | undefined;
   /** Names that the vendor has refused, and until when that counts. */
   readonly retired: Map<string, number>;
@@ -146,7 +158,8 @@ export function createModelLists(options: Options = {}) {
         (models) => {
           // A list without any chat model says nothing.
           if (models.length > 0) list.models = models;
-          list.dueAt = now() + FRESH_MS;
+          list.readAt = now();
+          list.dueAt = list.readAt + FRESH_MS;
         },
         () => {
           list.dueAt = now() + PAUSE_MS;
@@ -158,18 +171,20 @@ export function createModelLists(options: Options = {}) {
     return list.reading;
   }
 
+  function describe<Connection extends VendorConnection>(connection: Connection): Connection {
+    if (!hasList(connection)) return connection;
+    const { models, retired } = listOf(connection);
+    for (const [modelId, until] of retired) if (until < now()) retired.delete(modelId);
+    return {
+      ...connection,
+      ...(models && { models }),
+      ...(retired.size > 0 && { retiredModels: [...retired.keys()] }),
+    };
+  }
+
   return {
     /** The connection with what is known of its models. */
-    describe<Connection extends VendorConnection>(connection: Connection): Connection {
-      if (!hasList(connection)) return connection;
-      const { models, retired } = listOf(connection);
-      for (const [modelId, until] of retired) if (until < now()) retired.delete(modelId);
-      return {
-        ...connection,
-        ...(models && { models }),
-        ...(retired.size > 0 && { retiredModels: [...retired.keys()] }),
-      };
-    },
+    describe,
 
     /** Asks the vendors whose lists are older than a day. Never fails. */
     async refresh(connections: readonly VendorConnection[]): Promise<void> {
@@ -177,12 +192,16 @@ export function createModelLists(options: Options = {}) {
       await Promise.all(due.map(([connection, list]) => list.dueAt <= now() && read(connection, list)));
     },
 
-    /** The vendor has refused the model because of its name. */
-    forgetModel(connection: VendorConnection, modelId: string): void {
-      if (!hasList(connection)) return;
+    /** The vendor has refused the model because of its name. Gives the connection with what it has now. */
+    async forgetModel<Connection extends VendorConnection>(
+      connection: Connection,
+      modelId: string,
+    ): Promise<Connection> {
+      if (!hasList(connection)) return connection;
       const list = listOf(connection);
       list.retired.set(modelId, now() + FRESH_MS);
-      void read(connection, list);
+      if (list.readAt === undefined || now() - list.readAt > RECENT_MS) await read(connection, list);
+      return describe(connection);
     },
   };
 }

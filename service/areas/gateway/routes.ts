@@ -184,7 +184,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
 
   /** The vendor's next model answers for one that is gone; undefined where there is none. */
   async function askNext(question: Question, gone: KeyedCandidate, stopping: AbortController) {
-    lists.forgetModel(gone.connection, gone.modelId);
+    await lists.forgetModel(gone.connection, gone.modelId);
     const opened = await openRequest(question).catch(() => undefined);
     if (opened && !isSameCandidate(opened.relay.candidate, gone))
       return askVendor(question, opened, stopping);

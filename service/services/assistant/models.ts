@@ -3,7 +3,7 @@
 import { isVendorId, type VendorId } from "#common/vendors.ts";
 import { type Candidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
-import { costOf, describeModel, findModel, findSuccessor, listModels } from "#node/vendors/catalogue.ts";
+import { costOf, describeModel, findSuccessor, listModels } from "#node/vendors/catalogue.ts";
 import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
 import type { VendorKey } from "./keys.ts";
 import { isFree } from "./modelPrices.ts";
@@ -43,9 +43,13 @@ export function parsePin(pin: string, keys: readonly VendorKey[] = []): ModelCho
   return named.find((model) => keys.some((key) => key.vendor === model.vendor)) ?? named[0];
 }
 
+/** Whoever lends a key pays for the models that the service would choose itself, not for every one of the vendor's. */
+const isLent = (connection: VendorKey, modelId: string) =>
+  listOffered(connection).includes(modelId) || isFree({ vendor: connection.vendor, modelId });
+
 /**
  * The chosen model with its key; undefined without one. Where the vendor has retired the model, what replaces it. A
- * shared key reaches the catalogue's models only.
+ * shared key does not reach every model.
  */
 export function reach(
   choice: ModelChoice | undefined,
@@ -55,9 +59,10 @@ export function reach(
   if (!choice || !connection) return undefined;
   const { vendor, source } = connection;
   const wanted = (vendor !== "azure" && choice.modelId) || firstModelOf(connection);
-  if (source === "shared" && !findModel(vendor, wanted) && !isFree({ vendor, modelId: wanted }))
-    return undefined;
-  if (vendor === "azure" || isOffered(connection, wanted)) return { connection, modelId: wanted };
+  const isThere = vendor === "azure" || isOffered(connection, wanted);
+  if (isThere && (source !== "shared" || isLent(connection, wanted))) return { connection, modelId: wanted };
+  // The vendor has it, but not for everybody.
+  if (isThere && connection.models) return undefined;
   // Whoever picks a model on this computer may do so to keep the question here.
   const modelId = vendor === "ollama" ? undefined : findSuccessor(connection, wanted);
   return modelId === undefined ? undefined : { connection, modelId };
