@@ -2,7 +2,7 @@
 
 export function CenteredSpinner({ label }: { label: string }) {
   return (
-    <div className="centered-spinner" role="status">
+    <div className="centered-spinner" role="status" aria-busy="true">
       <span className="ring centered-spinner__ring" aria-hidden="true" />
       <p>{label}</p>
     </div>

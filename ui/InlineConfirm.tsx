@@ -1,6 +1,10 @@
 /** A button that turns in place into "Confirm" and "Cancel". The focus starts on "Cancel"; Escape cancels. */
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { Button, type ButtonProps } from "./Button.tsx";
+import { announce } from "./helpers/speakNews.ts";
+
+/** A row that is still listed after this time hasn't gone because of it. */
+const GONE_MS = 3000;
 
 export interface InlineConfirmProps extends Omit<ButtonProps, "onClick" | "busy" | "ref"> {
   /** The pair stays, disabled, until a returned promise settles. Failures are the caller's to show. */
@@ -41,6 +45,19 @@ export function InlineConfirm({
     wasOpen.current = open;
   }, [open]);
 
+  // Where the button goes with what it deletes, nothing on the page says that it is done.
+  const news = trigger["aria-label"] ?? (typeof children === "string" ? children : confirmLabel);
+  const deletion = useRef({ news, isGone: false, doneAt: Number.NEGATIVE_INFINITY });
+  deletion.current.news = news;
+  useEffect(() => {
+    const last = deletion.current;
+    last.isGone = false;
+    return () => {
+      last.isGone = true;
+      if (performance.now() - last.doneAt < GONE_MS) announce(`Done: ${last.news}`);
+    };
+  }, []);
+
   const setOpen = (next: boolean) => {
     setOwnOpen(next);
     onOpenChange?.(next);
@@ -49,6 +66,8 @@ export function InlineConfirm({
     setBusy(true);
     try {
       await onConfirm();
+      deletion.current.doneAt = performance.now();
+      if (deletion.current.isGone) announce(`Done: ${news}`);
     } finally {
       setBusy(false);
       setOpen(false);

@@ -3,7 +3,7 @@ import { cx } from "./helpers/cx.ts";
 
 export function LoadingState({ label = "Loading…", inline = false }: { label?: string; inline?: boolean }) {
   return (
-    <p className={cx("loading", inline && "loading--inline")} role="status">
+    <p className={cx("loading", inline && "loading--inline")} role="status" aria-busy="true">
       <span className="ring" aria-hidden="true" /> {label}
     </p>
   );

@@ -1,6 +1,7 @@
 /** An empty place says what will stand here, with at most one action. */
 import type { ReactNode } from "react";
 import { Button } from "./Button.tsx";
+import { useEmptyNews } from "./hooks/useEmptyNews.ts";
 
 export interface PaneEmptyStateProps {
   text: ReactNode;
@@ -12,7 +13,7 @@ export interface PaneEmptyStateProps {
 
 export function PaneEmptyState({ text, icon, actionLabel, onAction }: PaneEmptyStateProps) {
   return (
-    <div className="pane-empty-state">
+    <div className="pane-empty-state" role={useEmptyNews()}>
       {icon && (
         <span className="pane-empty-state__icon" aria-hidden="true">
           {icon}

@@ -3,7 +3,7 @@ import { cx } from "./helpers/cx.ts";
 
 export function Skeleton({ lines = 3, label = "Loading…" }: { lines?: number; label?: string }) {
   return (
-    <div className="bones" role="status">
+    <div className="bones" role="status" aria-busy="true">
       <span className="unseen">{label}</span>
       {[...Array(lines).keys()].map((line) => (
         <span

@@ -17,9 +17,9 @@ export function Toasts({
 }) {
   if (items.length === 0) return null;
   return (
-    <div className="toasts" role="status" aria-live="polite">
+    <div className="toasts">
       {items.map((item) => (
-        <Notice key={item.id} kind={item.kind ?? "info"} onDismiss={() => onDismiss(item.id)}>
+        <Notice key={item.id} role="status" kind={item.kind ?? "info"} onDismiss={() => onDismiss(item.id)}>
           {item.message}
         </Notice>
       ))}

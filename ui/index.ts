@@ -18,7 +18,8 @@
  *   hooks     useLoad, useAction, useSave, useLatest, usePoll, useFlash, useFileDrop, useKeptFocus, useFocusTrap,
  *             useDragResize, useDismissOnOutsideClick, useWidth
  *   helpers   cx, errorText, copyText, downloadText, downloadBlob, localStore, sessionStore, toBase64, fromBase64,
- *             keepFocusNear (both clients call it once, when they start)
+ *             announce (news that no element shows),
+ *             keepFocusNear, speakNews (both clients call them once, when they start)
  *
  * Imported by path, because each brings a library along:
  *   ui/markdown     Markdown (text), inside class "prose"
@@ -57,11 +58,13 @@ export * from "./helpers/download.ts";
 export * from "./helpers/errorText.ts";
 export * from "./helpers/isSafeUrl.ts";
 export * from "./helpers/keepFocusNear.ts";
+export * from "./helpers/speakNews.ts";
 export * from "./helpers/storage.ts";
 export * from "./helpers/textDirection.ts";
 export * from "./hooks/useAction.ts";
 export * from "./hooks/useDismissOnOutsideClick.ts";
 export * from "./hooks/useDragResize.ts";
+export * from "./hooks/useEmptyNews.ts";
 export * from "./hooks/useFileDrop.ts";
 export * from "./hooks/useFlash.ts";
 export * from "./hooks/useFocusTrap.ts";

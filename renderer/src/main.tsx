@@ -2,7 +2,7 @@
 import "#ui/styles.css";
 import "./styles/index.css";
 import { createRoot } from "react-dom/client";
-import { keepFocusNear, setFirstPopoversUpLater } from "#ui/index.ts";
+import { keepFocusNear, setFirstPopoversUpLater, speakNews } from "#ui/index.ts";
 import { App } from "./app/App.tsx";
 import { RendererErrorBoundary } from "./app/BootScreens.tsx";
 import { restCaretWhenIdle } from "./app/restingCaret.ts";
@@ -15,6 +15,7 @@ void restoreKeptTexts();
 applyAppearance(readStoredAppearance());
 restCaretWhenIdle();
 keepFocusNear();
+speakNews();
 const firstScreen = fetchFirstScreen(readRoute(window.location.hash));
 
 setFirstPopoversUpLater();

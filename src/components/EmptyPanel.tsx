@@ -1,7 +1,7 @@
 /** An empty list with a headline, a sentence on what will stand here, and ways to fill it. */
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
-import { SvgIcon } from "#ui/index.ts";
+import { SvgIcon, useEmptyNews } from "#ui/index.ts";
 
 export interface EmptyPanelProps {
   icon?: LucideIcon;
@@ -13,7 +13,7 @@ export interface EmptyPanelProps {
 
 export function EmptyPanel({ icon, title, text, children }: EmptyPanelProps) {
   return (
-    <div className="pane-empty-state">
+    <div className="pane-empty-state" role={useEmptyNews()}>
       {icon && (
         <span className="pane-empty-state__icon">
           <SvgIcon of={icon} />

@@ -128,5 +128,5 @@ export const AutoRow = (props: Pick<ModelRowProps, "selected" | "onPick"> & { na
 );
 
 export const NoModelsMatch = ({ search }: { search: string }) => (
-  <p className="note model-list__note">{`No models match "${search}"`}</p>
+  <p className="note model-list__note" role="status">{`No models match "${search}"`}</p>
 );

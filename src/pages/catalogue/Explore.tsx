@@ -91,7 +91,9 @@ export default function Explore() {
       {list.loading && <LoadingState />}
       <QueryError error={list.error} onRetry={list.reload} />
       {list.data?.length === 0 && (
-        <p className="lead">Nothing found.{search !== "" && " Try a different search."}</p>
+        <p className="lead" role="status">
+          Nothing found.{search !== "" && " Try a different search."}
+        </p>
       )}
       {list.data && <ExploreGrid items={list.data} />}
     </PublicFrame>

@@ -6,6 +6,7 @@ import type { WhiteboardSummary } from "#common/api/people/whiteboards.ts";
 import { capitalize } from "#common/text.ts";
 import {
   AlertLine,
+  announce,
   Badge,
   Button,
   Card,
@@ -105,8 +106,9 @@ export default function Whiteboards() {
       message: "What you wrote stays there. You need a new invitation to come back.",
       confirmLabel: "Leave",
     });
-    if (isSure && (await leaving.run(() => removeParticipant(id, accountId))))
-      setData((all) => all.filter((board) => board.id !== id));
+    if (!isSure || !(await leaving.run(() => removeParticipant(id, accountId)))) return;
+    setData((all) => all.filter((board) => board.id !== id));
+    announce(`Left: ${title}`);
   }
 
   const renderGroup = (title: string, group: readonly WhiteboardSummary[] = []) =>

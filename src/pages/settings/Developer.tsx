@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { ApplicationApiKey } from "#common/api/settings/apiKeys.ts";
 import {
+  announce,
   Badge,
   Button,
   CopyButton,
@@ -69,6 +70,7 @@ export default function Developer() {
     if (await revocation.run(() => revokeApplicationKey(id), "The key could not be revoked.")) {
       setData((current = []) => current.filter((key) => key.id !== id));
       setNewKey((shown) => (shown?.id === id ? undefined : shown));
+      announce(`Revoked: ${label || "the key"}`);
     }
     setRevokingId(undefined);
   };

@@ -7,6 +7,7 @@ import { pluralize } from "#common/text.ts";
 import { MAX_TITLE_LENGTH, type WorkPriority, type WorkStatus } from "#common/work.ts";
 import {
   AlertLine,
+  announce,
   Button,
   LoadingState,
   localStore,
@@ -59,6 +60,7 @@ function NewTaskForm({
     adding.run(async () => {
       onAdded((await workManagementApi.createItem(projectId, { title: title.trim(), priority })).item);
       removeSent(title);
+      announce(`Task added: ${title.trim()}`);
     });
   return (
     <Form label="Add a task" onSend={add}>
@@ -186,7 +188,11 @@ function Board({ projectId }: { projectId: string }) {
               <Link to={workPath(projectId, "plan")}>Open the plan</Link>
             </Notice>
           )}
-          {shown.length === 0 && <p className="note">No tasks match these filters.</p>}
+          {shown.length === 0 && (
+            <p className="note" role="status">
+              No tasks match these filters.
+            </p>
+          )}
           {view === "list" ? (
             <ItemList items={shown} />
           ) : (

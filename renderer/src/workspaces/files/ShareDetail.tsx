@@ -3,7 +3,7 @@
 import { Folder } from "lucide-react";
 import { useEffect, useState } from "react";
 import { pluralize } from "#common/text.ts";
-import { AlertLine, Button, errorText, Notice, SvgIcon, SwitchRow, useLoad } from "#ui/index.ts";
+import { AlertLine, announce, Button, errorText, Notice, SvgIcon, SwitchRow, useLoad } from "#ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
 import { formatDateTime, formatSize } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
@@ -81,6 +81,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
     try {
       await sharesBridge.removeShare(shareId);
       onClosed();
+      announce(`No longer shared: ${share.name}`);
     } catch (failure) {
       setError(errorText(failure));
     }

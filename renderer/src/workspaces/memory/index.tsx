@@ -7,6 +7,7 @@ import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import {
   AlertLine,
+  announce,
   Chip,
   errorText,
   IconButton,
@@ -88,6 +89,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
     if (!(await confirmed(`Remove “${title}” from local context?${reach}`, "Remove"))) return;
     try {
       await historyBridge.retract(id);
+      announce(`Removed: ${title}`);
       startOver();
     } catch (failure) {
       setError(errorText(failure));

@@ -2,7 +2,7 @@
 
 import { type FormEvent, useEffect } from "react";
 import { pluralize } from "#common/text.ts";
-import { Button, Notice, TextAreaField, TextField } from "#ui/index.ts";
+import { announce, Button, Notice, TextAreaField, TextField } from "#ui/index.ts";
 import { OWN_PROJECT_WORK_NOTE } from "../../app/projects.ts";
 import { openProjectWork } from "../../app/routes.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
@@ -62,7 +62,10 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
 
   const remove = async () => {
     const question = `Permanently delete “${project.title}”? Conversations will remain in Memory.`;
-    if (await confirmed(question, "Delete")) void onChange(() => projectsBridge.remove(project.id));
+    if (await confirmed(question, "Delete"))
+      void onChange(() =>
+        projectsBridge.remove(project.id).then(() => announce(`Deleted: ${project.title}`)),
+      );
   };
 
   const pin = (memoryId: string, included: boolean) => {

@@ -2,7 +2,7 @@
 
 import { useCallback, useEffect, useState } from "react";
 import { downloadText } from "#ui/helpers/download.ts";
-import { errorText, useLatest } from "#ui/index.ts";
+import { announce, errorText, useLatest } from "#ui/index.ts";
 import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { useActions } from "../../lib/useActions.ts";
@@ -109,6 +109,7 @@ export function useRoutines() {
         setSelected(undefined);
         setPreview(undefined);
         await load();
+        announce(`Deleted: ${name}`);
       });
     },
 

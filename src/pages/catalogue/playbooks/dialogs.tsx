@@ -44,7 +44,11 @@ export function AddStepDialog({ onAdd, onClose }: { onAdd(choice: StepChoice): v
         />
         <QueryError error={sources.error} onRetry={sources.reload} />
         {sources.loading && <LoadingState inline />}
-        {shown?.length === 0 && <p className="note">{search ? "No matches" : `No ${label} yet`}</p>}
+        {shown?.length === 0 && (
+          <p className="note" role="status">
+            {search ? "No matches" : `No ${label} yet`}
+          </p>
+        )}
         <div>
           {shown?.map(({ id, name }) => (
             <PickRow key={id} title={name} current={false} onPick={() => onAdd({ kind, ref_id: id, name })} />

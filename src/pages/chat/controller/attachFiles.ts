@@ -1,4 +1,5 @@
 /** Reads the files that the user has chosen into the draft. */
+import { announce } from "#ui/index.ts";
 import { type Attachment, selectAttachments } from "../../../lib/chat/attachments.ts";
 import type { ChatPage } from "../state/page.ts";
 
@@ -23,6 +24,8 @@ export async function attachFiles(page: ChatPage, files: readonly File[]): Promi
       attachments: [...attachments, ...fitting.accepted],
       attachError: fitting.error ?? error,
     });
+    if (fitting.accepted.length > 0)
+      announce(`Attached: ${fitting.accepted.map(({ name }) => name).join(", ")}`);
   } catch (failure) {
     page.setState({ attachError: (failure as Error).message });
   }

@@ -1,6 +1,6 @@
 /** Deletes one conversation, or a selection of them in groups. A failed one stays listed and selected. */
 import { useState } from "react";
-import { errorText, useConfirmDialog } from "#ui/index.ts";
+import { announce, errorText, useConfirmDialog } from "#ui/index.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { forgetConversations } from "../../../lib/history/keptAnswers.ts";
 import { removeUnsavedTurns } from "../../../lib/history/outbox.ts";
@@ -80,6 +80,7 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
       });
     }
     forget(ids.filter((id) => !failed.has(id)));
+    if (failed.size < ids.length) announce(`${conversations(ids.length - failed.size)} deleted`);
     selection.replace([...failed]);
     if (failed.size > 0)
       setError(

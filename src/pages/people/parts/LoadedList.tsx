@@ -1,6 +1,6 @@
 /** A loaded list in its states: failed, loading, empty, or as ruled rows. A failed load never looks empty. */
 import type { ReactNode } from "react";
-import { LoadingState } from "#ui/index.ts";
+import { LoadingState, useEmptyNews } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import "../../../components/PageIntro.css";
 import "./parts.css";
@@ -15,6 +15,12 @@ export interface LoadedListProps<Item> {
   children(item: Item): ReactNode;
 }
 
+const EmptyLine = ({ text }: { text: string }) => (
+  <p className="note people-empty" role={useEmptyNews()}>
+    {text}
+  </p>
+);
+
 export function LoadedList<Item>({
   list,
   what,
@@ -25,8 +31,7 @@ export function LoadedList<Item>({
   const { data, error, reload } = list;
   if (error && !data?.length) return <QueryError error={error} what={what} onRetry={reload} />;
   if (!data) return <LoadingState label={loadingLabel} inline />;
-  if (data.length === 0)
-    return typeof empty === "string" ? <p className="note people-empty">{empty}</p> : empty;
+  if (data.length === 0) return typeof empty === "string" ? <EmptyLine text={empty} /> : empty;
   return (
     <>
       {error ? <QueryError error={error} what={what} onRetry={reload} /> : null}

@@ -1,6 +1,6 @@
 /** Buttons that ask first, and then remove somebody or something. `notices` holds their question and their failure. */
 import { type ReactNode, useState } from "react";
-import { ErrorBanner, useConfirmDialog } from "#ui/index.ts";
+import { announce, ErrorBanner, useConfirmDialog } from "#ui/index.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
 
 export function useRemoval(title: string, fallback: string, label = "Remove") {
@@ -17,7 +17,7 @@ export function useRemoval(title: string, fallback: string, label = "Remove") {
       <ActionButton
         variant="quiet"
         confirm={() => confirm({ title, message, confirmLabel: label })}
-        action={remove}
+        action={() => remove().then(() => announce(`Done: ${title.replace("?", "")}`))}
         onError={setError}
         fallback={fallback}
       >

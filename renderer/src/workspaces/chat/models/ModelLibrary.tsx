@@ -111,7 +111,7 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
         {catalog && !models.isPrivate && <FallbackChain models={models} />}
         {!catalog && loading && <Skeleton label="Loading model catalog" />}
         {models.automatic && query === "" && vendor === "all" && <AutomaticCard models={models} />}
-        {catalog && shown.length === 0 && <p>No models match this view.</p>}
+        {catalog && shown.length === 0 && <p role="status">No models match this view.</p>}
         {shown.map((model) => (
           <ModelCard key={modelKey(model)} model={model} models={models} />
         ))}

@@ -23,7 +23,7 @@ export function CostMeter() {
   const expected = estimateText(estimateState);
 
   return (
-    <div className="control-strip__costs" aria-live="polite">
+    <div className="control-strip__costs">
       <button
         type="button"
         className="control-strip__meter"

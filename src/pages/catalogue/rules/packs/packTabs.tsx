@@ -91,7 +91,11 @@ export function AllPacksTab({ context, onInstalled }: PackTabProps) {
       {packs.loading && <LoadingState />}
       <QueryError error={packs.error} onRetry={packs.reload} />
       <PackGrid packs={shown} onDone={onDone} />
-      {packs.data && shown.length === 0 && <p className="lead">No packs match your search.</p>}
+      {packs.data && shown.length === 0 && (
+        <p className="lead" role="status">
+          No packs match your search.
+        </p>
+      )}
     </>
   );
 }

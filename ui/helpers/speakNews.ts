@@ -1,0 +1,116 @@
+/**
+ * What screen readers say of a page's news. Most of them skip a live region that is made together with its text, so one
+ * region stands there from the start, and every element of role "status" is read out through it, once. Errors are of
+ * role "alert", which is heard as it appears, and a conversation is a "log", which reads itself.
+ */
+
+/** Those without the role begin with their usual words: only a change of them is news. */
+const SOURCES = '[role="status"], [aria-live="polite"]:not([role="log"])';
+/** A text that is still being put together, or is gone at once, isn't worth a word. */
+const SETTLE_MS = 200;
+/** Only a long wait is news. */
+const BUSY_MS = 1500;
+/** Results that change with each letter are read when the typing rests. */
+const TYPING_MS = 900;
+const SPOKEN_MS = 5000;
+
+let region: HTMLElement | undefined;
+
+/** For news that no element on the page shows: what has gone, or stands elsewhere. */
+export function announce(text: string): void {
+  if (!region) return;
+  const words = document.createElement("p");
+  words.textContent = text;
+  region.append(words);
+  setTimeout(() => words.remove(), SPOKEN_MS);
+}
+
+const isHidden = (element: Element) =>
+  element.getAttribute("aria-hidden") === "true" || element.checkVisibility?.() === false;
+
+/** "Dismiss" and its like belong to the frame and not to the news. */
+const isIconButton = (node: Node) => node instanceof Element && node.matches("button[aria-label]");
+
+function readWords(node: Node): string {
+  if (node instanceof Text) return node.data;
+  if (!(node instanceof Element) || isHidden(node)) return "";
+  const words =
+    node.getAttribute("aria-label") ??
+    [...node.childNodes].map((part) => (isIconButton(part) ? "" : readWords(part))).join("");
+  return getComputedStyle(node).display === "inline" ? words : ` ${words} `;
+}
+
+const readText = (element: Element) => readWords(element).replace(/\s+/g, " ").trim();
+
+interface Source {
+  /** What it says when there is no news, such as a button's label. */
+  readonly usual: string;
+  last: string;
+}
+
+/** Returns what ends it. */
+export function speakNews(): () => void {
+  const host = document.createElement("div");
+  host.className = "unseen";
+  host.setAttribute("aria-live", "polite");
+  // Closed, so that a search in the page, a copy of it and a script find each text once.
+  region = document.createElement("div");
+  host.attachShadow({ mode: "closed" }).append(region);
+  document.body.append(host);
+
+  const sources = new WeakMap<Element, Source>();
+  const waiting = new Map<Element, ReturnType<typeof setTimeout>>();
+  let typedAt = Number.NEGATIVE_INFINITY;
+
+  function speak(element: Element): void {
+    waiting.delete(element);
+    const source = sources.get(element);
+    if (!source || !element.isConnected || isHidden(element)) return;
+    const rest = typedAt + TYPING_MS - performance.now();
+    if (rest > 0) return void waiting.set(element, setTimeout(speak, rest, element));
+    const text = readText(element);
+    if (text !== source.last && text !== source.usual) announce(text);
+    source.last = text;
+  }
+
+  function noteChange(element: Element): void {
+    if (!sources.has(element)) {
+      if (element.getAttribute("aria-live") === "off") return;
+      const usual = element.getAttribute("role") === "status" ? "" : readText(element);
+      sources.set(element, { usual, last: usual });
+      // Its own voice would say everything twice.
+      element.setAttribute("aria-live", "off");
+    }
+    const isBusy = element.getAttribute("aria-busy") === "true";
+    if (!waiting.has(element)) waiting.set(element, setTimeout(speak, isBusy ? BUSY_MS : SETTLE_MS, element));
+  }
+
+  const observer = new MutationObserver((changes) => {
+    const changed = new Set<Element>();
+    for (const { target, addedNodes, type } of changes) {
+      let around = target instanceof Element ? target : target.parentElement;
+      while (around && !sources.has(around)) around = around.parentElement;
+      if (around && (type === "characterData" || addedNodes.length > 0)) changed.add(around);
+      // The same words may come again.
+      else if (around && !readText(around)) sources.set(around, { usual: "", last: "" });
+      for (const added of addedNodes)
+        if (added instanceof Element)
+          for (const element of [added, ...added.querySelectorAll(SOURCES)])
+            if (element.matches(SOURCES)) changed.add(element);
+    }
+    // The outer one reads the inner one out.
+    for (const element of changed)
+      if (!element.parentElement?.closest('[role="status"]')) noteChange(element);
+  });
+  observer.observe(document.body, { childList: true, characterData: true, subtree: true });
+  const noteTyping = () => (typedAt = performance.now());
+  document.addEventListener("input", noteTyping, true);
+
+  return () => {
+    observer.disconnect();
+    document.removeEventListener("input", noteTyping, true);
+    for (const timer of waiting.values()) clearTimeout(timer);
+    host.remove();
+    region = undefined;
+  };
+}

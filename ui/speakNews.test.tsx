@@ -1,0 +1,83 @@
+import { act, fireEvent, render, screen } from "@testing-library/react";
+import { useState } from "react";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { CopyButton, InlineConfirm, LoadingState, PaneEmptyState, speakNews, Toasts } from "./index.ts";
+
+let stop: () => void;
+let region: ShadowRoot;
+/** What was said since the last call. */
+const heard = async (afterMs = 300) => {
+  await vi.advanceTimersByTimeAsync(afterMs);
+  const said = [...region.querySelectorAll("p")].map(({ textContent }) => textContent);
+  await vi.advanceTimersByTimeAsync(6000);
+  return said;
+};
+
+beforeEach(() => {
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  const shadows = vi.spyOn(Element.prototype, "attachShadow");
+  stop = speakNews();
+  region = shadows.mock.results.at(-1)?.value;
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+});
+
+function Chats() {
+  const [search, setSearch] = useState("");
+  const [names, setNames] = useState(["Rome", "Oslo"]);
+  const shown = names.filter((name) => name.includes(search));
+  return (
+    <>
+      <input aria-label="Search" value={search} onChange={({ target }) => setSearch(target.value)} />
+      {shown.length === 0 && <PaneEmptyState text={`No chat has “${search}”`} />}
+      {shown.map((name) => (
+        <InlineConfirm
+          key={name}
+          aria-label={`Delete ${name}`}
+          onConfirm={async () => setNames(names.filter((other) => other !== name))}
+        />
+      ))}
+    </>
+  );
+}
+
+it("each piece of news is heard once, and nothing while somebody types", async () => {
+  render(<Chats />);
+  const field = screen.getByLabelText("Search");
+  field.focus();
+  for (const value of ["x", "xy", "xyz"]) {
+    fireEvent.input(field, { target: { value } });
+    expect(await vi.advanceTimersByTimeAsync(500).then(() => region.textContent)).toBe("");
+  }
+  expect(await heard(1000)).toEqual(["No chat has “xyz”"]);
+
+  fireEvent.input(field, { target: { value: "" } });
+  fireEvent.click(screen.getByRole("button", { name: "Delete Rome" }));
+  fireEvent.click(screen.getByRole("button", { name: "Confirm" }));
+  expect(await heard()).toEqual(["Done: Delete Rome"]);
+});
+
+it("toasts, lines of status and changed buttons are read out, and what was there before is not", async () => {
+  const first = { id: 1, message: <>Imported {3} chats</> };
+  const { rerender } = render(<Toasts items={[first]} onDismiss={() => {}} />);
+  expect(await heard()).toEqual(["Imported 3 chats"]);
+  rerender(<Toasts items={[first, { id: 2, message: "Saved" }]} onDismiss={() => {}} />);
+  expect(await heard()).toEqual(["Saved"]);
+  rerender(<Toasts items={[first]} onDismiss={() => {}} />);
+  expect(await heard()).toEqual([]);
+
+  vi.stubGlobal("navigator", { clipboard: { writeText: async () => {} } });
+  rerender(<CopyButton text="words" copiedMs={5000} />);
+  expect(await heard()).toEqual([]);
+  fireEvent.click(screen.getByRole("button"));
+  await act(async () => {});
+  expect(await heard()).toEqual(["Copied!"]);
+  vi.unstubAllGlobals();
+
+  expect(await heard()).toEqual([]);
+
+  rerender(<LoadingState />);
+  expect(await heard(1000)).toEqual([]);
+});
