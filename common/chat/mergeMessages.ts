@@ -59,6 +59,44 @@ function turnsOf<Message extends Said>(messages: readonly Message[]): Message[][
   return turns;
 }
 
+export interface TimedTurn {
+  /** ISO 8601, of the device that asked. It is later than that of the turn that the device had seen last. */
+  readonly time: string;
+  readonly id: string;
+}
+
+/** Sorts turns alike on all devices, also those that two devices have added without knowing of each other. */
+export const compareTurns = (one: TimedTurn, other: TimedTurn): number => {
+  const [a, b] = one.time === other.time ? [one.id, other.id] : [one.time, other.time];
+  return a === b ? 0 : a < b ? -1 : 1;
+};
+
+/** For a device whose clock is behind that of another one: what it says next still follows what it has seen. */
+export const timeAfter = (last: number | undefined, now: number): number =>
+  last === undefined ? now : Math.max(now, last + 1);
+
+/** Messages that came one by one from several devices, in the order of `compareTurns`. */
+export function orderMessages<Message extends Said & { readonly timestamp?: string | undefined }>(
+  messages: readonly Message[],
+): Message[] {
+  const byId = new Map(messages.map((message) => [message.id, message]));
+  const answerOf = ({ id }: Message) => (id ? byId.get(answerIdOf(id)) : undefined);
+  const answers = new Set(messages.map(answerOf));
+  let time = "";
+  return turnsOf(messages.filter((message) => !answers.has(message)))
+    .map((turn) => {
+      const [question] = turn;
+      time = question?.timestamp ?? time;
+      return { turn, time, id: question?.id ?? "" };
+    })
+    .sort(compareTurns)
+    .flatMap(({ turn }) => turn)
+    .flatMap((message) => {
+      const answer = answerOf(message);
+      return answer ? [message, answer] : [message];
+    });
+}
+
 /** Which own message is which stored one. */
 export function pairMessages<Own extends Said, Stored extends Said>({
   own,

@@ -156,7 +156,7 @@ interface ChatCommands {
       /** Of a turn that another device recorded. */
       captured_at?: string;
     },
-    { captured: boolean }
+    { captured: boolean; captured_at?: string }
   >;
 }
 

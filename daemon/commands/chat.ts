@@ -1,6 +1,6 @@
 /** Chat turns and their record in the history. */
 import { randomUUID } from "node:crypto";
-import { answerIdOf } from "#common/chat/mergeMessages.ts";
+import { answerIdOf, timeAfter } from "#common/chat/mergeMessages.ts";
 import { asRecord, capList, cutText, oneOf } from "#common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
@@ -186,11 +186,14 @@ export const chat = ((services) => {
         const earlier = Date.parse(cutText(args.captured_at, 64));
         // This history is not encrypted. With private memory the application keeps the turn in its vault.
         if (!earlier && privacy.settings().cloudMode === "private") return { captured: false };
-        const at = earlier || now();
+        const [id, messageId] = [`${tool}:${session}`, cutText(args.message_id, 128) || undefined];
+        const at = earlier || (messageId ? timeAfter(history.findLastTime(id), now()) : now());
+        const capturedAt = new Date(at).toISOString();
         const projectId = earlier ? undefined : services.projects.active()?.id;
-        history.append(
+        const add = messageId ? history.appendShared : history.append;
+        add(
           {
-            id: `${tool}:${session}`,
+            id,
             tool,
             title: titleOf(content),
             timestamp: at,
@@ -199,16 +202,16 @@ export const chat = ((services) => {
           },
           [
             {
-              id: cutText(args.message_id, 128) || undefined,
+              id: messageId,
               role: kind === "prompt" ? "user" : "assistant",
               content,
-              timestamp: new Date(at).toISOString(),
+              timestamp: capturedAt,
             },
           ],
           // Nobody looks for the sentence that no model is connected, and no model should be told it.
           { searchable: args.raw_vendor !== RESPONDER.vendor || kind === "prompt" },
         );
-        return { captured: true };
+        return { captured: true, captured_at: capturedAt };
       },
     }),
   };

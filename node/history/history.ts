@@ -2,7 +2,7 @@
  * The one local history of the user's conversations with models: chats of the desktop, captured ones and
  * imported ones. The command-line tool writes imports into the same tables; an import ends with `indexNew`.
  */
-import { pairMessages } from "#common/chat/mergeMessages.ts";
+import { answerIdOf, orderMessages, pairMessages } from "#common/chat/mergeMessages.ts";
 import { foldText } from "#common/foldText.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate } from "../database.ts";
@@ -234,9 +234,39 @@ export function createHistory(db: Database) {
     wipeRemoved();
   }
 
+  const lastOf = db.prepare<[string], Pick<MessageRow, "id" | "timestamp">>(
+    "SELECT message_id AS id, timestamp FROM messages WHERE conversation = ? ORDER BY key DESC LIMIT 1",
+  );
+  const isKnown = db.prepare("SELECT 1 FROM messages WHERE conversation = ? AND message_id = ?");
+  const goesOn = (last: Pick<MessageRow, "id" | "timestamp"> | undefined, next: ConversationMessage) =>
+    !last ||
+    (next.role === "user"
+      ? (last.timestamp ?? "") < (next.timestamp ?? "")
+      : next.id === answerIdOf(last.id ?? ""));
+
   return {
     append,
     removeEach,
+
+    /**
+     * Adds a message that other devices have as well: once, and where it stands on all of them, whenever it comes here.
+     */
+    appendShared: db.transaction((head, [message], options) => {
+      forgetting.wipe(head.id);
+      if (!message || isKnown.get(head.id, message.id)) return;
+      const isLast = goesOn(lastOf.get(head.id), message);
+      append(head, [message], options);
+      const stored = isLast ? undefined : get(head.id);
+      if (!stored) return;
+      const inOrder = orderMessages(stored.messages);
+      if (inOrder.every((one, at) => one === stored.messages[at])) return;
+      removeEach([head.id]);
+      append(stored.summary, inOrder);
+    }) as typeof append,
+
+    /** When a conversation last went on, in milliseconds since 1970. */
+    findLastTime: (id: string): number | undefined =>
+      db.prepare<[string], number>("SELECT timestamp FROM conversations WHERE id = ?").pluck().get(id),
 
     /** Makes a conversation read as given. One that has only grown keeps the messages that it has. */
     replace: db.transaction((head, messages) => {

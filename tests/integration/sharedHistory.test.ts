@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { generateMnemonic } from "#core/identity/crypto.ts";
 import { createIdentityStore } from "#core/identity/store.ts";
@@ -101,6 +101,39 @@ test("a conversation made on one device is on the other, goes on there, and leav
     expect(await laptop.read("s1")).toHaveLength(6);
     await (time === 0 ? laptop : desk).store.rotateKey(vaultId);
     await meet();
+  }
+});
+
+test("what two devices say at the same time stands in one order on both, whatever their clocks say", async () => {
+  const { desk, laptop, meet } = await startPair();
+  const sync = async () => {
+    await meet();
+    for (const device of [desk, laptop]) await device.titles();
+  };
+  const whisper = ({ shared }: Computer, prompt: string) =>
+    shared.keep({ ...secret("s2", prompt), turnId: prompt }, "private");
+  const whispered = async ({ shared }: Computer) =>
+    (await shared.privateConversations()).flatMap(({ messages }) => messages.map(({ id }) => id));
+
+  await desk.say("s1", "Geese");
+  await whisper(desk, "My debts");
+  await sync();
+  await Promise.all([desk.say("s1", "Ducks"), laptop.say("s1", "Swans")]);
+  await sync();
+  const order = await desk.read("s1");
+  expect(order.toSorted()).toEqual(["Ducks", "Ducks!", "Geese", "Geese!", "Swans", "Swans!"]);
+  expect(await laptop.read("s1")).toEqual(order);
+
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await laptop.say("s1", "Later");
+  await whisper(laptop, "And my doctor");
+  await sync();
+  for (const device of [desk, laptop]) {
+    expect(await device.read("s1")).toEqual([...order, "Later", "Later!"]);
+    expect(await whispered(device)).toEqual(
+      ["My debts", "And my doctor"].flatMap((id) => [id, answerIdOf(id)]),
+    );
   }
 });
 

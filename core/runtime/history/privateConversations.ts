@@ -3,6 +3,7 @@
  * history shows it among the daemon's conversations.
  */
 
+import { compareTurns } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { foldText } from "#common/foldText.ts";
 import type { Result } from "../../bridge/contract.ts";
@@ -14,12 +15,20 @@ export type PrivateConversation = Omit<Detail, "truncated">;
 const textOf = (content: unknown): string =>
   typeof content === "string" ? content : JSON.stringify(content);
 
+const placeOf = ({ created_at = "", messages }: TeskConversation) => ({
+  time: created_at,
+  id: messages[0]?.id ?? "",
+});
+
+export const compareBundles = (one: TeskConversation, other: TeskConversation): number =>
+  compareTurns(placeOf(one), placeOf(other));
+
 /** Each turn is a bundle of its own; `idOf` names the conversation that it belongs to. */
 export function conversationsOf(
   turns: readonly TeskConversation[],
   idOf: (turn: TeskConversation) => string,
 ): PrivateConversation[] {
-  const inOrder = [...turns].sort((a, b) => (a.created_at ?? "").localeCompare(b.created_at ?? ""));
+  const inOrder = [...turns].sort(compareBundles);
   const found = new Map<string, TeskConversation[]>();
   for (const turn of inOrder) found.set(idOf(turn), [...(found.get(idOf(turn)) ?? []), turn]);
   return [...found].map(([id, parts]) => {

@@ -8,7 +8,7 @@
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { answerIdOf } from "#common/chat/mergeMessages.ts";
+import { answerIdOf, timeAfter } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { NO_VENDOR } from "#common/vocabulary.ts";
@@ -19,7 +19,7 @@ import type { IdentityStore } from "../../identity/types.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 import type { VaultStore } from "../../vault/types.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
-import { conversationsOf, type PrivateConversation } from "./privateConversations.ts";
+import { compareBundles, conversationsOf, type PrivateConversation } from "./privateConversations.ts";
 import {
   type AnsweredTurn,
   createTurnRecord,
@@ -77,8 +77,8 @@ const mayBeInVault = ({ id, tool = RECORDING_TOOL }: Selection) =>
 function toBundle(
   { turnId = randomUUID(), sessionId, vendor, model, prompt, content }: AnsweredTurn,
   mode: TurnMode,
+  timestamp: string,
 ): TeskConversation {
-  const timestamp = new Date().toISOString();
   return {
     tesk: "0.6.0",
     id: randomUUID(),
@@ -119,11 +119,24 @@ export function createSharedHistory({
   const inTurn = <T>(task: () => Promise<T>) =>
     queue.run("history", () => queue.run("keep", () => undefined).then(task));
 
+  /** When each conversation last went on, in milliseconds since 1970. The vault is read after each of its changes. */
+  const lastTimes = new Map<string, number>();
+  function noteTime(sessionId: string, time = ""): void {
+    const at = Date.parse(time);
+    if (at > (lastTimes.get(sessionId) ?? 0)) lastTimes.set(sessionId, at);
+  }
+  function timeOf({ sessionId, recordedAt }: AnsweredTurn): string {
+    const time = recordedAt ?? new Date(timeAfter(lastTimes.get(sessionId), Date.now())).toISOString();
+    noteTime(sessionId, time);
+    return time;
+  }
+
   const personalVault = async () =>
     (await vaultStore.listVaults()).find(({ kind }) => kind === "personal")?.vaultId;
   /** Each once: two devices may have read one readable export back, each under ids of its own. */
   const readTurns = async (vaultId: string) => {
     const turns = (await vaultStore.readBundles(vaultId, SOUND_ONLY)).filter(sessionOf);
+    for (const turn of turns) noteTime(sessionOf(turn), turn.created_at);
     return [...new Map(turns.map((turn) => [turn.id, turn])).values()];
   };
   const hasDamage = async () => (await vaultStore.surveyVaults()).damagedFiles.length > 0;
@@ -168,7 +181,7 @@ export function createSharedHistory({
     if (turns.length === 0) return;
     const known = await readKnown();
     const fresh = turns.filter((turn) => !isPrivate(turn) && !known.has(turn.id));
-    fresh.sort((a, b) => (a.created_at ?? "").localeCompare(b.created_at ?? ""));
+    fresh.sort(compareBundles);
     for (const turn of fresh) await record(turn);
   }
 
@@ -207,7 +220,7 @@ export function createSharedHistory({
   return {
     async keep(turn, mode) {
       try {
-        const isKept = await queue.run("keep", () => addTurn(toBundle(turn, mode)));
+        const isKept = await queue.run("keep", () => addTurn(toBundle(turn, mode, timeOf(turn))));
         return isKept || mode === "smart" ? undefined : "history";
       } catch (failure) {
         onFailure(failure);

@@ -1,6 +1,7 @@
 /** Puts an answered turn into the local history, where both its halves belong to one conversation. */
 import { answerIdOf } from "#common/chat/mergeMessages.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { cutText } from "#common/normalise.ts";
 import { isDiskFull } from "#node/errors.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
 
@@ -12,7 +13,7 @@ export interface AnsweredTurn {
   readonly content: string;
   readonly vendor: string;
   readonly model: string;
-  /** When another device has recorded it; without this, it is of now and of here. */
+  /** When the history or another device has recorded it. Without this, it is new. */
   readonly recordedAt?: string | undefined;
 }
 
@@ -47,9 +48,9 @@ export const createTurnRecord =
         message_id: id,
         captured_at: recordedAt,
       });
-    const { captured } = await capture("prompt", prompt, turnId);
+    const { captured, captured_at } = await capture("prompt", prompt, turnId);
     // With private memory the daemon takes nothing, and the encrypted vault alone keeps the turn.
     if (captured === false) return sharedHistory?.keep(turn, "private");
     await capture("response", content, turnId && answerIdOf(turnId));
-    return sharedHistory?.keep(turn, "smart");
+    return sharedHistory?.keep({ ...turn, recordedAt: cutText(captured_at, 64) || undefined }, "smart");
   };
