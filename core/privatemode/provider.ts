@@ -9,7 +9,7 @@ import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import type { findSuccessor } from "#node/vendors/catalogue.ts";
 import { isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
-import { readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
+import { parseRefusal, readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
 import { type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -100,7 +100,7 @@ export function createPrivateModeProvider({
       }
       const { response } = sent;
       if (!response.ok) {
-        const reply: unknown = await response.json().catch(() => undefined);
+        const reply = parseRefusal(await response.text().catch(() => ""));
         // With a wrong key, vendors quote a part of it.
         const reason = response.status === 401 ? undefined : readErrorReason(reply, connection.credential);
         const isModelGone = readRefusalCode(response.status, reply) === "PROVIDER_MODEL_GONE";

@@ -74,6 +74,8 @@ type Refused =
   | "stop"
   /** A tool that must be called. */
   | "forcedTool"
+  /** An answer whose beginning is given. */
+  | "begunAnswer"
   /** An answer in JSON. */
   | "json"
   /** The same of a certain schema. */
@@ -89,10 +91,11 @@ const REFUSED: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Ref
     [/^(?:gpt-5|o\d)/, ["stop"]],
   ],
   anthropic: [
-    [/^claude-\w+-(?:[5-9]|\d\d)(?!\d)/, ["forcedTool", "json"]],
+    [/^claude-\w+-(?:[5-9]|\d\d)(?!\d)/, ["forcedTool", "begunAnswer", "json"]],
     [/^/, ["json"]],
   ],
   google: [[/^/, ["gif"]]],
+  mistral: [[/^/, ["begunAnswer"]]],
   deepseek: [[/^/, ["schema"]]],
   perplexity: [[/^/, ["json", "schema"]]],
   xai: [[/^/, ["gif", "webp"]]],

@@ -1,5 +1,5 @@
 /** What a vendor's refusal is about, read from its status and its body: each vendor has its own words for it. */
-import { at } from "./fields.ts";
+import { asRecord, parseJson } from "#common/normalise.ts";
 
 export type RefusalCode =
   | "PROVIDER_AUTH"
@@ -9,20 +9,24 @@ export type RefusalCode =
   | "PROVIDER_MODEL_GONE"
   | "PROVIDER_REFUSED";
 
-const OUT_OF_CREDIT = /insufficient[_ ](?:quota|credit|balance)|credit balance is too low/i;
+const OUT_OF_CREDIT =
+  /insufficient[_ ](?:quota|credit|balance)|credit balance is too low|(?:any|all available) credits|spending limit|calls \/ month/i;
 /** Of a model that a free key can't ask at all. Waiting never helps. */
 const NEEDS_BILLING = /\blimit: 0\b/;
 
 export const needsBilling = (reason: string): boolean => NEEDS_BILLING.test(reason);
 
 /** Not only with 404: a model that is retired or not open to this account is a plain wrong request to some. */
-const MODEL_IS_GONE =
-  /"(?:model_not_found|model_decommissioned|model_not_available|invalid_model)"|model not (?:exist|found)|not a valid model|no endpoints found/i;
+const GONE_MODEL = [
+  /"(?:model_not_found|model_decommissioned|model_not_available|invalid_model)"/,
+  /(?:invalid|unknown) model|model not (?:exist|found)|not a valid model|no endpoints found/i,
+  /\bmodel (?:\S+ )?(?:is|was|has been) (?:no longer|not (?:available|supported)|retired|deprecated|decommissioned|removed|shut down)/i,
+];
 /** Another thing that is missing, such as a deployment at Azure, is its user's to mend. */
 const NAMES_A_MODEL = /\bmodels?\b|"(?:not_found_error|NOT_FOUND)"/i;
 
 const isModelGone = (status: number, text: string): boolean =>
-  MODEL_IS_GONE.test(text) || (status === 404 && NAMES_A_MODEL.test(text));
+  GONE_MODEL.some((words) => words.test(text)) || (status === 404 && NAMES_A_MODEL.test(text));
 
 /** `reply` is the refusal's body, parsed or as it came. */
 export function readRefusalCode(status: number, reply: unknown): RefusalCode {
@@ -39,15 +43,21 @@ export function readRefusalCode(status: number, reply: unknown): RefusalCode {
 export const hideCredential = (text: string, credential: string): string =>
   credential ? text.replaceAll(credential, "…") : text;
 
-/** What an error gives as its reason: a whole reply, an event, or a part of one. */
+/** What an error gives as its reason: a whole reply, an event, or a part of one. Each vendor puts it elsewhere. */
 export function readReason(reply: unknown): string | undefined {
-  const places = [
-    at(reply, "error", "message"),
-    at(reply, "message"),
-    at(reply, 0, "error", "message"),
-    at(reply, "error"),
-  ];
-  return places.find((text): text is string => typeof text === "string" && text !== "");
+  if (typeof reply === "string") return reply.trim() || undefined;
+  if (Array.isArray(reply)) return reply.map(readReason).find(Boolean);
+  const { error, message, detail, loc, msg } = asRecord(reply);
+  // Whoever checks a request field by field names the one that is wrong.
+  if (typeof msg === "string" && Array.isArray(loc)) return `${loc.slice(1).join(".")}: ${msg}`;
+  const places = [typeof error === "object" ? error : undefined, message, error, detail, msg];
+  return places.map((place) => (place ? readReason(place) : undefined)).find(Boolean);
+}
+
+/** A refusal's body. A server between here and the vendor answers with a web page, whose title says what it wants. */
+export function parseRefusal(text: string): unknown {
+  if (!text.trimStart().startsWith("<")) return parseJson(text) ?? text;
+  return /<title[^>]*>([^<]*)/i.exec(text)?.[1]?.trim() || "It came as a web page, maybe from a firewall.";
 }
 
 /** The reason fit to be shown. */

@@ -8,7 +8,7 @@ import { vendorOf } from "./chatModels.ts";
 import { mergeCounts } from "./counts.ts";
 import { type Format, readPieces } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
-import { hideCredential, needsBilling, readErrorReason, readRefusalCode } from "./refusals.ts";
+import { hideCredential, needsBilling, parseRefusal, readErrorReason, readRefusalCode } from "./refusals.ts";
 import type { SentQuestion } from "./send.ts";
 import { dedupeSources, readSources, type WebSource } from "./sources.ts";
 import { brokeOffError } from "./stopReasons.ts";
@@ -27,10 +27,10 @@ async function* chunksOf(response: Response): AsyncGenerator<Buffer> {
   }
 }
 
-async function readJson(response: Response): Promise<unknown> {
+async function readWhole(response: Response): Promise<string> {
   const chunks: Buffer[] = [];
   for await (const chunk of chunksOf(response)) chunks.push(chunk);
-  return parseJson(Buffer.concat(chunks).toString("utf8"));
+  return Buffer.concat(chunks).toString("utf8");
 }
 
 function createEventReader(): (chunk: Buffer) => string[] {
@@ -106,7 +106,7 @@ export function createReplyReader(
       onEvent: (text: string) => void,
     ): Promise<void> {
       if (!isStream) {
-        const reply = await readJson(response);
+        const reply = parseJson(await readWhole(response));
         if (reply === undefined) throw brokeOff();
         return onEvent(take(asRecord(reply), FORMATS[protocol]));
       }
@@ -131,7 +131,7 @@ export async function readRefusal(
 ): Promise<CodedError> {
   const { label } = vendorOf(vendor);
   const { status } = response;
-  const reply = await readJson(response);
+  const reply = parseRefusal(await readWhole(response));
   const reason = readErrorReason(reply, credential);
   const code = readRefusalCode(status, reply);
   if (code === "PROVIDER_QUOTA" && reason && needsBilling(reason))

@@ -111,6 +111,29 @@ test.each(OTHERS.filter((vendor) => vendor !== "perplexity"))(
   },
 );
 
+test.each(KEYED)(
+  "%s answers to what programs have always sent, also where it refuses that by now",
+  async (vendor) => {
+    const old = { temperature: 0, top_p: 0.9, max_tokens: 500, seed: 7, user: "ada", presence_penalty: 0 };
+    const begun = [
+      { role: "user", content: "How many geese?" },
+      { role: "assistant", content: "There are" },
+    ];
+    const model = `${vendor}:${modelOf(vendor)}`;
+    for (const more of [old, { ...old, messages: begun }]) {
+      vendors.answerNext("Twelve");
+      expect(at(await askInChatForm(model, more), "choices", 0, "message", "content")).toBe("Twelve");
+    }
+    const forced = vendor !== "perplexity" && { tools: [TOOL], tool_choice: { type: "any" } };
+    for (const more of [
+      { temperature: 0, top_k: 5, thinking: { type: "disabled" } },
+      { messages: begun },
+      forced,
+    ])
+      expect((await ask(vendor, { system: "", ...more })).status).toBe(200);
+  },
+);
+
 test("GPT-6 is offered a program's tools in the form in which it takes them, and ends at its stop words", async () => {
   const tools = [{ type: "function", function: { name: TOOL.name, parameters: TOOL.input_schema } }];
   const reading = { text: "", call: { id: "call_1", name: TOOL.name, input: ["{}"] } };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { rewriteStrings, setField } from "./jsonText.ts";
+import { removeField, rewriteStrings, setField } from "./jsonText.ts";
 
 test("changes the strings it is asked to, names their places, and keeps every other character", () => {
   const json = String.raw`{ "id" : 12345678901234567890, "2":1.0,"1":[true,"a \"b\" \\",{"text":"c\u00e9","n":null}], "e":{} ,"last":"x" }`;
@@ -19,4 +19,13 @@ test.each([
   ["{ }", "b", '{"b":"new" }'],
 ])("sets a field of the outermost object: %s", (json, name, wanted) => {
   expect(setField(json, name, "new")).toBe(wanted);
+});
+
+test.each([
+  ['{"b":[1,"}"], "a":{"b":2}}', '{"a":{"b":2}}'],
+  ['{"a":"b", "b":2 }', '{"a":"b"}'],
+  ['{"b":2}', "{}"],
+  ['{"a":1}', '{"a":1}'],
+])("takes a field out of the outermost object: %s", (json, wanted) => {
+  expect(removeField(json, "b")).toBe(wanted);
 });

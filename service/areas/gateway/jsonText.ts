@@ -90,19 +90,34 @@ function endOfValue(json: string, at: number): number {
   return json.length;
 }
 
-/** Sets a field of the outermost object, which `json` must hold. */
-export function setField(json: string, name: string, value: unknown): string {
-  const written = JSON.stringify(value);
-  const start = json.indexOf("{") + 1;
-  for (let at = json.indexOf('"', start); at !== -1; ) {
+/** Where a field of the outermost object stands, which `json` must hold. */
+function findField(json: string, name: string) {
+  for (let at = json.indexOf('"', json.indexOf("{")); at !== -1; ) {
     const endOfName = endOfString(json, at);
     const valueAt = json.indexOf(":", endOfName) + 1;
     const end = endOfValue(json, valueAt);
-    if (JSON.parse(json.slice(at, endOfName)) === name)
-      return json.slice(0, valueAt) + written + json.slice(end);
+    if (JSON.parse(json.slice(at, endOfName)) === name) return { at, valueAt, end };
     if (json.charCodeAt(end) !== COMMA) break;
     at = json.indexOf('"', end);
   }
+  return undefined;
+}
+
+/** Sets a field of the outermost object, which `json` must hold. */
+export function setField(json: string, name: string, value: unknown): string {
+  const written = JSON.stringify(value);
+  const found = findField(json, name);
+  if (found) return json.slice(0, found.valueAt) + written + json.slice(found.end);
+  const start = json.indexOf("{") + 1;
   const isEmpty = /^\s*\}/.test(json.slice(start, start + 1_000));
   return `${json.slice(0, start)}${JSON.stringify(name)}:${written}${isEmpty ? "" : ","}${json.slice(start)}`;
+}
+
+/** Takes a field out of the outermost object, which `json` must hold. */
+export function removeField(json: string, name: string): string {
+  const found = findField(json, name);
+  if (!found) return json;
+  const { at, end } = found;
+  if (json.charCodeAt(end) === COMMA) return json.slice(0, at) + json.slice(end + 1).trimStart();
+  return json.slice(0, at).replace(/,\s*$/, "") + json.slice(end);
 }

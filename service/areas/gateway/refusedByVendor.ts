@@ -2,7 +2,7 @@
 
 import { parseJson } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
-import { hideCredential, readErrorReason } from "#node/vendors/refusals.ts";
+import { hideCredential, parseRefusal, readErrorReason } from "#node/vendors/refusals.ts";
 import { readRefusal } from "#node/vendors/replies.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
@@ -62,7 +62,7 @@ export async function explainRefusal(
   ]);
   let refusal =
     explained instanceof Refusal ? explained : refuse(502, "provider_unavailable", failure.message);
-  const reason = readErrorReason(parseJson(text), credential) ?? "";
+  const reason = readErrorReason(parseRefusal(text), credential) ?? "";
   if (IS_TOO_LONG.test(reason))
     refusal = refuse(400, "context_length_exceeded", `${TOO_LONG_WORDS}: ${reason}`);
   else if (isModelGone) refusal = refuse(404, refusal.code, refusal.message);

@@ -39,6 +39,7 @@ import { GOOGLE_EMBEDDINGS, passEmbeddings, refuseTokens, writeEmbeddingRequest 
 import { FORMS, findServing } from "./forms.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
+import { createRefusedSettings } from "./refusedSettings.ts";
 import { findMediaFiles, findPrompt, hideTexts, listTexts, readConversation } from "./texts.ts";
 import { adjustBody, type Form, passRequest, speaks, translateRequest } from "./vendorRequest.ts";
 
@@ -65,6 +66,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const [keys, relays, preferences] = [use(createKeys), use(createRelay), use(createPreferences)];
   const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
   const bodies = use(createBodies);
+  const refusedSettings = createRefusedSettings();
 
   async function openRequest(
     { accountId, program, form, raw, body, model, signal, c }: Question,
@@ -164,7 +166,10 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         request = translateRequest(to, asked);
         translated = { question: asked, protocol: request.protocol };
       }
-      response = await sendRequest(request, { fetch: chooseWay(candidate), signal: stopping.signal });
+      const options = { fetch: chooseWay(candidate), signal: stopping.signal };
+      response = await refusedSettings.ask(pinOf(modelOf(candidate)), request.body, (body) =>
+        sendRequest({ ...request, body }, options),
+      );
     } catch (failure) {
       throw explainFailedRequest(relay, failure);
     }

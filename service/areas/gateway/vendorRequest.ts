@@ -9,7 +9,7 @@ import { addressOf, type VendorRequest, writeRequest } from "#node/vendors/reque
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
-import { setField } from "./jsonText.ts";
+import { removeField, setField } from "./jsonText.ts";
 
 export type Form = "chat" | "messages" | "generate" | "responses";
 
@@ -20,11 +20,17 @@ const PROTOCOLS: Record<Form, readonly VendorProtocol[]> = {
   responses: [],
 };
 
-/** Whether the model takes this request as it came. OpenAI's newest ones refuse tools and stop words in its older form. */
+/**
+ * Whether the model takes this request as it came. Some refuse what is usual in their form: an answer that the program
+ * has begun, a tool that must be called, and OpenAI's newest ones tools and stop words in its older form.
+ */
 export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boolean {
   const model = modelOf(candidate);
   if (form === "responses") return model.vendor === "openai";
   if (!PROTOCOLS[form].includes(VENDORS[model.vendor].protocol)) return false;
+  if (refuses(model, "begunAnswer") && records(body.messages).at(-1)?.role === "assistant") return false;
+  const isForced = /^(?:any|tool)$/.test(String(asRecord(body.tool_choice).type));
+  if (form === "messages" && isForced && refuses(model, "forcedTool")) return false;
   if (form !== "chat") return true;
   if (asRecord(body.response_format).type === "json_schema" && refuses(model, "schema")) return false;
   if (model.vendor !== "openai") return true;
@@ -73,6 +79,8 @@ export function adjustBody(
   const { connection, modelId } = candidate;
   let adjusted = json;
   if (form !== "generate" && body.model !== modelId) adjusted = setField(adjusted, "model", modelId);
+  // Programs send it where they have no instructions, and newer models refuse every empty text.
+  if (form === "messages" && body.system === "") adjusted = removeField(adjusted, "system");
   if (maxTokens) adjusted = limitAnswer(adjusted, form, connection.vendor, body, maxTokens);
   if (addsCounts(form, candidate, body))
     adjusted = setField(adjusted, "stream_options", {

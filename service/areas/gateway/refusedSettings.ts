@@ -1,0 +1,79 @@
+/**
+ * Vendors begin to refuse settings that programs have sent for years, such as a temperature. The answer then comes
+ * without them: a program can't know what each model takes, least of all where the service has chosen it.
+ */
+import { asRecord, parseJson } from "#common/normalise.ts";
+import { parseRefusal, readReason } from "#node/vendors/refusals.ts";
+import { escapeRegExp } from "../../services/userPatterns.ts";
+import type { Json } from "./dialects/dialect.ts";
+import { removeField, setField } from "./jsonText.ts";
+
+/** Without these it would be another question, or an answer that the program can't read. */
+const NEEDED =
+  /^(?:model|messages|contents|input|instructions|system|systemInstruction|tools|stream|stop|stop_sequences|response_format|output_config|text|generationConfig|n|logprobs|previous_response_id)$/;
+
+/** Two names for one thing, of which each vendor takes one. */
+const OTHER_NAMES: Record<string, string> = {
+  max_tokens: "max_completion_tokens",
+  max_completion_tokens: "max_tokens",
+};
+
+/** Each time one more setting is left out. */
+const MOST_REPEATS = 8;
+const MOST_MODELS = 500;
+
+/** The setting that the vendor's refusal names, as a name and not as a word of its sentence. */
+function findRefused(body: Json, refusal: string): string | undefined {
+  const reason = readReason(parseRefusal(refusal)) ?? "";
+  const isNamed = (name: string) =>
+    new RegExp(`(?:^|["'\`]|: )${escapeRegExp(name)}(?:["'\`:.]|$)`).test(reason);
+  const isNeeded = (name: string) => NEEDED.test(name) && body[name] !== false;
+  return Object.keys(body).find((name) => !isNeeded(name) && isNamed(name));
+}
+
+function leaveOut(json: string, body: Json, name: string): string {
+  const other = OTHER_NAMES[name];
+  const without = removeField(json, name);
+  return other && body[other] === undefined ? setField(without, other, body[name]) : without;
+}
+
+export function createRefusedSettings() {
+  /** By model. Each setting stands with its value, as a model mostly takes another one. */
+  const refused = new Map<string, Set<string>>();
+  const nameSetting = (name: string, value: unknown) => `${name} ${JSON.stringify(value)}`;
+
+  function remember(model: string, setting: string): void {
+    if (refused.size === MOST_MODELS) refused.clear();
+    refused.set(model, (refused.get(model) ?? new Set()).add(setting));
+  }
+
+  /** The request without what the model has refused before. */
+  function prepare(model: string, json: string): string {
+    const known = refused.get(model);
+    if (!known) return json;
+    const body = asRecord(parseJson(json));
+    return Object.entries(body)
+      .filter(([name, value]) => known.has(nameSetting(name, value)))
+      .reduce((left, [name]) => leaveOut(left, body, name), json);
+  }
+
+  return {
+    /** Asks the model with `send`, and again without what it refuses. */
+    async ask(model: string, json: string, send: (json: string) => Promise<Response>): Promise<Response> {
+      let asked = prepare(model, json);
+      const first = await send(asked);
+      let response = first;
+      for (let repeats = 0; repeats < MOST_REPEATS; repeats++) {
+        if (response.status !== 400 && response.status !== 422) return response;
+        const body = asRecord(parseJson(asked));
+        const name = findRefused(body, await response.clone().text());
+        if (!name) break;
+        asked = leaveOut(asked, body, name);
+        response = await send(asked);
+        remember(model, nameSetting(name, body[name]));
+      }
+      // The program reads why its own request was refused.
+      return response.ok ? response : first;
+    },
+  };
+}
