@@ -1,5 +1,6 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createNotifications } from "../../services/notifications/notifications.ts";
+import { createRecall } from "../../services/recall/recall.ts";
 import { register, startTestCloud, WEB } from "../../testing/testCloud.ts";
 
 test("a notice reaches its account's open stream once, counts until it is read, and ends with the session", async () => {
@@ -27,4 +28,28 @@ test("a notice reaches its account's open stream once, counts until it is read, 
     ([, json = ""]) => JSON.parse(json).title,
   );
   expect(titles).toEqual(["first", "second"]);
+});
+
+test("what the next question needs stays loaded while a page is open", async () => {
+  const embed = vi.fn(async () => undefined);
+  const cloud = startTestCloud({ sentenceModel: { embed, close() {} } });
+  onTestFinished(() => cloud.close());
+  const ada = await register(cloud, "ada@example.org");
+  await ada.post("/v1/sync/upload", {
+    tool: "claude",
+    blob: JSON.stringify({ messages: [{ role: "user", content: "Oak" }] }),
+  });
+  await cloud.use(createRecall).settle();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const headers = { cookie: ada.cookieHeader() };
+  const stream = await cloud.request(`${WEB}/v1/notifications/stream`, { headers });
+  const countPreparations = () => {
+    embed.mockClear();
+    vi.advanceTimersByTime(5 * 60_000);
+    return embed.mock.calls.length;
+  };
+  expect(countPreparations()).toBe(1);
+  await stream.body?.cancel();
+  expect(countPreparations()).toBe(0);
 });
