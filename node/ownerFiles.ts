@@ -63,7 +63,7 @@ async function replace(fs: OwnerFs, from: string, to: string): Promise<void> {
 
 export async function writeOwnerFile(
   path: string,
-  content: string | Uint8Array | AsyncIterable<Uint8Array>,
+  content: string | Uint8Array | Iterable<string> | AsyncIterable<Uint8Array>,
   fs: OwnerFs = { mkdir, open, rename, rm },
 ): Promise<void> {
   await fs.mkdir(dirname(path), { recursive: true, mode: OWNER_FOLDER });

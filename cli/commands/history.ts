@@ -3,10 +3,10 @@ import { createWriteStream } from "node:fs";
 import { rename, rm } from "node:fs/promises";
 import { resolve } from "node:path";
 import { Readable } from "node:stream";
-import { json as readJson } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { writeCsvRow } from "#common/csv.ts";
 import type { Conversation, ConversationSummary } from "#node/history/history.ts";
+import { readLargeJson } from "#node/history/imports/largeJson.ts";
 import { type Command, withHistory } from "../command.ts";
 
 type Conversations = Iterable<Conversation>;
@@ -42,8 +42,11 @@ const FORMATS: Record<string, (conversations: Conversations) => Iterable<string>
 
 /** Conversations that the history does not hold: a JSON list of summaries, each with its messages. */
 async function readGiven(): Promise<Conversation[]> {
-  const given = (await readJson(process.stdin)) as (ConversationSummary & Pick<Conversation, "messages">)[];
-  return given.map(({ messages, ...summary }) => ({ summary, messages }));
+  const given: Conversation[] = [];
+  for await (const group of readLargeJson(process.stdin))
+    for (const { messages, ...summary } of group as (ConversationSummary & Pick<Conversation, "messages">)[])
+      given.push({ summary, messages });
+  return given;
 }
 
 function* chain(...lists: Conversations[]): Conversations {

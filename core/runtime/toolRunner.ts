@@ -1,13 +1,14 @@
 /** Runs the bundled command-line tool: directly, without a shell, within a time and a measure of output. */
 import { spawn } from "node:child_process";
+import { Readable } from "node:stream";
 import { CodedError } from "#node/errors.ts";
 
 const OUTPUT_CAP = 1024 * 1024;
 
 export interface ToolRunOptions {
   readonly timeoutMs: number;
-  /** For the tool's standard input. */
-  readonly input?: string | undefined;
+  /** For the tool's standard input, in pieces. */
+  readonly input?: Iterable<string> | undefined;
   readonly timeout: readonly [code: string, message: string];
   readonly tooLarge: readonly [code: string, message: string];
   /** Of a tool that cannot be started or that ends with another code than 0. */
@@ -21,7 +22,7 @@ export function runTool(path: string, args: readonly string[], options: ToolRunO
   return new Promise((resolve, reject) => {
     const tool = spawn(path, args, { windowsHide: true });
     // A tool that ends without reading tells why by its exit code.
-    tool.stdin.on("error", () => {}).end(options.input);
+    Readable.from(options.input ?? []).pipe(tool.stdin.on("error", () => {}));
     const output: Buffer[] = [];
     const errors: Buffer[] = [];
     let received = 0;

@@ -239,6 +239,10 @@ describe("contents", () => {
       ),
     );
     expect(statSync(target).mode & 0o777).toBe(0o600);
+    const noPhrase = () => Promise.reject(refused("NOT_A_KEY_HOLDER"));
+    expect(await store.restoreExport(target, noPhrase)).toMatchObject([conversation("a")]);
+    writeFileSync(target, readFileSync(target).subarray(0, -9));
+    await expect(store.restoreExport(target, noPhrase)).rejects.toEqual(refused("VAULT_CORRUPT"));
     await expect(store.exportVault(vaultId, "csv" as never, target)).rejects.toEqual(
       refused("INVALID_FORMAT"),
     );

@@ -24,6 +24,16 @@ type Format = Payload<"history.exportHistory">["format"];
 const countOf = (value: unknown): number =>
   Number.isSafeInteger(value) && (value as number) >= 0 ? (value as number) : 0;
 
+/** As a text of its own each: all of them together can be longer than a text can be. */
+function* writeEach(conversations: readonly unknown[]): Generator<string> {
+  let separator = "[";
+  for (const conversation of conversations) {
+    yield separator + JSON.stringify(conversation);
+    separator = ",";
+  }
+  yield "]";
+}
+
 /** The tool reports a JSON object with a sentence in it, or plain text. */
 function failureText(errorText: string): string {
   const report = parseJson(errorText);
@@ -31,7 +41,7 @@ function failureText(errorText: string): string {
   return text || "Data operation failed.";
 }
 
-const runDataTool = (cliPath: string, args: readonly string[], timeoutMs: number, input?: string) =>
+const runDataTool = (cliPath: string, args: readonly string[], timeoutMs: number, input?: Iterable<string>) =>
   runTool(cliPath, args, {
     input,
     timeoutMs,
@@ -130,7 +140,7 @@ export function createDataPortabilityProvider({
       const args = ["history", "export", "--all", "--format", format, "--output", path];
       // The tool cannot open the vault. Private conversations reach it through a pipe, and so touch no other file.
       const own = (await sharedHistory?.privateConversations()) ?? [];
-      if (own.length > 0) await run(cliPath, [...args, "--stdin"], TOOL_TIMEOUT_MS, JSON.stringify(own));
+      if (own.length > 0) await run(cliPath, [...args, "--stdin"], TOOL_TIMEOUT_MS, writeEach(own));
       else await run(cliPath, args, TOOL_TIMEOUT_MS);
       return {
         canceled: false,

@@ -1,6 +1,7 @@
 /** Creating and listing vaults, what goes into them and what comes out. */
 import { randomUUID } from "node:crypto";
 import { dirname } from "node:path";
+import { writeJsonObject } from "#common/writeJson.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { deriveKey, sealStreamYielding, wipe } from "#node/sodium.ts";
@@ -282,7 +283,7 @@ export function createContentOperations({
           bundles: await openEntries<TeskConversation>(vaultId, envelope.bundles, contentKey),
           facts: resolveFacts(await openEntries<FactDelta>(vaultId, envelope.factDeltas, contentKey)),
         };
-        await writeOwnerFile(destination, JSON.stringify(readable, null, 2), fs);
+        await writeOwnerFile(destination, writeJsonObject(Object.entries(readable)), fs);
       });
       return { exportPath: destination };
     },

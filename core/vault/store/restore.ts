@@ -3,7 +3,8 @@
  * other devices.
  */
 import { randomUUID } from "node:crypto";
-import { isRecord, parseJson } from "#common/normalise.ts";
+import { parseJson } from "#common/normalise.ts";
+import { splitJson } from "#node/history/imports/largeJson.ts";
 import { wipe } from "#node/sodium.ts";
 import { mapYielding } from "#node/yielder.ts";
 import { VaultError } from "../errors.ts";
@@ -52,11 +53,18 @@ export function createRestoreOperation(
     }
   }
 
+  /** A conversation at a time: the whole file can be longer than a text can be. */
   async function readReadable(source: string): Promise<Exported[]> {
-    const exported = parseJson(await fs.readFile(source, "utf8"));
-    if (!isRecord(exported) || !Array.isArray(exported.bundles)) throw new VaultError("VAULT_CORRUPT");
-    exported.bundles.forEach(validateBundle);
-    return exported.bundles.map((bundle) => [randomUUID(), bundle]);
+    const exported: Exported[] = [];
+    const pieces = splitJson((await fs.open(source, "r")).createReadStream(), ["bundles"]);
+    let piece = await pieces.next();
+    for (; !piece.done; piece = await pieces.next()) {
+      const bundle: unknown = parseJson(piece.value);
+      validateBundle(bundle);
+      exported.push([randomUUID(), bundle as TeskConversation]);
+    }
+    if (!piece.value) throw new VaultError("VAULT_CORRUPT");
+    return exported;
   }
 
   return {

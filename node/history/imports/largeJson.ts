@@ -12,10 +12,17 @@ const CLOSING = [0x5d, 0x7d];
 const MOST_BYTES = 500 * 1_024 * 1_024;
 
 const NAMES: readonly string[] = [...LIST_NAMES, "data"];
-const NAME_LENGTH = Math.max(...NAMES.map(({ length }) => length));
+/** No list has a longer one. */
+const NAME_LENGTH = 40;
 
-/** The items of the outermost list, or of the named lists in the outermost object, each as its own JSON text. */
-export async function* splitJson(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+/**
+ * The items of the outermost list, or of the named lists in the outermost object, each as its own JSON text. Returns
+ * whether the file has its end.
+ */
+export async function* splitJson(
+  chunks: AsyncIterable<Uint8Array>,
+  names: readonly string[] = NAMES,
+): AsyncGenerator<string, boolean> {
   let depth = 0;
   let isText = false;
   let isEscaped = false;
@@ -55,7 +62,7 @@ export async function* splitJson(chunks: AsyncIterable<Uint8Array>): AsyncGenera
       } else if (OPENING.includes(byte)) {
         depth++;
         const isList = byte === OPENING[0];
-        if (isList && (depth === 1 || (depth === 2 && itemDepth === 0 && NAMES.includes(name)))) {
+        if (isList && (depth === 1 || (depth === 2 && itemDepth === 0 && names.includes(name)))) {
           itemDepth = depth;
           start = at + 1;
           [piece, length] = [[], 0];
@@ -74,6 +81,7 @@ export async function* splitJson(chunks: AsyncIterable<Uint8Array>): AsyncGenera
     }
     if (itemDepth > 0) keep(Buffer.from(chunk.subarray(start)));
   }
+  return depth === 0 && !isText;
 }
 
 /** The conversations in groups, each as a smaller export would hold them. What is damaged is left out. */

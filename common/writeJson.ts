@@ -1,0 +1,31 @@
+/** Writes a JSON document in pieces: with many years in it, it is longer than the longest text that a program can hold. */
+
+const isList = (value: unknown): value is Iterable<unknown> =>
+  Array.isArray(value) || Object.prototype.toString.call(value) === "[object Generator]";
+
+const indent = (value: unknown, spaces: string) =>
+  JSON.stringify(value ?? null, null, 2).replaceAll("\n", `\n${spaces}`);
+
+function* writeList(entries: Iterable<unknown>): Generator<string> {
+  let separator = "";
+  yield "[";
+  for (const entry of entries) {
+    yield `${separator}\n    ${indent(entry, "    ")}`;
+    separator = ",";
+  }
+  yield separator ? "\n  ]" : "]";
+}
+
+/** An object, indented by two spaces. A list in it, or a generator, is written entry by entry. */
+export function* writeJsonObject(
+  members: Iterable<readonly [name: string, value: unknown]>,
+): Generator<string> {
+  let separator = "{";
+  for (const [name, value] of members) {
+    yield `${separator}\n  ${JSON.stringify(name)}: `;
+    if (isList(value)) yield* writeList(value);
+    else yield indent(value, "  ");
+    separator = ",";
+  }
+  yield "\n}";
+}
