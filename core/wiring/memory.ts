@@ -56,8 +56,9 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     }),
   );
   /** Who hears that the index is ready finds the conversations in the history too. */
-  const indexConversations = async () => {
+  const indexConversations = async (isFromElsewhere = false) => {
     await getSharedHistory().catchUp().catch(report("taking over conversations"));
+    if (isFromElsewhere) emit("history.changed", {});
     await getIndexer().reindex().catch(report("conversation indexing"));
     // An empty question finds nothing, and leaves all words ready for the first real one.
     await getRetrievalStore().choose("").catch(report("preparing the recall"));
@@ -71,7 +72,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     fillIndex();
     stores.onVaultChange(({ type }) => {
       if (NEW_KEY.includes(type)) getRetrievalStore().followKey().catch(report("index encryption"));
-      if (NEW_CONVERSATIONS.includes(type)) void indexConversations();
+      if (NEW_CONVERSATIONS.includes(type)) void indexConversations(NEW_VAULT.includes(type));
     });
   });
 

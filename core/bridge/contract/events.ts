@@ -61,7 +61,8 @@ export const EVENTS = {
     }),
   },
   "history.changed": {
-    summary: "The account's conversations on this computer, or what waits for the account, have changed.",
+    summary:
+      "Another device or the web app has changed the conversations on this computer, or the account has got some.",
     payload: object({}),
   },
   "system.statusChanged": {

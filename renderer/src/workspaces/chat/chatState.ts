@@ -14,8 +14,8 @@ export interface ThreadEntry {
   id: string;
   role: "user" | "assistant" | "divider";
   content: string;
-  /** It came from the history, and leaves with it. */
-  isCopied?: boolean;
+  /** The conversation of the history that it came from, and with which it leaves. */
+  copiedFrom?: string;
   /** Where the turn took place that it belongs to. */
   plane?: DataPlane;
   /** Says why the answer is not whole. */

@@ -1,9 +1,10 @@
 /** How a conversation of the history becomes the open one, and what another device adds to it meanwhile. */
 import { mergeMessages, nameUnstored, storedIdOf } from "#common/chat/mergeMessages.ts";
+import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import type { Result } from "../../lib/bridge/index.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 import { newSessionId, type ThreadEntry } from "./chatState.ts";
-import type { ChatMode } from "./preferences.ts";
+import { type ChatMode, isPrivatePlane } from "./preferences.ts";
 
 type Message = Result<"history.get">["conversation"]["messages"][number];
 
@@ -18,26 +19,34 @@ export function placeOf(historyId: string): { sessionId: string; mode?: ChatMode
   return { sessionId, ...(place === "private" && { mode: "private" }) };
 }
 
-const toEntry = (message: Message, plane: DataPlane): ThreadEntry => ({
+/** Where the history may have the open conversation: a Smart one that the account may not get is on this computer. */
+export const historyIdsOf = (sessionId: string, plane: DataPlane): string[] =>
+  (plane === "cloud" ? ["account", RECORDING_TOOL] : isPrivatePlane(plane) ? ["private"] : []).map(
+    (place) => `${place}:${sessionId}`,
+  );
+
+const toEntry = (message: Message, from: string, plane: DataPlane): ThreadEntry => ({
   id: storedIdOf(message) ?? nameUnstored(newSessionId()),
   role: message.role === "user" ? "user" : "assistant",
   content: message.content,
   plane: message.isPrivate ? "private-device" : plane,
-  isCopied: true,
+  copiedFrom: from,
 });
 
-export const toEntries = (messages: readonly Message[], plane: DataPlane): ThreadEntry[] =>
-  messages.map((message) => toEntry(message, plane));
+type Stored = Pick<Result<"history.get">["conversation"], "id" | "messages">;
+
+export const toEntries = ({ id, messages }: Stored, plane: DataPlane): ThreadEntry[] =>
+  messages.map((message) => toEntry(message, id, plane));
 
 /** The same thread when nothing is new. What was asked here stays as it was shown. */
 export function followHistory(
   thread: readonly ThreadEntry[],
-  messages: readonly Message[],
+  { id, messages }: Stored,
   plane: DataPlane,
 ): readonly ThreadEntry[] {
   const merged = mergeMessages({ own: thread, stored: messages })
-    .filter(({ own, stored }) => stored || !own?.isCopied)
-    .map((entry) => entry.own ?? toEntry(entry.stored, plane));
+    .filter(({ own, stored }) => stored || own?.copiedFrom !== id)
+    .map((entry) => entry.own ?? toEntry(entry.stored, id, plane));
   const isSame = merged.length === thread.length && merged.every((entry, at) => entry === thread[at]);
   return isSame ? thread : merged;
 }

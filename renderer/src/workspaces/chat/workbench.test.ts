@@ -520,6 +520,28 @@ test("what the web app adds to the open conversation stands in it, once and in o
   expect(state().thread.map(({ content }) => content)).not.toContain("Beans.");
 });
 
+test("what another device adds to a private chat, or to a Smart one that no account gets, goes along with the next question", async () => {
+  for (const [place, texts] of Object.entries({
+    private: ["My debts?", "None."],
+    "corvane-desktop": ["Which joists?", "Long ones."],
+  })) {
+    const id = `${place}:${SESSION}`;
+    continueInChat(stored(id, ...texts));
+    const { state, newConversation } = await open({}, { mode: place === "private" ? "private" : "smart" });
+    const all = [...texts, "On the laptop", "So."];
+    fake.answer({
+      "history.get": (asked) =>
+        asked.id === id
+          ? { conversation: stored(id, ...all) }
+          : failing("It is no longer there.", { code: "CONVERSATION_UNKNOWN" })(),
+    });
+    fake.emit("history.changed", {});
+    await settled();
+    expect(state().thread.map(({ content }) => content)).toEqual(all);
+    await newConversation();
+  }
+});
+
 test("an open conversation leaves the chat when it was deleted, and not when its copy is only gone", async () => {
   const { sendChatTurn, state } = await open();
   await sendChatTurn("What do I owe?");

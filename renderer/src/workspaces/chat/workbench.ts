@@ -4,7 +4,7 @@
  */
 import { createStore } from "zustand/vanilla";
 import { answerIdOf } from "#common/chat/mergeMessages.ts";
-import { ACCOUNT_COPY_PREFIX, CONVERSATION_DELETED } from "#common/desktopChats.ts";
+import { CONVERSATION_DELETED } from "#common/desktopChats.ts";
 import { answersHere } from "#common/residency.ts";
 import { pluralize } from "#common/text.ts";
 import { errorText } from "#ui/index.ts";
@@ -35,7 +35,7 @@ import {
   strategyInForce,
   type ThreadEntry,
 } from "./chatState.ts";
-import { followHistory, placeOf, toEntries } from "./continued.ts";
+import { followHistory, historyIdsOf, placeOf, toEntries } from "./continued.ts";
 import { composerDraft, type Draft, storeDraft, storeUnanswered } from "./draft.ts";
 import {
   asStrategy,
@@ -230,8 +230,8 @@ export function createWorkbench({
           "divider",
           `${pluralize(earlier, "earlier message")} ${earlier === 1 ? "stands" : "stand"} in Memory`,
         );
-      set(({ thread }) => ({ thread: [...thread, ...toEntries(messages, contextPlane)] }));
-    } else if (!truncated) set({ thread: followHistory(thread, messages, contextPlane) });
+      set(({ thread }) => ({ thread: [...thread, ...toEntries(conversation, contextPlane)] }));
+    } else if (!truncated) set({ thread: followHistory(thread, conversation, contextPlane) });
   }
 
   /** What was deleted must go along with no further question. An answer that stands here alone stays for the user. */
@@ -241,20 +241,25 @@ export function createWorkbench({
     append("divider", "This conversation was deleted");
   }
 
-  /** The account's open conversation may go on, or end, in the web app or on another device. */
+  /** The open conversation may go on, or end, in the web app or on another device. */
   async function followConversation(): Promise<void> {
-    const isOpen = () => !get().busy && get().contextPlane === "cloud" && get().thread.length > 0;
-    if (!isOpen() || isAnonymous(get())) return;
-    const { sessionId } = get();
-    const stored = await historyBridge
-      .get(`${ACCOUNT_COPY_PREFIX}${sessionId}`)
-      .catch((failure: ClientError) => {
-        if (failure.code !== CONVERSATION_DELETED) throw failure;
-      });
-    if (!isOpen() || get().sessionId !== sessionId) return;
-    if (!stored) leaveDeleted();
-    else if (!stored.truncated)
-      set(({ thread }) => ({ thread: followHistory(thread, stored.messages, "cloud") }));
+    const { sessionId, contextPlane: plane } = get();
+    const isOpen = () => {
+      const { busy, contextPlane, thread, ...state } = get();
+      return !busy && thread.length > 0 && contextPlane === plane && state.sessionId === sessionId;
+    };
+    for (const id of historyIdsOf(sessionId, plane)) {
+      if (!isOpen() || (plane === "cloud" && isAnonymous(get()))) return;
+      try {
+        const stored = await historyBridge.get(id);
+        if (isOpen() && !stored.truncated)
+          set(({ thread }) => ({ thread: followHistory(thread, stored, plane) }));
+        return;
+      } catch (failure) {
+        if ((failure as ClientError).code === CONVERSATION_DELETED)
+          return isOpen() ? leaveDeleted() : undefined;
+      }
+    }
   }
 
   async function askSharedSettings(): Promise<void> {
@@ -349,8 +354,7 @@ export function createWorkbench({
         chatBridge.onAnswerWritten(({ turnId, text }) => {
           if (get().turn?.id === turnId) set(({ written }) => ({ written: written + text }));
         }),
-        // One that the account has not got yet is not found.
-        historyBridge.onChanged(() => void followConversation().catch(() => {})),
+        historyBridge.onChanged(() => void followConversation()),
         estimates.cancel,
       ];
       return () => {
