@@ -158,6 +158,19 @@ test("a second device gets what is said on the first, and can remove it", async 
     await button(laptop.page, "Memory").click();
     await expect(memory(laptop.page)).toContainText("To the marshes.");
 
+    // Both go on with it at the same time, in the same words.
+    await laptop.connectVendor();
+    await button(laptop.page, "Continue in chat").click();
+    const both = [desk, laptop];
+    await Promise.all(both.map((computer) => ask(computer, "And then?")));
+    const said = (page: Page) =>
+      page.getByRole("log").getByText(/geese go\?$|^And then\?$|^To the marshes\.$/);
+    for (const { page } of both) {
+      await expect(said(page)).toHaveCount(6);
+      await button(page, "Memory").click();
+      await expect(memory(page).getByText("And then?", { exact: true })).toHaveCount(2);
+    }
+
     await openVaults(laptop.page);
     await button(laptop.page, "Remove this device").click();
     await button(laptop.page, "Remove").click();
