@@ -49,6 +49,7 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
 
   const { port } = JSON.parse(readFileSync(join(cloud.folder, "control.json"), "utf8"));
   const guess = { method: "POST", headers: { authorization: "guess" } };
-  expect((await fetch(`http://127.0.0.1:${port}/remove/${ben.email}`, guess)).status).toBe(403);
+  for (const path of [`remove/${ben.email}`, "%"])
+    expect((await fetch(`http://127.0.0.1:${port}/${path}`, guess)).status).toBe(403);
   await expect(sendCommand("/nowhere", "remove", ben.email)).rejects.toThrow("No service runs on the data");
 });

@@ -25,12 +25,13 @@ export async function openControl(
   const token = randomBytes(32).toString("hex");
   const isToken = (sent = "") => timingSafeEqual(Buffer.from(hashToken(sent)), Buffer.from(hashToken(token)));
 
+  const refused = { status: 403, lines: ["Refused."] };
   async function answer(url = "", sent: string | undefined) {
-    const [name = "", ...args] = url.slice(1).split("/").map(decodeURIComponent);
-    const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
-    if (!isToken(sent) || !command) return { status: 403, lines: ["Refused."] };
+    if (!isToken(sent)) return refused;
     try {
-      return { status: 200, lines: await command(...args) };
+      const [name = "", ...args] = url.slice(1).split("/").map(decodeURIComponent);
+      const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
+      return command ? { status: 200, lines: await command(...args) } : refused;
     } catch (failure) {
       return { status: 500, lines: [messageOf(failure)] };
     }

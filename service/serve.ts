@@ -25,6 +25,10 @@ process.title = "corvane-cloud";
 // The terminal or the pipe that the application was started from may go before this process does.
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
 const log = (line: string) => console.log(`[corvane-cloud] ${line}`);
+// What fails in the background for one person must not end the service for everybody.
+process.on("unhandledRejection", (failure) =>
+  log(`Background work failed: ${failure instanceof Error ? failure.stack : String(failure)}`),
+);
 
 function giveUp(failure: unknown): void {
   const unusable =

@@ -1,7 +1,10 @@
 /** What a guest with an account can send to hold up the others. Each attack goes on until it is told to end. */
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { request } from "node:http";
+import { setTimeout as sleep } from "node:timers/promises";
 import { deflateSync } from "node:zlib";
+import { WebSocket } from "ws";
 import { GPT_MINI } from "#node/vendors/testing/sampleModels.ts";
 
 const MB = 1_024 * 1_024;
@@ -61,6 +64,25 @@ const leaveUploadsOpen: Attack = async ({ origin, cookie }, signal) => {
   for (const sent of uploads) sent.destroy();
 };
 
+/** As many small frames to a whiteboard of their own as the connections take. */
+const floodWhiteboard: Attack = async ({ origin, cookie }, signal) => {
+  const headers = { cookie, "content-type": "application/json" };
+  const made = { method: "POST", headers, body: JSON.stringify({ title: "Flood" }) };
+  const { id } = (await (await fetch(`${origin}/api/v1/whiteboards`, made)).json()) as { id: string };
+  const flood = async () => {
+    const socket = new WebSocket(`${origin.replace("http", "ws")}/ws/whiteboard/${id}`, {
+      headers: { cookie, origin },
+    });
+    await once(socket, "open");
+    while (!signal.aborted) {
+      if (socket.bufferedAmount < MB / 4) for (let at = 0; at < 500; at++) socket.send("{}");
+      await sleep(1);
+    }
+    socket.terminate();
+  };
+  await Promise.all(Array.from({ length: 5 }, flood));
+};
+
 /** A small file with much to read: what it says is packed well. */
 export function writePdf(words: number): string {
   const content = deflateSync(`BT /F1 12 Tf ${"(Geese fly south.) Tj ".repeat(words)}ET`);
@@ -89,4 +111,5 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
     upload([{ role: "user", content: textOf(50 * MB) }]),
   ),
   "40 uploads that never end": leaveUploadsOpen,
+  "small frames to a whiteboard": floodWhiteboard,
 };

@@ -46,7 +46,12 @@ export function createSockets({ config, log, use, onClose }: ServiceContext) {
       try {
         const accept = admit(request);
         if (typeof accept === "number") return void refuse(accept);
-        server ??= new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
+        server ??= new WebSocketServer({
+          noServer: true,
+          maxPayload: MAX_FRAME_BYTES,
+          // One frame of each socket in a turn of the event loop: a flood of small ones would hold everybody up.
+          allowSynchronousEvents: false,
+        });
         server.handleUpgrade(request, connection, head, (socket) => {
           // "close" follows every error.
           accept(socket.on("error", () => {}));

@@ -5,6 +5,7 @@ import { MEMORY_RIGHTS, type MemoryRight, mcpApi } from "#common/api/mcp.ts";
 import { asRecord } from "#common/normalise.ts";
 import { createToolServer } from "#node/toolServer.ts";
 import { notFound, refuse } from "../../errors.ts";
+import { createLoopTurns } from "../../loopTurns.ts";
 import { readJson } from "../../requests.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createApiKeys, type Program } from "../../services/auth/apiKeys.ts";
@@ -19,6 +20,7 @@ const CALLS_A_MINUTE = 120;
 export default defineRoutes(mcpApi, ({ use }) => {
   const [programs, apiKeys, limits] = [use(createPrograms), use(createApiKeys), use(createRateLimits)];
   const { tools, call } = use(createMemoryTools);
+  const takeTurn = createLoopTurns();
   const served = Object.fromEntries(
     Object.entries(tools).map(([name, tool]) => [
       name,
@@ -33,9 +35,9 @@ export default defineRoutes(mcpApi, ({ use }) => {
     throw refuse(403, "insufficient_scope", `${program.name} may not do this. Connect it again to allow it.`);
   }
 
-  function admit(session: Session) {
+  function admit(session: Session, calls = 1) {
     const program = apiKeys.findProgram(session) as Program;
-    limits.take(`program ${session.id}`, CALLS_A_MINUTE);
+    for (let call = 0; call < calls; call++) limits.take(`program ${session.id}`, CALLS_A_MINUTE);
     return { program, caller: { accountId: session.account_id, program: program.name } };
   }
 
@@ -45,13 +47,18 @@ export default defineRoutes(mcpApi, ({ use }) => {
 
   return {
     "POST /mcp": async ({ session, c }) => {
-      const { program, caller } = admit(session);
       const parsedBody = readJson(await c.req.text());
-      for (const message of [parsedBody].flat().map(asRecord)) {
+      // One request may bring many calls.
+      const messages = [parsedBody].flat().map(asRecord);
+      const { program, caller } = admit(session, messages.length);
+      for (const message of messages) {
         const tool = message.method === "tools/call" && tools[String(asRecord(message.params).name)];
         if (tool) requireRight(c, program, tool.right);
       }
-      const server = createToolServer(served, (name, input) => call(name, caller, input));
+      const server = createToolServer(served, async (name, input) => {
+        await takeTurn(caller.accountId);
+        return call(name, caller, input);
+      });
       const transport = new WebStandardStreamableHTTPServerTransport({ enableJsonResponse: true });
       await server.connect(transport);
       return transport.handleRequest(c.req.raw, { parsedBody }).finally(() => server.close());

@@ -226,6 +226,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
         ? []
         : [...localConversations.listTexts(accountId)].filter((id) => id !== request.underWay?.id);
       const passages = await index.choose({
+        askedBy: request.accountId,
         groups: groupsOf(request, readable),
         text: request.question.slice(-QUESTION_LENGTH),
         now: now(),
@@ -265,6 +266,7 @@ export function createRecall({ db, now, use }: ServiceContext) {
       const { accountId, query, except = [], limit = 20 } = request;
       const readable = scopes.listReadable(accountId);
       const found = await index.find({
+        askedBy: request.accountId,
         groups: groupsOf(request, readable),
         text: query,
         except: new Set(except),
