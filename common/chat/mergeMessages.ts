@@ -205,6 +205,15 @@ export function mergeMessages<Own extends Said, Stored extends Said>(
   return leaveOut(merged, (entry) => gone.has(entry.stored) || goneIds.has(storedIdOf(messageOf(entry))));
 }
 
+/** Whether this device has learnt more of a message since it was stored, such as what its check has cost. */
+const hasNews = <Message extends Said>({ own, stored }: Merged<Message, Message>): boolean =>
+  own !== undefined &&
+  stored !== undefined &&
+  Object.entries(own).some(
+    ([field, value]) =>
+      field !== "id" && JSON.stringify(value) !== JSON.stringify(stored[field as keyof Message]),
+  );
+
 /** The stored conversation with what this device has added and taken out. Fields that only others know stay. */
 export function addToHistory<Message extends Said>(
   copy: { readonly messages: readonly Message[]; readonly removed?: readonly string[] | undefined },
@@ -217,6 +226,7 @@ export function addToHistory<Message extends Said>(
   return {
     messages,
     removed: [...new Set([...(copy.removed ?? []), ...taken])],
-    isChanged: messages.length !== copy.messages.length || merged.some(({ stored }) => !stored),
+    isChanged:
+      messages.length !== copy.messages.length || merged.some((entry) => !entry.stored || hasNews(entry)),
   };
 }

@@ -208,6 +208,8 @@ export interface VerifyResult {
   cost?: number;
   input_tokens?: number;
   output_tokens?: number;
+  /** In their place, of a check that failed. */
+  usage?: Usage;
 }
 
 export interface ModelCall {

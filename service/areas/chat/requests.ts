@@ -1,5 +1,6 @@
 /** How the chat's endpoints answer a request that takes long. */
 import { isCodedError } from "#node/errors.ts";
+import { Refusal } from "../../errors.ts";
 
 /** For a run of several rounds. */
 export const LONG_RUN_TIMEOUT_MS = 6 * 60_000;
@@ -24,7 +25,7 @@ export async function replyInTime<Result extends object>(run: Promise<Result>): 
       const { code, message } = isCodedError(failure)
         ? failure
         : { code: "internal_error", message: "The run failed." };
-      return { error: { code, message } };
+      return { ...(failure instanceof Refusal && failure.fields), error: { code, message } };
     });
     yield Buffer.from(JSON.stringify(late));
   }

@@ -3,6 +3,7 @@
  * a quota for a vendor's, and tries another vendor: only `explainVendorFailure` may use those words.
  */
 import type { ContentfulStatusCode } from "hono/utils/http-status";
+import type { Usage } from "#common/chat/wire.ts";
 import { isoDate } from "#node/commands.ts";
 import { isCodedError } from "#node/errors.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
@@ -85,11 +86,23 @@ const STATUSES = new Map<string, ContentfulStatusCode>([
   ["PROVIDER_MODEL_GONE", 422],
 ]);
 
-/** A vendor's failure as a refusal with the code "provider_…". Any other failure stays as it is. */
+/** Vendors bill what they had answered when it broke off. */
+function sumUp(calls: readonly BookedCall[]): Usage {
+  const sum = (figure: "inputTokens" | "outputTokens" | "costUsd") =>
+    calls.reduce((total, call) => total + call[figure], 0);
+  const [input_tokens, output_tokens] = [sum("inputTokens"), sum("outputTokens")];
+  return {
+    ...{ input_tokens, output_tokens, total_tokens: input_tokens + output_tokens },
+    cost_usd: sum("costUsd"),
+  };
+}
+
+/** A vendor's failure as a refusal with the code "provider_…" and what it has cost. Any other one stays as it is. */
 export function explainVendorFailure(failure: unknown, calls: readonly BookedCall[]): unknown {
   if (!isCodedError(failure) || !failure.code.startsWith("PROVIDER_")) return failure;
   const { code, message } = failure;
   const call = calls.find(({ errorCode }) => errorCode === code);
+  const spent = { usage: sumUp(calls) };
   const status = STATUSES.get(code) ?? 502;
   if (call && (code === "PROVIDER_AUTH" || code === "PROVIDER_QUOTA")) {
     const { label } = vendorOf(call.vendor);
@@ -99,6 +112,7 @@ export function explainVendorFailure(failure: unknown, calls: readonly BookedCal
         503,
         "managed_mode_unavailable",
         `${owner} key for ${label} does not work at the moment.`,
+        spent,
       );
     }
     if (code === "PROVIDER_AUTH")
@@ -106,7 +120,8 @@ export function explainVendorFailure(failure: unknown, calls: readonly BookedCal
         status,
         "provider_auth",
         `${label} does not accept the API key. Replace it under Settings, Models and connections.`,
+        spent,
       );
   }
-  return refuse(status, code.toLowerCase(), message);
+  return refuse(status, code.toLowerCase(), message, spent);
 }

@@ -17,7 +17,11 @@ function foldEvent(result: StreamResult, pieces: string[], data: unknown): void 
   const event = data as Record<string, unknown>;
   if (event.text !== undefined && event.text !== null) pieces.push(String(event.text));
   else if (event.done) Object.assign(result, event);
-  else if (event.error) result._streamError = event.error;
+  else if (event.error) {
+    result._streamError = event.error;
+    // The vendor bills what had arrived.
+    if (event.usage) result.usage = event.usage;
+  }
 }
 
 export async function readAnswer(reply: PendingReply, options: AnswerOptions): Promise<StreamResult> {

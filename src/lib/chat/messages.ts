@@ -1,5 +1,5 @@
 /** The entries of a chat's message list, and the plan that a turn is run from. */
-import type { ChatMode, ModelPin, ReplyDetails } from "#common/chat/wire.ts";
+import type { ChatMode, ModelPin, ReplyDetails, VerifyResult } from "#common/chat/wire.ts";
 import type { PrivacyMode } from "../api/privacyMode.ts";
 import type { Attachment } from "./attachments.ts";
 import type { ChatPrefs } from "./preferences.ts";
@@ -85,6 +85,8 @@ export interface ChatMessage extends ReplyDetails {
   picked_model?: ModelPin;
   /** Of several answers side by side, the one that the chat goes on with. */
   continued_with?: ModelPin;
+  /** What other models say of this answer. */
+  verify_result?: VerifyResult;
   fallback_from_vendor_auth?: boolean;
   _streaming?: boolean;
   _sentAt?: string;

@@ -44,6 +44,7 @@ const KEPT_WHEN_TRUTHY = [
   "stages",
   "mode",
   "verification",
+  "verify_result",
   "attribution",
   "trace",
   "trace_text",

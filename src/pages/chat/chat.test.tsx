@@ -297,6 +297,55 @@ describe("sending", () => {
       expect(raw).toContain("When did the tower open?");
   });
 
+  /** The stored answer, which is the first, names all that was booked. */
+  async function untilFigureIsWhole(): Promise<void> {
+    const spent = chat.cloud.db.prepare("SELECT sum(cost_usd) FROM calls").pluck().get() as number;
+    expect(spent).toBeGreaterThan(0);
+    await waitFor(async () => {
+      const { body } = await chat.account.get(`/v1/sync/conversation/${await chat.thread()}`);
+      expect(JSON.parse(body.blob).messages[1].usage.cost_usd).toBeCloseTo(spent, 6);
+    });
+  }
+
+  test("what a check found and cost outlasts a reload, also when it ends after the answer was saved", async () => {
+    let open = () => {};
+    const opened = new Promise<void>((resolve) => {
+      open = resolve;
+    });
+    const held = { text: "In 1889.", holdUntil: opened };
+    const claims = [{ text: "It opened in 1850.", asserted_by: [1], disputed_by: [2, 3, 4] }];
+    localStorage.setItem("dw_verify_mode", "1");
+    chat.vendors.answerNext("In 1850.", ...[held, held, held], ...Array(2).fill(JSON.stringify({ claims })));
+    chat.open();
+    await chat.ask("When did the tower open?");
+    await screen.findByText("Verifying");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    open();
+    await screen.findByText("Significant disagreement");
+
+    await untilFigureIsWhole();
+    const reopen = `?thread=${await chat.thread()}`;
+    cleanup();
+    chat.open(reopen);
+    await screen.findByText("Significant disagreement");
+  });
+
+  test.each([
+    [
+      "an answer that broke off",
+      [{ text: "In the year ", ending: "break" } as const],
+      /^This reply was cut off/,
+    ],
+    ["a check that failed", ["In 1850.", ...Array(9).fill("")], "Could not be checked"],
+  ])("%s shows what it has cost", async (_, answers, notice) => {
+    localStorage.setItem("dw_verify_mode", "1");
+    chat.vendors.answerNext(...answers);
+    chat.open();
+    await chat.ask("When did the tower open?");
+    await screen.findAllByText(notice);
+    await untilFigureIsWhole();
+  });
+
   test("a chat that began on this computer stays there when a key is added, until its user sends it away", async () => {
     const setModels = (...names: string[]) => {
       const { localModels } = chat.vendors;

@@ -9,6 +9,7 @@ import { COMBINE_ADVICE, numberAnswers, wrapInTag } from "#node/models/chatModes
 import { extractJson } from "#node/models/jsonReply.ts";
 import type { VendorAnswer } from "#node/vendors/call.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
+import { pinOf } from "../../../services/assistant/models.ts";
 
 type Claim = Required<Omit<ResearchClaim, "canonical_text" | "representative" | "contradiction">> &
   Pick<ResearchClaim, "contradiction">;
@@ -78,7 +79,7 @@ function readClaims(reply: string, answers: readonly VendorAnswer[], checked?: V
       verified: quotes.length > 0,
       asserting_models: asserting.map(({ modelId }) => modelId),
       quotes,
-      ...(rival && { contradiction: { model: rival.modelId, quote: findQuote(text, rival.text).quote } }),
+      ...(rival && { contradiction: { model: pinOf(rival), quote: findQuote(text, rival.text).quote } }),
     };
   });
 }

@@ -13,6 +13,11 @@ function errorOf(failure: unknown): string {
   return KNOWN_CODES.includes(failure.code) ? failure.code : failure.message;
 }
 
+const describeFailure = (failure: unknown) => ({
+  error: errorOf(failure),
+  ...(failure instanceof Refusal && failure.fields.usage !== undefined && { usage: failure.fields.usage }),
+});
+
 /** An answer that comes whole, with signs of life until then. Resolves when the stream has ended. */
 export function streamWhole(stream: EventStream, running: Promise<OrchestrateResult>): Promise<void> {
   return running
@@ -22,7 +27,7 @@ export function streamWhole(stream: EventStream, running: Promise<OrchestrateRes
         stream.send({ done: true, ...details });
       },
       (failure) => {
-        stream.send({ error: errorOf(failure) });
+        stream.send(describeFailure(failure));
         throw failure;
       },
     )
@@ -60,7 +65,7 @@ export function streamTurn(
   }
   return running
     .then(finish, (failure) => {
-      stream.send({ error: errorOf(failure) });
+      stream.send(describeFailure(failure));
       throw failure;
     })
     .finally(stream.end);

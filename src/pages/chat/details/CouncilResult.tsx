@@ -4,6 +4,7 @@ import { useState } from "react";
 import type { VerifyResult } from "#common/chat/wire.ts";
 import { pluralize } from "#common/text.ts";
 import { Badge, Disclosure, LinkButton, SvgIcon } from "#ui/index.ts";
+import { modelOfPin } from "../../../lib/chat/models.ts";
 
 /** From best to worst. */
 const AGREEMENT_LEVELS = [
@@ -25,9 +26,13 @@ export function worstAgreement(claims: readonly { agreement?: string }[]) {
 
 export function CouncilResult({
   result: { claims = [], sources = [], synthesis, meta },
+  modelNames,
 }: {
   result: VerifyResult;
+  /** By vendor and id, as "openai:gpt-4o". */
+  modelNames?: ReadonlyMap<string, string> | undefined;
 }) {
+  const nameOf = (pin = "") => modelNames?.get(pin) ?? modelOfPin(pin);
   const [open, setOpen] = useState(false);
   const overall = worstAgreement(claims);
   const contradicted = claims.filter(({ contradiction }) => contradiction);
@@ -51,7 +56,7 @@ export function CouncilResult({
         <p key={text} dir="auto">
           The answer says: “{text}”
           <br />
-          {contradiction?.model} says: “{contradiction?.quote}”
+          {nameOf(contradiction?.model)} says: “{contradiction?.quote}”
         </p>
       ))}
       {open && synthesis && (
@@ -81,7 +86,7 @@ export function CouncilResult({
             key={place}
             summary={
               <>
-                {model} {!ok && <Badge tone="danger">failed</Badge>}
+                {nameOf(model)} {!ok && <Badge tone="danger">failed</Badge>}
               </>
             }
           >

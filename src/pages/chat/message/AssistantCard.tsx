@@ -151,10 +151,10 @@ function ReplyHeader({ msg, switchedFrom }: MessageItemProps) {
 }
 
 function FinishedReply(props: MessageItemProps) {
-  const { msg, allMessages, privacyMode, verifyResult } = props;
+  const { msg, allMessages, privacyMode } = props;
   const prompt = findPromptMessage(allMessages, allMessages.indexOf(msg));
   const hasAppendix =
-    msg.council_responses?.length || msg.stages || verifyResult || msg.search_results?.sources?.length;
+    msg.council_responses?.length || msg.stages || msg.verify_result || msg.search_results?.sources?.length;
   return (
     <>
       {msg.cutoff_flagged && (
@@ -173,7 +173,7 @@ function FinishedReply(props: MessageItemProps) {
       )}
       {hasAppendix ? (
         <Suspense>
-          <ReplyAppendix msg={msg} prompt={prompt} privacyMode={privacyMode} verifyResult={verifyResult} />
+          <ReplyAppendix msg={msg} prompt={prompt} privacyMode={privacyMode} modelNames={props.modelNames} />
         </Suspense>
       ) : null}
       {privacyMode === "smart" &&

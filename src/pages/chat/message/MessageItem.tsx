@@ -16,7 +16,6 @@ const DISPLAY_PROPS = [
   "showsCost",
   "switchedFrom",
   "excludeVendor",
-  "verifyResult",
   "verifying",
   "isStreaming",
   "modelName",

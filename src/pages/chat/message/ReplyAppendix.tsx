@@ -1,11 +1,11 @@
 /** What stands behind an answer of several models or of a web search. Most replies have none of it. */
 
-import type { VerifyResult } from "#common/chat/wire.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Disclosure } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { CouncilResult } from "../details/CouncilResult.tsx";
 import { comparedAnswers } from "./labels.ts";
+import type { MessageItemProps } from "./props.ts";
 import { ShareReceiptButton, type ShareReceiptProps } from "./ShareReceiptButton.tsx";
 
 const DRIFT_STAGES = [
@@ -15,10 +15,10 @@ const DRIFT_STAGES = [
 ] as const;
 
 export default function ReplyAppendix({
-  verifyResult,
+  modelNames,
   ...receipt
-}: ShareReceiptProps & { verifyResult: VerifyResult | null | undefined }) {
-  const { council_responses: responses, stages, search_results } = receipt.msg;
+}: ShareReceiptProps & Pick<MessageItemProps, "modelNames">) {
+  const { council_responses: responses, stages, search_results, verify_result } = receipt.msg;
   const sources = search_results?.sources;
   return (
     <div className="reply__appendix">
@@ -27,7 +27,12 @@ export default function ReplyAppendix({
           {!comparedAnswers(receipt.msg) && (
             <Disclosure summary={`View individual responses (${responses.length})`}>
               {Array.from(responses.entries(), ([place, { vendor, model, content }]) => (
-                <Excerpt key={place} title={vendorLabel(vendor)} note={model} text={content} />
+                <Excerpt
+                  key={place}
+                  title={vendorLabel(vendor)}
+                  note={modelNames?.get(`${vendor}:${model}`) ?? model}
+                  text={content}
+                />
               ))}
             </Disclosure>
           )}
@@ -41,7 +46,7 @@ export default function ReplyAppendix({
           )}
         </Disclosure>
       )}
-      {verifyResult && <CouncilResult result={verifyResult} />}
+      {verify_result && <CouncilResult result={verify_result} modelNames={modelNames} />}
       {sources && sources.length > 0 && (
         <Disclosure summary={`Web sources (${sources.length})`}>
           <ul className="reply-excerpt">

@@ -1,5 +1,5 @@
 /** What the message list hands to each message. */
-import type { ModelPin, VerifyResult } from "#common/chat/wire.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import type { Hint, HintResult } from "./api.ts";
@@ -28,7 +28,6 @@ export interface MessageItemProps {
   /** The model of the reply before, when it differs. */
   switchedFrom?: ModelPin | null | undefined;
   excludeVendor?: string | null | undefined;
-  verifyResult?: VerifyResult | null | undefined;
   verifying?: boolean | undefined;
   onRetry?: (() => void) | undefined;
   /** Lets the model go on where its answer reached the length limit. */

@@ -10,7 +10,6 @@ import type {
   PseudonymSpan,
   TraceStage,
   Usage,
-  VerifyResult,
 } from "#common/chat/wire.ts";
 import {
   type ConversationSettings,
@@ -40,8 +39,7 @@ export interface ConversationState {
   waitsFor: UserQuestion | null;
   liveStages: readonly TraceStage[];
   liveUsage: Usage | null;
-  /** By the id of the answer. */
-  verifyResults: Readonly<Record<string, VerifyResult>>;
+  /** The ids of the answers that are being checked. */
   verifying: readonly string[];
 }
 
@@ -77,7 +75,6 @@ export function createConversation(
     waitsFor: null,
     liveStages: [],
     liveUsage: null,
-    verifyResults: {},
     verifying: [],
     ...initial,
   }));

@@ -83,6 +83,20 @@ function removeDeletedTurns(conversation: Conversation): void {
   conversation.storedIds = new Set();
 }
 
+/** An answer is checked, and one of several chosen, after it was first stored. Another tab or device may have done so. */
+function withLaterFields(own: ChatMessage, stored: HistoryMessage | undefined): ChatMessage {
+  const later = stored && toChatMessage(stored);
+  const isCheckedThere = later?.verify_result && !own.verify_result;
+  const isChosenThere = later?.continued_with && !own.continued_with;
+  if (!isCheckedThere && !isChosenThere) return own;
+  const { verify_result, usage, continued_with } = later;
+  return {
+    ...own,
+    ...(isCheckedThere && { verify_result, usage }),
+    ...(isChosenThere && { continued_with }),
+  };
+}
+
 /** Shows what other tabs and devices have added, and no longer what they have taken out. */
 function takeCopy(
   conversation: Conversation,
@@ -94,7 +108,9 @@ function takeCopy(
   }
   const { messages: own } = conversation.getState();
   const merged = mergeMessages({ own, stored, removed: conversation.removed, removedIds });
-  const messages = merged.map((entry) => entry.own ?? toChatMessage(entry.stored));
+  const messages = merged.map((entry) =>
+    entry.own ? withLaterFields(entry.own, entry.stored) : toChatMessage(entry.stored),
+  );
   conversation.storedIds = new Set(messages.flatMap(({ id }, at) => (merged[at]?.stored ? id : [])));
   if (messages.length !== own.length || messages.some((message, at) => message !== own[at]))
     conversation.setState({ messages });

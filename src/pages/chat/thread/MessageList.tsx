@@ -56,7 +56,6 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
   const conversation = useConversation();
   const showsCost = usePageState((state) => state.account?.show_actual_cost);
   const messages = useConversationState((state) => state.messages);
-  const verifyResults = useConversationState((state) => state.verifyResults);
   const verifying = useConversationState((state) => state.verifying);
   const isIdle = useConversationState(
     ({ phase, waitsFor }) =>
@@ -97,7 +96,6 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           modelNames={modelNames}
           isStreaming={Boolean(message._streaming)}
           excludeVendor={message.attribution?.[0]?.vendor}
-          verifyResult={verifyResults[id] ?? null}
           verifying={verifying.includes(id)}
           onRewrite={(text) =>
             patchMessage(conversation, id, { _rewritten: restorePseudonyms(text, conversation.reversalMap) })

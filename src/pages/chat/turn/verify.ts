@@ -1,5 +1,7 @@
 /** The two checks of an answer that the page asks for: a comparison with other models, and the service's own. */
 import type { Usage, VerifyResult } from "#common/chat/wire.ts";
+import { asRecord } from "#common/normalise.ts";
+import { ApiError } from "../../../lib/api/errors.ts";
 import { type ChatMessage, findPromptMessage } from "../../../lib/chat/messages.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
@@ -39,7 +41,20 @@ function addCost(conversation: Conversation, id: string, check: Usage): void {
   });
 }
 
-/** Has other models answer the question too, and holds the answer against theirs. False when nothing came of it. */
+async function showVerifying<Result>(conversation: Conversation, id: string, work: () => Promise<Result>) {
+  conversation.setState(({ verifying }) => ({ verifying: [...verifying, id] }));
+  try {
+    return await work();
+  } finally {
+    conversation.setState(({ verifying }) => ({ verifying: verifying.filter((other) => other !== id) }));
+  }
+}
+
+/** Vendors bill what they had answered before the check failed. */
+const resultOfFailure = (failure: unknown): VerifyResult =>
+  failure instanceof ApiError ? { usage: asRecord(failure.body.usage) } : {};
+
+/** Has other models answer the question too, and holds the answer against theirs. False for an answer that no model gave. */
 export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
   const { conversation, privacy, plan, answerId, projectId } = turn;
   const { messages } = conversation.getState();
@@ -47,27 +62,22 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
   const answer = messages.findLast(({ id }) => id === answerId);
   // Other vendors get no more than the one that answered.
   if (!question?._wireText || !answer?._wireText || !answer.model) return false;
-  const result = await listContext(turn)
-    .then((context) =>
-      checkAnswer(
-        {
-          ...turn.name(),
-          prompt: question._wireText as string,
-          context,
-          answer: { text: answer._wireText as string, model: answer.model as string },
-          project_id: projectId,
-        },
-        { privacyMode: privacy },
-      ),
-    )
-    .catch(() => undefined);
-  if (!result) return false;
-  addCost(conversation, answerId, { ...result, cost_usd: result.cost });
-  conversation.setState(({ verifyResults }) => ({
-    verifyResults: { ...verifyResults, [turn.answerId]: restoreAll(result, conversation) },
-  }));
+  const check = async (): Promise<VerifyResult> =>
+    checkAnswer(
+      {
+        ...turn.name(),
+        prompt: question._wireText as string,
+        context: await listContext(turn),
+        answer: { text: answer._wireText as string, model: answer.model as string },
+        project_id: projectId,
+      },
+      { privacyMode: privacy },
+    );
+  const result = await showVerifying(conversation, answerId, check).catch(resultOfFailure);
+  addCost(conversation, answerId, result.usage ?? { ...result, cost_usd: result.cost });
+  patchMessage(conversation, answerId, { verify_result: restoreAll(result, conversation) });
   const isContradicted = result.claims?.some(({ contradiction }) => contradiction);
-  const outcome = isContradicted ? "contradicted" : "confirmed";
+  const outcome = isContradicted ? "contradicted" : result.claims?.length ? "confirmed" : "not possible";
   turn.log("info", `Verify: ${vendorCount(result) > 1 ? "cross-vendor " : ""}${outcome}`);
   return true;
 }
@@ -84,8 +94,7 @@ export async function verifyAgain(page: ChatPage, answer: ChatMessage): Promise<
   if (!id || !question || loadVerificationPrefs().verify_level === "off") return;
   const current = settings.composerPrivacy;
   const privacyMode = current === "smart" ? (question._privacy ?? current) : current;
-  conversation.setState(({ verifying }) => ({ verifying: [...verifying, id] }));
-  try {
+  const check = async () => {
     const { messageText } = createRedactor(conversation, excludedWords);
     const turn = {
       prompt: await messageText(question, privacyMode),
@@ -96,9 +105,7 @@ export async function verifyAgain(page: ChatPage, answer: ChatMessage): Promise<
     if (usage) addCost(conversation, id, usage);
     if (verification)
       patchMessage(conversation, id, { verification: restoreAll(verification, conversation) });
-  } catch {
-    // The answer keeps the verification that it has.
-  } finally {
-    conversation.setState(({ verifying }) => ({ verifying: verifying.filter((other) => other !== id) }));
-  }
+  };
+  // When it fails, the answer keeps the verification that it has.
+  await showVerifying(conversation, id, check).catch(() => {});
 }
