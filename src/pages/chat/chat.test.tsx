@@ -253,6 +253,18 @@ describe("sending", () => {
     await press("Ask three models?");
     await waitFor(() => expect(chat.vendors.questions).toHaveLength(4));
     expect(chat.turns().at(-1)).toMatchObject({ mode: "compare", context: [] });
+
+    const [choice] = await screen.findAllByRole("button", { name: "Continue with this model" });
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    await chat.user.click(choice as HTMLElement);
+    const id = await chat.thread();
+    await waitFor(async () => {
+      const { body } = await chat.account.get(`/v1/sync/conversation/${id}`);
+      expect(body.blob).toContain("continued_with");
+    });
+    cleanup();
+    chat.open(`?thread=${id}`);
+    await screen.findByText("The chat goes on with this answer.");
   });
 
   test("before it is sent, a question says that several models will answer it", async () => {

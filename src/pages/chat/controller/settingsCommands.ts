@@ -6,7 +6,9 @@ import { firstPinOf } from "../../../lib/chat/models.ts";
 import { isChatMode } from "../../../lib/chat/modes.ts";
 import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
-import { changeSettings } from "../state/conversation.ts";
+import { projectsStore } from "../../../lib/stores/projects.ts";
+import { changeSettings, patchMessage } from "../state/conversation.ts";
+import { saveChange } from "../state/history.ts";
 import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
 
 const MODE_BY_STRATEGY = new Map<string, ChatMode>([
@@ -30,6 +32,14 @@ export function chooseModel(page: ChatPage, model: ModelPin | null): void {
   const leavesMode = model !== null && chatMode !== "single";
   changeSettings(conversation, { model, modelOptions: {}, ...(leavesMode && { chatMode: "auto" }) });
   continueModelInNewChats(model);
+}
+
+/** Of several answers side by side, the chat goes on with this model's alone. */
+export function continueWith(page: ChatPage, answerId: string, model: ModelPin): void {
+  const { conversation } = page.getState();
+  patchMessage(conversation, answerId, { continued_with: model });
+  saveChange(conversation, answerId, projectsStore.getState().activeProject?.id);
+  chooseModel(page, model);
 }
 
 export function chooseMode(page: ChatPage, chatMode: ChatMode): void {

@@ -264,6 +264,11 @@ export function saveToHistory(save: Save): void {
   saves.set(conversation, saving);
 }
 
+/** For a message that is in history already. A new one is saved with its turn. */
+export function saveChange(conversation: Conversation, id: string, projectId: string | undefined): void {
+  if (conversation.storedIds.has(id)) saveToHistory({ conversation, projectId, log: () => {} });
+}
+
 /** For a question that has gone back into the message box. History has it where a reload came between. */
 export function forgetQuestion(conversation: Conversation, id: string, projectId: string | undefined): void {
   conversation.asked = null;

@@ -10,7 +10,7 @@ import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { focusMessageBox } from "../composer/MessageBox.tsx";
-import { chooseModel } from "../controller/settingsCommands.ts";
+import { continueWith } from "../controller/settingsCommands.ts";
 import { useParamWriter } from "../controller/useChatAddress.ts";
 import { traceParamOf } from "../controller/useInspector.ts";
 import type { HintResult } from "../message/api.ts";
@@ -105,8 +105,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           onRetry={plan && canRetry ? () => void retryTurn(page, plan) : undefined}
           onContinue={isLast && isIdle && message.can_continue ? () => void continueAnswer(page) : undefined}
           onContinueWith={(pin) => {
-            patchMessage(conversation, id, { continued_with: pin });
-            chooseModel(page, pin);
+            continueWith(page, id, pin);
             focusMessageBox();
           }}
           onRerunVerification={prompt ? () => void verifyAgain(page, message) : undefined}
