@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isPrivateAddress } from "./privateAddress.ts";
+import { isPrivateAddress, networkOf } from "./privateAddress.ts";
 
 test.each([
   "0.1.2.3",
@@ -43,3 +43,10 @@ test.each([
   "",
   undefined,
 ])("%s is not", (address) => expect(isPrivateAddress(address)).toBe(false));
+
+test("of IPv6 a whole network counts as one sender", () => {
+  expect(networkOf("2001:db8::1")).toBe(networkOf("2001:0db8:0:0:ffff::9"));
+  expect(networkOf("2001:db8:0:1::1")).not.toBe(networkOf("2001:db8::1"));
+  expect(networkOf("::ffff:192.0.2.7")).not.toBe(networkOf("::ffff:192.0.2.8"));
+  expect(networkOf("192.0.2.7")).toBe("192.0.2.7");
+});

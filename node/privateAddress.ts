@@ -54,3 +54,11 @@ export function isPrivateAddress(value: unknown): boolean {
   const version = isIP(address);
   return version === 4 ? isPrivateV4(address) : version === 6 && isPrivateV6(address);
 }
+
+/** What one person may hold: a single address, but of IPv6 a whole network of them. */
+export function networkOf(address: string): string {
+  if (isIP(address) !== 6) return address;
+  const groups = groupsOf(address);
+  // An older address that is written in the newer form.
+  return groups.slice(0, 5).every((group) => group === 0) ? address : groups.slice(0, 4).join(":");
+}

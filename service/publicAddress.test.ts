@@ -307,6 +307,11 @@ test("each request for access reaches the operator's notices, also beside older 
     post("/v1/auth/register", newcomer(`${at}@example.org`)),
   );
   expect((await Promise.all(tries)).at(-1)?.status).toBe(429);
+  const knowsBen = cloud.browser({ "x-forwarded-for": "192.0.2.7" });
+  const guesses = Array.from({ length: 21 }, () =>
+    knowsBen.post("/v1/auth/register", newcomer("ben@example.org")),
+  );
+  expect((await Promise.all(guesses)).at(-1)?.status).toBe(429);
   const registered = await post("/v1/auth/register", invitee(cloud, "ben@example.org"));
   expect(registered.status).toBe(200);
   cloud.db.exec("UPDATE accounts SET email_verified_at = NULL WHERE email = 'ben@example.org'");

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { MINUTE_MS } from "#common/periods.ts";
 import { startTestCloud, type TestCloud } from "../testing/testCloud.ts";
 import { createScheduler } from "./scheduler.ts";
 
@@ -36,4 +37,18 @@ test("a job that fell due while the service was down runs at its next start, by 
   const job = await new Promise((resolve) => restarted.use(createScheduler).handle("test", resolve));
   expect(job).toMatchObject({ key: "late" });
   await restarted.close();
+});
+
+test("a full disk holds up what is due, and no more", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const scheduler = cloud.use(createScheduler);
+  const job = new Promise((resolve) => scheduler.handle("test", resolve));
+  scheduler.schedule({ kind: "test", key: "due", dueAt: cloud.clock.now });
+  cloud.db.exec("CREATE TRIGGER full BEFORE DELETE ON jobs BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  expect(scheduler.findDueTime("test", "due")).toBeDefined();
+  cloud.db.exec("DROP TRIGGER full");
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  expect(await job).toMatchObject({ key: "due" });
 });

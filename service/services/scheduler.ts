@@ -47,8 +47,15 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
   function armTimer(): void {
     clearTimeout(timer);
     const dueAt = isClosed ? null : (selectFirstTime.get() ?? null);
-    if (dueAt !== null)
-      timer = setTimeout(() => void runDue(), Math.min(Math.max(dueAt - now(), 0), MAX_WAIT_MS));
+    if (dueAt !== null) timer = setTimeout(wake, Math.min(Math.max(dueAt - now(), 0), MAX_WAIT_MS));
+  }
+
+  /** A job leaves the list before it starts, which a full disk may refuse. Then all that is due waits. */
+  function wake(): void {
+    runDue().catch((failure) => {
+      log(`What is due waits a minute: ${messageOf(failure)}`);
+      if (!isClosed) timer = setTimeout(wake, MAX_WAIT_MS);
+    });
   }
 
   async function runHandler(job: Job): Promise<void> {

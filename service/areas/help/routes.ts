@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { helpApi } from "#common/api/help.ts";
 import { defineRoutes } from "../../routes.ts";
+import { strangerOf } from "../../sender.ts";
 import { createBugReports } from "../../services/bugReports.ts";
 import { createRateLimits } from "../../services/rateLimits.ts";
 import { createDocsChat } from "./docsChat.ts";
@@ -15,7 +16,7 @@ export default defineRoutes(helpApi, ({ use }) => {
   const [bugReports, limits] = [use(createBugReports), use(createRateLimits)];
   return {
     "POST /v1/public/docs-chat": async ({ account, body, signal, c }) => {
-      limits.take(`docs chat ${account?.id}`, QUESTIONS_A_MINUTE);
+      limits.take(`docs chat ${account?.id ?? strangerOf(c)}`, QUESTIONS_A_MINUTE);
       // The widget does not pseudonymise in the browser, as the other privacy modes promise of what reaches a vendor.
       const isSmart = (c.req.header("X-DW-Privacy-Mode") ?? "smart") === "smart";
       return {

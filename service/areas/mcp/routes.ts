@@ -96,7 +96,7 @@ export default defineRoutes(mcpApi, ({ use }) => {
         token_endpoint_auth_methods_supported: ["none"],
       });
     },
-    "POST /oauth/register": ({ body, c }) => c.json(programs.register(body), 201),
+    "POST /oauth/register": ({ body, c }) => c.json(programs.register(c, body), 201),
     "POST /oauth/token": async ({ c }) => {
       const form = Object.fromEntries(new URLSearchParams(await c.req.text()));
       c.header("Cache-Control", "no-store");

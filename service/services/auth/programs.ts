@@ -9,6 +9,7 @@ import { migrate } from "#node/database.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest, refuse } from "../../errors.ts";
+import { strangerOf } from "../../sender.ts";
 import { createRateLimits } from "../rateLimits.ts";
 import { createApiKeys } from "./apiKeys.ts";
 import { createSessions, type Grant, isApplicationKey, type Session } from "./sessions.ts";
@@ -145,10 +146,13 @@ export function createPrograms({ db, now, config, use }: ServiceContext) {
     resourceOf,
     challenge,
 
-    register({ redirect_uris, client_name }: { redirect_uris: string[]; client_name?: string | undefined }) {
+    register(
+      c: Context,
+      { redirect_uris, client_name }: { redirect_uris: string[]; client_name?: string | undefined },
+    ) {
       if (!redirect_uris.every(isAllowedRedirect))
         throw refuse(400, "invalid_redirect_uri", "An address must be https, or lie on this computer.");
-      limits.take("registrations of programs", REGISTRATIONS_AN_HOUR, 60);
+      limits.take(`registrations of programs ${strangerOf(c)}`, REGISTRATIONS_AN_HOUR, 60);
       const [id, name] = [randomUUID(), cleanName(client_name) || "A program without a name"];
       insert.run(id, name, JSON.stringify(redirect_uris), now());
       return {

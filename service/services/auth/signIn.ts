@@ -6,6 +6,7 @@ import { noteUse } from "#node/errors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { isPublicOrigin } from "../../deployment.ts";
 import { dialectOf } from "../../guards.ts";
+import { senderOf, strangerOf } from "../../sender.ts";
 import { createAccessLog } from "../accessLog.ts";
 import { type Account, userOf } from "../accounts.ts";
 import { nameDevice } from "../deviceName.ts";
@@ -93,14 +94,10 @@ export function createSignIn({ config, use }: ServiceContext) {
       const browser = getCookie(c, BROWSER);
       const isKnown =
         account !== undefined && browser !== undefined && sessions.knowsBrowser(account.id, browser);
-      // The web server in front of the service has written the last entry itself.
-      const sender = (c.req.header("x-forwarded-for")?.split(",").at(-1) ?? "")
-        .replace(/[^\w.:]/g, "")
-        .slice(0, 45);
       const name = hashToken(
-        isKnown ? `${account.id} ${browser}` : `${email.trim().toLowerCase()} ${sender}`,
+        isKnown ? `${account.id} ${browser}` : `${email.trim().toLowerCase()} ${strangerOf(c)}`,
       );
-      return { name, sender, isKnown };
+      return { name, sender: senderOf(c), isKnown };
     },
 
     /** Starts the browser's session, and ends the one whose cookies it replaces. The answer tells whose it is. */

@@ -5,6 +5,7 @@ import { isPublicOrigin } from "../../../deployment.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { isFromOtherSite } from "../../../guards.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { strangerOf } from "../../../sender.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createFirstAccount } from "../../../services/auth/firstAccount.ts";
@@ -85,7 +86,7 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
       firstAccount.check(c);
       // Strangers who try addresses can't use up the tries of those who were invited.
       const isExpected = !invitations.areNeeded() || invitations.isInvited(email);
-      limits.take(isExpected ? "register" : "register uninvited", 20);
+      limits.take(`${isExpected ? "register" : "register uninvited"} ${strangerOf(c)}`, 20);
       const isInvitee = invitations.areNeeded();
       invitations.check(email);
       if (accounts.find(email)) throw refuse(409, "conflict", "Conflict");

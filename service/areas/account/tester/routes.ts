@@ -99,13 +99,15 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
       limits.take(`application ${email}`, 5, 15);
       const account = accounts.find(email);
       const mustWait = !account && isPublicOrigin(config.webOrigin) && !invitations.isInvited(email);
-      // What strangers send is stored only as far as their requests are taken.
+      // What strangers send is stored only as far as their requests are taken, and never in the place of what a member
+      // has declared.
       if (mustWait) accessRequests.ask(email, body.legalName);
-      db.prepare("INSERT OR REPLACE INTO tester_applications VALUES (?, ?, ?)").run(
-        email,
-        JSON.stringify(body),
-        now(),
-      );
+      if (!account)
+        db.prepare("INSERT OR REPLACE INTO tester_applications VALUES (?, ?, ?)").run(
+          email,
+          JSON.stringify(body),
+          now(),
+        );
       if (mustWait)
         return { message: "Whoever runs this service decides on your request. You will get a mail." };
       if (!account) {

@@ -4,6 +4,7 @@ import { type SsoRefusal, ssoApi } from "#common/api/people/sso.ts";
 import { isoDate } from "#node/commands.ts";
 import { badRequest, forbidden, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { strangerOf } from "../../../sender.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
 import { createSignInTrips } from "../../../services/auth/signInTrips.ts";
 import { mergeWholeRecord } from "../../../services/mergeSaved.ts";
@@ -127,8 +128,8 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use 
       return {};
     },
 
-    "POST /sso/saml/find": ({ body }) => {
-      limits.take("sso find", 300);
+    "POST /sso/saml/find": ({ body, c }) => {
+      limits.take(`sso find ${strangerOf(c)}`, 300);
       const org = findOrganisation(body.email);
       if (!org) throw notFound("No organisation here signs in this address. Use another way to sign in.");
       return { path: `/sso/saml/login/${org}` };
@@ -142,7 +143,7 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, db, now, log, use 
     },
     "GET /sso/saml/login/:org": async ({ params: { org }, c }) => {
       const config = requireConfig(org);
-      limits.take(`sso ${org}`, 300);
+      limits.take(`sso ${org} ${strangerOf(c)}`, 300);
       return c.redirect(
         await serviceProvider.requestLogin(org, config, trips.begin(c, { provider: "saml" })),
       );
