@@ -1,5 +1,7 @@
 /** Amounts in US dollars as people type them. All fields read them here. */
 
+import { formatPlainUsd } from "./figures.ts";
+
 export type ReadAmount = { readonly value: number | null } | { readonly error: string };
 
 export interface AmountRange {
@@ -27,8 +29,6 @@ function readNumber(text: string): number | string {
   return "Enter an amount in figures, such as 12.50.";
 }
 
-const format = (usd: number) => `$${usd.toLocaleString("en-US")}`;
-
 /** Null when nothing is typed. The error is for the user. */
 export function readAmount(typed: unknown, { min = 0.01, max }: AmountRange = {}): ReadAmount {
   const text = String(typed ?? "")
@@ -42,8 +42,8 @@ export function readAmount(typed: unknown, { min = 0.01, max }: AmountRange = {}
     return {
       error:
         max === undefined
-          ? `Enter an amount of ${format(min)} or more.`
-          : `Enter an amount from ${format(min)} to ${format(max)}.`,
+          ? `Enter an amount of ${formatPlainUsd(min)} or more.`
+          : `Enter an amount from ${formatPlainUsd(min)} to ${formatPlainUsd(max)}.`,
     };
   return { value };
 }

@@ -7,7 +7,7 @@ const dollarFormats = new Map<string, Intl.NumberFormat>();
 
 /**
  * As the reader's language writes it: "$1,299.50" or "1.299,50 $". Rounds a half upwards: otherwise one call would read
- * $0.0023 and the sum of that one call $0.0022.
+ * $0.0023 and the sum of that one call $0.0022. What would read as nothing is "<$0.0001".
  */
 export function formatFixedUsd(amount: number, decimals = 4, language?: string): string {
   const name = `${language} ${decimals}`;
@@ -21,8 +21,14 @@ export function formatFixedUsd(amount: number, decimals = 4, language?: string):
       maximumFractionDigits: decimals,
     });
   dollarFormats.set(name, format);
-  return format.format(Math.round(Math.round(amount * 1e8) / 10 ** (8 - decimals)) / 10 ** decimals);
+  const unit = 10 ** decimals;
+  const rounded = Math.round(Math.round(amount * 1e8) / 10 ** (8 - decimals)) / unit;
+  return amount > 0 && rounded === 0 ? `<${format.format(1 / unit)}` : format.format(rounded);
 }
+
+/** "$3", "$2.50": for prices and limits, which mostly are whole. */
+export const formatPlainUsd = (amount: number): string =>
+  formatFixedUsd(amount, Number.isInteger(amount) ? 0 : 2);
 
 /** From 0 to 100, with one decimal. Of nothing it is 0. */
 export const percentOf = (part: number, whole: number): number =>

@@ -1,5 +1,6 @@
 /** What an item is expected to add to every turn, worked out from the item alone. */
 import type { TemplateItem } from "../api/marketplace.ts";
+import { formatFixedUsd } from "../figures.ts";
 
 const ZERO_COST_KINDS = ["verifier", "redaction-pattern", "theme", "trace"];
 const SAVING_KINDS = ["compactor", "cache-anchor", "router-gate"];
@@ -26,10 +27,10 @@ export function estimateTokenCost(item: Partial<TemplateItem>): TokenCost {
     item.estimated_tokens_per_turn === undefined ? derived : Number(item.estimated_tokens_per_turn);
   const usd = item.estimated_usd_per_turn ?? priceTokens(tokens);
 
-  const [count, dollars] = [Math.abs(tokens).toLocaleString(), Math.abs(usd).toFixed(4)];
+  const [count, dollars] = [Math.abs(tokens).toLocaleString(), formatFixedUsd(Math.abs(usd))];
   if (tokens < 0 || isSaving)
-    return { tokens, usd, pill: "saving", text: `Saves ~${count} tokens per turn (-$${dollars})` };
+    return { tokens, usd, pill: "saving", text: `Saves ~${count} tokens per turn (-${dollars})` };
   if (tokens === 0 || isZero)
-    return { tokens, usd, pill: "zero", text: "+0 prompt tokens ($0.0000 per turn)" };
-  return { tokens, usd, pill: "spending", text: `+${count} tokens per turn (~$${dollars})` };
+    return { tokens, usd, pill: "zero", text: `+0 prompt tokens (${formatFixedUsd(0)} per turn)` };
+  return { tokens, usd, pill: "spending", text: `+${count} tokens per turn (~${dollars})` };
 }

@@ -1,10 +1,17 @@
-/** Scrolls to the element that the address names after its "#". The browser looked for it before the page was drawn. */
+/**
+ * Leads to the element that the address names after its "#". The browser looked for it before the page was drawn. The
+ * focus goes there, too: a link within the page would leave it nowhere.
+ */
 import { useEffect } from "react";
 import { useLocation } from "react-router";
 
 export function useScrollToFragment(): void {
   const { hash } = useLocation();
   useEffect(() => {
-    if (hash) document.getElementById(hash.slice(1))?.scrollIntoView?.();
+    const target = hash && document.getElementById(hash.slice(1));
+    if (!target) return;
+    target.scrollIntoView?.();
+    if (target.tabIndex < 0) target.tabIndex = -1;
+    target.focus({ preventScroll: true });
   }, [hash]);
 }

@@ -1,6 +1,7 @@
 /**
  * Whoever presses a control that then vanishes goes on at its place: the focus moves to what stands there now, or next
- * to it. Code that knows a better place is quicker, and this leaves the focus there.
+ * to it. One that is disabled while its action runs gets the focus back, and one that stays disabled gives it to its
+ * neighbour. Code that knows a better place is quicker, and this leaves the focus there.
  */
 import { FOCUSABLE_SELECTOR } from "../hooks/useFocusTrap.ts";
 
@@ -14,10 +15,13 @@ interface Visited {
   control: Element;
   /** Where it stood, once it is gone. */
   gap?: Gap;
+  wasDisabled?: boolean;
 }
 
 /** Time for whoever opened a dialog or a step to place the focus. */
 const SETTLE_MS = 60;
+/** Most actions are over by then, and their control can be pressed again. */
+const ACTION_MS = 500;
 const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"]';
 
 const canTakeFocus = (element: HTMLElement): boolean =>
@@ -47,6 +51,17 @@ function findNear(gap: Gap): HTMLElement | undefined {
   }
 }
 
+/** Where to go on beside a control that stays disabled. Who has sent a form may write the next one. */
+function findBeside(control: Element): HTMLElement | undefined {
+  const fields =
+    control instanceof HTMLButtonElement && control.type === "submit" ? control.form?.elements : [];
+  const field = [...(fields ?? [])].find(
+    (element) => element.matches("input, textarea") && canTakeFocus(element as HTMLElement),
+  );
+  if (field) return field as HTMLElement;
+  return findNear({ parent: control.parentElement ?? document.body, previous: control, next: null });
+}
+
 /** Returns what ends it. */
 export function keepFocusNear(): () => void {
   /** The control that was used last, and the last one outside of the dialog or menu that it stood in. */
@@ -61,14 +76,21 @@ export function keepFocusNear(): () => void {
     visited = control ? [{ control }, ...outside] : [];
   }
 
+  const restoreAfter = (delayMs: number) => {
+    clearTimeout(timer);
+    timer = setTimeout(restore, delayMs);
+  };
+
   function restore(): void {
     // On a touch screen the focus would bring up the keyboard.
     if (isTouched || document.activeElement !== document.body) return;
-    for (const { control, gap } of visited) {
+    for (const { control, gap, wasDisabled } of visited) {
       if (control.isConnected) {
-        // One that is disabled while its action runs gets the focus back from there.
-        if (control !== visited[0]?.control && control instanceof HTMLElement && canTakeFocus(control))
-          control.focus({ preventScroll: true });
+        const isLast = control === visited[0]?.control;
+        if ((!isLast || wasDisabled) && control instanceof HTMLElement) {
+          const next = canTakeFocus(control) ? control : isLast ? findBeside(control) : undefined;
+          next?.focus({ preventScroll: true });
+        }
         return;
       }
       const near = gap?.parent.isConnected ? findNear(gap) : undefined;
@@ -80,16 +102,22 @@ export function keepFocusNear(): () => void {
   }
 
   const observer = new MutationObserver((changes) => {
+    const [last] = visited;
+    if (last && changes.some(({ type, target }) => type === "attributes" && target === last.control)) {
+      last.wasDisabled = true;
+      const isDisabled = last.control.matches(":disabled");
+      if (!isDisabled || last.control.getAttribute("aria-busy") !== "true")
+        restoreAfter(isDisabled ? ACTION_MS : SETTLE_MS);
+    }
     for (const { removedNodes, target, previousSibling, nextSibling } of changes)
       for (const removed of removedNodes)
         for (const entry of visited)
           if (removed.contains(entry.gap?.parent ?? entry.control))
             entry.gap = { parent: target, previous: previousSibling, next: nextSibling };
     if (document.activeElement !== document.body || visited.every(({ gap }) => !gap)) return;
-    clearTimeout(timer);
-    timer = setTimeout(restore, SETTLE_MS);
+    restoreAfter(SETTLE_MS);
   });
-  observer.observe(document.body, { childList: true, subtree: true });
+  observer.observe(document.body, { childList: true, subtree: true, attributeFilter: ["disabled"] });
 
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };

@@ -7,8 +7,7 @@ export const formatCount = (value: number | undefined): string => (value ?? 0).t
 export const formatCounted = (value: number, one: string): string =>
   `${formatCount(value)} ${value === 1 ? one : `${one}s`}`;
 
-export const formatMoney = (dollars = 0): string =>
-  dollars > 0 && dollars < 0.005 ? "<$0.01" : formatFixedUsd(dollars, 2);
+export const formatMoney = (dollars = 0): string => formatFixedUsd(dollars, 2);
 
 /** Date and time of day. */
 export const formatDateTime = (time: string | number): string => new Date(time).toLocaleString();

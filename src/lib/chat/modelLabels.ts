@@ -1,4 +1,5 @@
 /** Short texts that describe a model of the catalogue. Null means that there is nothing to show. */
+import { formatPlainUsd } from "#common/figures.ts";
 import { createTextFilter } from "#common/foldText.ts";
 import type { ModelDescriptor, ModelPricing } from "../preferences/modelFilter.ts";
 
@@ -14,14 +15,12 @@ export const modelName = (model: ModelDescriptor): string => model.display_name 
 export const matchesModelSearch = (model: ModelDescriptor, search: string): boolean =>
   createTextFilter(search)(modelName(model), model.vendor ?? "");
 
-const dollars = (amount: number) => `$${Number.isInteger(amount) ? amount : amount.toFixed(2)}`;
-
 export function priceLabel(pricing: ModelPricing | null | undefined): string | null {
   if (!pricing) return null;
   if (pricing.free) return "Free";
   const { input_per_mtok: input, output_per_mtok: output } = pricing;
   return typeof input === "number" && typeof output === "number"
-    ? `${dollars(input)}/${dollars(output)}`
+    ? `${formatPlainUsd(input)}/${formatPlainUsd(output)}`
     : null;
 }
 

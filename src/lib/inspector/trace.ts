@@ -1,4 +1,5 @@
 /** How an answer came about: the shapes in which a reply and the service tell it, and their normalisers. */
+
 import type {
   CaptureManifest,
   CompactionStats,
@@ -9,6 +10,7 @@ import type {
   TraceStage,
   TraceTiming,
 } from "#common/chat/wire.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 
 /** Fields that the sender may leave out or give as null. */
 type Loose<T> = { [Field in keyof T]?: T[Field] | null | undefined };
@@ -136,13 +138,13 @@ function partsOfStep(step: TraceStep): (string | false | null | undefined)[] {
     case "classify":
       return [step.task_class, step.complexity, step.stakes];
     case "plan":
-      return [step.model, step.mode, step.est_cost != null && `est $${Number(step.est_cost).toFixed(4)}`];
+      return [step.model, step.mode, step.est_cost != null && `est ${formatFixedUsd(Number(step.est_cost))}`];
     case "execute":
       return [
         step.model,
         (step.input_tokens ?? step.output_tokens) != null &&
           `${step.input_tokens ?? 0} in / ${step.output_tokens ?? 0} out`,
-        step.cost != null && `$${Number(step.cost).toFixed(5)}`,
+        step.cost != null && formatFixedUsd(Number(step.cost)),
       ];
     case "evaluate":
       return [step.verdict, step.score != null && `score ${Number(step.score).toFixed(2)}`];

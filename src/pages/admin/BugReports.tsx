@@ -12,7 +12,7 @@ function ReportRow({ at, email, report }: ListedBugReport) {
   const { happened, expected, severity, diagnostics, context } = report;
   return (
     <li>
-      <p className="note">{`${new Date(at).toLocaleString("en")} · ${email} · ${SEVERITIES[severity]}`}</p>
+      <p className="note">{`${new Date(at).toLocaleString()} · ${email} · ${SEVERITIES[severity]}`}</p>
       <p className="bug-report__text">{happened}</p>
       {expected && (
         <p className="bug-report__text">

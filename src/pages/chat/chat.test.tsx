@@ -120,7 +120,7 @@ describe("sending", () => {
     expect(chat.vendors.questions.at(-1)?.model).toBe("gpt-6-luna");
     expect(chat.turns().at(-1)?.prompt_options).toMatchObject({ max_tokens: 4096 });
     expect(sessionLogStore.getState().entries.map(({ message }) => message)).toContainEqual(
-      expect.stringMatching(/^← openai · gpt-6-luna — 1,000↑ 100↓ \(1,100 tokens\) — \$0\.\d{5}/),
+      expect.stringMatching(/^← openai · gpt-6-luna — 1,000↑ 100↓ \(1,100 tokens\) — \$0\.\d{4} /),
     );
   });
 
@@ -296,8 +296,10 @@ describe("sending", () => {
       .prepare<[], { cost_usd: number; conversation_id: string }>("SELECT * FROM calls")
       .all();
     expect(calls).toHaveLength(6);
-    expect(new Set(calls.map((call) => call.conversation_id))).toEqual(
-      new Set([chat.params().get("thread")]),
+    await waitFor(() =>
+      expect(new Set(calls.map((call) => call.conversation_id))).toEqual(
+        new Set([chat.params().get("thread")]),
+      ),
     );
     const spent = calls.reduce((sum, { cost_usd }) => sum + cost_usd, 0);
     await screen.findByText(`$${spent.toFixed(4)}`);

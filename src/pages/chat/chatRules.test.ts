@@ -77,7 +77,7 @@ test("a stage that both streams report keeps its place, its end and its duration
   ]);
   expect(
     formatStageLog({ stage: "route", status: "done", duration_ms: 12, tokens_in: 40, cost: 0.0001 }),
-  ).toBe("◎ Route to model · done · 12ms · 40↑ 0↓ · $0.00010");
+  ).toBe("◎ Route to model · done · 12ms · 40↑ 0↓ · $0.0001");
 });
 
 const KEY = { api_key: "key" };

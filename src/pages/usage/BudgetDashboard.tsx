@@ -1,6 +1,8 @@
 /** Where the account stands against its monthly budget, read again every 30 seconds. */
+
 import { useState } from "react";
 import type { BudgetState } from "#common/api/budgets.ts";
+import { formatPlainUsd } from "#common/figures.ts";
 import { capitalize } from "#common/text.ts";
 import {
   LoadingState,
@@ -32,10 +34,10 @@ function BudgetPosition({ state }: { state: BudgetState }) {
         value={state.spend_ratio.monthly * 100}
         tone={alarm ?? "good"}
         start="Monthly spend"
-        end={`${formatDollars(spend.this_month, 2)} ${hard ? `/ $${hard.monthly}` : ""}`}
+        end={`${formatDollars(spend.this_month, 2)} ${hard ? `/ ${formatPlainUsd(hard.monthly)}` : ""}`}
       />
       {soft && (
-        <p className="note">{`Soft limit: $${soft.monthly} · Hard limit: $${hard?.monthly ?? "∞"}`}</p>
+        <p className="note">{`Soft limit: ${formatPlainUsd(soft.monthly)} · Hard limit: ${hard ? formatPlainUsd(hard.monthly) : "∞"}`}</p>
       )}
       <StatGrid>
         <StatTile label="Cost/hour" value={formatDollars(state.burn_rate_per_hour)} />

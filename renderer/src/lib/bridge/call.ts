@@ -46,7 +46,7 @@ function explain({ message, details }: { message: string; details?: unknown }): 
   for (const issue of Array.isArray(details) ? details : []) {
     const limit = /^expected string with length <= (\d+)$/.exec(issue?.message)?.[1];
     if (limit)
-      return `This text is too long. It can have at most ${Number(limit).toLocaleString("en-US")} characters.`;
+      return `This text is too long. It can have at most ${Number(limit).toLocaleString()} characters.`;
   }
   return message;
 }

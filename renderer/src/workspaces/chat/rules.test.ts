@@ -158,7 +158,7 @@ test("orders and describes the models", () => {
     vendor: "Acme Cloud",
     tier: "Balanced",
     context: "1.05 million context",
-    pricing: "$2.5 in · $10 out per million",
+    pricing: "$2.50 in · $10 out per million",
     privacy: "Sent to Acme Cloud when used",
     capabilities: ["Reasoning", "Vision"],
   });

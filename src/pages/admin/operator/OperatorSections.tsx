@@ -1,5 +1,7 @@
 /** The sections of the operator dashboard, one for each report. */
+
 import type { ReactNode } from "react";
+import { formatFixedUsd } from "#common/figures.ts";
 import { Chart, DonutChart } from "#ui/chart/index.tsx";
 import { AlertLine, type Loaded, Meter, PaneEmptyState, Skeleton, StatGrid, StatTile } from "#ui/index.ts";
 import { ReportSection, type ReportSectionProps, ReportState } from "../../../components/report/index.ts";
@@ -7,8 +9,7 @@ import { Term } from "../../../components/Term.tsx";
 import { formatPercent } from "../../../lib/format.ts";
 import type { LoadedReports } from "./useOperatorReports.ts";
 
-const formatMoney = (usd: number | undefined) =>
-  usd === undefined ? "—" : `$${usd.toLocaleString("en-US", { maximumFractionDigits: 0 })}`;
+const formatMoney = (usd: number | undefined) => (usd === undefined ? "—" : formatFixedUsd(usd, 0));
 const formatCount = (count: number | undefined) => count?.toLocaleString() ?? "—";
 const describeFailure = (error: Error | undefined) =>
   `Failed to load: ${error?.message || "Unexpected error"}`;

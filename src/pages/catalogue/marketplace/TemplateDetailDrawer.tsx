@@ -1,7 +1,9 @@
 /** Everything about one marketplace item, and the button that installs it. */
+
 import type { Installation, TemplateItem } from "#common/api/marketplace.ts";
 import { findBuiltInItem } from "#common/catalogue/builtIn.ts";
 import { estimateTokenCost } from "#common/catalogue/cost.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 import { Badge, Button, Card, cx, DescriptionList, Dialog } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { addressOf } from "./api.ts";
@@ -33,7 +35,7 @@ function CostMeter({ item }: { item: TemplateItem }) {
         <p
           className={cx(saves && "market-good", tokens > 0 && "cost")}
         >{`${saves ? "" : "+"}${tokens.toLocaleString()} tokens per turn`}</p>
-        <p className="note">{`${saves ? "Saves " : ""}~$${Math.abs(usd).toFixed(4)}/turn`}</p>
+        <p className="note">{`${saves ? "Saves " : ""}~${formatFixedUsd(Math.abs(usd))}/turn`}</p>
       </div>
     </Card>
   );

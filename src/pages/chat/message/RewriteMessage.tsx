@@ -1,6 +1,8 @@
 /** Has a model rewrite a reply, after showing what that will cost. */
+
 import { X } from "lucide-react";
 import { useState } from "react";
+import { formatFixedUsd } from "#common/figures.ts";
 import { AlertLine, Button, Chip, errorText, IconButton, useAction, useLoad } from "#ui/index.ts";
 import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { isLevelAtLeast, useUserMode } from "../../../lib/preferences/userMode.tsx";
@@ -22,7 +24,7 @@ const NOVICE_INSTRUCTIONS = REWRITE_INSTRUCTIONS.slice(0, 3);
 const shortModelName = (model: string) => /^[^-]*-([a-z][^-]*)/i.exec(model)?.[1] ?? (model || "haiku");
 
 const describeEstimate = ({ tokens_in, tokens_out_estimated, cost_usd_estimated, model }: RewriteEstimate) =>
-  `~${tokens_in} in / ~${tokens_out_estimated} out · est. $${cost_usd_estimated.toFixed(4)} (${shortModelName(model)})`;
+  `~${tokens_in} in / ~${tokens_out_estimated} out · est. ${formatFixedUsd(cost_usd_estimated)} (${shortModelName(model)})`;
 
 export default function RewriteMessage({
   messageId,

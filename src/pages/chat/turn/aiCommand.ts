@@ -1,4 +1,5 @@
 /** A prompt that begins with "/ai" is resolved as a command of the app. The chat previews it and never executes it. */
+import { formatFixedUsd } from "#common/figures.ts";
 import { apiClient } from "../../../lib/api/client.ts";
 import type { ApiRequestOptions } from "../../../lib/api/types.ts";
 import type { ConversationName } from "../../../lib/chat/outbound.ts";
@@ -39,7 +40,7 @@ function processingLine({
 }: NonNullable<CommandResult["processing"]>): string {
   const who = [provider, model].filter(Boolean).join(" · ") || "AI";
   if (location !== "cloud") return `Processed locally by ${who}; no API cost.`;
-  const cost = Number.isFinite(cost_usd) ? `$${cost_usd?.toFixed(6)}` : "unavailable";
+  const cost = typeof cost_usd === "number" ? formatFixedUsd(cost_usd) : "unavailable";
   return `Processed in the cloud by ${who}; estimated cost ${cost}.`;
 }
 

@@ -1,5 +1,7 @@
 /** An answer while it streams: its text reaches the list once a frame, and named events change the turn at once. */
+
 import type { ContextMeta, TraceStage } from "#common/chat/wire.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 import { isRecord } from "#common/normalise.ts";
 import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { findModeEntry } from "../../../lib/chat/modes.ts";
@@ -73,7 +75,7 @@ export function createLiveAnswer(turn: Turn) {
   function warnOfCost({ estimate_usd, orchestration_mult = 1, mode = "" }: StreamPayload): void {
     if (!estimate_usd || orchestration_mult <= 1) return;
     conversation.setState({
-      notice: `${findModeEntry(mode).label} · ${orchestration_mult} model calls, estimated cost: $${estimate_usd.toFixed(4)}`,
+      notice: `${findModeEntry(mode).label} · ${orchestration_mult} model calls, estimated cost: ${formatFixedUsd(estimate_usd)}`,
     });
   }
 

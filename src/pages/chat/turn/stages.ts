@@ -1,5 +1,7 @@
 /** The stages of a running turn, as the service reports them over two streams. */
+
 import type { TraceStage } from "#common/chat/wire.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 import { parseJson } from "#common/normalise.ts";
 import { traceStageLabel } from "../../../lib/inspector/stageLabels.ts";
 import { traceStreamUrl } from "../api.ts";
@@ -39,7 +41,7 @@ export function formatStageLog(stage: Partial<TraceStage>, fallbackId = "stage")
     stage.detail,
     duration_ms != null && `${duration_ms}ms`,
     (tokens_in ?? tokens_out) != null && `${tokens_in ?? 0}↑ ${tokens_out ?? 0}↓`,
-    cost != null && cost > 0 && `$${cost.toFixed(5)}`,
+    cost != null && cost > 0 && formatFixedUsd(cost),
   ];
   return parts.filter(Boolean).join(" · ");
 }

@@ -4,6 +4,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { ConversationTrace } from "#common/api/history.ts";
 import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 import { isCapturedTool, isConnectorTool, toolLabel } from "#common/toolNames.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, LoadingState, useLoad } from "#ui/index.ts";
@@ -16,7 +17,7 @@ function TraceLines({ trace }: { trace: ConversationTrace }) {
   const lines = [
     model && `model: ${model}`,
     vendor && `vendor: ${vendorLabel(vendor)}`,
-    cost_usd != null && `cost: $${cost_usd.toFixed(6)}`,
+    cost_usd != null && `cost: ${formatFixedUsd(cost_usd)}`,
     latency_ms != null && `latency: ${latency_ms}ms`,
     tokens_in != null && `tokens in/out: ${tokens_in} / ${tokens_out}`,
     cache_hit && "cache hit",

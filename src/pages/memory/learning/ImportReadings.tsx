@@ -12,7 +12,8 @@ import { Section } from "../parts.tsx";
 import { endReading, loadLearningWithKeys, startReading } from "./api.ts";
 
 const POLL_MS = 2_000;
-const priceOf = (usd: number) => (usd < 0.01 ? "less than $0.01" : `about ${formatFixedUsd(usd, 2)}`);
+const priceOf = (usd: number) =>
+  usd < 0.01 ? `less than ${formatFixedUsd(0.01, 2)}` : `about ${formatFixedUsd(usd, 2)}`;
 
 interface Actions {
   busy: boolean;

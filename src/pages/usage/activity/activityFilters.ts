@@ -1,4 +1,5 @@
 /** The filters of the activity log, as its page has them and as the service takes them. */
+import { formatPlainUsd } from "#common/figures.ts";
 import type { loadActivityPage } from "../api.ts";
 
 export const TASK_CLASSES = [
@@ -25,10 +26,10 @@ export const TASK_CLASSES = [
 /** `from` is included and `below` is not. "cheap" also holds the free calls. */
 export const COST_BUCKETS: readonly { id: string; label: string; from?: number; below?: number }[] = [
   { id: "all", label: "Any cost" },
-  { id: "free", label: "$0 (local)", below: 0.0005 },
-  { id: "cheap", label: "< $0.01", below: 0.01 },
-  { id: "med", label: "$0.01–$0.10", from: 0.01, below: 0.1 },
-  { id: "high", label: "> $0.10", from: 0.1 },
+  { id: "free", label: `${formatPlainUsd(0)} (local)`, below: 0.0005 },
+  { id: "cheap", label: `< ${formatPlainUsd(0.01)}`, below: 0.01 },
+  { id: "med", label: `${formatPlainUsd(0.01)}–${formatPlainUsd(0.1)}`, from: 0.01, below: 0.1 },
+  { id: "high", label: `> ${formatPlainUsd(0.1)}`, from: 0.1 },
 ];
 
 export interface ActivityFilters {

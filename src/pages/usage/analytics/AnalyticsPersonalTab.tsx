@@ -41,12 +41,12 @@ function PersonalFigures({ figures, period }: { figures: PersonalAnalytics; peri
         <ReportSection title="Savings vs flat-rate subscriptions">
           <ReportColumns>
             <StatTile
-              label="vs ChatGPT Plus ($20 per month)"
+              label={`vs ChatGPT Plus (${formatDollars(20, 0)} per month)`}
               value={`${formatDollars(savings.vs_chatgpt_plus, 2)} saved`}
               tone="good"
             />
             <StatTile
-              label="vs Claude Pro ($20 per month)"
+              label={`vs Claude Pro (${formatDollars(20, 0)} per month)`}
               value={`${formatDollars(savings.vs_claude_pro, 2)} saved`}
               tone="good"
             />

@@ -63,11 +63,11 @@ export function AnalyticsSavingsTab() {
               </p>
               <p>
                 <strong>Baseline cost</strong> is what the same token usage would have cost at Claude Opus 3
-                rates ($0.000003/input token, $0.000015/output token).
+                rates ({formatDollars(0.000003, 6)}/input token, {formatDollars(0.000015, 6)}/output token).
               </p>
               <p>
-                <strong>{ROUTING_SAVINGS}</strong> = max(0, Baseline − Actual). Negative savings are shown as
-                $0.
+                <strong>{ROUTING_SAVINGS}</strong> = max(0, Baseline − Actual). Negative savings are shown as{" "}
+                {formatDollars(0, 0)}.
               </p>
               <p>
                 <strong>{CONTEXT_SAVINGS}</strong> are another figure: what was left out of requests, or read

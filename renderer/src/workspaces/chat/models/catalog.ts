@@ -1,5 +1,6 @@
 /** The account's model catalogue: which models are shown, in which order, and what is said about each. */
 
+import { formatPlainUsd } from "#common/figures.ts";
 import { createTextFilter } from "#common/foldText.ts";
 import { answersHere } from "#common/residency.ts";
 import { vendorLabel } from "#common/vendors.ts";
@@ -74,7 +75,7 @@ function pricingText({ vendor, free, pricing }: CatalogModel): string {
   if (answersHere(vendor)) return "Costs nothing";
   if (free) return "Free tier";
   if (!pricing) return "Pricing not published";
-  return `$${trimmed(pricing.inputPerMillion)} in · $${trimmed(pricing.outputPerMillion)} out per million`;
+  return `${formatPlainUsd(pricing.inputPerMillion)} in · ${formatPlainUsd(pricing.outputPerMillion)} out per million`;
 }
 
 export function modelTexts(model: CatalogModel) {

@@ -5,14 +5,12 @@ import type { EstimateState } from "./estimate.ts";
 import { exceededLabel } from "./limits.ts";
 
 export function usdText(value: unknown): string {
-  const amount = Number(value);
-  if (!Number.isFinite(amount)) return "$0.0000";
-  if (amount > 0 && amount < 0.00005) return "<$0.0001";
+  const amount = Number(value) || 0;
   return formatFixedUsd(amount, amount >= 0.01 ? 2 : 4);
 }
 
 export const countText = (value: unknown): string =>
-  Number(value ?? 0).toLocaleString("en-US", { maximumFractionDigits: 0 });
+  Number(value ?? 0).toLocaleString(undefined, { maximumFractionDigits: 0 });
 
 const costRange = ({ cost_low_usd: low, cost_high_usd: high }: CostEstimate): string | undefined =>
   low === null || high === null ? undefined : `${usdText(low)} to ${usdText(high)}`;

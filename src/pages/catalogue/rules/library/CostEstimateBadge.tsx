@@ -1,12 +1,12 @@
 /** What a rule adds to every turn, in tokens and in money. */
+import { formatFixedUsd } from "#common/figures.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { useLoad } from "#ui/index.ts";
 import { estimateRow, type LibraryRow } from "../api.ts";
 
 export function formatCentsPerTurn(cents: number | undefined): string {
   if (cents === undefined) return "—";
-  if (cents === 0) return "$0";
-  return cents < 0.01 ? "<$0.0001" : `$${(cents / 100).toFixed(cents < 1 ? 4 : 2)}`;
+  return formatFixedUsd(cents / 100, cents === 0 ? 0 : cents < 1 ? 4 : 2);
 }
 
 export function CostEstimateBadge({ row, preferredVendor }: { row: LibraryRow; preferredVendor: string }) {
@@ -21,7 +21,7 @@ export function CostEstimateBadge({ row, preferredVendor }: { row: LibraryRow; p
         className="note"
         title="This entry adds no system-prompt content (or has no protocol source — re-save to enable cost estimate)."
       >
-        +0 tokens · $0/turn
+        +0 tokens · {formatCentsPerTurn(0)}/turn
       </span>
     );
 
