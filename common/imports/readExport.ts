@@ -1,8 +1,6 @@
 /**
  * The exports of other assistants, for the web import, the window and `dw import`: which assistant made one, and the
- * conversations in it. Each format has a file of its own beside this one. A new vendor compiles without two things: the
- * shape by which its exports are recognised (below), and the models that answered there, which then read its
- * conversations for facts (`service/services/memories/learning/importReading.ts`).
+ * conversations in it. Each format has a file of its own beside this one.
  */
 import { asRecord, isRecord } from "../normalise.ts";
 import type { ImportVendor } from "../vocabulary.ts";
@@ -66,26 +64,23 @@ const LOCAL_READERS: Record<
   },
 };
 
-type Shape = readonly [ExportSource, recognises: (item: Item) => boolean];
+type Recognises = (item: Item) => boolean;
+type Shape = readonly [ExportSource, Recognises];
 
 /** What each vendor delivers today, in the order in which it is tried. */
-const DELIVERED_SHAPES: readonly Shape[] = [
-  ["corvane", isStoredConversation],
-  ["gemini", isGeminiActivity],
-  ["grok", ({ responses, grokChatItem }) => Array.isArray(responses) || isRecord(grokChatItem)],
-  ["deepseek", ({ mapping }) => hasFragments(mapping)],
-  ["chatgpt", ({ mapping }) => isRecord(mapping)],
-  [
-    "claude",
-    (item) => Array.isArray(item.chat_messages) || Boolean(item.uuid && item.name && "chat_messages" in item),
-  ],
-  ["copilot", isCopilotRow],
-  [
-    "perplexity",
-    ({ entries }) =>
-      Array.isArray(entries) && ["query", "query_str"].some((name) => name in asRecord(entries[0])),
-  ],
-];
+const SHAPES_OF_VENDORS: Record<ExportVendor, Recognises> = {
+  corvane: isStoredConversation,
+  gemini: isGeminiActivity,
+  grok: ({ responses, grokChatItem }) => Array.isArray(responses) || isRecord(grokChatItem),
+  deepseek: ({ mapping }) => hasFragments(mapping),
+  chatgpt: ({ mapping }) => isRecord(mapping),
+  claude: (item) =>
+    Array.isArray(item.chat_messages) || Boolean(item.uuid && item.name && "chat_messages" in item),
+  copilot: isCopilotRow,
+  perplexity: ({ entries }) =>
+    Array.isArray(entries) && ["query", "query_str"].some((name) => name in asRecord(entries[0])),
+};
+const DELIVERED_SHAPES = Object.entries(SHAPES_OF_VENDORS) as [ExportVendor, Recognises][];
 const LOCAL_SHAPES = Object.entries(LOCAL_READERS).map(
   ([source, { recognises }]) => [source as ExportSource, recognises] as const,
 );

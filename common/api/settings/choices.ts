@@ -4,20 +4,24 @@ import { type AccountPreferences, LONGEST_FALLBACK_CHAIN, type ModelRef } from "
 import { type Contract, reply } from "../contract.ts";
 import { modelRef, preferenceChange } from "./preferences.ts";
 
+/** What desktops read and change just as the account's pages do. */
+export const SHARED_PREFERENCES = {
+  default_model: true,
+  default_privacy_mode: true,
+  pseudonymizer_mode: true,
+} as const satisfies { [Name in keyof AccountPreferences]?: true };
+
 /** A privacy mode that was never saved is absent. */
-export interface AccountChoices
-  extends Pick<AccountPreferences, "default_model" | "default_privacy_mode" | "pseudonymizer_mode"> {
+export interface AccountChoices extends Pick<AccountPreferences, keyof typeof SHARED_PREFERENCES> {
   favorite_models: ModelRef[];
   fallback_models: ModelRef[];
 }
 
-const choicesChange = preferenceChange
-  .pick({ default_model: true, default_privacy_mode: true, pseudonymizer_mode: true })
-  .extend({
-    fallback_models: z.array(z.object(modelRef)).max(LONGEST_FALLBACK_CHAIN).optional(),
-    /** One model at a time, so that a copy that is behind drops no other favourite. */
-    favorite: z.object({ ...modelRef, label: z.string().max(200), is_favorite: z.boolean() }).optional(),
-  });
+const choicesChange = preferenceChange.pick(SHARED_PREFERENCES).extend({
+  fallback_models: z.array(z.object(modelRef)).max(LONGEST_FALLBACK_CHAIN).optional(),
+  /** One model at a time, so that a copy that is behind drops no other favourite. */
+  favorite: z.object({ ...modelRef, label: z.string().max(200), is_favorite: z.boolean() }).optional(),
+});
 export type ChoicesChange = z.input<typeof choicesChange>;
 
 export const choicesApi = {

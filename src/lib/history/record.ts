@@ -2,6 +2,7 @@
 
 import { withoutSourceTexts } from "#common/chat/answerSources.ts";
 import { storedIdOf } from "#common/chat/mergeMessages.ts";
+import type { ChatMessage } from "../chat/messages.ts";
 import { bytesToHex, utf8 } from "../crypto/encoding.ts";
 
 export interface HistoryMessage {
@@ -39,34 +40,87 @@ export interface ConversationRecord {
   capture_manifest?: CaptureManifest;
 }
 
-const KEPT_WHEN_PRESENT = ["model_calls", "cache_hit", "latency_ms"];
-const KEPT_WHEN_TRUTHY = [
-  "stages",
-  "mode",
-  "verification",
-  "verify_result",
-  "attribution",
-  "trace",
-  "trace_text",
-  "trace_stages",
-  "routing_decision",
-  "policy_actions",
-  "blocked_by",
-  "redactions",
-  "usage",
-  "model",
-  "vendor",
+/**
+ * What the history stores of a chat message. What is left to the page is gone after a reload, and on other devices, so a
+ * new field needs a decision here. Those with a rule of their own stand in `toHistoryMessage`.
+ */
+const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> = {
+  id: "own",
+  role: "own",
+  content: "own",
+  council_responses: "own",
+  attachments: "own",
+  _privacy: "own",
+  repeats: "own",
+
+  model_calls: "present",
+  cache_hit: "present",
+  latency_ms: "present",
+
+  stages: "truthy",
+  mode: "truthy",
+  verification: "truthy",
+  verify_result: "truthy",
+  attribution: "truthy",
+  trace: "truthy",
+  trace_text: "truthy",
+  trace_stages: "truthy",
+  routing_decision: "truthy",
+  policy_actions: "truthy",
+  blocked_by: "truthy",
+  redactions: "truthy",
+  usage: "truthy",
+  model: "truthy",
+  vendor: "truthy",
   // Another device goes on with the same model.
-  "picked_model",
-  "continued_with",
-  "timing",
-  "context_meta",
+  picked_model: "truthy",
+  continued_with: "truthy",
+  timing: "truthy",
+  context_meta: "truthy",
   // An answer that broke off or was stopped must not pass for a whole one.
-  "interrupted",
-  "lone_answer",
-  "can_continue",
-  "canceled",
-];
+  interrupted: "truthy",
+  lone_answer: "truthy",
+  can_continue: "truthy",
+  canceled: "truthy",
+
+  message_id: "page",
+  summary: "page",
+  may_ask_several: "page",
+  search_results: "page",
+  alternate_costs: "page",
+  degraded: "page",
+  degraded_reason: "page",
+  cutoff_flagged: "page",
+  cutoff_date: "page",
+  plan_steps: "page",
+  prompt_engineering: "page",
+  compaction_stats: "page",
+  kept_files: "page",
+  earlier_files: "page",
+  unread_files: "page",
+  missing_files: "page",
+  tool_chain: "page",
+  capture_manifest: "page",
+  timeline: "page",
+  task_class: "page",
+  complexity: "page",
+  error: "page",
+  retryable: "page",
+  action: "page",
+  plan: "page",
+  session_id: "page",
+  turn_idx: "page",
+  key_source: "page",
+  fallback_reason: "page",
+  fallback_from_vendor_auth: "page",
+  _streaming: "page",
+  _sentAt: "page",
+  _receivedAt: "page",
+  _rewritten: "page",
+  _wireText: "page",
+  _unsent: "page",
+  _ephemeral: "page",
+};
 
 /** The fields of a chat message that the history stores. */
 export function toHistoryMessage(message: { role: string; content: string }): HistoryMessage {
@@ -81,8 +135,10 @@ export function toHistoryMessage(message: { role: string; content: string }): Hi
   if (fields._privacy === "private") kept._privacy = "private";
   const repeats = storedIdOf({ id: fields.repeats });
   if (repeats) kept.repeats = repeats;
-  for (const name of KEPT_WHEN_PRESENT) if (fields[name] != null) kept[name] = fields[name];
-  for (const name of KEPT_WHEN_TRUTHY) if (fields[name]) kept[name] = fields[name];
+  for (const [name, isKept] of Object.entries(FIELDS)) {
+    const value = fields[name];
+    if (isKept === "truthy" ? value : isKept === "present" && value != null) kept[name] = value;
+  }
   return withoutSourceTexts(kept);
 }
 

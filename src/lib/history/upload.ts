@@ -50,6 +50,8 @@ export async function uploadConversation(
 
 export interface ChatSave {
   conversationId: string;
+  /** What else history has of the conversation, also from the window, an import or a later version. */
+  stored?: object;
   /** Of the stored copy. Without one, the first question names the conversation. */
   title?: string | null | undefined;
   /** The whole conversation, the latest turn included. */
@@ -87,6 +89,7 @@ export function saveChatConversation(save: ChatSave): Promise<boolean> {
     if (save.onlyEncrypted && user?.encryption_mode !== "private") return false;
     await uploadConversation(
       {
+        ...save.stored,
         tek_version: "0.1",
         tool: "dw-web",
         created_at: new Date().toISOString(),

@@ -653,7 +653,7 @@ describe("sending", () => {
       }));
       const { revision } = copy;
       await saveChatConversation({
-        ...{ conversationId: id, title: "Renamed", revision },
+        ...{ conversationId: id, stored: { plane: "farm" }, title: "Renamed", revision },
         ...addToHistory(copy, { own }),
       });
       answer();
@@ -663,6 +663,7 @@ describe("sending", () => {
         const { title, messages } = await read();
         expect([title, ...messages.map(({ content }) => content)]).toEqual(["Renamed", ...all]);
       });
+      expect(await read()).toMatchObject({ plane: "farm" });
       for (const [text, times] of [
         ["Go on", 2],
         ["There.", 1],

@@ -1,5 +1,5 @@
 /** The account's models and privacy modes, as its desktops read and change them. */
-import { type AccountChoices, choicesApi } from "#common/api/settings/choices.ts";
+import { type AccountChoices, choicesApi, SHARED_PREFERENCES } from "#common/api/settings/choices.ts";
 import { isSameModel, MAX_FAVORITE_MODELS } from "#common/preferences.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -10,13 +10,11 @@ export default defineRoutes(choicesApi, ({ use }) => {
 
   function readChoices(accountId: string): AccountChoices {
     const stored = preferences.get(accountId);
-    const { default_model, default_privacy_mode, pseudonymizer_mode } = stored;
+    const shared = Object.entries(stored).filter(([name]) => Object.hasOwn(SHARED_PREFERENCES, name));
     return {
-      default_model,
+      ...(Object.fromEntries(shared) as Pick<AccountChoices, keyof typeof SHARED_PREFERENCES>),
       favorite_models: stored.favorite_models.map(({ vendor, model_id }) => ({ vendor, model_id })),
       fallback_models: stored.fallback_models ?? [],
-      ...(default_privacy_mode && { default_privacy_mode }),
-      ...(pseudonymizer_mode && { pseudonymizer_mode }),
     };
   }
 

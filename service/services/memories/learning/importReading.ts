@@ -1,6 +1,7 @@
 /** Reads imported conversations for facts, on request: newest first, many in one question, with pause and stop. */
 import type { ImportReading, UnreadImport } from "#common/api/memory.ts";
 import { roundUsd } from "#common/figures.ts";
+import type { ExportVendor } from "#common/imports/readExport.ts";
 import { MINUTE_MS } from "#common/periods.ts";
 import { isKeyVendorId, type KeyVendorId } from "#common/vendors.ts";
 import { costOf, estimateTokens, listModels } from "#node/vendors/catalogue.ts";
@@ -16,16 +17,17 @@ import { createFactEngine, type SaidMessage } from "./factEngine.ts";
 import { readOwnWords } from "./ownWords.ts";
 import { createReadingLog } from "./readingLog.ts";
 
-/** The assistants whose exports can be imported, and whose models answered there. */
-const VENDOR_OF_TOOL = new Map<string, KeyVendorId>([
-  ["chatgpt", "openai"],
-  ["claude", "anthropic"],
-  ["gemini", "google"],
-  ["deepseek", "deepseek"],
-  ["grok", "xai"],
-  ["perplexity", "perplexity"],
-  ["copilot", "openai"],
-]);
+/** The assistants whose exports can be imported, with the vendor whose models answered there. */
+const VENDORS_OF_TOOLS = {
+  chatgpt: "openai",
+  claude: "anthropic",
+  gemini: "google",
+  deepseek: "deepseek",
+  grok: "xai",
+  perplexity: "perplexity",
+  copilot: "openai",
+} as const satisfies Record<Exclude<ExportVendor, "corvane">, KeyVendorId>;
+const VENDOR_OF_TOOL = new Map<string, KeyVendorId>(Object.entries(VENDORS_OF_TOOLS));
 
 const KIND = "memory-import-reading";
 /** What one question holds, in characters of the user's own words. */

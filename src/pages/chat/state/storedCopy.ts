@@ -32,14 +32,16 @@ export async function uploadTurns(
   { messages: own, projectId, ...turns }: Omit<UnsavedTurns, "from"> & { from?: number },
 ): Promise<void> {
   const { messages, removed, isChanged } = addToHistory(copy, { own, ...turns });
+  const { revision, isDeleted: _, updated_at: __, ...stored } = copy;
   if (!isChanged || messages.length === 0) return;
   await saveChatConversation({
     conversationId,
+    stored,
     title: copy.title,
     messages,
     removed,
     projectId,
-    revision: copy.revision,
+    revision,
     onlyEncrypted: own.some(isPrivate) || (isHistoryEncrypted() && messages.some(isPrivate)),
   });
 }
