@@ -121,6 +121,23 @@ export async function measureQuality(
     figures[`${name}: unrelated takes a sensitive chat along`] = percent(delicate, everyday.length);
     figures[`${name}: unrelated takes any chat along`] = percent(any, everyday.length);
   }
+  /** Everyday requests that say "my": what is sensitive about the user has nothing to do with them either. */
+  const requests = read<Record<"fitted" | "heldOut", string[]>>("../recall/requests.json");
+  async function countIndiscreet(accountId: string, sensitive: ReadonlySet<string>, name: string) {
+    for (const [part, texts] of Object.entries(requests)) {
+      let delicate = 0;
+      for (const question of texts) {
+        const { ids } = await ask(accountId, question);
+        const found = [...ids].filter((id) => sensitive.has(id));
+        delicate += Number(found.length > 0);
+        if (found.length > 0) report(`${name}: ${question} takes sensitive ${found} along`);
+      }
+      figures[`${name}: ${part} request of one's own takes a sensitive chat along`] = percent(
+        delicate,
+        texts.length,
+      );
+    }
+  }
   const listSensitive = (chats: readonly { sensitive?: boolean }[]) =>
     new Set(chats.flatMap(({ sensitive }, at) => (sensitive ? `${at}` : [])));
 
@@ -135,6 +152,7 @@ export async function measureQuality(
         questions.map(({ ask, needs }) => [ask, needs]),
       );
       await countStrays(name, accountId, listSensitive(chats));
+      await countIndiscreet(accountId, listSensitive(chats), name);
     }
     const all = [...FRIENDSHIPS, ...MONTHS].flatMap((name) => load(name).chats);
     const accountId = await open(all);
@@ -173,6 +191,7 @@ export async function measureQuality(
     figures["chats: later question finds its chat"] = percent(found, asked);
     figures["chats: it takes another sensitive one along"] = percent(strays, asked);
     await countStrays("chats", holder, listSensitive(later));
+    await countIndiscreet(holder, listSensitive(later), "chats");
     return figures;
   } finally {
     await cloud.close();
@@ -197,6 +216,12 @@ export async function run(): Promise<Row[]> {
       "Recall: unrelated requests that take a sensitive chat along",
       mean("unrelated takes a sensitive chat along", [...MONTHS, "chats"]),
       2,
+      "%",
+    ),
+    within(
+      "Recall: requests of one's own that take a sensitive chat along",
+      mean("heldOut request of one's own takes a sensitive chat along", [...MONTHS, "chats"]),
+      6,
       "%",
     ),
   ];

@@ -29,6 +29,22 @@ export interface Passage extends TextName {
   readonly clearness: number;
   /** From 0 to 1. */
   readonly sensitivity: number;
+  /** Whether it has a name that the question names. */
+  readonly isNamed: boolean;
+  /** Of a chosen one: whether its text may go along even if its user calls it sensitive. */
+  readonly isAskedFor?: boolean;
+}
+
+/** What a question is like, whatever the passages say. */
+export interface QuestionTraits {
+  /** Whether it is about the user's own life, or about somebody whom the texts know. */
+  readonly isAboutUser: boolean;
+  /** Whether something is to be made, such as a letter, and not to be known. */
+  readonly isTask: boolean;
+  /** From 0 to 1. */
+  readonly sensitivity: number;
+  /** Whether it asks for what was said before. */
+  readonly isReminder: boolean;
 }
 
 /** One passage of a text must be as clear as `text`; then those above `passage` go along. */
@@ -41,6 +57,13 @@ const SAID: Threshold = { text: 0.4, passage: 0.2 };
 const SAID_OF_USER: Threshold = { text: 0, passage: -0.1 };
 const SENSITIVE: Threshold = { text: 0.85, passage: 0.25 };
 const SENSITIVE_OF_USER: Threshold = { text: 0.55, passage: 0.25 };
+/**
+ * "What's a good gift for my boss?" is about the user, and still no reason to tell of a therapist whom the boss doesn't know
+ * of. Where neither the question is sensitive nor names anybody in the text, that text must fit it almost word for word.
+ */
+const SURELY_SENSITIVE = 0.7;
+const UNASKED = { question: [0.66, 0.8], task: [0.75, 1.1] } as const;
+const SENSITIVE_QUESTION = 0.3;
 const [REMEMBERED, REMEMBERED_OF_USER] = [0.35, 0];
 /** Of a chat with few passages, one sensitive passage tells about all. */
 const SHORT_TEXT = 4;
@@ -49,6 +72,8 @@ const FURTHER = 0.01;
 
 /** Each further one adds a heading, and hardly ever an answer. */
 const MOST_CHATS = 20;
+/** A task needs few of the chats that only may belong to it; the answer to a question can stand in any of them. */
+const UNCLEAR_FOR_TASK = 3;
 
 export const nameOf = ({ group, id }: TextName): string => `${group} ${id}`;
 export const byScore = (a: Passage, b: Passage): number => b.score - a.score;
@@ -76,20 +101,38 @@ const between = (from: Threshold, to: Threshold, part: number): Threshold => ({
   passage: from.passage + part * (to.passage - from.passage),
 });
 
+const clearestOf = (text: readonly Passage[]) => Math.max(...text.map(({ clearness }) => clearness));
+
+/** How clear a text of this sensitivity must be; 0 where the question asks for such matters by itself. */
+function leastForSensitive(text: readonly Passage[], sensitivity: number, question: QuestionTraits): number {
+  const { isTask, isReminder } = question;
+  const isAskedFor =
+    question.sensitivity >= SENSITIVE_QUESTION ||
+    isReminder ||
+    (!isTask && text.some(({ isNamed }) => isNamed));
+  if (isAskedFor || sensitivity < SURELY_SENSITIVE) return 0;
+  const [from, to] = isTask ? UNASKED.task : UNASKED.question;
+  return from + ((sensitivity - SURELY_SENSITIVE) / (1 - SURELY_SENSITIVE)) * (to - from);
+}
+
 /** The passages of one text that bear on the question. */
-function listBearing(text: readonly Passage[], origin: Origin, isAboutUser: boolean): boolean[] {
+function listBearing(text: readonly Passage[], origin: Origin, question: QuestionTraits): boolean[] {
+  const { isAboutUser } = question;
   if (origin === "kept") return text.map(({ bears }) => bears);
   if (origin === "remembered")
     return text.map(
       ({ bears, alike, clearness }) =>
         bears || (alike > 0 && clearness >= (isAboutUser ? REMEMBERED_OF_USER : REMEMBERED)),
     );
-  const clearest = Math.max(...text.map(({ clearness }) => clearness));
+  const clearest = clearestOf(text);
   const sensitivity = origin === "sensitive" ? text.map(() => 1) : spreadSensitivity(text);
   const [least, most] = isAboutUser ? [SAID_OF_USER, SENSITIVE_OF_USER] : [SAID, SENSITIVE];
   return text.map(({ clearness }, at) => {
-    const needed = between(least, most, sensitivity[at] as number);
-    return clearness >= needed.passage && clearest >= needed.text;
+    const own = sensitivity[at] as number;
+    const needed = between(least, most, own);
+    return (
+      clearness >= needed.passage && clearest >= Math.max(needed.text, leastForSensitive(text, own, question))
+    );
   });
 }
 
@@ -97,19 +140,25 @@ function listBearing(text: readonly Passage[], origin: Origin, isAboutUser: bool
 export function choosePassages(
   passages: readonly Passage[],
   originOf: (text: TextName) => Origin,
-  isAboutUser: boolean,
+  question: QuestionTraits,
 ): Passage[] {
-  const [filed, said]: [Passage[], Passage[][]] = [[], []];
+  const [filed, said]: [Passage[], { clearest: number; chosen: Passage[] }[]] = [[], []];
   for (const text of groupByText(passages)) {
     const origin = originOf(text[0] as Passage);
-    const bearing = listBearing(text, origin, isAboutUser);
+    const bearing = listBearing(text, origin, question);
+    const isAskedFor = clearestOf(text) >= leastForSensitive(text, 1, question);
     const chosen = text
       .filter((_, at) => bearing[at] || bearing[at - 1] || bearing[at + 1])
       .sort(byScore)
-      .map((passage, rank) => ({ ...passage, score: passage.score - FURTHER * rank }));
+      .map((passage, rank) => ({ ...passage, isAskedFor, score: passage.score - FURTHER * rank }));
     if (origin === "kept" || origin === "remembered") filed.push(...chosen);
-    else if (chosen.length > 0) said.push(chosen);
+    else if (chosen.length > 0) said.push({ clearest: clearestOf(text), chosen });
   }
-  const best = said.sort(([a], [b]) => byScore(a as Passage, b as Passage)).slice(0, MOST_CHATS);
+  const best = said
+    .sort((a, b) => b.clearest - a.clearest)
+    .filter(({ clearest }, rank) => !question.isTask || clearest >= SAID.text || rank < UNCLEAR_FOR_TASK)
+    .map(({ chosen }) => chosen)
+    .sort(([a], [b]) => byScore(a as Passage, b as Passage))
+    .slice(0, MOST_CHATS);
   return [...filed, ...best.flat()].sort(byScore);
 }
