@@ -19,7 +19,7 @@ import { classify } from "./steps/classify.ts";
 import { createGenerate, type RoutedTurn } from "./steps/generate.ts";
 import { createPolicyPost } from "./steps/policyPost.ts";
 import { createPolicyPre } from "./steps/policyPre.ts";
-import { createRetrieve, fitToModel, type Retrieved } from "./steps/retrieve.ts";
+import { createRetrieve, type Retrieved } from "./steps/retrieve.ts";
 import { createRoute, type PanelPlan, type Route, type Seat } from "./steps/route.ts";
 import { createSave } from "./steps/save.ts";
 import { createTrace } from "./trace.ts";
@@ -71,7 +71,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     const chosen = await trace.step("route", () =>
       chooseRoute(screened.policies.restrictVendors(), found, classification),
     );
-    const retrieved = fitToModel(found, screened.messages, chosen.messageTokens);
+    const retrieved = await retrieve.fitToModel(turn, screened, found, chosen.messageTokens);
     const ledger = ledgers.open(turn, {
       taskClass: classification.task_class,
       countRedactions: screened.countRedactions,

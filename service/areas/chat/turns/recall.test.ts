@@ -53,9 +53,13 @@ test("what was said in private, or is encrypted end to end, goes along with no l
   expect(sent()).not.toContain("Ermintrude");
 });
 
-test("in a very long conversation, what no longer fits is found again where the question is about it", async () => {
+test.each([
+  ["in a very long conversation, what no longer fits", 40, {}],
+  ["what a small model on this computer can't read", 12, { endpoints: {} }],
+])("%s is found again where the question is about it", async (_, length, given) => {
   const user = await scene.newUser();
-  const messages = Array.from({ length: 40 }, (_, at) => ({
+  scene.vendors.localModels.push({ name: "small", contextLength: 16_384 });
+  const messages = Array.from({ length }, (_, at) => ({
     role: at % 2 ? "assistant" : "user",
     content: at === 0 ? "The orchard belongs to aunt Rosa." : "Beans and corn need water. ".repeat(200),
   }));
@@ -64,7 +68,7 @@ test("in a very long conversation, what no longer fits is found again where the 
     { role: "assistant", content: "Yes." },
   );
   await uploadConversation(user, { id: "long", title: "Garden", record: { messages } });
-  const turn = { session_id: "long", context: messages };
+  const turn = { session_id: "long", context: messages, ...given };
   await user.ask({ ...turn, prompt: "Who owns the orchard?" });
   expect(sent()).toContain("aunt Rosa");
   expect(scene.lastQuestion()?.raw.split("Prune the orchard")).toHaveLength(2);

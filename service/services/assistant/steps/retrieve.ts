@@ -57,9 +57,10 @@ interface MessageLimits {
 const ALL = Number.POSITIVE_INFINITY;
 const LAST_EXCHANGE = 2;
 const USUAL_LIMITS: MessageLimits = { maxMessages: ALL, maxMessageTokens: 32_000 };
+const NO_LIMITS: MessageLimits = { maxMessages: ALL, maxMessageTokens: ALL };
 const LIMITS_BY_STRATEGY = new Map<string, MessageLimits>([
   ["recent", { ...USUAL_LIMITS, maxMessages: 6 }],
-  ["full", { maxMessages: ALL, maxMessageTokens: ALL }],
+  ["full", NO_LIMITS],
 ]);
 
 const SNIPPET_LENGTH = 200;
@@ -89,12 +90,8 @@ function fitMessages(
   return messages.slice(start);
 }
 
-/** The same for a model that cannot read so much: the oldest messages stay out until the rest fits. */
-export function fitToModel(
-  retrieved: Retrieved,
-  all: readonly Message[],
-  maxMessageTokens: number,
-): Retrieved {
+/** The oldest messages stay out until the rest fits. */
+function dropOldest(retrieved: Retrieved, all: readonly Message[], maxMessageTokens: number): Retrieved {
   const messages = fitMessages(retrieved.messages, { maxMessages: ALL, maxMessageTokens }, 0);
   if (messages.length === retrieved.messages.length) return retrieved;
   return {
@@ -139,6 +136,9 @@ function describeKnowledge(turn: Turn, { text, sources }: Knowledge, messageCoun
     sources: [...sources],
   };
 }
+
+/** What the passages of messages that were left out take at most. */
+const PASSAGE_TOKENS = 1_500;
 
 export function createRetrieve({ use }: ServiceContext) {
   const [instructions, attachedTexts, retrieval] = [
@@ -245,56 +245,78 @@ export function createRetrieve({ use }: ServiceContext) {
     };
   }
 
+  /** With `again`, for a model that cannot read as much as the first run has found. */
+  async function run(
+    turn: Turn,
+    screened: Screened,
+    again?: { maxMessageTokens: number },
+  ): Promise<Retrieved> {
+    const repeats = createRepeats();
+    const files = screened.textFiles.map((file, at) => {
+      // Told by the texts as they came: those of earlier turns are not screened yet either.
+      const note = repeats.replaceFile(turn.textFiles?.[at] ?? file);
+      return note ? { ...file, text: screened.screen(note) } : file;
+    });
+    const heldBack = [...(turn.heldBack ?? [])];
+    const limits = turn.retrieval?.keepsAllMessages ? NO_LIMITS : limitsOf(turn);
+    const messages = again
+      ? fitMessages(screened.messages, { ...limits, ...again }, 0)
+      : fitMessages(screened.messages, limits);
+    const messagesLeftOut = screened.messages.length - messages.length;
+    const knowledge = await findKnowledge(turn, { countUse: !again, heldBack, repeats, messagesLeftOut });
+    const standing = instructions.list(turn);
+    const standingText = joinTexts(standing.map(({ text }) => text));
+    const furtherText = joinTexts([
+      knowledge.text,
+      turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
+    ]);
+    await screened.readAhead(() => [standingText, furtherText]);
+    // The next question brings other knowledge, and a cache holds only what comes again word for word.
+    const hide = (text: string) => screened.policies.runSearches(() => screened.screen(text));
+    const cachedPrefix =
+      standingText && screened.policies.cachesInstructions ? await hide(standingText) : undefined;
+    const sources = knowledge.sources.map(({ id = "", title = "", score = 0, tokens = 0 }) => ({
+      id,
+      title,
+      score,
+      tokens,
+    }));
+    return {
+      system: cachedPrefix
+        ? joinTexts([cachedPrefix, furtherText && (await hide(furtherText))])
+        : await hide(joinTexts([standingText, furtherText])),
+      cachedPrefix,
+      messages,
+      prompt: joinTexts([...files.map(showFile), screened.prompt]),
+      heldBack,
+      instructions: standing,
+      contextMeta: describeKnowledge(turn, knowledge, messages.length),
+      compaction: describeCompaction(screened.messages, messages),
+      repeatedTokens: repeats.countSavedTokens(),
+      trace:
+        readsMemory(turn) || sources.length > 0
+          ? { detail: `${sources.length} found`, sources }
+          : { status: "skipped", detail: "no memory is read" },
+    };
+  }
+
   return {
     findKnowledge,
+    run: (turn: Turn, screened: Screened) => run(turn, screened),
 
-    async run(turn: Turn, screened: Screened): Promise<Retrieved> {
-      const repeats = createRepeats();
-      const files = screened.textFiles.map((file, at) => {
-        // Told by the texts as they came: those of earlier turns are not screened yet either.
-        const note = repeats.replaceFile(turn.textFiles?.[at] ?? file);
-        return note ? { ...file, text: screened.screen(note) } : file;
-      });
-      const heldBack = [...(turn.heldBack ?? [])];
-      const messages = turn.retrieval?.keepsAllMessages
-        ? screened.messages
-        : fitMessages(screened.messages, limitsOf(turn));
-      const messagesLeftOut = screened.messages.length - messages.length;
-      const knowledge = await findKnowledge(turn, { countUse: true, heldBack, repeats, messagesLeftOut });
-      const standing = instructions.list(turn);
-      const standingText = joinTexts(standing.map(({ text }) => text));
-      const furtherText = joinTexts([
-        knowledge.text,
-        turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
-      ]);
-      await screened.readAhead(() => [standingText, furtherText]);
-      // The next question brings other knowledge, and a cache holds only what comes again word for word.
-      const hide = (text: string) => screened.policies.runSearches(() => screened.screen(text));
-      const cachedPrefix =
-        standingText && screened.policies.cachesInstructions ? await hide(standingText) : undefined;
-      const sources = knowledge.sources.map(({ id = "", title = "", score = 0, tokens = 0 }) => ({
-        id,
-        title,
-        score,
-        tokens,
-      }));
-      return {
-        system: cachedPrefix
-          ? joinTexts([cachedPrefix, furtherText && (await hide(furtherText))])
-          : await hide(joinTexts([standingText, furtherText])),
-        cachedPrefix,
-        messages,
-        prompt: joinTexts([...files.map(showFile), screened.prompt]),
-        heldBack,
-        instructions: standing,
-        contextMeta: describeKnowledge(turn, knowledge, messages.length),
-        compaction: describeCompaction(screened.messages, messages),
-        repeatedTokens: repeats.countSavedTokens(),
-        trace:
-          readsMemory(turn) || sources.length > 0
-            ? { detail: `${sources.length} found`, sources }
-            : { status: "skipped", detail: "no memory is read" },
-      };
+    /** The same for a model that cannot read so much. What bears on the question is found again, as long as it has room. */
+    async fitToModel(
+      turn: Turn,
+      screened: Screened,
+      found: Retrieved,
+      maxTokens: number,
+    ): Promise<Retrieved> {
+      const isSmall = maxTokens < 2 * PASSAGE_TOKENS;
+      if (isSmall || countMessageTokens(found.messages) <= maxTokens)
+        return dropOldest(found, screened.messages, maxTokens);
+      const again = await run(turn, screened, { maxMessageTokens: maxTokens - PASSAGE_TOKENS });
+      const added = estimateTokens(again.system.length) - estimateTokens(found.system.length);
+      return dropOldest(again, screened.messages, maxTokens - added);
     },
   };
 }
