@@ -168,6 +168,30 @@ test("a page that opens later finds who is asking, until any device has let that
   for (const device of [desk, laptop]) await settled(() => asking(device)).toBeUndefined();
 });
 
+test("a device that never answered is marked, and so is one whose computer was paired again", async () => {
+  const desk = await join("Desk");
+  const lost = await join("Laptop");
+  const vaultId = await pair(desk, lost);
+  network.setOnline(lost.id, false);
+  const again = await join("Laptop");
+  await pair(desk, again);
+  const { publicKey, kemPublicKey } = await lost.vaultStore.getDevice();
+  await desk.vaultStore.addHolder(vaultId, { id: "never", label: "Phone", publicKey, kemPublicKey });
+  const { devices } = await desk.engine.listDevices();
+  expect(devices.map(({ deviceId, doubt }) => [deviceId, doubt])).toEqual([
+    [desk.id, undefined],
+    [lost.id, "replaced"],
+    [again.id, undefined],
+    ["never", "unanswered"],
+  ]);
+  await desk.engine.revokeDevice({ deviceId: lost.id });
+  await desk.engine.revokeDevice({ deviceId: "never" });
+  expect((await desk.engine.listDevices()).devices.map(({ label }) => label)).toEqual([
+    "Desk (this device)",
+    "Laptop",
+  ]);
+});
+
 test("a vault that an earlier pairing left beside the shared one is taken in at the start", async () => {
   const [older, newer] = [await joinWithTurn("older"), await joinWithTurn("newer")];
   older.engine.stop();

@@ -2,13 +2,17 @@
 
 import { isDiskFull as isDiskFullFailure, messageOf } from "#node/errors.ts";
 import { log } from "#node/log.ts";
+import type { Result } from "../bridge/contract.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import type { VaultStore, VaultSummary } from "../vault/types.ts";
 import { PairingError } from "./errors.ts";
+import { nameDevice } from "./ownDevices.ts";
 import { createPairing, formatPairingCode } from "./pairing.ts";
 import { gatherLeftoverVaults } from "./personalVault.ts";
 import { createReplicator } from "./replicator.ts";
 import type { DeviceSyncStatus, DeviceTransport, EmitEvent } from "./types.ts";
+
+type Device = Result<"sync.listDevices">["devices"][number];
 
 const INTERVAL_MS = 30_000;
 const ALONE_INTERVAL_MS = 5 * 60_000;
@@ -21,11 +25,7 @@ export interface SyncEngine {
   stop(): void;
   getStatus(): Promise<DeviceSyncStatus>;
   syncNow(): Promise<{ digestsSent: number }>;
-  /** `asking` names a device that waits for its code to be typed here. */
-  listDevices(): Promise<{
-    devices: { deviceId: string; label: string; lastSeenAt?: string }[];
-    asking?: string;
-  }>;
+  listDevices(): Promise<Result<"sync.listDevices">>;
   requestPairing(): Promise<{ pairingCode: string; expiresAt: string; displayCode: string }>;
   approvePairing(params: { pairingCode: string }): Promise<{ deviceId: string }>;
   revokeDevice(params: { deviceId: string }): Promise<{ revoked: boolean }>;
@@ -203,19 +203,29 @@ export function createSyncEngine({
     syncNow,
 
     async listDevices() {
-      const { deviceId: own } = await vaultStore.getDevice();
+      const { deviceId: own, copyOf } = await vaultStore.getDevice();
       const { holders } = await personalHolders(await vaultStore.listVaults());
-      const devices = holders.map(({ deviceId, label }) => {
+      const devices = holders.map((holder) => {
+        const { deviceId, label, addedAt } = holder;
+        const name = nameDevice(holder, holders, deviceId);
         if (deviceId === own)
-          return { deviceId, label: `${label} (this device)`, lastSeenAt: new Date(now()).toISOString() };
+          return { deviceId, label: `${name} (this device)`, lastSeenAt: new Date(now()).toISOString() };
         const lastSeenAt = vaultStore.peerLastSeen(deviceId);
-        return { deviceId, label, ...(lastSeenAt === undefined ? {} : { lastSeenAt }) };
+        const heardUntil = Math.max(addedAt, Date.parse(lastSeenAt ?? "") || 0);
+        const isReplaced = holders.some((other) => other.label === label && other.addedAt > heardUntil);
+        const doubt: Device["doubt"] = isReplaced ? "replaced" : lastSeenAt ? undefined : "unanswered";
+        return { deviceId, label: name, ...(lastSeenAt && { lastSeenAt }), ...(doubt && { doubt }) };
       });
       // Another device may have let it in meanwhile.
       const isIn = ({ deviceId, receivedAt }: ReturnType<typeof pairing.openRequests>[number]) =>
         holders.some((one) => one.deviceId === deviceId && one.addedAt >= receivedAt);
-      const asking = pairing.openRequests().findLast((request) => !isIn(request))?.label;
-      return { devices, ...(asking !== undefined && { asking }) };
+      const asking = pairing.openRequests().findLast((request) => !isIn(request));
+      return {
+        devices,
+        ...(asking && { asking: asking.label }),
+        ...(asking?.clocksDiffer && { clocksDiffer: true }),
+        ...(copyOf !== undefined && devices.length < 2 && { isCopy: true }),
+      };
     },
 
     async requestPairing() {

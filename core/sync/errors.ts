@@ -18,5 +18,5 @@ export const unreachable = () =>
 export const clocksDiffer = () =>
   new CodedError(
     "CLOCKS_DIFFER",
-    "Another device of yours is on this network, but the two clocks are hours apart. Set the right time and time zone on both, and try again.",
+    "Another device of yours is on this network, but the two clocks are too far apart. Set the right time and time zone on both, and show a new pairing code.",
   );

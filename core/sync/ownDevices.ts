@@ -16,6 +16,16 @@ export interface OwnDevices {
   nameOf(peerId: string): Promise<string | undefined>;
 }
 
+/** Its label, and for a later one of the same label a part of its id beside it. */
+export function nameDevice<Device extends { label: string }>(
+  device: Device,
+  all: readonly Device[],
+  id: string,
+): string {
+  const { label } = device;
+  return all.find((other) => other.label === label) === device ? label : `${label} (${id.slice(0, 4)})`;
+}
+
 export function createOwnDevices({ vaultStore, deviceOf, elapsed }: OwnDevicesOptions): OwnDevices {
   const holders = keepRecent(async () => {
     const vaults = await vaultStore.listVaults();
@@ -29,8 +39,7 @@ export function createOwnDevices({ vaultStore, deviceOf, elapsed }: OwnDevicesOp
     const known = await holders();
     const holder = known.find(({ id }) => id === device.deviceId);
     if (holder?.publicKey.toLowerCase() !== device.devicePublicKey) return undefined;
-    const { id, label } = holder;
-    return known.find((other) => other.label === label) === holder ? label : `${label} (${id.slice(0, 4)})`;
+    return nameDevice(holder, known, holder.id);
   }
 
   return { nameOf, isOwnDevice: async (peerId) => (await nameOf(peerId)) !== undefined };

@@ -16,14 +16,14 @@ beforeEach(() => {
   now = Date.parse("2027-03-01T10:00:00Z");
 });
 
-async function join(label: string, own = identity) {
+async function join(label: string, own = identity, clockIsOffBy = 0) {
   const device = await createDevice(network, label, () => now);
   const events: [string, unknown][] = [];
   const pairing = createPairing({
     ...device,
     identity: own,
     emit: (...event) => events.push(event),
-    now: () => now,
+    now: () => now + clockIsOffBy,
   });
   device.transport.onMessage((message) => pairing.handle(message).catch(() => undefined));
   return { ...device, events, pairing };
@@ -92,8 +92,6 @@ test("a request counts once, for ten minutes, and only from the same identity", 
     request,
     { ...request, body: { ...request.body, nonce: "cd".repeat(16) } },
     { ...request, sig: "zz" },
-    await signed({ issuedAt: now - 10 * MINUTE - 1 }),
-    await signed({ issuedAt: now + 10 * MINUTE + 1 }),
     await signed({ issuedAt: "soon" }),
     await signed({ deviceId: old.id }),
     await signed({ devicePublicKey: 7 }),
@@ -102,6 +100,14 @@ test("a request counts once, for ten minutes, and only from the same identity", 
   expect([old.pairing.pendingCount(), old.events.length]).toEqual([1, 1]);
   now += 10 * MINUTE + 1;
   await expect(old.pairing.approve(code)).rejects.toEqual(refusal("PAIRING_CODE_UNKNOWN"));
+});
+
+test.each([-11, 11])("a request whose clock is %i minutes off is refused for that", async (minutes) => {
+  const old = await join("Desk");
+  const fresh = await join("Laptop", identity, minutes * MINUTE);
+  const { pairingCode: code } = await fresh.pairing.requestPairing();
+  await settled(() => old.pairing.openRequests()).toMatchObject([{ label: "Laptop", clocksDiffer: true }]);
+  await expect(old.pairing.approve(code)).rejects.toEqual(refusal("CLOCKS_DIFFER"));
 });
 
 test("two requests made up to have the same code let neither device in", async () => {

@@ -9,7 +9,7 @@ import { verifySignature } from "../identity/crypto.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import type { VaultEnvelope, VaultStore } from "../vault/types.ts";
 import { canonicalJson } from "./canonicalJson.ts";
-import { PairingError, unreachable } from "./errors.ts";
+import { clocksDiffer, PairingError, unreachable } from "./errors.ts";
 import { joinGrantedVault } from "./personalVault.ts";
 import {
   type DeviceMessage,
@@ -44,8 +44,8 @@ export interface Pairing {
   requestPairing(): Promise<{ pairingCode: string; expiresAt: string }>;
   approve(code: string): Promise<{ deviceId: string }>;
   pendingCount(): number;
-  /** The devices whose codes can be typed now, the latest last. */
-  openRequests(): { deviceId: string; label: string; receivedAt: number }[];
+  /** The devices that ask to join now, the latest last. With `clocksDiffer` none of their codes counts. */
+  openRequests(): { deviceId: string; label: string; receivedAt: number; clocksDiffer: boolean }[];
 }
 
 export interface PairingOptions {
@@ -60,6 +60,8 @@ export interface PairingOptions {
 interface Asking {
   readonly body: PairRequestBody;
   readonly receivedAt: number;
+  /** It was made at another time than now, by this device's clock. */
+  readonly clocksDiffer: boolean;
 }
 
 const REQUEST_TEXTS = ["identityPublicKey", "deviceId", "devicePublicKey", "kemPublicKey", "nonce"] as const;
@@ -97,11 +99,11 @@ export function createPairing({
     if (!fields || !REQUEST_TEXTS.every((name) => typeof fields[name] === "string")) return;
     const body = fields as unknown as PairRequestBody;
     const { deviceId } = await vaultStore.getDevice();
-    const isCurrent = Math.abs(now() - Number(body.issuedAt)) <= TTL_MS;
-    if (!isCurrent || seen.has(body.nonce) || body.deviceId === deviceId) return;
-    seen.add(body.nonce);
     const receivedAt = now();
-    incoming.push({ body, receivedAt });
+    const age = Math.abs(receivedAt - Number(body.issuedAt));
+    if (Number.isNaN(age) || seen.has(body.nonce) || body.deviceId === deviceId) return;
+    seen.add(body.nonce);
+    incoming.push({ body, receivedAt, clocksDiffer: age > TTL_MS });
     emit("sync.pairingRequested", {
       label: labelOf(body).slice(0, MAX_NOTICE_LABEL),
       requestedAt: new Date(receivedAt).toISOString(),
@@ -212,6 +214,7 @@ export function createPairing({
         );
       }
       failures = 0;
+      if (asking.clocksDiffer) throw clocksDiffer();
       const { deviceId } = asking.body;
       const { deviceId: from } = await vaultStore.getDevice();
       const grant: PairGrantBody = {
@@ -226,14 +229,14 @@ export function createPairing({
       return { deviceId };
     },
 
-    pendingCount: () => incoming.length,
+    pendingCount: () => incoming.filter((request) => !request.clocksDiffer).length,
     openRequests: () =>
       incoming
         .filter(({ receivedAt }) => now() - receivedAt <= ttlMs)
-        .map(({ body, receivedAt }) => ({
+        .map(({ body, ...request }) => ({
+          ...request,
           deviceId: body.deviceId,
           label: labelOf(body).slice(0, MAX_NOTICE_LABEL),
-          receivedAt,
         })),
   };
 }

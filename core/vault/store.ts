@@ -2,6 +2,7 @@
  * The encrypted vaults of this device. A vault is one file in which all but ids, counters and wrapped keys is
  * ciphertext; its content key is unwrapped for one operation and wiped after it.
  */
+import type { ComputerMarks } from "#node/computerMarks.ts";
 import type { Keystore } from "../identity/types.ts";
 import { createVaultAccess } from "./store/access.ts";
 import { createContentOperations } from "./store/contents.ts";
@@ -13,6 +14,7 @@ import { createMoveOperation } from "./store/move.ts";
 import { createReplicationOperations } from "./store/replicate.ts";
 import { createRestoreOperation } from "./store/restore.ts";
 import { createSyncState } from "./store/syncState.ts";
+import { createTakeOver } from "./store/takeOver.ts";
 import type { VaultChangeEvent, VaultStore } from "./types.ts";
 
 export interface VaultStoreOptions {
@@ -25,6 +27,8 @@ export interface VaultStoreOptions {
   fsImpl?: VaultFs;
   /** The largest search index that a vault carries. */
   maxIndexBytes?: number;
+  /** Tells when the folder was copied to another computer, which then becomes a device of its own. */
+  readComputer?: () => Promise<ComputerMarks | undefined>;
 }
 
 export function createVaultStore({
@@ -35,10 +39,16 @@ export function createVaultStore({
   onChange = () => undefined,
   fsImpl: fs = realFs,
   maxIndexBytes,
+  readComputer = async () => undefined,
 }: VaultStoreOptions): VaultStore {
   if (!dir || !keystore) throw new Error("createVaultStore requires dir and keystore");
-  const files = createVaultFiles({ dir, fs, maxIndexBytes });
-  const device = createDeviceAccess({ dir, fs, files, keystore, label: deviceLabel });
+  const filesBefore = createVaultFiles({ dir, fs, maxIndexBytes });
+  const device = createDeviceAccess({
+    ...{ dir, fs, keystore, readComputer, label: deviceLabel },
+    files: filesBefore,
+    takeOverVaults: createTakeOver(filesBefore, clock),
+  });
+  const files = createVaultFiles({ dir, fs, maxIndexBytes, untilReady: device.record });
   const syncState = createSyncState({ dir, fs, clock });
   const access = createVaultAccess({ files, device, clock, onChange });
   const damage = createDamageCheck({ access, files, device });

@@ -57,6 +57,8 @@ export interface VaultDevice {
   publicKey: string;
   /** ML-KEM-768, hex. */
   kemPublicKey: string;
+  /** The device whose disk this computer's was copied from. */
+  copyOf?: string;
 }
 
 /** All keys of a device, hex. They live for one operation and are never written. */

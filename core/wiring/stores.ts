@@ -3,6 +3,7 @@
  * data folder is the one that the self-check may have put in its place.
  */
 import { hostname } from "node:os";
+import { readComputerMarks } from "#node/computerMarks.ts";
 import { createCorvaneApiClient } from "../identity/corvaneApiClient.ts";
 import { createDefaultKeystore, createInMemoryKeystore } from "../identity/keystore.ts";
 import { createIdentityStore } from "../identity/store.ts";
@@ -26,6 +27,7 @@ export function createStores({ shell, smokeTest }: { shell: Shell; smokeTest: bo
       keystore: getProductionKeystore(),
       // What the user's other devices call this one.
       deviceLabel: hostname(),
+      readComputer: readComputerMarks,
       onChange: (event) => {
         for (const listener of listeners) listener(event);
       },

@@ -13,10 +13,10 @@ import type { LoadWsp3 } from "./loader.ts";
 import type { Endpoint } from "./node.ts";
 
 const BEACON_INTERVAL_MS = 5_000;
-/** A clock that is wrong is mostly so by whole hours, as where two systems share a computer. */
-const HOUR_MS = 3_600_000;
-const WRONG_HOURS = Array.from({ length: 24 }, (_, at) => at + 1).flatMap((hours) => [hours, -hours]);
-/** Anybody can send a beacon that fits nothing, and the search for its hour takes a while. */
+/** A tag fits for three quarters of an hour, so in these steps every clock is found that is wrong by up to a day. */
+const STEP_MS = 45 * 60_000;
+const WRONG_BY = Array.from({ length: 32 }, (_, at) => (at + 1) * STEP_MS).flatMap((ms) => [ms, -ms]);
+/** Anybody can send a beacon that fits nothing, and the search for its time takes a while. */
 const CLOCK_CHECK_MS = 1_000;
 const BROADCAST: Endpoint = { host: "255.255.255.255", port: DISCOVERY_PORT };
 
@@ -34,7 +34,7 @@ export interface LanDiscoveryOptions {
   readonly targets?: readonly Endpoint[];
   readonly advertisePort: () => number;
   readonly onPeer: (endpoint: Endpoint) => void;
-  /** A device of this identity is there, and its clock or this one's is hours off. */
+  /** A device of this identity is there, and its clock or this one's is wrong. */
   readonly onWrongClock?: () => void;
   readonly intervalMs?: number;
 }
@@ -88,8 +88,7 @@ export async function startLanDiscovery({
   function checkClock(tag: Buffer): void {
     if (performance.now() - clockCheckedAt < CLOCK_CHECK_MS) return;
     clockCheckedAt = performance.now();
-    const fits = (hours: number) => matchRotatingLanTag(tag, [{ beaconKey }], Date.now() + hours * HOUR_MS);
-    if (WRONG_HOURS.some(fits)) onWrongClock();
+    if (WRONG_BY.some((ms) => matchRotatingLanTag(tag, [{ beaconKey }], Date.now() + ms))) onWrongClock();
   }
 
   socket.on("message", (datagram, { address }) => {

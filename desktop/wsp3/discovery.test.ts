@@ -63,6 +63,7 @@ test("devices of one identity recognise each other's beacons and nobody else's",
 });
 
 test.each([
+  ["half an hour ahead", 0.5, true],
   ["two hours behind", -2, true],
   ["in another time zone by its own account", 9, true],
   ["somebody else's", 2, false],

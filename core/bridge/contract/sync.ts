@@ -1,5 +1,5 @@
 /** The devices that share this identity. */
-import { array, boolean, object, optional, text } from "../schema.ts";
+import { array, boolean, literal, object, optional, text } from "../schema.ts";
 import { syncStatus } from "./shapes.ts";
 
 export const sync = {
@@ -10,9 +10,21 @@ export const sync = {
       summary: "The devices that hold the personal vault, this one included.",
       params: null,
       result: object({
-        devices: array(object({ deviceId: text(1), label: text(1), lastSeenAt: optional(text()) })),
+        devices: array(
+          object({
+            deviceId: text(1),
+            label: text(1),
+            lastSeenAt: optional(text()),
+            /** It has never answered this device, or not since another one of its name joined. */
+            doubt: optional(literal("unanswered", "replaced")),
+          }),
+        ),
         /** A device that waits for its code to be typed here. */
         asking: optional(text()),
+        /** Its clock and this one's are too far apart for that. */
+        clocksDiffer: optional(boolean()),
+        /** This computer's disk was copied from another one's, and it has not joined any device since. */
+        isCopy: optional(boolean()),
       }),
     },
     requestPairing: {

@@ -77,6 +77,25 @@ export function actingMember(meta: VaultMeta, deviceId: string): { memberId: str
   return { memberId, policy: policy ?? { memberId, role: "share" } };
 }
 
+/** Opens with the key that this device holds, whatever its member may do. The caller wipes the key. */
+export function unlock(head: VaultHead, keys: VaultDeviceKeys & { id: string }): Opened {
+  const wrap = head.wrappedKeys.find(({ recipientId }) => recipientId === keys.id);
+  if (wrap === undefined) throw new VaultError("NOT_A_KEY_HOLDER");
+  let contentKey: Buffer;
+  try {
+    contentKey = unwrapKey(wrap.wrapped, keys);
+  } catch (cause) {
+    throw new VaultError("UNWRAP_FAILED", { cause });
+  }
+  try {
+    const meta = checkMeta(openJson(head.meta, contentKey));
+    return { contentKey, meta, deviceId: keys.id, ...actingMember(meta, keys.id) };
+  } catch (failure) {
+    wipe(contentKey);
+    throw failure;
+  }
+}
+
 export type VaultAccess = ReturnType<typeof createVaultAccess>;
 
 export function createVaultAccess({
@@ -91,25 +110,6 @@ export function createVaultAccess({
   onChange: (event: VaultChangeEvent) => void;
 }) {
   const queue = createKeyedQueue();
-
-  /** Opens with the key that this device holds, whatever its member may do. The caller wipes the key. */
-  function unlock(head: VaultHead, keys: VaultDeviceKeys & { id: string }): Opened {
-    const wrap = head.wrappedKeys.find(({ recipientId }) => recipientId === keys.id);
-    if (wrap === undefined) throw new VaultError("NOT_A_KEY_HOLDER");
-    let contentKey: Buffer;
-    try {
-      contentKey = unwrapKey(wrap.wrapped, keys);
-    } catch (cause) {
-      throw new VaultError("UNWRAP_FAILED", { cause });
-    }
-    try {
-      const meta = checkMeta(openJson(head.meta, contentKey));
-      return { contentKey, meta, deviceId: keys.id, ...actingMember(meta, keys.id) };
-    } catch (failure) {
-      wipe(contentKey);
-      throw failure;
-    }
-  }
 
   function authorise(opened: Opened, action: AclAction): void {
     const { allowed, reason } = evaluateAclPolicy(opened.policy, { action, at: clock() });

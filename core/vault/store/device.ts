@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { isRecord } from "#common/normalise.ts";
+import { type ComputerMarks, isOtherComputer } from "#node/computerMarks.ts";
 import { isMissing, makeDamagedFilePath, writeOwnerFile } from "#node/ownerFiles.ts";
 import { keyBytes, signText, toHex, verifyText, withSecrets } from "#node/sodium.ts";
 import type { Keystore } from "../../identity/types.ts";
@@ -17,6 +18,9 @@ import type { VaultFiles, VaultFs } from "./files.ts";
 
 export const DEVICE_KEY_ACCOUNT = "vault-device:";
 
+/** The device's file, which also tells on which computer it was written. */
+type StoredDevice = VaultDevice & { computer?: ComputerMarks };
+
 export type DeviceAccess = ReturnType<typeof createDeviceAccess>;
 
 export function createDeviceAccess({
@@ -25,12 +29,17 @@ export function createDeviceAccess({
   files,
   keystore,
   label,
+  readComputer,
+  takeOverVaults,
 }: {
   dir: string;
   fs: VaultFs;
   files: VaultFiles;
   keystore: Keystore;
   label: string;
+  readComputer: () => Promise<ComputerMarks | undefined>;
+  /** Gives a copied computer's vaults to the device that it has become. */
+  takeOverVaults: (own: VaultDevice, earlier: VaultDeviceKeys & { id: string }) => Promise<void>;
 }) {
   const path = join(dir, "device.json");
   const seedOf = (deviceId: string) => keystore.getSecret(DEVICE_KEY_ACCOUNT + deviceId);
@@ -42,7 +51,7 @@ export function createDeviceAccess({
   });
 
   /** undefined for a missing or damaged file; any other failure passes, or this device would be replaced. */
-  async function stored(): Promise<VaultDevice | undefined> {
+  async function stored(): Promise<StoredDevice | undefined> {
     let text: string;
     try {
       text = await fs.readFile(path, "utf8");
@@ -52,7 +61,7 @@ export function createDeviceAccess({
     }
     try {
       const record: unknown = JSON.parse(text);
-      if (isRecord(record) && typeof record.deviceId === "string") return record as unknown as VaultDevice;
+      if (isRecord(record) && typeof record.deviceId === "string") return record as unknown as StoredDevice;
     } catch {
       // Damaged: kept beside the new one.
     }
@@ -87,10 +96,26 @@ export function createDeviceAccess({
   }
 
   async function load(): Promise<VaultDevice> {
-    const found = await stored();
-    if (found !== undefined) return found;
-    const device = (await recovered()) ?? (await created());
-    await writeOwnerFile(path, JSON.stringify(device), fs);
+    const now = await readComputer();
+    const { computer: before = now, ...known } = (await stored()) ?? {};
+    const write = (device: VaultDevice) =>
+      writeOwnerFile(path, JSON.stringify({ ...device, computer: now }), fs);
+    if (!("deviceId" in known)) {
+      const device = (await recovered()) ?? (await created());
+      await write(device);
+      return device;
+    }
+    let device = known;
+    if (now && before && isOtherComputer(before, now)) {
+      device = { ...(await created()), copyOf: known.deviceId };
+      await write(device);
+    } else if (now && now.network.length >= (before?.network.length ?? 0)) {
+      // On a full disk the device is known all the same.
+      await write(device).catch(() => undefined);
+    }
+    const earlierSeed = device.copyOf === undefined ? null : await seedOf(device.copyOf);
+    if (device.copyOf !== undefined && earlierSeed !== null)
+      await takeOverVaults(device, { ...deviceKeysFromSeed(earlierSeed), id: device.copyOf });
     return device;
   }
 

@@ -43,10 +43,13 @@ export function createVaultFiles({
   dir,
   fs,
   maxIndexBytes = MAX_INDEX_BYTES,
+  untilReady = async () => undefined,
 }: {
   dir: string;
   fs: VaultFs;
   maxIndexBytes?: number | undefined;
+  /** What has to be done with the files before anybody reads them. */
+  untilReady?: () => Promise<unknown>;
 }) {
   /** Base64 adds a third, and sealing a little more. */
   const maxIndexLength = maxIndexBytes * 1.5 + 128;
@@ -82,6 +85,7 @@ export function createVaultFiles({
   }
 
   async function pieces(file: string): Promise<AsyncGenerator<Buffer, void>> {
+    await untilReady();
     try {
       return ahead(readPieces(await fs.open(file, "r")));
     } catch (failure) {
@@ -161,6 +165,7 @@ export function createVaultFiles({
 
     /** Changes with every write of the file. */
     async stamp(vaultId: string): Promise<string> {
+      await untilReady();
       const file = await fs.open(path(vaultId), "r").catch((cause) => Promise.reject(notFound(cause)));
       const { ino, size, ctimeNs } = await file.stat({ bigint: true }).finally(() => file.close());
       return `${ino}:${size}:${ctimeNs}`;

@@ -1,3 +1,4 @@
+import { cpSync } from "node:fs";
 import fc from "fast-check";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testing/testDevice.ts";
@@ -60,6 +61,38 @@ async function expectEqual(one: TestDevice, other: TestDevice, titles: string[])
   expect(await other.titles(vaultId)).toEqual(titles);
   expect(await one.store.makeDelta(vaultId, same)).toBeNull();
 }
+
+test("a copied computer is a device of its own, with all that it holds, and can join the other", async () => {
+  const on = (name: string) => ({ readComputer: async () => ({ network: [name], system: ["same"] }) });
+  const first = a.restart(on("desk"));
+  const { deviceId } = await first.getDevice();
+  const copied = createTestDevice({ keystore: a.keystore, deviceLabel: "copy" });
+  devices.push(copied);
+  cpSync(a.dir, copied.dir, { recursive: true });
+  const fullDisk = async () => Promise.reject(new Error("ENOSPC"));
+  const rename: typeof realFs.rename = (from, to) =>
+    String(to).includes("vaults") ? fullDisk() : realFs.rename(from, to);
+  await expect(
+    copied.restart({ ...on("laptop"), fsImpl: { ...realFs, rename } }).listVaults(),
+  ).rejects.toThrow("ENOSPC");
+
+  const copy = { ...copied, store: copied.restart(on("laptop")) };
+  await copy.store.addBundle(vaultId, conversation("on the copy"));
+  expect(await copy.store.getDevice()).toMatchObject({ copyOf: deviceId, label: "copy" });
+  expect(await labelsOn(copy)).toEqual(["copy"]);
+  const id = await idOf(copy);
+  expect([id === deviceId, await idOf({ ...copied, store: copied.restart(on("laptop")) })]).toEqual([
+    false,
+    id,
+  ]);
+  expect(await a.restart(on("desk")).getDevice()).toMatchObject({ deviceId });
+
+  await a.store.addHolder(vaultId, { ...(await copy.store.getDevice()), id });
+  await copy.store.importEnvelope(a.store.serialize(vaultId), { from: deviceId });
+  await exchange(a, copy);
+  await expectEqual(a, copy, ["old", "on the copy"]);
+  expect(await labelsOn(copy)).toEqual(["a", "b", "c", "copy"]);
+});
 
 describe("equal copies", () => {
   test("what one device adds reaches the other, once", async () => {

@@ -16,6 +16,13 @@ const REMOVAL_NOTE =
   "Removing a device re-wraps the keys. That device stops receiving new changes immediately and cannot read anything written after now.";
 const CODE_LENGTH = 8;
 
+/** Why a device may be one that no longer exists. */
+const DOUBTS = {
+  unanswered: "It has not answered this computer yet. If it never will, remove it.",
+  replaced:
+    "Another device of this name joined later, and this one has not answered since. If it is the same computer, remove this entry.",
+};
+
 export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBackedUp?: boolean }) {
   const ownFlag = useRecoveryBackedUp();
   const backedUp = recoveryPhraseBackedUp ?? ownFlag;
@@ -90,15 +97,20 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
           rest comes by itself.
         </AlertLine>
       )}
+      {devices.data?.isCopy && !status.removed && (
+        <StatusLine>
+          This computer got its data from another one's disk, so it counts as a device of its own. To use both
+          together, show a pairing code below and type it on the other one.
+        </StatusLine>
+      )}
       {notice && !status.removed && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       <ul className="ruled-list">
         {(devices.error ? [] : devices.data?.devices)?.map((device) => (
           <li key={device.deviceId}>
             <div>
               <strong>{device.label}</strong>
-              <small>
-                {device.lastSeenAt ? `Last seen ${formatDateTime(device.lastSeenAt)}` : "Not seen yet"}
-              </small>
+              {device.lastSeenAt && <small>Last seen {formatDateTime(device.lastSeenAt)}</small>}
+              {device.doubt && <p className="note">{DOUBTS[device.doubt]}</p>}
             </div>
             {!device.label.endsWith("(this device)") && (
               <Button variant="quiet" small disabled={busy} onClick={() => remove(device)}>
@@ -115,8 +127,10 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
           <h3 className="heading">Add a device that is in front of you</h3>
           {asking !== undefined && (
             <p role="status">
-              A device named {asking} is asking to join. Type the code shown on it to approve. Nothing is
-              shared until you do.
+              A device named {asking} is asking to join
+              {devices.data?.clocksDiffer
+                ? ", but its clock and this one's are more than ten minutes apart. Set the right time on both, and show a new code on it."
+                : ". Type the code shown on it to approve. Nothing is shared until you do."}
             </p>
           )}
           <TextField
