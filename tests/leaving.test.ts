@@ -1,5 +1,5 @@
 /** Holds the database to the lists of what hangs on a person, with the sample data of all areas in it. */
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createMemoryStore, type MemoryRow } from "#service/services/memories/store.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { type Fate, TIES_OF_ACCOUNT, TIES_OF_MEMBERSHIP } from "#service/services/ties.ts";
@@ -57,6 +57,30 @@ test("each column that names a person is in the lists", async () => {
   }
   expect(Object.keys(TIES_OF_ACCOUNT).sort()).toEqual([...people].sort());
   expect(Object.keys(TIES_OF_MEMBERSHIP)).toEqual(expect.arrayContaining([...members]));
+});
+
+/** Ways in, what is made of other tables, and mails, whose words the notifications have. */
+const NOT_EXPORTED = `
+  access_requests bucket_copies conversation_changes invitations jobs known_browsers mails notification_once_keys
+  one_time_tokens outgoing_mails parental_consents passage_texts passphrase_recovery read_conversations read_messages
+  readable_turns recovery_codes second_factors sensitive_conversations space_invitations`;
+
+test("an account's export holds what hangs on the person, or was decided not to", async () => {
+  const { cloud, ada, stop } = await startSamples();
+  onTestFinished(async () => void (await stop()));
+  const statement = Object.getPrototypeOf(cloud.db.prepare("SELECT 1"));
+  const reads = ["all", "get", "iterate"].map((name) => vi.spyOn(statement, name));
+  onTestFinished(() => void vi.restoreAllMocks());
+  await ada.get("/v1/auth/export");
+  const asked = reads
+    .flatMap(({ mock }) => mock.contexts.map((context) => Object(context).source))
+    .join("\n");
+  const read = new Set(Array.from(asked.matchAll(/\b(?:FROM|JOIN)\s+(\w+)/g), ([, table]) => table));
+  const tables = new Set(Object.keys(TIES_OF_ACCOUNT).map((tie) => tie.split(".")[0] ?? ""));
+  expect(
+    [...tables].filter((table) => !read.has(table)).sort(),
+    "add a new table to the export with `createAccountExport`, or to this list",
+  ).toEqual(NOT_EXPORTED.trim().split(/\s+/));
 });
 
 test("a removed member and a deleted account leave just what the lists say", async () => {

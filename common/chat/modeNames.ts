@@ -9,7 +9,7 @@ export const CHAT_MODE_NAMES = {
   compare: "Compare answers",
   debate: "Debate",
   pipeline: "Step by step",
-} as const satisfies Partial<Record<ChatMode, string>>;
+} as const satisfies Record<Exclude<ChatMode, "drift">, string>;
 
 /** A mode that only a later version knows keeps its id. */
 export const chatModeName = (id: string): string =>

@@ -113,7 +113,10 @@ test("findings of several texts come as one list, the most frequent first", () =
 });
 
 test("the rules are known by name, credentials before contacts", () => {
-  expect(RULES.map(({ id }) => id)).toEqual([
+  expect(
+    RULES.map(({ id }) => id),
+    "say what a new one finds in common/help/articles/what-dw-redacts.md, too",
+  ).toEqual([
     "anthropic_key",
     "openai_key",
     "google_api_key",
