@@ -5,11 +5,12 @@ export const CHAT_MODE_NAMES = {
   auto: "Auto",
   single: "One model",
   council: "Best of several",
+  drift: "Draft and polish",
   ensemble: "Draft and polish",
   compare: "Compare answers",
   debate: "Debate",
   pipeline: "Step by step",
-} as const satisfies Record<Exclude<ChatMode, "drift">, string>;
+} as const satisfies Record<ChatMode, string>;
 
 /** A mode that only a later version knows keeps its id. */
 export const chatModeName = (id: string): string =>
