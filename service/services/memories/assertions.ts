@@ -157,9 +157,10 @@ export function createAssertions({ db, now, use }: ServiceContext) {
       });
       return { action: "review", memory_id: memoryId };
     }
-    return target
-      ? { action: "corrected", memory_id: store.revise(target, proposed, change).id }
-      : { action: "created", memory_id: store.insert(proposed, change).id };
+    if (!target) return { action: "created", memory_id: store.insert(proposed, change).id };
+    store.revise(target, proposed, change);
+    reviews.settleOlder(target.id, saidAt);
+    return { action: "corrected", memory_id: target.id };
   }
 
   return {

@@ -119,9 +119,9 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   const inState = db.prepare<[string, string], ReviewRow>(
     `SELECT * FROM memory_reviews WHERE account_id = ? AND state = ? ORDER BY key DESC LIMIT ${LISTED}`,
   );
-  const disputing = db.prepare<[string, string], ReviewRow>(
-    `SELECT * FROM memory_reviews WHERE memory_id = ? AND account_id = ? AND state = 'pending'
-     AND reason = '${CONTRADICTION}' ORDER BY key DESC LIMIT 1`,
+  /** Of a memory that is remembered, these are the statements that would correct it. */
+  const waitingFor = db.prepare<[string], ReviewRow>(
+    "SELECT * FROM memory_reviews WHERE memory_id = ? AND state = 'pending'",
   );
   const settle = db.prepare(
     "UPDATE memory_reviews SET state = ?, decision = ?, updated_at = ?, target_id = ? WHERE id = ?",
@@ -196,6 +196,13 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     return prepareWording(accountId, draft).wording;
   }
 
+  /** Newer words have taken the memory's place. What was said before them must not replace them with one more click. */
+  function settleOlder(memoryId: string, saidAt: number): void {
+    for (const row of waitingFor.all(memoryId))
+      if (candidateOf(row).proposed.saidAt < saidAt)
+        settle.run("approved", "authoritative", now(), memoryId, row.id);
+  }
+
   function accept(
     { memoryId, isCorrection, proposed, evidence }: Candidate,
     edited: string | undefined,
@@ -218,6 +225,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     const next = reword({ ...state, words: before }, wording, quoted, proposed.saidAt);
     // The user has vouched for it.
     store.revise(row, { ...next, confidence: WORD_FOR_WORD, kind: proposed.kind }, change);
+    settleOlder(memoryId, proposed.saidAt);
   }
 
   function applyDecision(
@@ -258,13 +266,18 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
 
     /** What a model must know of a memory that a newer statement contradicts, until the user has decided; else empty. */
     describeDispute(accountId: string, memoryId: string): string {
-      const row = disputing.get(memoryId, accountId);
-      if (!row) return "";
-      const { words, sensitive, saidAt } = candidateOf(row).proposed;
-      const newer = sensitive ? "something else" : `"${memoryBodyText(words.body)}"`;
-      const day = isoDate(saidAt).slice(0, 10);
-      return `\n(May be outdated: on ${day} the user said ${newer} and has not decided yet what holds.)`;
+      const [latest] = waitingFor
+        .all(memoryId)
+        .filter((row) => row.account_id === accountId)
+        .map((row) => candidateOf(row).proposed)
+        .sort((a, b) => b.saidAt - a.saidAt);
+      if (!latest) return "";
+      const newer = latest.sensitive ? "something else" : `"${memoryBodyText(latest.words.body)}"`;
+      const day = isoDate(latest.saidAt).slice(0, 10);
+      return `\n(May be outdated: on ${day} the user wrote ${newer} and has not decided yet what holds.)`;
     },
+
+    settleOlder,
 
     queue(accountId: string, reason: string, candidate: Candidate): void {
       const id = randomUUID();

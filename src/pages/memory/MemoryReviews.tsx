@@ -61,7 +61,11 @@ export default function MemoryReviews() {
               <MemoryReviewCard
                 key={review.id}
                 listed={review}
-                onDecided={() => setData((listed) => listed.filter(({ id }) => id !== review.id))}
+                onDecided={() => {
+                  setData((listed) => listed.filter(({ id }) => id !== review.id));
+                  // Older statements on the same matter are decided with it.
+                  void reload();
+                }}
               />
             ))}
           </ul>

@@ -353,6 +353,24 @@ test("a contradiction waits and names the memory; merging and choosing the exist
   expect(await listTexts(user)).toEqual(["My dog is called Waldi"]);
 });
 
+test.each(["approved", "typed"])(
+  "what was said before the newest statement is decided with it, once that is %s",
+  async (how) => {
+    const user = await scene.newUser();
+    const id = await remember(user, "I live in Lima");
+    const contradict = (text: string) =>
+      chat(user, text, [fact(text, { relation: "contradicts", known: 1 })]);
+    await contradict("I live in Cusco");
+    await contradict("I live in Quito");
+    const [newest] = await listReviews(user);
+    if (how === "approved")
+      await user.post(`/v1/tesk/memory/reviews/${newest.id}/decision`, { decision: "approve" });
+    else await assertMemory(user, "I live in Quito", { intent: "correction", target_memory_id: id });
+    expect(await listReviews(user)).toEqual([]);
+    expect(await listTexts(user)).toEqual(["I live in Quito"]);
+  },
+);
+
 test("a decision of the chat's project is compared with what that project knows, and with no other one", async () => {
   const newProject = async (title: string) => (await user.post("/v1/projects", { title })).body.project;
   const user = await scene.newUser();
