@@ -419,6 +419,17 @@ test("the window's own export comes back under its tools, and what was private i
   expect(await recall.choose({ question: "How large is my bank debt?" })).toEqual([]);
 });
 
+test("a chat that was imported from the window's export is not doubled when a paired device sends it", async () => {
+  const head = { id: "corvane-desktop:3", tool: "corvane-desktop", title: "Geese", source: "local" } as const;
+  const messages = [
+    { id: "q", role: "user", content: "Which geese?" },
+    { id: "q:answer", role: "assistant", content: "Grey ones." },
+  ];
+  await importHistory({ path: file("history.json", [{ ...head, messages }]), history });
+  for (const message of messages) history.appendShared({ ...head, timestamp: 1 }, [message]);
+  expect(spoken()).toEqual([["corvane-desktop", "Geese", ["user: Which geese?", "assistant: Grey ones."]]]);
+});
+
 test("an older export of a private chat takes away nothing that a newer one brought", async () => {
   const exported = (...said: string[]) =>
     file("history.json", [

@@ -2,6 +2,8 @@
 import { asRecord, isRecord } from "../normalise.ts";
 
 export interface ImportedMessage {
+  /** In the window's own exports, which a paired device may have sent already, or sends later. */
+  readonly id?: string;
   readonly role: "user" | "assistant" | "tool";
   readonly content: string;
   /** As the export wrote it. */

@@ -2,6 +2,7 @@
  * Corvane's own exports. "Download my data" gives the account's conversations, each as the document that the history keeps;
  * the window's memory page gives those of a computer.
  */
+import { storedIdOf } from "../chat/mergeMessages.ts";
 import { asRecord, parseJson } from "../normalise.ts";
 import {
   buildMessage,
@@ -33,9 +34,10 @@ export function readWindowConversation(item: Item): ImportedConversation {
       id: historyId.slice(historyId.indexOf(":") + 1),
       title: item.title,
       created: item.timestamp,
-      messages: itemsOf(item.messages).flatMap(({ role, content, timestamp, searchable }) =>
+      messages: itemsOf(item.messages).flatMap(({ id, role, content, timestamp, searchable }) =>
         buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
           ...message,
+          ...(storedIdOf({ id }) && { id: firstText(id) }),
           ...((isPrivate || searchable === false) && { _privacy: "private" as const }),
         })),
       ),

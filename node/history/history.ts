@@ -319,8 +319,9 @@ export function createHistory(db: Database) {
       // Later the index would take all messages of the conversation.
       const hidesSome = fresh.some(({ searchable }) => searchable === false);
       if (!wasIndexed && hidesSome) indexImported(head.id);
-      for (const { role, content, timestamp, searchable = true } of fresh) {
-        const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null, null);
+      for (const { id, role, content, timestamp, searchable = true } of fresh) {
+        const values = [head.id, role, content, timestamp ?? null, id ?? null];
+        const { lastInsertRowid } = insertMessage.run(...values);
         if (searchable && (wasIndexed || hidesSome)) index.run(lastInsertRowid, content);
       }
       return fresh.length;

@@ -54,7 +54,8 @@ export async function importHistory({
     conversations++;
     // It was exported from this history, and never left it.
     if (conversation.historyId && history.get(conversation.historyId)) return;
-    const messages = conversation.messages.map(({ role, content, timestamp, _privacy }) => ({
+    const messages = conversation.messages.map(({ id, role, content, timestamp, _privacy }) => ({
+      id,
       role,
       content: secrets.hide(content),
       timestamp: isoTime(timestamp),
