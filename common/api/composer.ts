@@ -1,6 +1,6 @@
 /** What the composer asks about a prompt before it is sent. */
 import { z } from "zod";
-import type { PseudonymSpan } from "../chat/wire.ts";
+import type { PseudonymSpan, Usage } from "../chat/wire.ts";
 import type { RedactionMode } from "../vocabulary.ts";
 import { conversationFields, MAX_PROMPT_LENGTH, PROMPT_BODY_BYTES, promptText, vendorKeys } from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
@@ -48,7 +48,7 @@ export const composerApi = {
       rephrase_mode: z.enum(["none", "light", "full"]).default("light"),
       endpoints: vendorKeys.optional(),
     }),
-    reply: reply<{ degraded: boolean; reformulated_prompt?: string }>(),
+    reply: reply<{ degraded: boolean; reformulated_prompt?: string; usage?: Usage }>(),
   },
   "POST /v1/prompt/enhance": { access: "account", body: enhanceBody, reply: reply<PromptEnhanceReply>() },
 } satisfies Contract;

@@ -1,6 +1,7 @@
 /** What a turn costs before it is asked. */
 import { countCalls } from "#common/chat/modeCalls.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
+import { isBinaryAttachment } from "./attachments.ts";
 
 /** What a run of the research pages costs against a single model call. */
 export const RESEARCH_COSTS = { compare: 5, debate: 10, pipeline: 4 } as const;
@@ -21,6 +22,15 @@ export function modeCostLabel(mode: string): string {
 
 /** Four characters stand for one token. */
 export const estimateTokens = (length: number): number => Math.ceil(length / 4);
+
+/** Vendors count a picture by its dots and a PDF by its pages, so that their size in bytes says nothing. */
+const TOKENS_OF_PICTURE = 1_500;
+
+export const estimateFileTokens = (files: readonly { type: string; size: number }[]): number =>
+  files.reduce(
+    (sum, file) => sum + (isBinaryAttachment(file) ? TOKENS_OF_PICTURE : estimateTokens(file.size)),
+    0,
+  );
 
 /** US dollars, at the answering model's price for a million tokens where that is known, else at a typical one. */
 export function estimateTurnCost(

@@ -111,11 +111,15 @@ export function currentModelLabel(state: {
   turnModelOverride?: ModelPin | null;
   modelPin?: ModelPin;
   lastServedModel?: string | null;
+  names?: ReadonlyMap<string, string>;
 }): string {
   const chosen = chosenModel(state.turnModelOverride, state.modelPin);
   const served = state.lastServedModel;
   if (!chosen) return "Auto";
-  return served && !isSameModel(chosen, served) ? `${chosen} (last reply used ${served})` : chosen;
+  const nameOf = (pin: string) => state.names?.get(pin) ?? pin;
+  return served && !isSameModel(chosen, served)
+    ? `${nameOf(chosen)} (last reply used ${nameOf(served)})`
+    : nameOf(chosen);
 }
 
 export function lastServedModel(

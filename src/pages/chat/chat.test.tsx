@@ -351,7 +351,9 @@ describe("sending", () => {
       /^This reply was cut off/,
     ],
     ["a check that failed", ["In 1850.", ...Array(9).fill("")], "Could not be checked"],
-  ])("%s shows what it has cost", async (_, answers, notice) => {
+    ["an answer to a reworded question", ["When did it open?", "In 1850."], "Could not be checked", "full"],
+  ])("%s shows what it has cost", async (_, answers, notice, rewording = "none") => {
+    localStorage.setItem("dw_rephrase_mode", rewording);
     localStorage.setItem("dw_verify_mode", "1");
     chat.vendors.answerNext(...answers);
     chat.open();

@@ -34,7 +34,11 @@ test.each([
       rephrase_mode,
       endpoints,
     });
-    expect(body).toEqual(isUsed ? { degraded: false, reformulated_prompt: answer } : { degraded: true });
+    const [paid] = user.listCalls().filter(({ status }) => status === "ok");
+    expect(body).toMatchObject(
+      isUsed ? { degraded: false, reformulated_prompt: answer } : { degraded: true },
+    );
+    expect(body.usage?.cost_usd).toBe(paid?.cost_usd);
   },
 );
 

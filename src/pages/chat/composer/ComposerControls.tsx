@@ -6,7 +6,7 @@ import { flushSync } from "react-dom";
 import { ATTACHMENT_LIMITS } from "#common/chat/attachmentLimits.ts";
 import { Button, cx, IconButton, SvgIcon } from "#ui/index.ts";
 import { ALLOWED_FILES } from "../../../lib/chat/attachments.ts";
-import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
+import { estimateFileTokens, estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { formatTokens } from "../../../lib/format.ts";
 import { lazyPart } from "../../../lib/lazyPage.ts";
 import { setComposerView } from "../../../lib/preferences/composerView.ts";
@@ -29,9 +29,7 @@ const ATTACH_TIP = `Attach file — up to ${ATTACHMENT_LIMITS.maxFiles} files, $
 
 function RequestSize() {
   const tokens = usePageState(({ input, attachments }) =>
-    /\S/.test(input)
-      ? attachments.reduce((sum, { size }) => sum + estimateTokens(size), estimateTokens(input.length))
-      : 0,
+    /\S/.test(input) ? estimateTokens(input.length) + estimateFileTokens(attachments) : 0,
   );
   const [settled, setSettled] = useState(0);
   useEffect(() => {

@@ -1,11 +1,22 @@
 /** The advanced composer's two lines: the settings that the next turn will use, and what it is expected to cost. */
 
-import { costMultiplier, estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
+import {
+  costMultiplier,
+  estimateFileTokens,
+  estimateTokens,
+  estimateTurnCost,
+  RESEARCH_COSTS,
+} from "../../../lib/chat/modeCosts.ts";
 import { currentModelLabel, lastServedModel } from "../../../lib/chat/models.ts";
 import { outboundText } from "../../../lib/chat/outbound.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
-import { useConversationSettings, useConversationState, usePageState } from "../state/context.ts";
+import {
+  useConversationSettings,
+  useConversationState,
+  useModelNames,
+  usePageState,
+} from "../state/context.ts";
 import { priceOf, settleModelPin } from "../state/modelPin.ts";
 import { injectionOptions } from "../turn/request.ts";
 import { ContextSourcesLine } from "./ContextSourcesLine.tsx";
@@ -26,7 +37,9 @@ export default function Estimates() {
   const modelPin = usePageState((state) => settleModelPin(state, settings));
   const pin = settings.model ?? modelPin;
   const expectedMode = useExpectedMode();
+  const modelNames = useModelNames();
   const price = priceOf({ catalog: usePageState(({ catalog }) => catalog) }, pin);
+  const fileTokens = usePageState(({ attachments }) => estimateFileTokens(attachments));
 
   const lastQuestion = messages.findLast(
     ({ role, _unsent, _ephemeral }) => role === "user" && !_unsent && !_ephemeral,
@@ -47,11 +60,13 @@ export default function Estimates() {
 
   const contextTokens = messages.reduce(
     (sum, { content }) => sum + estimateTokens(content.length),
-    injected?.total_tokens ?? 0,
+    fileTokens + (injected?.total_tokens ?? 0),
   );
   const estimate = (mode: string) => estimateTurnCost(input, mode, prefs.maxTokens, contextTokens, price);
   const low = estimate("single");
-  const high = costMultiplier(expectedMode) > 1 ? estimate(expectedMode) : null;
+  // Other models answer again to check an answer, as on the page "Compare".
+  const checks = settings.verifyMode ? RESEARCH_COSTS.compare * low : 0;
+  const high = checks || costMultiplier(expectedMode) > 1 ? estimate(expectedMode) + checks : null;
 
   return (
     <div className="estimates">
@@ -62,6 +77,7 @@ export default function Estimates() {
           turnModelOverride: settings.model,
           modelPin,
           lastServedModel: lastServedModel(messages),
+          names: modelNames,
         })}
         estimatedCostLow={draft ? low : null}
         estimatedCostHigh={high}

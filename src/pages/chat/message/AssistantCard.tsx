@@ -128,7 +128,7 @@ function BlockedReply({
   );
 }
 
-function ReplyHeader({ msg, switchedFrom }: MessageItemProps) {
+function ReplyHeader({ msg, switchedFrom, modelNames }: MessageItemProps) {
   const { attribution, usage, _receivedAt } = msg;
   const vendor = comparedAnswers(msg) ? null : answeringVendor(msg);
   return (
@@ -139,7 +139,7 @@ function ReplyHeader({ msg, switchedFrom }: MessageItemProps) {
         </span>
       )}
       {_receivedAt && <time dateTime={_receivedAt}>{relativeTime(_receivedAt)}</time>}
-      {switchedFrom && <span>← {modelOfPin(switchedFrom)}</span>}
+      {switchedFrom && <span>← {modelNames?.get(switchedFrom) ?? modelOfPin(switchedFrom)}</span>}
       <span className="reply__end">
         {typeof usage?.total_tokens === "number" && <span>{usage.total_tokens.toLocaleString()} tokens</span>}
         {typeof usage?.cost_usd === "number" && (

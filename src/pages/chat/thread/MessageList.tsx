@@ -1,10 +1,8 @@
 /** One card for each message, with the actions that it offers. A card is drawn again only when its own inputs change. */
-import { Fragment, useEffect, useMemo, useRef } from "react";
+import { Fragment, useEffect, useRef } from "react";
 import { Button } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
 import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
-import { modelName } from "../../../lib/chat/modelLabels.ts";
-import { pinOf } from "../../../lib/chat/models.ts";
 import { isUnanswered } from "../../../lib/chat/outbound.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
@@ -15,7 +13,13 @@ import { useParamWriter } from "../controller/useChatAddress.ts";
 import { traceParamOf } from "../controller/useInspector.ts";
 import type { HintResult } from "../message/api.ts";
 import { MessageItem } from "../message/MessageItem.tsx";
-import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
+import {
+  useChatPage,
+  useConversation,
+  useConversationState,
+  useModelNames,
+  usePageState,
+} from "../state/context.ts";
 import { patchMessage } from "../state/conversation.ts";
 import { addToComposerDraft, type ChatPage } from "../state/page.ts";
 import { askAgain, askSeveral, continueAnswer, retryTurn, tryAnotherModel } from "../turn/send.ts";
@@ -63,11 +67,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
   );
   const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
   const openTrace = useOpenTrace();
-  const models = usePageState((state) => state.catalog?.models);
-  const modelNames = useMemo(
-    () => new Map(models?.map((model) => [pinOf(model), modelName(model)])),
-    [models],
-  );
+  const modelNames = useModelNames();
 
   let lastPrompt: ChatMessage | undefined;
   let lastModel: string | null | undefined;

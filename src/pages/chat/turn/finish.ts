@@ -4,6 +4,7 @@ import { vendorLabel } from "#common/vendors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { addUsage } from "../../../lib/chat/usage.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
 import { changeSettings } from "../state/conversation.ts";
 import { saveToHistory } from "../state/history.ts";
@@ -75,6 +76,7 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
   return {
     ...details,
     content: restore(replyText(reply)) ?? "",
+    usage: turn.spentBefore.reduce<ChatMessage["usage"]>(addUsage, reply.usage),
     // An answer that broke off ends without its details.
     model: reply.model ?? routedModel(conversation.getState().liveStages),
     council_responses: reply.council_responses?.map((response) => ({

@@ -62,6 +62,7 @@ async function prepare(turn: Turn, texts: OutboundTexts): Promise<OutboundTexts>
   };
   const reply = await preparePrompt(body, turn.requestOptions).catch(() => undefined);
   turn.signal.throwIfAborted();
+  if (reply?.usage) turn.spentBefore.push(reply.usage);
   return !reply?.degraded && reply?.reformulated_prompt
     ? { ...texts, prompt: reply.reformulated_prompt }
     : texts;

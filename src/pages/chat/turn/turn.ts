@@ -1,4 +1,5 @@
 /** One run of a plan in its conversation: what every step of the run needs, and the two messages that it owns. */
+import type { Usage } from "#common/chat/wire.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
@@ -42,6 +43,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     pickedModel,
     projectId: projectsStore.getState().activeProject?.id,
     startedAt: performance.now(),
+    /** What was paid before the answer, for rewording the question. */
+    spentBefore: [] as Usage[],
     /** For every request of the run. */
     requestOptions: { signal, privacyMode: privacy },
 

@@ -7,6 +7,7 @@ import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { addUsage } from "../../../lib/chat/usage.ts";
 import { checkAnswer, rerunVerification } from "../api.ts";
 import { type Conversation, patchMessage } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
@@ -26,18 +27,10 @@ const vendorCount = ({ sources = [] }: VerifyResult) =>
 function addCost(conversation: Conversation, id: string, check: Usage): void {
   const answer = conversation.getState().messages.findLast((message) => message.id === id);
   if (!answer) return;
-  const { usage, summary } = answer;
-  const [input, output, cost] = [check.input_tokens ?? 0, check.output_tokens ?? 0, check.cost_usd ?? 0];
-  const cost_usd = (usage?.cost_usd ?? 0) + cost;
+  const usage = addUsage(answer.usage, check);
   patchMessage(conversation, id, {
-    usage: {
-      ...usage,
-      input_tokens: (usage?.input_tokens ?? 0) + input,
-      output_tokens: (usage?.output_tokens ?? 0) + output,
-      total_tokens: (usage?.total_tokens ?? 0) + input + output,
-      cost_usd,
-    },
-    summary: { ...summary, total_cost_usd: cost_usd },
+    usage,
+    summary: { ...answer.summary, total_cost_usd: usage.cost_usd ?? 0 },
   });
 }
 

@@ -1,0 +1,13 @@
+/** What an answer has used: its own calls, and those that prepare or check it. */
+import type { Usage } from "#common/chat/wire.ts";
+
+export function addUsage(one: Usage | null | undefined, other: Usage): Usage {
+  const sum = (figure: "input_tokens" | "output_tokens" | "cost_usd") =>
+    (one?.[figure] ?? 0) + (other[figure] ?? 0);
+  const [input_tokens, output_tokens, cost_usd] = [
+    sum("input_tokens"),
+    sum("output_tokens"),
+    sum("cost_usd"),
+  ];
+  return { ...one, input_tokens, output_tokens, total_tokens: input_tokens + output_tokens, cost_usd };
+}
