@@ -128,9 +128,16 @@ test("a conversation of a megabyte is stored whole and found by its latest words
   await upload(write("Žluťoučký pelicans fish at noon."));
   await cloud.use(createTextIndex).settle();
 
-  expect((await ada.get("/v1/sync/conversation/long")).body.blob).toBe(
-    write("Žluťoučký pelicans fish at noon."),
-  );
+  const blob = write("Žluťoučký pelicans fish at noon.");
+  expect((await ada.get("/v1/sync/conversation/long")).body).toMatchObject({ id: "long", blob });
+  const ids = ["long"];
+  for (const { body } of [
+    await ada.get("/v1/sync/delta?since=0"),
+    await ada.post("/v1/sync/conversations/read", { ids }),
+  ])
+    expect(body.conversations).toMatchObject([{ id: "long", blob }]);
+  const said = { ids, text: "pelicans fish", match: "contains" };
+  expect((await ada.post("/v1/sync/conversations/find", said)).body).toEqual({ found: ids, rest: [] });
   expect(await idsOf("/v1/sync/semantic-search?q=pelicans")).toEqual(["long"]);
   expect(await idsOf("/v1/sync/semantic-search?q=quokkas")).toEqual([]);
 });

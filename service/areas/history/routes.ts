@@ -10,6 +10,7 @@ import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccessLog } from "../../services/accessLog.ts";
 import { type Account, createAccounts } from "../../services/accounts.ts";
+import { createBlobReplies } from "../../services/conversations/blobReplies.ts";
 import { type ConversationRow, createConversations } from "../../services/conversations/conversations.ts";
 import { createConversationSearch } from "../../services/conversations/search.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
@@ -43,6 +44,7 @@ const toHit = (row: ConversationRow): HistoryListItem => ({
 export default defineRoutes(historyApi, ({ now, use }) => {
   const [conversations, search] = [use(createConversations), use(createConversationSearch)];
   const [turns, shares] = [use(createConversationTurns), use(createConversationShares)];
+  const answerWithBlobs = use(createBlobReplies);
   const [projects, records, recall] = [use(createProjects), use(createRecords), use(createRecall)];
 
   const [accounts, accessLog] = [use(createAccounts), use(createAccessLog)];
@@ -63,28 +65,32 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       throw refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
   }
 
-  function readDelta(account: Account, since: number, limit: number, headsOnly: boolean): HistoryDelta {
-    const changes = conversations.listChanges(account.id, since, limit + 1);
-    const page: Pick<HistoryDelta, "conversations" | "removed" | "cursor"> = {
-      conversations: [],
-      removed: [],
-      // A restored backup knows fewer changes than who asks.
-      cursor: Math.min(since, conversations.latestChange(account.id)),
-    };
-    let characters = 0;
-    for (const { id, sequence } of changes.slice(0, limit)) {
-      if (characters > DELTA_CHARACTERS) break;
-      const row = conversations.find(account.id, id);
-      const blob = row && !row.encrypted && !headsOnly ? conversations.blobOf(account.id, row) : "";
-      if (row) page.conversations.push({ ...toHit(row), project_id: row.project_id, ...(blob && { blob }) });
-      else page.removed.push(id);
-      characters += blob.length;
-      page.cursor = sequence;
-    }
-    const has_more = changes.some(({ sequence }) => sequence > page.cursor);
-    const total = conversations.count(account.id);
-    return { ...page, has_more, total, end_to_end: account.encryption_salt !== null };
-  }
+  const readDelta = (account: Account, since: number, limit: number, headsOnly: boolean) =>
+    answerWithBlobs(account.id, async (blobs): Promise<HistoryDelta> => {
+      const changes = conversations.listChanges(account.id, since, limit + 1);
+      const page: Pick<HistoryDelta, "conversations" | "removed" | "cursor"> = {
+        conversations: [],
+        removed: [],
+        // A restored backup knows fewer changes than who asks.
+        cursor: Math.min(since, conversations.latestChange(account.id)),
+      };
+      for (const { id, sequence } of changes.slice(0, limit)) {
+        if (blobs.length() > DELTA_CHARACTERS) break;
+        const row = conversations.find(account.id, id);
+        const stored = row && !row.encrypted && !headsOnly ? await blobs.read(row) : undefined;
+        if (row)
+          page.conversations.push({
+            ...toHit(row),
+            project_id: row.project_id,
+            ...(stored?.blob && { blob: stored.blob }),
+          });
+        else page.removed.push(id);
+        page.cursor = sequence;
+      }
+      const has_more = changes.some(({ sequence }) => sequence > page.cursor);
+      const total = conversations.count(account.id);
+      return { ...page, has_more, total, end_to_end: account.encryption_salt !== null };
+    });
 
   return {
     "POST /v1/sync/upload": async ({ account, body, c }) => {
@@ -133,18 +139,17 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       conversations: conversations.listEncrypted(account.id, query.earlier_salt),
     }),
 
-    "POST /v1/sync/conversations/read": ({ account, body: { ids } }) => {
-      const read: { id: string; blob: string; encrypted: boolean; revision: string }[] = [];
-      let [at, characters] = [0, 0];
-      for (; at < ids.length && characters < READ_CHARACTERS; at++) {
-        const row = conversations.find(account.id, ids[at] as string);
-        if (!row) continue;
-        const stored = conversations.readBlob(account.id, row);
-        characters += stored.blob.length;
-        read.push({ id: row.id, ...stored, encrypted: row.encrypted === 1 });
-      }
-      return { conversations: read, rest: ids.slice(at) };
-    },
+    "POST /v1/sync/conversations/read": ({ account, body: { ids } }) =>
+      answerWithBlobs(account.id, async (blobs) => {
+        const read: { id: string; blob: string; encrypted: boolean; revision: string }[] = [];
+        let at = 0;
+        for (; at < ids.length && blobs.length() < READ_CHARACTERS; at++) {
+          const row = conversations.find(account.id, ids[at] as string);
+          const stored = row && (await blobs.read(row));
+          if (stored) read.push({ id: row.id, ...stored, encrypted: row.encrypted === 1 });
+        }
+        return { conversations: read, rest: ids.slice(at) };
+      }),
     "POST /v1/sync/conversations/find": async ({ account, body: { ids, text, match } }) => {
       const matches = createTextMatcher(text, match);
       const yieldIfDue = createYielder();
@@ -154,8 +159,10 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       for (; at < ids.length && performance.now() < until; at++) {
         const row = conversations.find(account.id, ids[at] as string);
         if (row && !row.encrypted) {
-          const said = conversationMessageText(parseJson(conversations.blobOf(account.id, row)));
-          if (matches(said)) found.push(row.id);
+          const isFound = conversations.isLarge(row)
+            ? await conversations.findIn(account.id, row, text, match)
+            : matches(conversationMessageText(parseJson(conversations.blobOf(account.id, row))));
+          if (isFound) found.push(row.id);
         }
         await yieldIfDue();
       }
@@ -166,16 +173,18 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       return {};
     },
 
-    "GET /v1/sync/conversation/:id": ({ account, params }) => {
-      const row = conversations.get(account.id, params.id);
-      const hit = toHit(row);
-      return {
-        ...hit,
-        ...conversations.readBlob(account.id, row),
-        encrypted: row.encrypted === 1,
-        storageMode: hit.storage_mode,
-      };
-    },
+    "GET /v1/sync/conversation/:id": ({ account, params: { id } }) =>
+      answerWithBlobs(account.id, async (blobs) => {
+        const stored = await blobs.read(conversations.get(account.id, id));
+        const row = conversations.get(account.id, id);
+        const hit = toHit(row);
+        return {
+          ...hit,
+          ...(stored ?? conversations.readBlob(account.id, row)),
+          encrypted: row.encrypted === 1,
+          storageMode: hit.storage_mode,
+        };
+      }),
     "PATCH /v1/sync/conversation/:id": async ({
       account,
       params,

@@ -80,6 +80,10 @@ export function createBodies({ db, now, use }: ServiceContext) {
       putStart.run(key, isStaged ? sealed.subarray(0, PIECE_BYTES) : sealed);
     },
 
+    /** Of a whole body, or a little more. */
+    wholeSize: (key: number, revision: string | null): number =>
+      (startSize.get(key) ?? 0) + (revision ? parts.all(revision).length * PIECE_BYTES : 0),
+
     get(key: number, revision: string | null): Buffer {
       const pieces = [...listPieces(key, revision)].filter((one) => one !== undefined);
       return pieces.length === 1 && pieces[0] ? pieces[0] : Buffer.concat(pieces);

@@ -1,6 +1,7 @@
 /** The account's stored conversations: saving, reading and removing. Finding them is in `search.ts`. */
 import { randomUUID } from "node:crypto";
 import type { EarlierPassphrase } from "#common/api/settings/encryption.ts";
+import type { TextMatch } from "#common/chat/messageText.ts";
 import { foldText } from "#common/foldText.ts";
 import { cutText } from "#common/normalise.ts";
 import { hideSecretsInTitle } from "#common/redaction/titles.ts";
@@ -229,12 +230,26 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     save,
     sealAhead,
     isLarge: ({ key }: ConversationRow): boolean => bodies.size(key) >= LARGE_BLOB,
+    sizeOf: ({ key, revision }: ConversationRow): number => bodies.wholeSize(key, revision),
     get,
     blobOf,
     /** What a search finds of a large one. Nothing of one that was saved anew or removed meanwhile. */
     async openPassages(accountId: string, { key, revision }: ConversationRow): Promise<string[]> {
       const sealed = await bodies.open(key, revision);
       return sealed ? heavyWork.run(accountId, "openPassages", sealed, encryption.keyOf(accountId)) : [];
+    },
+    /** Whether somebody says the text in a large one. */
+    async findIn(accountId: string, { key, revision }: ConversationRow, text: string, match: TextMatch) {
+      const [sealed, accountKey] = [await bodies.open(key, revision), encryption.keyOf(accountId)];
+      return (
+        sealed !== undefined &&
+        heavyWork.run(accountId, "findInConversation", sealed, accountKey, text, match)
+      );
+    },
+    /** For a thread that opens it. Undefined when the conversation was saved anew or removed meanwhile. */
+    async readSealed({ key, revision }: ConversationRow) {
+      const sealed = await bodies.open(key, revision);
+      return sealed && { sealed, revision: revisionIn(Buffer.from(sealed)) };
     },
     /** With its revision, in one reading. */
     readBlob(accountId: string, { key, revision }: ConversationRow): { blob: string; revision: string } {

@@ -38,6 +38,7 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "readUpload",
   "sealConversation",
   "openPassages",
+  "writeReply",
 ];
 /** Less than so many characters are searched faster than a thread is asked. */
 const LONG_SEARCH = 50_000;

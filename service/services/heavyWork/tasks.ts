@@ -1,5 +1,6 @@
 /** What can keep a thread busy for long. No task needs the database or the settings, so each can run in any thread. */
-import { asRecord } from "#common/normalise.ts";
+import { conversationMessageText, createTextMatcher, type TextMatch } from "#common/chat/messageText.ts";
+import { asRecord, parseJson } from "#common/normalise.ts";
 import type { Detector } from "#common/redaction/detectors.ts";
 import { detectorsOf, type PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import { type Detection, detect, type RedactionRule } from "#common/redaction/redaction.ts";
@@ -115,6 +116,27 @@ export const heavyTasks = {
         ({ content }) => content,
       ),
     ),
+
+  /** A reply as JSON, in which encrypted conversations take the places of the words that stand for them. */
+  writeReply(
+    reply: unknown,
+    key: Uint8Array,
+    words: readonly string[],
+    ...sealed: readonly ArrayBuffer[]
+  ): ArrayBuffer {
+    const open = (at: number) => decrypt(key, new Uint8Array(sealed[at] as ArrayBuffer)).toString();
+    const json = JSON.stringify(reply, (name, part) =>
+      name === "blob" && words.includes(part) ? open(words.indexOf(part)) : part,
+    );
+    return bufferOf(Buffer.from(json));
+  },
+
+  /** Whether somebody says the text in an encrypted conversation. */
+  findInConversation: (sealed: ArrayBuffer, key: Uint8Array, text: string, match: TextMatch): boolean =>
+    createTextMatcher(
+      text,
+      match,
+    )(conversationMessageText(parseJson(decrypt(key, new Uint8Array(sealed)).toString()))),
 
   /** What a mode hides in each of the texts. */
   findDetails(mode: PseudonymMode, texts: readonly string[]): PackedDetections[] {

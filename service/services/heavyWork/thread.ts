@@ -25,6 +25,7 @@ function work({ name, args }: ThreadTask): ThreadAnswer {
 
 parentPort?.on("message", (task: ThreadTask) => {
   const answer = work(task);
-  const { sealed } = asRecord("value" in answer && answer.value);
-  parentPort?.postMessage(answer, sealed instanceof ArrayBuffer ? [sealed] : []);
+  const value = "value" in answer && answer.value;
+  const large = value instanceof ArrayBuffer ? value : asRecord(value).sealed;
+  parentPort?.postMessage(answer, large instanceof ArrayBuffer ? [large] : []);
 });
