@@ -6,11 +6,11 @@ import { cors } from "hono/cors";
 import { TrieRouter } from "hono/router/trie-router";
 import { ANSWERING_MODEL_HEADER } from "#common/api/gateway.ts";
 import { type Database, emptyLog } from "#node/database.ts";
-import { CodedError, isDiskFull } from "#node/errors.ts";
 import { createContext, type ServiceOptions } from "./context.ts";
 import { isPublicOrigin } from "./deployment.ts";
 import { describeFailure } from "./dialectErrors.ts";
-import { notFound, Refusal, refuse } from "./errors.ts";
+import { notFound } from "./errors.ts";
+import { explainFailure, isDamaged } from "./explainFailure.ts";
 import {
   csrfGuard,
   dialectOf,
@@ -33,25 +33,8 @@ import { createWebApp, readContentHosts } from "./webApp.ts";
 
 const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: true, import: "default" });
 
-/** Modules that the daemon shares refuse with a code alone. */
-const STATUS_BY_CODE: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 404 };
-
 const PROGRAM_ADDRESSES =
   "Programs ask models at /v1/chat/completions, /v1/responses, /v1/embeddings, /v1/messages and /v1beta/models.";
-
-const isDamaged = (failure: unknown) =>
-  /^SQLITE_(CORRUPT|NOTADB)/.test(String((failure as { code?: unknown }).code));
-
-function explainFailure(failure: Error): Refusal {
-  if (failure instanceof Refusal) return failure;
-  if (failure instanceof CodedError)
-    return refuse(STATUS_BY_CODE[failure.code] ?? 400, failure.code, failure.message);
-  // Trying again never helps.
-  if (isDiskFull(failure)) return refuse(507, "disk_full", "The disk is full. Nothing was saved.");
-  if (isDamaged(failure))
-    return refuse(500, "data_damaged", "The service's data is damaged. Tell whoever runs it.");
-  return refuse(500, "internal_error", "Something went wrong. Please try again.");
-}
 
 /** Request forms take a token and no cookie, so pages of any site may read their answers. */
 const OPEN_TO_ANY_ORIGIN = /^(?:\/api)?\/v1\/work-management\/intake\//;

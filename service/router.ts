@@ -15,6 +15,7 @@ import { isPublicOrigin } from "./deployment.ts";
 import { NO_APPLICATION_KEY } from "./dialectErrors.ts";
 import { forbidden, refuse } from "./errors.ts";
 import { csrfGuard, limitBody, noStore, speakDialect } from "./guards.ts";
+import { replyInTime } from "./lateReply.ts";
 import { createLoopTurns } from "./loopTurns.ts";
 import { parseInput } from "./requests.ts";
 import type { Route } from "./routes.ts";
@@ -134,9 +135,11 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     const speak = speakDialect(route.endpoint.dialect);
     const guards = acceptsOtherSites ? [admit, limit] : [blockOtherSites, admit, limit];
     // The web app puts /api in front of every path when it has no other address for the service.
-    app.on(method, [path, `/api${path}`], every(speak, noStore), every(...guards), (c) =>
-      serveInRoom(c, route),
-    );
+    app.on(method, [path, `/api${path}`], every(speak, noStore), every(...guards), (c) => {
+      const reply = serveInRoom(c, route);
+      // Programs of the vendors' own wait for as long as a model takes.
+      return route.endpoint.dialect ? reply : replyInTime(reply);
+    });
     endpoints.push({ method, path, access });
   }
   return { app, endpoints };

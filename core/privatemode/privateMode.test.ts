@@ -59,7 +59,7 @@ async function start(options: Partial<PrivateModeOptions> = {}) {
 
 test("a model on this computer answers offline, without a key or a choice, and costs nothing", async () => {
   // It may first have to be loaded, for longer than a vendor is waited for.
-  const { provider } = await start({ isOnline: () => false, timeoutMs: 1 });
+  const { provider } = await start({ isOnline: () => false, idleTimeoutMs: 1 });
   await expect(provider.dispatch({ question: "How many geese?" })).rejects.toThrow("start Ollama");
   // It counts from the next question on.
   vendors.localModels.push({ name: "qwen3:8b" });
@@ -144,6 +144,13 @@ test("no secret reaches the vendor or the disk, and the ledger shows the one req
   expect(readFileSync(filePath, "utf8").split("\n")).toContain(JSON.stringify(written));
 });
 
+test("what replaces a retired model answers, and says in whose place", async () => {
+  const { provider } = await start();
+  await provider.setProviderChoice({ vendor: "openai", model: "gpt-4o" });
+  const answer = await provider.dispatch({ question: "How many geese?" });
+  expect(answer).toMatchObject({ content: "Twelve.", model: "gpt-6.1-sol", retired: "gpt-4o" });
+});
+
 test("each refusal says what is missing, in order", async () => {
   let isOnline = true;
   const { provider, ask } = await start({ isOnline: () => isOnline });
@@ -184,7 +191,7 @@ test("a vendor that is silent, gone, elsewhere or in clear is not waited for, fo
   const { port } = server.address() as AddressInfo;
   const toServer: typeof fetch = (input, init) =>
     originalFetch(`http://127.0.0.1:${port}${new URL(String(input)).pathname}`, init);
-  const { ask, keyring } = await start({ fetchImpl: toServer, timeoutMs: 1_000 });
+  const { ask, keyring } = await start({ fetchImpl: toServer, idleTimeoutMs: 1_000 });
   const unreachable = { code: "PROVIDER_UNREACHABLE", message: "The vendor could not be reached." };
   await expect(ask("openai")).rejects.toMatchObject(unreachable);
   await expect(ask("anthropic")).rejects.toMatchObject(unreachable);

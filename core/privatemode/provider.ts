@@ -9,11 +9,12 @@ import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import type { findSuccessor } from "#node/vendors/catalogue.ts";
 import { isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
+import { createPatience } from "#node/vendors/patience.ts";
 import { parseRefusal, readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
 import { type SentQuestion, sendQuestion } from "#node/vendors/send.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
-import { STREAM_TIMEOUT_MS, type VendorConnection } from "#node/vendors/vendors.ts";
+import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { hideInMessages, type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
@@ -35,8 +36,6 @@ import { type BookedCall, priceCall } from "./usageBook.ts";
 
 type Reached = Omit<VendorConnection, "credential">;
 
-const REQUEST_TIMEOUT_MS = 90_000;
-
 export interface PrivateModeOptions extends ShaperOptions {
   readonly keyring: Pick<ProviderKeyring, "get">;
   /** The process's present fetch, behind which "Local only" and the trace ledger stand. */
@@ -44,7 +43,8 @@ export interface PrivateModeOptions extends ShaperOptions {
   readonly found?: FoundModels;
   readonly choices?: ChoiceStore;
   readonly isOnline?: () => boolean;
-  readonly timeoutMs?: number;
+  /** See `createPatience`. */
+  readonly idleTimeoutMs?: number;
   /** Keeps an exchange on this computer, where the window asks for it. */
   readonly record?: (turn: AnsweredTurn) => Promise<UnsavedTurn | undefined>;
   readonly bookCall?: (call: BookedCall) => Promise<void>;
@@ -70,7 +70,7 @@ export function createPrivateModeProvider({
   found = createFoundModels(fetchImpl),
   choices = createChoiceStore(),
   isOnline = () => true,
-  timeoutMs = REQUEST_TIMEOUT_MS,
+  idleTimeoutMs,
   record = async () => undefined,
   bookCall,
   liveAnswers = createLiveAnswers(),
@@ -81,18 +81,14 @@ export function createPrivateModeProvider({
     const { connection } = question;
     // It brings large tables, and the window's start is not to wait for them.
     const reading = import("#node/vendors/replies.ts");
-    const timeout = new AbortController();
-    // A model on this computer may have to be loaded first, and reads a long question slowly.
-    const patience = connection.vendor === "ollama" ? STREAM_TIMEOUT_MS : timeoutMs;
-    const timer = setTimeout(() => timeout.abort(), patience);
-    const started = performance.now();
+    const patience = createPatience(connection.vendor, { idleTimeoutMs });
     try {
       let sent: SentQuestion;
       try {
         sent = await sendQuestion(question, {
           fetch: fetchImpl,
-          signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
-          timeLeft: () => patience - (performance.now() - started),
+          signal: signal ? AbortSignal.any([signal, patience.signal]) : patience.signal,
+          timeLeft: patience.timeLeft,
         });
       } catch (cause) {
         if (isCodedError(cause)) throw cause;
@@ -110,8 +106,9 @@ export function createPrivateModeProvider({
         );
       }
       const reader = (await reading).createReplyReader(connection);
+      patience.letThink();
       const readOn = (text: string) => {
-        timer.refresh();
+        if (reader.received.text) patience.awaitSign();
         if (text) onText?.(text);
       };
       const failure: unknown = await reader.read(sent, readOn).then(
@@ -120,7 +117,7 @@ export function createPrivateModeProvider({
       );
       return { received: reader.received, failure };
     } finally {
-      clearTimeout(timer);
+      patience.close();
     }
   }
 
@@ -219,8 +216,9 @@ export function createPrivateModeProvider({
     const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, { ...asked, messages });
     const earlier = hideInMessages(messages, (await shaper.readRedactionMode?.()) ?? "off");
     const started = performance.now();
-    const question = { ...connection, prompt, earlier, stream: live.onText !== undefined };
+    const question = { ...connection, prompt, earlier };
     const called = { vendor, modelId: await findModelId(connection, model) };
+    const wanted = model ?? called.modelId;
     const refused: string[] = [];
     /** A model that its vendor has retired never ends a question: the vendor's next one is asked. */
     const ask = (): ReturnType<typeof send> =>
@@ -253,6 +251,7 @@ export function createPrivateModeProvider({
       content: failure ? withCutNote({ text: received.text, cut }) : finishAnswer(called.vendor, received),
       vendor,
       model: called.modelId,
+      ...(wanted !== called.modelId && { retired: wanted }),
     };
     const unsaved = sessionId && (await record({ ...said, turnId, sessionId, prompt: asked.question }));
     return { ...said, usage, sourceCount, redactions, sources, ...(unsaved && { unsaved }) };

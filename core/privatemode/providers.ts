@@ -50,14 +50,12 @@ export function buildVendorQuestion({
   prompt,
   earlier = [],
   model,
-  stream = false,
   ...connection
 }: VendorConnection & {
   prompt: string;
   /** What was said in the conversation before. */
   earlier?: readonly Message[];
   model: string;
-  stream?: boolean;
 }): VendorQuestion {
   const { vendor, credential } = connection;
   if (vendor !== "ollama" && !credential)
@@ -67,7 +65,8 @@ export function buildVendorQuestion({
     connection,
     modelId: model,
     question: { turns: toTurns(messages), tools: [], stop: [] },
-    isStream: stream,
+    // Also where nobody reads along: nothing else shows that the vendor is still at work.
+    isStream: true,
     // Private mode asks the vendors at their own addresses alone.
     origin: vendor === "ollama" ? localOrigin() : undefined,
   };

@@ -12,6 +12,7 @@ import { DEFAULT_TOKEN_FILE, resolveEndpoint } from "#node/daemonAddress.ts";
 import { hasDiskRoom } from "#node/diskRoom.ts";
 import { CodedError, isCodedError, messageOf } from "#node/errors.ts";
 import { createLineReader, parseLine } from "#node/jsonLines.ts";
+import { ANSWER_TIMEOUT_MS } from "#node/vendors/patience.ts";
 import type { Result } from "../bridge/contract.ts";
 import type {
   ArgsOf,
@@ -26,6 +27,11 @@ import type {
 } from "./daemonCommands.ts";
 
 export const SUPPORTED_PROTOCOL_VERSIONS = [1, 2] as const;
+
+/**
+ * For commands that wait for a model. The daemon ends them before this; who gives up earlier asks again and pays twice.
+ */
+export const MODEL_TIMEOUT_MS = ANSWER_TIMEOUT_MS + 10_000;
 
 export type DaemonArgs = Record<string, unknown>;
 export type DaemonReply = Record<string, unknown>;

@@ -44,7 +44,7 @@ test("a run succeeds only when the daemon says so, and waits for the model", asy
   expect(cancelled.status).toBe("error");
   expect(cancelled.toolChain).toHaveLength(50);
   await expect(runNow({ id: "r1" })).rejects.toThrow("Routine identity is invalid.");
-  expect(sent[0]).toEqual(["RUN_ROUTINE_NOW", { id: "r1" }, 120_000]);
+  expect(sent[0]).toEqual(["RUN_ROUTINE_NOW", { id: "r1" }, 610_000]);
 });
 
 test("history, documents and identities", async () => {

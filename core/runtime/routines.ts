@@ -2,13 +2,11 @@
 import { dateText, looseNumber, trimText } from "#common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+import { createDriftwellIpcClient, type IpcClient, MODEL_TIMEOUT_MS } from "./driftwellIpcClient.ts";
 import { readTrimmedReply, type Specials } from "./readReply.ts";
 import { normalizeToolChain } from "./teskBrel.ts";
 
 const YAML_MAX = 200_000;
-/** The daemon waits for a model here. Who gives up earlier starts the routine again and pays twice. */
-const RUN_TIMEOUT_MS = 120_000;
 
 function idOf(value: unknown): string {
   const id = trimText(value, 160);
@@ -65,7 +63,7 @@ export function createRoutineProvider(
     },
 
     async runNow({ id }) {
-      const reply = await client.request("RUN_ROUTINE_NOW", { id: idOf(id) }, RUN_TIMEOUT_MS);
+      const reply = await client.request("RUN_ROUTINE_NOW", { id: idOf(id) }, MODEL_TIMEOUT_MS);
       return readTrimmedReply("routines.runNow", reply, {
         id: idOf,
         costCents: centsOf,

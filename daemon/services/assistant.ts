@@ -16,8 +16,9 @@ import { localOnlyError } from "#node/privacySettings.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
 import { findModel, type ModelRef } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
+import { ANSWER_TIMEOUT_MS } from "#node/vendors/patience.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
-import { STREAM_TIMEOUT_MS, VENDORS } from "#node/vendors/vendors.ts";
+import { VENDORS } from "#node/vendors/vendors.ts";
 import type { AccountModels } from "./accountModels.ts";
 import type { Choices } from "./choices.ts";
 import type { VendorConnections } from "./connections.ts";
@@ -63,9 +64,6 @@ export interface Answer extends Omit<TurnAnswer, "contributions"> {
 }
 
 export type Assistant = ReturnType<typeof createAssistant>;
-
-/** Without a stream the chat's client waits two minutes. A stream may be silent for as long. */
-const TURN_TIMEOUT_MS = 110_000;
 
 /** The price tables give 0 for a model that they do not know, too. */
 export const hasUnknownCost = ({ vendor, modelId, costUsd }: AnsweredCall): boolean =>
@@ -118,7 +116,7 @@ export function createAssistant(options: {
     const { prompt, messages = [], context, instructions, incognito = false, signal, onText } = question;
     const { hide, reveal } = privacy.pseudonyms();
     const system = hide(systemText(instructions, context));
-    const timeout = AbortSignal.timeout(TURN_TIMEOUT_MS);
+    const timeout = AbortSignal.timeout(ANSWER_TIMEOUT_MS);
     const startedAt = performance.now();
     const found = await accountModels.ask(
       [
@@ -210,8 +208,6 @@ export function createAssistant(options: {
       fallbacks,
       verifyLevel,
       origins,
-      timeoutMs: onText ? STREAM_TIMEOUT_MS : TURN_TIMEOUT_MS,
-      idleTimeoutMs: TURN_TIMEOUT_MS,
       onCall: book,
       onModelGone: ({ connection, modelId }) => connections.forgetModel(connection, modelId),
       onStage({ status, vendor, modelId }) {

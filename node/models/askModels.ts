@@ -8,7 +8,6 @@ import { vendorLabel } from "#common/vendors.ts";
 import { isCodedError } from "../errors.ts";
 import {
   type AnsweredCall,
-  CALL_TIMEOUT_MS,
   callVendor,
   type FailedCall,
   type VendorAnswer,
@@ -24,6 +23,7 @@ import {
   refer,
 } from "../vendors/catalogue.ts";
 import type { MediaFile, Message } from "../vendors/messages.ts";
+import { ANSWER_TIMEOUT_MS } from "../vendors/patience.ts";
 import { fitFiles } from "./readableFiles.ts";
 
 export type { AnsweredCall };
@@ -65,7 +65,14 @@ export interface QuestionOptions
   extends AnswerSettings,
     Pick<
       VendorCall,
-      "signal" | "origins" | "fetch" | "fetchNamed" | "onText" | "idleTimeoutMs" | "cachedPrefix"
+      | "signal"
+      | "origins"
+      | "fetch"
+      | "fetchNamed"
+      | "onText"
+      | "timeoutMs"
+      | "idleTimeoutMs"
+      | "cachedPrefix"
     > {
   readonly messages: readonly Message[];
   /** Pictures and PDFs that go along with every question. */
@@ -81,7 +88,6 @@ export interface QuestionOptions
   readonly onModelGone?: (candidate: Candidate) => Promise<VendorConnection>;
   /** Runs whenever a stage begins or ends, with the stage's place among all. */
   readonly onStage?: (stage: Stage, index: number) => void;
-  readonly timeoutMs?: number;
 }
 
 /** An earlier message as a client sends it along; undefined for one without words. */
@@ -133,7 +139,7 @@ export function createQuestions(
   const { candidates, files = [], system, origins, fetch, fetchNamed, idleTimeoutMs } = turn;
   const { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch, cachedPrefix } = turn;
   const settings = { temperature, topP, maxTokens, maxBilledTokens, reasoning, webSearch };
-  const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
+  const deadline = Date.now() + (turn.timeoutMs ?? ANSWER_TIMEOUT_MS);
   const stages: Stage[] = [];
   const calls: AnsweredCall[] = [];
   const contributions: Contribution[] = [];
@@ -174,9 +180,9 @@ export function createQuestions(
           ? [{ role: "user", content }]
           : [...earlierFor(candidate), { role: "user", ...question }],
         ...(!alone && { system, cachedPrefix, ...settings }),
-        // Only a stream shows that the model is still at work.
-        timeoutMs: isStreamed ? share : Math.min(share, CALL_TIMEOUT_MS),
-        ...(isStreamed && { onText, idleTimeoutMs }),
+        timeoutMs: share,
+        idleTimeoutMs,
+        ...(isStreamed && { onText }),
         signal,
         origins,
         fetch,
@@ -280,7 +286,7 @@ export function createQuestions(
         }),
       Promise.resolve(),
     );
-    const patience = delay(Math.min(timeLeft(), CALL_TIMEOUT_MS) * PATIENCE, undefined, {
+    const patience = delay(timeLeft() * PATIENCE, undefined, {
       signal: enough.signal,
     });
     await Promise.race([settled, patience.then(() => Promise.any(pending)).catch(() => settled)]);

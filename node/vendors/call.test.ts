@@ -323,7 +323,12 @@ test("thoughts are counted once in xAI's searching answer, and a count that is l
   const output_tokens_details = { reasoning_tokens: 900 };
   vendors.answerNext({
     text: "Twelve.",
-    extra: { usage: { input_tokens: 10, output_tokens: 1_000, output_tokens_details } },
+    extra: {
+      response: {
+        status: "completed",
+        usage: { input_tokens: 10, output_tokens: 1_000, output_tokens_details },
+      },
+    },
   });
   expect(await ask("xai", "How many?", { webSearch: true })).toMatchObject({
     inputTokens: 10,

@@ -8,6 +8,7 @@ import type { ModelRef, TokenUsage } from "./catalogue.ts";
 import { firstModelOf, vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
+import { ANSWER_TIMEOUT_MS, createPatience, type Patience } from "./patience.ts";
 import { createReplyReader, readRefusal } from "./replies.ts";
 import { sendQuestion } from "./send.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
@@ -17,7 +18,7 @@ import type { VendorConnection } from "./vendors.ts";
 
 export type { VendorConnection };
 
-export interface VendorCall extends AnswerSettings {
+export interface VendorCall extends AnswerSettings, Patience {
   readonly connection: VendorConnection;
   /** The vendor's default model when left out. */
   readonly modelId?: string;
@@ -26,9 +27,6 @@ export interface VendorCall extends AnswerSettings {
   readonly cachedPrefix?: string | undefined;
   readonly messages: readonly Message[];
   readonly signal?: AbortSignal | undefined;
-  readonly timeoutMs?: number | undefined;
-  /** How long a stream may go without an event, but for the time in which the model thinks. */
-  readonly idleTimeoutMs?: number | undefined;
   /** Receives the answer piece by piece while it is written. */
   readonly onText?: ((piece: string) => void) | undefined;
   /** Runs for each request that failed or was aborted, with what it has cost all the same. */
@@ -56,7 +54,6 @@ export interface VendorAnswer extends AnsweredCall {
   readonly sources: readonly WebSource[];
 }
 
-export const CALL_TIMEOUT_MS = 110_000;
 const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
 const NAMES_THE_LIMIT = /max_?(?:completion_|output_?)?tokens/i;
 
@@ -83,7 +80,7 @@ function withoutRefusedSettings(call: VendorCall, failure: unknown): VendorCall 
  * PROVIDER_LIMIT_REACHED, PROVIDER_EMPTY_RESPONSE, PROVIDER_NOT_CONNECTED, PROVIDER_INSECURE_URL.
  */
 export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
-  const deadline = performance.now() + (call.timeoutMs ?? CALL_TIMEOUT_MS);
+  const deadline = performance.now() + (call.timeoutMs ?? ANSWER_TIMEOUT_MS);
   try {
     return await request(call);
   } catch (failure) {
@@ -98,25 +95,13 @@ const lengthOf = ({ messages, system = "" }: VendorCall) =>
 
 async function request(call: VendorCall): Promise<VendorAnswer> {
   const { connection, messages, onText, signal, origins } = call;
-  const {
-    timeoutMs = CALL_TIMEOUT_MS,
-    idleTimeoutMs = timeoutMs,
-    fetch: send = chooseFetch(connection, call),
-  } = call;
+  const { fetch: send = chooseFetch(connection, call) } = call;
   const { vendor } = connection;
   const { label } = vendorOf(vendor);
   const model = { vendor, modelId: call.modelId || firstModelOf(connection) };
   signal?.throwIfAborted();
 
-  const timeout = new AbortController();
-  const totalTimer = setTimeout(() => timeout.abort(), timeoutMs);
-  let idleTimer: NodeJS.Timeout | undefined;
-  function waitOn() {
-    clearTimeout(idleTimer);
-    // A model on this computer may have to be loaded first, which takes minutes for a large one.
-    if (onText && vendor !== "ollama") idleTimer = setTimeout(() => timeout.abort(), idleTimeoutMs);
-  }
-  waitOn();
+  const patience = createPatience(vendor, call);
   const reader = createReplyReader(connection, findMostCharacters(model, call));
   const started = performance.now();
   const figures = (): AnsweredCall => ({
@@ -134,7 +119,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
 
   function explain(cause: unknown): unknown {
     if (isCodedError(cause) || signal?.aborted) return cause;
-    if (timeout.signal.aborted)
+    if (patience.signal.aborted)
       return new CodedError("PROVIDER_TIMEOUT", `${label} did not answer in time.`, { cause });
     if (response?.ok) return reader.brokeOff();
     return new CodedError("PROVIDER_UNAVAILABLE", `${label} cannot be reached.`, { cause });
@@ -146,21 +131,21 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
         connection,
         modelId: model.modelId,
         question: { ...call, turns: toTurns(toAlternatingTurns(messages)), tools: [], stop: [] },
-        isStream: onText !== undefined,
+        // Also where nobody reads along: nothing else shows that the vendor is still at work.
+        isStream: true,
         origin: origins?.[vendor],
       },
       {
         fetch: send,
-        signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
-        timeLeft: () => timeoutMs - (performance.now() - started),
+        signal: signal ? AbortSignal.any([signal, patience.signal]) : patience.signal,
+        timeLeft: patience.timeLeft,
       },
     );
     response = sent.response;
     if (!response.ok) throw await readRefusal(connection, response);
-    // Until its first word the model thinks, many without a sign of life.
-    clearTimeout(idleTimer);
+    patience.letThink();
     await reader.read(sent, (text) => {
-      if (reader.received.text) waitOn();
+      if (reader.received.text) patience.awaitSign();
       if (text) onText?.(text);
     });
 
@@ -173,8 +158,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
     call.onFailedCall?.({ ...figures(), code: isCodedError(failure) ? failure.code : "ABORTED" });
     throw failure;
   } finally {
-    clearTimeout(totalTimer);
-    clearTimeout(idleTimer);
+    patience.close();
   }
 }
 

@@ -61,7 +61,7 @@ test("a model is asked in Ollama's own form, with a context that holds the chat"
       { role: "system", content: "Be brief." },
       { role: "user", content: "What is this? [[say: Geese.]]", images: ["cGlj"] },
     ],
-    stream: false,
+    stream: true,
     shift: false,
     options: { temperature: 0.2, num_predict: 500, num_ctx: 8_192 },
   });

@@ -79,21 +79,26 @@ export function createReplyReader(
 
   /** Answers the text that a whole reply or an event adds. */
   function take(part: Record<string, unknown>, format: Format): string {
-    const before = received.text.length;
+    let added = "";
     received.counts = mergeCounts(received.counts, format.readCounts(part));
     // A stream names them one by one, or all of them again and again.
     received.sources = dedupeSources([...received.sources, ...readSources(part)]);
     for (const piece of readPieces(format, part)) {
-      if (piece.kind === "text") received.text += piece.text;
+      if (piece.kind === "text") added += piece.text;
       if (piece.kind === "refusal") received.refusal += piece.text;
       if (piece.kind === "stop") received.stopReason = piece.name ?? piece.reason;
-      if (piece.kind === "failure") throw brokeOff(piece.reason);
+      if (piece.kind !== "failure") continue;
+      received.text += added;
+      throw brokeOff(piece.reason);
     }
-    if (received.text.length > mostCharacters) {
-      received.text = received.text.slice(0, mostCharacters);
+    const room = mostCharacters - received.text.length;
+    if (added.length > room) {
+      added = added.slice(0, room);
       received.stopReason = "length";
     }
-    return received.text.slice(before);
+    // Nothing looks into the whole text before its end: that would copy it each time.
+    received.text += added;
+    return added;
   }
 
   return {
@@ -105,7 +110,11 @@ export function createReplyReader(
       { response, protocol, isStream }: SentQuestion,
       onEvent: (text: string) => void,
     ): Promise<void> {
-      if (!isStream) {
+      // Some servers between here and the vendor know no streams.
+      if (
+        !isStream ||
+        /^(?:application\/json|text\/plain)\b/.test(response.headers.get("content-type") ?? "")
+      ) {
         const reply = parseJson(await readWhole(response));
         if (reply === undefined) throw brokeOff();
         return onEvent(take(asRecord(reply), FORMATS[protocol]));

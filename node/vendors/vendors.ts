@@ -82,9 +82,6 @@ export const VENDORS = {
   ollama: { protocol: "ollama", origin: "http://127.0.0.1:11434", path: "/api/chat" },
 } as const satisfies Record<VendorId, Vendor>;
 
-/** A streamed answer shows that it is alive, and a slow model on this computer writes for minutes. */
-export const STREAM_TIMEOUT_MS = 10 * 60_000;
-
 /** A model as its vendor, or the server on this computer, lists it. */
 export interface ListedModel {
   readonly modelId: string;

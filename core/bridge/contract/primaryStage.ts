@@ -53,6 +53,8 @@ export const primaryStage = {
         content: text(0, 200_000),
         vendor: text(1, 64),
         model: text(1, 256),
+        /** The model that was to answer, and that its vendor no longer has. */
+        retired: optional(text(1, 256)),
         usage: TURN_USAGE,
         unsaved: optional(unsavedTurn),
         sourceCount: number(),

@@ -141,14 +141,3 @@ test("a turn that cannot be recorded still answers, and its second half is not s
   expect(daemon.commands()).toEqual(["ORCHESTRATE_CHAT", "CAPTURE"]);
   expect(daemon.sent[1]?.[1].vendor_session_id).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4/);
 });
-
-test("an answer that is read along is waited for longer than one that comes as a whole", async () => {
-  const daemon = createTestClient({ ORCHESTRATE_CHAT: { result: { content: "Because." } } });
-  const { send } = createChatRuntimeProvider(daemon.client);
-  await send(payload({ saveHistory: false }));
-  await send(payload({ saveHistory: false, turnId: "t" }));
-  const patience = daemon.sent
-    .filter(([command]) => command === "ORCHESTRATE_CHAT")
-    .map(([, , time]) => time);
-  expect(patience).toEqual([undefined, 610_000]);
-});

@@ -6,20 +6,21 @@ import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "#commo
 import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { fitAnswer } from "#node/vendors/stopReasons.ts";
-import { STREAM_TIMEOUT_MS } from "#node/vendors/vendors.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { FileContext } from "../../files/fileRecall.ts";
 import type { ReplyOf, Unread } from "../daemonCommands.ts";
-import { createDriftwellIpcClient, type IpcClient, keepCode } from "../driftwellIpcClient.ts";
+import {
+  createDriftwellIpcClient,
+  type IpcClient,
+  keepCode,
+  MODEL_TIMEOUT_MS,
+} from "../driftwellIpcClient.ts";
 import type { SharedHistory } from "../history/sharedHistory.ts";
 import { createTurnRecord, explainUnsaved } from "../history/turnRecord.ts";
 import { readReply } from "../readReply.ts";
 import { createLiveAnswers, type LiveAnswer } from "./liveAnswers.ts";
 
-const CHAT_TIMEOUT_MS = 120_000;
-/** The daemon ends a stream itself, before this. */
-const FOLLOWED_TIMEOUT_MS = STREAM_TIMEOUT_MS + 10_000;
 const CHAT_REPLY_CAP = 8 * 1024 * 1024;
 const TEXT_MAX = 100_000;
 
@@ -133,7 +134,7 @@ const WITH_A_WAY_OUT = ["PROVIDER_NOT_CONNECTED", "PROVIDER_AUTH", "SPEND_LIMIT_
 
 export function createChatRuntimeProvider(
   client: IpcClient = createDriftwellIpcClient({
-    timeoutMs: CHAT_TIMEOUT_MS,
+    timeoutMs: MODEL_TIMEOUT_MS,
     maxResponseBytes: CHAT_REPLY_CAP,
   }),
   contextProvider?: { getContext(question: string): Promise<FileContext> },
@@ -172,25 +173,21 @@ export function createChatRuntimeProvider(
     const followed = params.turnId ? await follow(params.turnId, live) : undefined;
     live.signal?.throwIfAborted();
     const reply = await client
-      .request(
-        "ORCHESTRATE_CHAT",
-        {
-          turn_id: followed && params.turnId,
-          question_id: params.turnId,
-          prompt: request.prompt,
-          messages: request.messages,
-          mode: request.mode,
-          allow_context: request.contextEnabled,
-          save_history: request.saveHistory,
-          session_id: request.sessionId,
-          verify_level: request.verifyLevel,
-          confirm_over_limit: request.confirmOverLimit || undefined,
-          context_text: files?.text || undefined,
-          answered_here: request.answeredHere || undefined,
-          model: request.model,
-        },
-        followed && FOLLOWED_TIMEOUT_MS,
-      )
+      .request("ORCHESTRATE_CHAT", {
+        turn_id: followed && params.turnId,
+        question_id: params.turnId,
+        prompt: request.prompt,
+        messages: request.messages,
+        mode: request.mode,
+        allow_context: request.contextEnabled,
+        save_history: request.saveHistory,
+        session_id: request.sessionId,
+        verify_level: request.verifyLevel,
+        confirm_over_limit: request.confirmOverLimit || undefined,
+        context_text: files?.text || undefined,
+        answered_here: request.answeredHere || undefined,
+        model: request.model,
+      })
       .catch(keepCode(WITH_A_WAY_OUT))
       .finally(() => followed?.close());
     // What was written of a stopped answer comes back too, and goes into the history like any other.

@@ -60,7 +60,7 @@ test("identifiers and limits", async () => {
     visibility: "private",
   });
   await provider.synthesizeRoom({ roomId: ID, operation: "decisions" });
-  expect(sent.at(-1)?.[2]).toBe(120_000);
+  expect(sent.at(-1)?.[2]).toBe(610_000);
 
   const positions = Array.from({ length: 600 }, () => ({ entryId: ID, x: 1, y: 2 }));
   await provider.updateCanvasPositions({ roomId: ID, positions });

@@ -14,7 +14,12 @@ import { invalidRequest } from "#node/errors.ts";
 import { EVENTS } from "../../bridge/contract/events.ts";
 import type { EmitEvent } from "../../bridge/eventBus.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { createDriftwellIpcClient, type DaemonReply, type IpcClient } from "../driftwellIpcClient.ts";
+import {
+  createDriftwellIpcClient,
+  type DaemonReply,
+  type IpcClient,
+  MODEL_TIMEOUT_MS,
+} from "../driftwellIpcClient.ts";
 import { createLiveSubscriptions } from "../liveSubscriptions.ts";
 import { readReply, readShape } from "../readReply.ts";
 
@@ -27,8 +32,6 @@ const POSITIONS_MAX = 500;
 const OWN_POINTERS_KEPT = 5;
 /** A daemon that is restarted is back by then. */
 const ROOM_REOPEN_MS = 2_000;
-/** A model reads the whole room before the daemon answers. */
-const SYNTHESIS_TIMEOUT_MS = 120_000;
 
 function idOf(value: unknown): string {
   const id = trimText(value, 64);
@@ -228,7 +231,7 @@ export function createCollaborationProvider({
         await client.request(
           "SYNTHESIZE_ROOM",
           { roomId: idOf(roomId), operation: operation === "decisions" ? operation : "cluster" },
-          SYNTHESIS_TIMEOUT_MS,
+          MODEL_TIMEOUT_MS,
         ),
         { operation: "cluster", entry: ENTRY, entries: ENTRY },
       ),

@@ -40,6 +40,8 @@ const describeSample = ({ capabilities = ["completion"], contextLength = 40_960 
   model_info: { "general.architecture": "sample", "sample.context_length": contextLength },
 });
 
+const MOST_PIECES = 5_000;
+
 /** Stands in the question by which the service's memory learns from a rested chat. */
 const LEARNING = "what a user has stated about themselves";
 
@@ -54,13 +56,20 @@ async function sendPieces(response: ServerResponse, contentType: string, pieces:
   response.end();
 }
 
+/** Word by word, as far as that would not make a very long text slow. */
+function splitText(text: string): string[] {
+  const words = text.split(/(?<= )/);
+  const size = Math.ceil(words.length / MOST_PIECES);
+  return words.flatMap((_, at) => (at % size === 0 ? words.slice(at, at + size).join("") : []));
+}
+
 async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, answer: ScriptedAnswer) {
   const { text, ending = "complete", inputTokens = 1_000, outputTokens = 100, pieceDelayMs, extra } = answer;
   const protocol = PROTOCOLS[question.protocol];
   const isUnfinished = ending === "stall" || ending === "break" || ending === "eof";
   const stop = isUnfinished ? "complete" : ending;
   const reply: Reply = { model: question.model, call: answer.call, stop, inputTokens, outputTokens };
-  const pieces = typeof text === "string" ? text.split(/(?<= )/) : text;
+  const pieces = typeof text === "string" ? splitText(text) : text;
   const write = (chunk: string) => new Promise((resolve) => response.write(chunk, resolve));
   const isBare = question.protocol === "ollama";
   const send = (event: { type?: unknown }) =>

@@ -6,7 +6,7 @@ import { costOf, describeModel } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
-import { pinOf } from "../../services/assistant/models.ts";
+import { parsePin, pinOf } from "../../services/assistant/models.ts";
 import { noKey, vendorBlocked } from "../../services/assistant/refusals.ts";
 import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts";
 import { createCalls } from "../../services/ledger/calls.ts";
@@ -31,13 +31,17 @@ export function createMeteredModel({ use }: ServiceContext) {
   const sumSpent = ({ accountId, runId }: Pick<RunBudget, "accountId" | "runId">) =>
     roundUsd(sumBy(calls.listOfTurn(accountId, runId), ({ costUsd }) => costUsd));
 
-  /** Unlike the chat, a run has nobody to tell that another model stood in for the one that was named. */
+  /**
+   * Unlike the chat, a run has nobody to tell that another vendor stood in for the one that was named. What replaces a
+   * model that its vendor has retired is another thing: without it, everything that names a model would stop in a year.
+   */
   async function plan(request: Omit<TurnRequest, "conversationId">) {
     const routed = await assistant.plan({ ...request, conversationId: undefined });
     const { fallback, model_switched } = routed.route.notices;
     if (fallback)
       throw fallback.reason === "vendor_blocked" ? vendorBlocked(fallback.from) : noKey(fallback.from);
-    if (model_switched) throw refuse(400, "unknown_model", `There is no model called "${request.pin}".`);
+    if (model_switched && !parsePin(model_switched.previous_vendor))
+      throw refuse(400, "unknown_model", `There is no model called "${request.pin}".`);
     return routed;
   }
 

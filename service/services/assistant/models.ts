@@ -3,7 +3,7 @@
 import { isVendorId, type VendorId } from "#common/vendors.ts";
 import { type Candidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
-import { costOf, describeModel, findSuccessor, listModels } from "#node/vendors/catalogue.ts";
+import { costOf, describeModel, findSuccessor, findVendorOf, listModels } from "#node/vendors/catalogue.ts";
 import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
 import type { VendorKey } from "./keys.ts";
 import { isFree } from "./modelPrices.ts";
@@ -40,7 +40,10 @@ export function parsePin(pin: string, keys: readonly VendorKey[] = []): ModelCho
     listModels().filter(({ modelId, displayName }) => fits(plain(modelId)) || fits(plain(displayName)));
   const exact = matching((name) => name === wanted);
   const named = exact.length > 0 ? exact : matching((name) => name.includes(wanted));
-  return named.find((model) => keys.some((key) => key.vendor === model.vendor)) ?? named[0];
+  const found = named.find((model) => keys.some((key) => key.vendor === model.vendor)) ?? named[0];
+  // A name that is retired, or newer than the application, still tells whose it is.
+  const maker = found ? undefined : findVendorOf(pin);
+  return maker ? { vendor: maker, modelId: pin } : found;
 }
 
 /** Whoever lends a key pays for the models that the service would choose itself, not for every one of the vendor's. */

@@ -3,6 +3,7 @@
  * request sent again. When the session has ended for good, a call resolves with nothing: the page is on its way to
  * the sign-in page by then.
  */
+import { asRecord, parseJson } from "#common/normalise.ts";
 import { randomId } from "../randomId.ts";
 import { type AnswerOptions, readAnswer } from "./answerStream.ts";
 import { resolveApiBase } from "./base.ts";
@@ -121,11 +122,10 @@ export function createApiClient({
   async function readJson(reply: PendingReply): Promise<Json> {
     const text = await readText(reply);
     if (!isJson(reply.response)) return {};
-    try {
-      return JSON.parse(text) as Json;
-    } catch {
-      return {};
-    }
+    const body = asRecord(parseJson(text));
+    // The reply had begun before it failed.
+    if (typeof body.late_status === "number") throw errorFromBody(body, body.late_status);
+    return body;
   }
 
   async function refuseFailure(method: Method, path: string, reply: PendingReply): Promise<void> {

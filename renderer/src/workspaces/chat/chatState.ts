@@ -25,7 +25,12 @@ export interface ThreadEntry {
   /** The turn was not to be saved, and is gone with the thread. */
   isUnsaved?: boolean;
   /** Only an answer of a model has it. */
-  meta?: AnswerTrace & { expectedHigh?: number | null; unsaved?: Result<"chat.send">["unsaved"] | undefined };
+  meta?: AnswerTrace & {
+    expectedHigh?: number | null;
+    unsaved?: Result<"chat.send">["unsaved"] | undefined;
+    /** The model that was to answer, and that its vendor no longer has. */
+    retired?: string | undefined;
+  };
 }
 
 export type EntryDetails = Partial<Omit<ThreadEntry, "role" | "content">>;

@@ -148,7 +148,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       trace: [],
       verification: null,
     };
-    say(reply.answer, { ...trace, unsaved: reply.unsaved });
+    say(reply.answer, { ...trace, unsaved: reply.unsaved, retired: reply.retired });
   }
 
   /** Reads the state at once: the estimate and the thread are of the moment before the question is shown. */

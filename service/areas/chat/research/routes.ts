@@ -4,7 +4,6 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readConversation, readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createProjects } from "../../../services/projects.ts";
-import { LONG_RUN_TIMEOUT_MS, replyInTime } from "../requests.ts";
 import { DEBATE_ROLES, planDebate } from "./debatePlan.ts";
 import { planSeats, RESEARCH_MODES } from "./research.ts";
 import { runStructuredDebate } from "./structuredDebate.ts";
@@ -23,12 +22,9 @@ export default defineRoutes(researchApi, ({ use }) => {
         // Nobody is a good judge of their own answer.
         routing: { blockedModels: body.answer && [body.answer.model.replace(/^[^:]*:/, "")] },
         privacyMode: readPrivacyMode(c),
-        timeoutMs: LONG_RUN_TIMEOUT_MS,
         signal,
       };
-      return replyInTime(
-        assistant.askPanel(request, planSeats(body), (panel) => RESEARCH_MODES[body.mode](panel, body)),
-      );
+      return assistant.askPanel(request, planSeats(body), (panel) => RESEARCH_MODES[body.mode](panel, body));
     },
 
     "GET /v1/devezezaze/debate-roles": () => ({
@@ -47,11 +43,10 @@ export default defineRoutes(researchApi, ({ use }) => {
         projectId: layers.includes("project") ? projects.findActive(account.id)?.id : undefined,
         routing: { blockedModels: plan.forbiddenModels },
         privacyMode: readPrivacyMode(c),
-        timeoutMs: LONG_RUN_TIMEOUT_MS,
         signal,
       };
       const seating = { pins: plan.models, minCandidates: 0, callsPerCandidate: plan.maxRounds + 1 };
-      return replyInTime(assistant.askPanel(request, seating, (panel) => runStructuredDebate(panel, plan)));
+      return assistant.askPanel(request, seating, (panel) => runStructuredDebate(panel, plan));
     },
   };
 });

@@ -122,6 +122,19 @@ test("a saved agent keeps to its tools, its steps and its cost", async () => {
   expect(vendors.questions[0]?.body.max_completion_tokens).toBeLessThan(700);
 });
 
+test.each(["openai:gpt-4o", "gpt-4o"])(
+  "a saved agent still works once its model %s is retired",
+  async (modelRef) => {
+    const { ada, vendors } = await startWorkScene();
+    const agent = { name: "A", instructions: "Go", modelRef };
+    const { definition } = (await ada.post("/v1/agents/definitions", agent)).body;
+    vendors.answerNext("Done.");
+    const { body } = await ada.post(`/v1/agents/definitions/${definition.id}/run`);
+    expect(body).toMatchObject({ status: "completed", output: "Done." });
+    expect(vendors.questions[0]?.vendor).toBe("openai");
+  },
+);
+
 test("without a key or a local model a run fails and says how to give one", async () => {
   const { ada } = await startWorkScene({ env: {}, vendorOrigins: { ollama: "http://127.0.0.1:1" } });
   expect((await ada.post("/v1/agents/run", run)).body).toMatchObject({

@@ -10,7 +10,6 @@ import {
 } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
-import { STREAM_TIMEOUT_MS } from "#node/vendors/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createWayOut } from "../../wayOut.ts";
@@ -40,7 +39,6 @@ export interface Generated extends StepResult {
   readonly answer: TurnAnswer;
 }
 
-const IDLE_TIMEOUT_MS = 80_000;
 const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed" } as const;
 
 export function createGenerate({ config, use, onClose }: ServiceContext) {
@@ -171,8 +169,6 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
             written += piece;
             stream.push(piece);
           },
-          timeoutMs: STREAM_TIMEOUT_MS,
-          idleTimeoutMs: IDLE_TIMEOUT_MS,
         }),
         ...options,
         signal: options.signal ? AbortSignal.any([options.signal, blocking.signal]) : blocking.signal,

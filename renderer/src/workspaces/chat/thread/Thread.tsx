@@ -157,6 +157,11 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       {!brokenOff && <p className="turn__by">{byline(meta)}</p>}
       <AnswerText text={content} />
       {brokenOff && <p className="note thread__aside">{brokenOff}</p>}
+      {meta?.retired && (
+        <p className="note thread__aside">
+          {vendorLabel(meta.vendor)} no longer offers {meta.retired}, so {meta.model} answered.
+        </p>
+      )}
       {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
       {meta && (
         <footer className="turn__foot">
