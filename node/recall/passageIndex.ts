@@ -628,6 +628,19 @@ export function createPassageIndex({
         .slice(0, question.limit ?? 20)
         .map(({ passage }) => ({ ...passage, sensitivity: sensitivities.get(nameOf(passage)) ?? 0 }));
     },
+    /** The texts of the groups that are at least so much alike in what they say first, the most alike first. None without vectors. */
+    async listAlike(groups: readonly string[], { group, id }: TextName, least: number) {
+      const key = keyOf.get(group, id);
+      const own = key === undefined ? undefined : (await libraryOf(group)).get(key)?.vectors;
+      if (!own || own.length === 0) return [];
+      const alike: { id: string; alike: number }[] = [];
+      for (const one of groups)
+        for (const entry of (anyText.get(one) ? await libraryOf(one) : new Map<number, Entry>()).values()) {
+          const value = entry.id === id || entry.count === 0 ? 0 : compareVectors(entry.vectors, 0, own);
+          if (value >= least) alike.push({ id: entry.id, alike: value });
+        }
+      return alike.sort((a, b) => b.alike - a.alike);
+    },
     /** The newest text that lacks its words, or its vectors. */
     nextWaiting: (stage: Stage) => nextWaiting.get(stage),
     /** How many texts of the group are not searched by meaning yet. */

@@ -203,6 +203,8 @@ export function createRetrieval({ now, use }: ServiceContext) {
           staysHere: request.staysHere,
         }),
       );
+    const known = [...chosen.values()].filter(isMemory).map(({ id }) => id);
+    if (breadth.memories > 0) take(await recall.listNewer({ accountId, projectId }, known));
     return [...chosen.values()].sort(
       (a, b) => Number(isMemory(b)) - Number(isMemory(a)) || b.saidAt - a.saidAt,
     );

@@ -1,5 +1,6 @@
 /** What the service finds with the real sentence model. */
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import { remember } from "../../areas/memory/testing/memories.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
@@ -60,4 +61,34 @@ test("a program finds what is near its question, and nothing sensitive that it d
   expect(await find("Did the user buy a new car?")).toContain("blue Niro");
   expect(await find("What does the user drink?")).not.toContain("sertraline");
   expect(await find("Is wine dangerous with sertraline?")).toContain("sertraline");
+});
+
+test("an old memory never goes along without the newer one on the same matter; a sensitive one stays out of small talk", async () => {
+  const ben = await register(cloud, "ben@example.org");
+  const start = cloud.clock.now;
+  for (const [day, fact] of [
+    [-100, "I live in Malmö"],
+    [-99, "My brother Elias lent me 3,000 euros"],
+    [-98, "I'm allergic to shellfish"],
+    [0, "I moved to Antwerp"],
+  ] as const) {
+    cloud.clock.now = start + day * DAY_MS;
+    await remember(ben, fact, {
+      sensitivity: /lent|allergic/.test(fact) ? "sensitive" : "private",
+      sensitive_consent: true,
+    });
+  }
+  await cloud.use(createRecall).settle();
+  const ask = async (question: string) =>
+    [
+      ...(await cloud.use(createRetrieval).retrieve({ accountId: ben.id, question })).text.matchAll(
+        /^\[Memory of \S+ (.*)$/gm,
+      ),
+    ].map(([, text]) => text);
+  expect(await ask("What's the weather in my town?")).toEqual(["I moved to Antwerp", "I live in Malmö"]);
+  expect(await ask("Write a speech for my brother's birthday.")).toEqual([]);
+  expect(await ask("How much money did my brother lend me?")).toContain(
+    "My brother Elias lent me 3,000 euros",
+  );
+  expect(await ask("Can I eat prawns?")).toContain("I'm allergic to shellfish");
 });

@@ -89,6 +89,11 @@ const CHOSEN_PASSAGES = 20;
 const UNTITLED = "Untitled";
 
 const MOST_REMINDERS = 3;
+/** From this on two memories may speak of the same matter. */
+const SAME_MATTER = 0.5;
+const MOST_COMPARED = 12;
+/** For each memory. */
+const MOST_NEWER = 2;
 const PROGRAM_RESULTS = 15;
 /** From this on a text that is merely near a program's question stays at home. */
 const SENSITIVE = 0.5;
@@ -267,6 +272,40 @@ export function createRecall({ db, now, use }: ServiceContext) {
         chosen.push(...quote(accountId, retired, own, MEMORY_CHARACTERS));
       }
       return [...chosen, ...quote(accountId, retired, others, characters, request.underWay)];
+    },
+
+    /**
+     * What memory has learned since about the matters of the given memories. Without it an old fact would stand alone where a
+     * question is less like the newer one: "my town" brings "I live in Lima", and not "We moved to Cusco".
+     */
+    async listNewer(
+      { accountId, projectId = null }: Pick<RecallRequest, "accountId" | "projectId">,
+      memoryIds: readonly string[],
+    ): Promise<Recalled[]> {
+      const readable = scopes.listForTurn(accountId, projectId);
+      const groups = groupsOf({ accountId, kinds: ["memory"] }, readable);
+      const newer = new Map<string, Recalled>();
+      for (const row of memorySearch.findByIds(readable, memoryIds.slice(0, MOST_COMPARED))) {
+        const { saidAt } = memories.stateOf(row);
+        const alike = await index.listAlike(
+          groups,
+          { group: groupOf("memory", row.scope_id), id: row.id },
+          SAME_MATTER,
+        );
+        const found = alike
+          .filter(({ id }) => !memoryIds.includes(id) && !newer.has(id))
+          .slice(0, MOST_COMPARED)
+          .flatMap(({ id, alike: score }): Recalled[] => {
+            const text = read(accountId, readable, "memory", id);
+            const isNewer = text && text.saidAt > saidAt && (!isDelicate(id) || isDelicate(row.id));
+            const words = text?.passages.join("\n").slice(0, MEMORY_CHARACTERS) ?? "";
+            return isNewer
+              ? [{ kind: "memory", id, title: text.title, text: words, score, saidAt: text.saidAt }]
+              : [];
+          });
+        for (const one of found.slice(0, MOST_NEWER)) newer.set(one.id, one);
+      }
+      return [...newer.values()].sort((a, b) => b.score - a.score).slice(0, MOST_REMINDERS);
     },
 
     async search(request: SearchRequest): Promise<Recalled[]> {
