@@ -1,5 +1,6 @@
 /** What a user can do with an answer: rewrite it, rate it, and follow a hint. */
 import { z } from "zod";
+import type { Usage } from "../chat/wire.ts";
 import { PROMPT_BODY_BYTES } from "./chat.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
 
@@ -41,7 +42,11 @@ export const replyActionsApi = {
     body: rewriteBody,
     reply: reply<RewriteEstimate>(),
   },
-  "POST /v1/chat/reformat": { access: "account", body: rewriteBody, reply: reply<{ rewritten: string }>() },
+  "POST /v1/chat/reformat": {
+    access: "account",
+    body: rewriteBody,
+    reply: reply<{ rewritten: string; usage?: Usage }>(),
+  },
   "POST /v1/telemetry/feedback": {
     access: "account",
     body: z.object({

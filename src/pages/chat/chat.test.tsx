@@ -218,6 +218,8 @@ describe("sending", () => {
     await chat.ask("Hello");
     expect(chat.vendors.questions[0]).toMatchObject({ protocol: "ollama", model: "qwen3:8b" });
     await screen.findByText(/^Answered by qwen3:8b/);
+    await chat.ask("/ai what is a boat?");
+    await screen.findByText(/Processed locally by ollama/);
   });
 
   test("who is new is led to where a repository's decisions are remembered", async () => {

@@ -82,7 +82,7 @@ export default defineRoutes(composerApi, ({ use }) => {
         .map(({ text }) => text)
         .filter((text) => text.length <= HISTORY_LENGTH);
       try {
-        const { text, usage } = await rewrite(mode === "full" ? FULL_REWRITE : CLEAN_UP, {
+        const { text, reply } = await rewrite(mode === "full" ? FULL_REWRITE : CLEAN_UP, {
           ...request,
           material: mode === "full" ? history.slice(-4).join("\n\n") : undefined,
           keys: readKeys(body.endpoints),
@@ -90,13 +90,12 @@ export default defineRoutes(composerApi, ({ use }) => {
         });
         // Nobody sees this rewrite before it is sent, so one that has lost anything is dropped.
         const isFaithful = keepsPlaceholders(prompt, text) && findViolations(prompt, text).length === 0;
-        const spent = {
-          input_tokens: usage.inputTokens,
-          output_tokens: usage.outputTokens,
-          total_tokens: usage.inputTokens + usage.outputTokens,
-          cost_usd: usage.costUsd,
+        const { usage } = reply;
+        return {
+          degraded: !isFaithful,
+          ...(usage && { usage }),
+          ...(isFaithful && { reformulated_prompt: text }),
         };
-        return { degraded: !isFaithful, usage: spent, ...(isFaithful && { reformulated_prompt: text }) };
       } catch (failure) {
         if (failure instanceof Refusal) return { degraded: true };
         throw failure;

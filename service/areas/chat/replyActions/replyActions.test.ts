@@ -12,7 +12,10 @@ test("an answer can be rewritten by its owner, and a private one is not kept for
     custom_text: "One word.",
   };
   const { body: estimate } = await user.post("/v1/chat/reformat/estimate", asked);
-  expect((await user.post("/v1/chat/reformat", asked)).body).toEqual({ rewritten: "Geese." });
+  expect((await user.post("/v1/chat/reformat", asked)).body).toMatchObject({
+    rewritten: "Geese.",
+    usage: { cost_usd: user.listCalls().at(-1)?.cost_usd },
+  });
   expect(scene.lastQuestion()).toMatchObject({
     model: estimate.model,
     system: expect.stringContaining("One word."),

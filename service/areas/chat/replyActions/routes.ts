@@ -73,7 +73,9 @@ export default defineRoutes(replyActionsApi, ({ use }) => {
     "POST /v1/chat/reformat": async ({ account, body, signal }) => {
       if (body.instruction === "custom" && body.custom_text === "")
         throw badRequest("Say how to rewrite the answer.");
-      return { rewritten: withCutNote(await assistant.ask({ ...readRewrite(account.id, body), signal })) };
+      const result = await assistant.ask({ ...readRewrite(account.id, body), signal });
+      const { usage } = result.reply;
+      return { rewritten: withCutNote(result), ...(usage && { usage }) };
     },
 
     "POST /v1/telemetry/feedback": ({ account, body }) => {

@@ -56,7 +56,7 @@ export function ReplyActions(props: MessageItemProps) {
               setRewriting(false);
               rewriteButton.current?.focus();
             }}
-            onRewritten={(text) => props.onRewrite?.(text)}
+            onRewritten={(result) => props.onRewrite?.(result)}
           />
         </Suspense>
       )}

@@ -6,7 +6,13 @@ import { formatFixedUsd } from "#common/figures.ts";
 import { AlertLine, Button, Chip, errorText, IconButton, useAction, useLoad } from "#ui/index.ts";
 import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { isLevelAtLeast, useUserMode } from "../../../lib/preferences/userMode.tsx";
-import { estimateRewrite, type RewriteEstimate, type RewriteRequest, rewriteReply } from "./api.ts";
+import {
+  estimateRewrite,
+  type RewriteEstimate,
+  type RewriteRequest,
+  type RewriteResult,
+  rewriteReply,
+} from "./api.ts";
 
 type Instruction = RewriteRequest["instruction"];
 
@@ -35,7 +41,7 @@ export default function RewriteMessage({
   messageId: string;
   open: boolean;
   onClose(): void;
-  onRewritten(text: string): void;
+  onRewritten(result: RewriteResult): void;
 }) {
   const { level } = useUserMode();
   const [selected, setSelected] = useState<Instruction>();
@@ -65,7 +71,7 @@ export default function RewriteMessage({
   };
   const submit = (instruction: Instruction) =>
     rewrite.run(async () => {
-      onRewritten((await rewriteReply(requestFor(instruction))).rewritten);
+      onRewritten(await rewriteReply(requestFor(instruction)));
       setSelected(undefined);
       if (instruction === "custom") removeSent(customText);
       close();

@@ -11,6 +11,7 @@ type Api = typeof replyActionsApi & typeof sharingApi;
 type Body<Key extends keyof Api> = InputOf<Api[Key], "body">;
 
 export type RewriteRequest = Body<"POST /v1/chat/reformat">;
+export type RewriteResult = ReplyOf<Api["POST /v1/chat/reformat"]>;
 export type HintResult = ReplyOf<Api["POST /v1/hints/run"]>;
 
 const call = clientFor<Api>();

@@ -2,7 +2,7 @@
 import type { ModelPin } from "#common/chat/wire.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import type { Hint, HintResult } from "./api.ts";
+import type { Hint, HintResult, RewriteResult } from "./api.ts";
 
 export interface HintAction {
   hint: Hint;
@@ -38,6 +38,6 @@ export interface MessageItemProps {
   onTryAnother?: ((pin: ModelPin | null) => void) | undefined;
   onRerunVerification?: (() => void) | undefined;
   onOpenTrace?: (() => void) | undefined;
-  onRewrite?: ((text: string) => void) | undefined;
+  onRewrite?: ((result: RewriteResult) => void) | undefined;
   onHintAction?: ((action: HintAction) => void) | undefined;
 }

@@ -18,6 +18,7 @@ import {
 } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import type { ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { addUsage } from "../../../lib/chat/usage.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 
 /** What the chat asks its user before it goes on. */
@@ -118,6 +119,17 @@ export function patchMessage(
 ): void {
   const message = conversation.getState().messages.findLast((candidate) => candidate.id === id);
   if (id && message) putMessage(conversation, { ...message, ...patch, id });
+}
+
+/** The figures under an answer include what was done with it later, such as a check. */
+export function addCost(conversation: Conversation, id: string, further: Usage): void {
+  const answer = conversation.getState().messages.findLast((message) => message.id === id);
+  if (!answer) return;
+  const usage = addUsage(answer.usage, further);
+  patchMessage(conversation, id, {
+    usage,
+    summary: { ...answer.summary, total_cost_usd: usage.cost_usd ?? 0 },
+  });
 }
 
 export function removeMessages(

@@ -7,6 +7,7 @@ import { isUnanswered } from "../../../lib/chat/outbound.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
+import { projectsStore } from "../../../lib/stores/projects.ts";
 import { focusMessageBox } from "../composer/MessageBox.tsx";
 import { continueWith } from "../controller/settingsCommands.ts";
 import { useParamWriter } from "../controller/useChatAddress.ts";
@@ -20,7 +21,8 @@ import {
   useModelNames,
   usePageState,
 } from "../state/context.ts";
-import { patchMessage } from "../state/conversation.ts";
+import { addCost, patchMessage } from "../state/conversation.ts";
+import { saveChange } from "../state/history.ts";
 import { addToComposerDraft, type ChatPage } from "../state/page.ts";
 import { askAgain, askSeveral, continueAnswer, retryTurn, tryAnotherModel } from "../turn/send.ts";
 import { verifyAgain } from "../turn/verify.ts";
@@ -97,9 +99,12 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           isStreaming={Boolean(message._streaming)}
           excludeVendor={message.attribution?.[0]?.vendor}
           verifying={verifying.includes(id)}
-          onRewrite={(text) =>
-            patchMessage(conversation, id, { _rewritten: restorePseudonyms(text, conversation.reversalMap) })
-          }
+          onRewrite={({ rewritten, usage }) => {
+            const _rewritten = restorePseudonyms(rewritten, conversation.reversalMap);
+            patchMessage(conversation, id, { _rewritten });
+            if (usage) addCost(conversation, id, usage);
+            saveChange(conversation, id, projectsStore.getState().activeProject?.id);
+          }}
           onHintAction={({ result }) => takeHintDraft(page, result)}
           onTryAnother={prompt ? (pin) => void tryAnotherModel(page, prompt, pin) : undefined}
           onRetry={plan && canRetry ? () => void retryTurn(page, plan) : undefined}

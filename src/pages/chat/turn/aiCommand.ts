@@ -72,7 +72,7 @@ export async function resolveAiCommand(
   const result = await apiClient.resolveCommand<CommandResult>(request, { ...options, providerOutput });
   const earlier = result?.processing ?? first.processing;
   const processing = {
-    location: "cloud",
+    location: reply.vendor === "ollama" ? "local" : "cloud",
     provider: reply.vendor || earlier?.provider || "managed AI",
     model: reply.model || earlier?.model || null,
     cost_usd:

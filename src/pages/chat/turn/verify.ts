@@ -1,5 +1,5 @@
 /** The two checks of an answer that the page asks for: a comparison with other models, and the service's own. */
-import type { Usage, VerifyResult } from "#common/chat/wire.ts";
+import type { VerifyResult } from "#common/chat/wire.ts";
 import { asRecord } from "#common/normalise.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { type ChatMessage, findPromptMessage } from "../../../lib/chat/messages.ts";
@@ -7,9 +7,8 @@ import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import { loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
-import { addUsage } from "../../../lib/chat/usage.ts";
 import { checkAnswer, rerunVerification } from "../api.ts";
-import { type Conversation, patchMessage } from "../state/conversation.ts";
+import { addCost, type Conversation, patchMessage } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
 import { createRedactor, listContext } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
@@ -22,17 +21,6 @@ const restoreAll = <T>(value: T, { reversalMap }: Conversation): T =>
 
 const vendorCount = ({ sources = [] }: VerifyResult) =>
   new Set(sources.filter(({ ok }) => ok).map(({ model }) => vendorOfPin(model))).size;
-
-/** The figures under an answer include its check. */
-function addCost(conversation: Conversation, id: string, check: Usage): void {
-  const answer = conversation.getState().messages.findLast((message) => message.id === id);
-  if (!answer) return;
-  const usage = addUsage(answer.usage, check);
-  patchMessage(conversation, id, {
-    usage,
-    summary: { ...answer.summary, total_cost_usd: usage.cost_usd ?? 0 },
-  });
-}
 
 async function showVerifying<Result>(conversation: Conversation, id: string, work: () => Promise<Result>) {
   conversation.setState(({ verifying }) => ({ verifying: [...verifying, id] }));
