@@ -316,14 +316,16 @@ const AZURE_VERSIONS = [
   ...["2025-03-01-preview", "2025-04-01-preview"],
 ];
 
-const AZURE: Rules = function* ({ body, url }) {
+const AZURE: Rules = function* (asked) {
+  const { body, url } = asked;
   const version = url.searchParams.get("api-version");
   const isDated = url.pathname.startsWith("/openai/deployments/");
   if (isDated && !AZURE_VERSIONS.includes(version ?? "")) yield ["Resource not found", "404", 404];
   if (isDated && String(version) < "2024-09" && has(body, "stream_options"))
     yield ["Unrecognized request argument supplied: stream_options", "BadRequest"];
   if (!isDated && !has(body, "model")) yield ["Missing required parameter: 'model'.", "BadRequest"];
-  yield* checkCalls(list(body.messages));
+  // It has OpenAI's models, and most users name a deployment after its model.
+  yield* OPENAI(asked);
 };
 
 const DEEPSEEK: Rules = function* ({ body }) {

@@ -1,6 +1,7 @@
 /** Reads the files that the user has chosen into the draft. */
 import { announce } from "#ui/index.ts";
 import { type Attachment, selectAttachments } from "../../../lib/chat/attachments.ts";
+import { toCommonFormat } from "../../../lib/pictures.ts";
 import type { ChatPage } from "../state/page.ts";
 
 const readAttachment = (file: File) =>
@@ -16,7 +17,7 @@ export async function attachFiles(page: ChatPage, files: readonly File[]): Promi
   const { accepted, error } = selectAttachments(page.getState().attachments, files);
   page.setState({ attachError: error });
   try {
-    const read = await Promise.all(accepted.map(readAttachment));
+    const read = await Promise.all(accepted.map(async (file) => readAttachment(await toCommonFormat(file))));
     // Another selection may have been read meanwhile.
     const { attachments } = page.getState();
     const fitting = selectAttachments(attachments, read);

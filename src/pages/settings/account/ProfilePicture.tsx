@@ -1,6 +1,7 @@
 /** The user's picture beside their name; pressing it chooses another. */
 import { useRef, useState } from "react";
 import { Avatar, LinkButton, localStore, useAction } from "#ui/index.ts";
+import { drawPicture } from "../../../lib/pictures.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { savePreferences } from "../api.ts";
 import { ErrorLine } from "../parts/index.ts";
@@ -9,15 +10,9 @@ import { ErrorLine } from "../parts/index.ts";
 const LONGEST_SIDE = 256;
 
 async function toSmallDataUrl(file: File): Promise<string> {
-  const image = await createImageBitmap(file).catch(() => {
+  const canvas = await drawPicture(file, LONGEST_SIDE).catch(() => {
     throw new Error("That file could not be read as a picture.");
   });
-  const scale = Math.min(1, LONGEST_SIDE / Math.max(image.width, image.height));
-  const canvas = document.createElement("canvas");
-  canvas.width = Math.ceil(image.width * scale);
-  canvas.height = Math.ceil(image.height * scale);
-  canvas.getContext("2d")?.drawImage(image, 0, 0, canvas.width, canvas.height);
-  image.close();
   return canvas.toDataURL("image/webp", 0.9);
 }
 
