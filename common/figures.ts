@@ -3,28 +3,37 @@
 export const roundTo = (value: number, decimals: number): number => Number(value.toFixed(decimals));
 export const roundUsd = (amount: number): number => roundTo(amount, 6);
 
-const dollarFormats = new Map<string, Intl.NumberFormat>();
+/** "12.5", or "12,5" where the reader's language writes it so. */
+export const formatDecimal = (value: number, decimals = 1): string =>
+  value.toLocaleString(undefined, { minimumFractionDigits: decimals, maximumFractionDigits: decimals });
+
+const moneyFormats = new Map<string, Intl.NumberFormat>();
 
 /**
  * As the reader's language writes it: "$1,299.50" or "1.299,50 $". Rounds a half upwards: otherwise one call would read
  * $0.0023 and the sum of that one call $0.0022. What would read as nothing is "<$0.0001".
  */
-export function formatFixedUsd(amount: number, decimals = 4, language?: string): string {
-  const name = `${language} ${decimals}`;
+function formatMoney(currency: "USD" | "EUR", amount: number, decimals: number, language?: string): string {
+  const name = `${currency} ${language} ${decimals}`;
   const format =
-    dollarFormats.get(name) ??
+    moneyFormats.get(name) ??
     new Intl.NumberFormat(language, {
       style: "currency",
-      currency: "USD",
+      currency,
       currencyDisplay: "narrowSymbol",
       minimumFractionDigits: decimals,
       maximumFractionDigits: decimals,
     });
-  dollarFormats.set(name, format);
+  moneyFormats.set(name, format);
   const unit = 10 ** decimals;
   const rounded = Math.round(Math.round(amount * 1e8) / 10 ** (8 - decimals)) / unit;
   return amount > 0 && rounded === 0 ? `<${format.format(1 / unit)}` : format.format(rounded);
 }
+
+export const formatFixedUsd = (amount: number, decimals = 4, language?: string): string =>
+  formatMoney("USD", amount, decimals, language);
+
+export const formatFixedEuros = (amount: number): string => formatMoney("EUR", amount, 4);
 
 /** "$3", "$2.50": for prices and limits, which mostly are whole. */
 export const formatPlainUsd = (amount: number): string =>

@@ -39,6 +39,19 @@ const SMALL_WORDS = Object.entries({
   id: "dan yang di ini itu untuk dengan tidak adalah saya anda dari apa bagaimana ke pada",
 }).map(([language, words]) => [language, new Set(words.split(" "))] as const);
 
+/** A letter that only one of these languages has tells as much as a small word. */
+const OWN_LETTERS: Readonly<Record<string, RegExp>> = {
+  de: /ß/,
+  es: /[ñ¿¡]/,
+  pt: /[ãõ]/,
+  pl: /[ąęłż]/,
+  cs: /[ěřů]/,
+  hu: /[őű]/,
+  ro: /[țș]/,
+  tr: /[ğı]|i\u0307/,
+  vi: /[ơưđ]/,
+};
+
 /** So much of a text tells. */
 export const TELLING_LENGTH = 600;
 /** In a few words nothing is sure. */
@@ -55,10 +68,12 @@ export function languageOf(text: string): string | undefined {
   const others = read.match(/(?!\p{sc=Latin})\p{L}/gu)?.length ?? 0;
   if (others > letters / 3)
     return SCRIPTS.find(([, script]) => (read.match(script)?.length ?? 0) >= others / 50)?.[0];
-  const words = read.toLowerCase().match(/\p{L}+/gu) ?? [];
+  const lower = read.toLowerCase();
+  const words = lower.match(/\p{L}+/gu) ?? [];
   let [best, most, second]: [string | undefined, number, number] = [undefined, 0, 0];
   for (const [language, known] of SMALL_WORDS) {
-    const count = words.filter((word) => known.has(word)).length;
+    const count =
+      words.filter((word) => known.has(word)).length + Number(OWN_LETTERS[language]?.test(lower) ?? false);
     if (count > most) [best, most, second] = [language, count, most];
     else if (count > second) second = count;
   }

@@ -1,6 +1,8 @@
 /** One memory in a list: what it says, where it came from, how often it was used, and the way to correct it. */
+
 import { useId } from "react";
 import { Link } from "react-router";
+import { formatDecimal } from "#common/figures.ts";
 import { type MemoryRecord, memoryBodyText } from "#common/memory.ts";
 import { Badge, cx } from "#ui/index.ts";
 import { memoryAgeLabel, memoryProvenanceRows, memoryTitle, memoryUseLabel } from "../lib/memory/labels.ts";
@@ -21,7 +23,7 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
   const sourceCount = memory.sources?.length ?? 0;
   const facts = [
     `${sourceCount} evidence ${sourceCount === 1 ? "source" : "sources"}`,
-    typeof memory.trust === "number" && `trust ${memory.trust.toFixed(2)}`,
+    typeof memory.trust === "number" && `trust ${formatDecimal(memory.trust, 2)}`,
     memoryAgeLabel(memory),
   ];
   return (

@@ -1,5 +1,5 @@
 /** Amounts, counts and times as several areas write them. */
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
 
 /** Rounds up: 1,001 tokens read "2k". */
 export function formatTokens(count: number): string {
@@ -36,13 +36,13 @@ export const formatDollars = (amount: Figure, decimals = 4): string => formatFix
 /** 1,500 reads "1.5K" and 2,000,000 "2.0M". A missing count reads "—". */
 export function formatCompactCount(count: Figure): string {
   if (count === null || count === undefined) return "—";
-  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`;
-  return count >= 1000 ? `${(count / 1000).toFixed(1)}K` : String(Math.round(count));
+  if (count >= 1_000_000) return `${formatDecimal(count / 1_000_000)}M`;
+  return count >= 1000 ? `${formatDecimal(count / 1000)}K` : String(Math.round(count));
 }
 
 /** A fraction as per cent with one decimal. A missing one reads "—". */
 export const formatPercent = (fraction: Figure): string =>
-  fraction === null || fraction === undefined ? "—" : `${(fraction * 100).toFixed(1)}%`;
+  fraction === null || fraction === undefined ? "—" : `${formatDecimal(fraction * 100)}%`;
 
 export const formatDateTime = (at: string | null | undefined): string =>
   at ? new Date(at).toLocaleString() : "—";

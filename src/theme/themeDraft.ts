@@ -1,4 +1,5 @@
 /** A theme while it is being composed, the choices for it, and the tokens that it comes to. */
+import { formatDecimal } from "#common/figures.ts";
 import { contrastOf, inkOn, READABLE } from "./contrast.ts";
 import { INVALID_COLOR, isHexColor } from "./options.ts";
 
@@ -115,7 +116,7 @@ export function checkTheme(draft: ThemeDraft): string | undefined {
   for (const name of ["bg", "surface"]) {
     const ratio = contrastOf(colorOf("text"), colorOf(name));
     if (ratio < READABLE)
-      return `Text on the ${name === "bg" ? "background" : "surface"} has a contrast ratio of ${ratio.toFixed(1)}:1, below WCAG AA (4.5:1). Choose both colors light, or both dark.`;
+      return `Text on the ${name === "bg" ? "background" : "surface"} has a contrast ratio of ${formatDecimal(ratio)}:1, below WCAG AA (4.5:1). Choose both colors light, or both dark.`;
   }
   return undefined;
 }

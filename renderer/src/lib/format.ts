@@ -1,5 +1,5 @@
 /** Figures and times in the user's own format. */
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
 
 export const formatCount = (value: number | undefined): string => (value ?? 0).toLocaleString();
 
@@ -24,5 +24,5 @@ export function formatSize(bytes: unknown, largest: (typeof SIZE_UNITS)[number] 
     amount /= 1024;
     unit += 1;
   }
-  return `${amount.toFixed(amount < 10 ? 1 : 0)} ${SIZE_UNITS[unit]}`;
+  return `${formatDecimal(amount, amount < 10 ? 1 : 0)} ${SIZE_UNITS[unit]}`;
 }

@@ -2,6 +2,7 @@
 
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
+import { formatFixedEuros } from "#common/figures.ts";
 import { answersHere, answersInEurope } from "#common/residency.ts";
 import { pluralize } from "#common/text.ts";
 import { isPoll, isRepeatedPoll } from "#common/traceEntries.ts";
@@ -106,7 +107,7 @@ function residencyOf(vendor: string): string {
 const costWithEuros = ({ costUsd, costUnknown }: AnswerTrace["usage"]) =>
   costUnknown || (costUsd > 0 && costUsd < 0.0001)
     ? costText(costUsd, costUnknown)
-    : `${costText(costUsd)} (€${(costUsd * EUROS_PER_DOLLAR).toFixed(4)})`;
+    : `${costText(costUsd)} (${formatFixedEuros(costUsd * EUROS_PER_DOLLAR)})`;
 
 function Answer({ trace }: { trace: AnswerTrace }) {
   const { usage, context, verification } = trace;

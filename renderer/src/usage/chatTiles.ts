@@ -1,4 +1,5 @@
 /** The tiles of a conversation: what it cost, how long it took and how much room is left. */
+import { formatDecimal } from "#common/figures.ts";
 import { answersInEurope } from "#common/residency.ts";
 import {
   dollars,
@@ -101,7 +102,7 @@ export const CHAT_USAGE_TILES: UsageRegistry<ChatUsageContext> = {
     const { contextWindow: size = 0 } = context;
     if (!Number.isFinite(size) || size <= 0) return undefined;
     const amount = Math.min(100, ((turnsOf(context, "reply")[0]?.input ?? 0) / size) * 100);
-    return { value: `${amount.toFixed(0)}%`, detail: `of ${figure(size)} tokens`, amount };
+    return { value: `${formatDecimal(amount, 0)}%`, detail: `of ${figure(size)} tokens`, amount };
   }),
   budgetRemaining: tile("Budget remaining", "month", ["month"], ({ budgetState }) => {
     const limit = budgetState?.hard_limit?.monthly ?? 0;
@@ -112,7 +113,7 @@ export const CHAT_USAGE_TILES: UsageRegistry<ChatUsageContext> = {
     const used = limit > 0 ? (spent / limit) * 100 : 0;
     return {
       value: dollars(remaining),
-      detail: limit > 0 ? `${used.toFixed(0)}% used` : undefined,
+      detail: limit > 0 ? `${formatDecimal(used, 0)}% used` : undefined,
       amount: used,
     };
   }),

@@ -7,7 +7,7 @@ export const USAGE_SCOPE_LABELS: Record<UsageScope, string> = {
   session: "This session",
 };
 
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
 
 export const USAGE_DENSITIES = ["line", "comfortable", "detailed"] as const;
 export type UsageDensity = (typeof USAGE_DENSITIES)[number];
@@ -59,7 +59,7 @@ export const tileOf = <Context>(registry: UsageRegistry<Context>, id: unknown) =
 
 export const dollars = (value = 0): string => formatFixedUsd(value);
 export const figure = (value = 0): string => value.toLocaleString();
-export const seconds = (milliseconds: number): string => `${(milliseconds / 1000).toFixed(1)} seconds`;
+export const seconds = (milliseconds: number): string => `${formatDecimal(milliseconds / 1000)} seconds`;
 
 const UNITS = [
   [2 ** 30, "gigabytes", 2],
@@ -72,5 +72,5 @@ export function bytesInWords(bytes: number | undefined): string {
   const unit = UNITS.find(([size]) => bytes >= size);
   if (!unit) return `${Math.round(bytes)} bytes`;
   const [size, name, decimals] = unit;
-  return `${(bytes / size).toFixed(decimals)} ${name}`;
+  return `${formatDecimal(bytes / size, decimals)} ${name}`;
 }

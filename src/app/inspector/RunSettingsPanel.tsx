@@ -1,4 +1,5 @@
 /** Beside the chat: the model, temperature, length, web search and instructions that go with each turn. */
+import { formatDecimal } from "#common/figures.ts";
 import "./inspector.css";
 import type { ReactNode } from "react";
 import { AlertLine, Checkbox, Select, Slider, useLoad } from "#ui/index.ts";
@@ -41,7 +42,7 @@ export function RunSettingsPanel() {
             max={1}
             step={0.05}
             value={temperature}
-            valueText={temperatureAuto ? "auto" : Number(temperature).toFixed(2)}
+            valueText={temperatureAuto ? "auto" : formatDecimal(Number(temperature), 2)}
             disabled={temperatureAuto}
             onChange={(value) => change({ temperature: value })}
           />

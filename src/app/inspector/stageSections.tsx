@@ -2,6 +2,7 @@
 
 import { Check, Ellipsis, Minus, TriangleAlert, X } from "lucide-react";
 import type { ToolChainStep } from "#common/chat/wire.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Badge, type LucideIcon, SvgIcon } from "#ui/index.ts";
 import { modelOfPin } from "../../lib/chat/models.ts";
@@ -59,7 +60,7 @@ function TraceStageRow({ row }: { row: PipelineRow }) {
             {({ title, id, score, tokens }, index) =>
               joined(
                 title || id || `source ${index + 1}`,
-                score != null && `score ${Number(score).toFixed(2)}`,
+                score != null && `score ${formatDecimal(Number(score), 2)}`,
                 tokens != null && `${tokens} tokens`,
               )
             }

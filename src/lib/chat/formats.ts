@@ -1,7 +1,7 @@
 /** How the composer writes tokens, money and the origin of a pattern. */
 
 import type { InjectionEstimate } from "#common/chat/wire.ts";
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
 
 const rangeAmount = (usd: number) => formatFixedUsd(usd, usd < 0.01 ? 4 : 2);
 
@@ -14,8 +14,8 @@ export function costRangeLabel(low: number | null | undefined, high?: number | n
 
 export function compactTokens(count: number | null | undefined): string {
   const tokens = count ?? 0;
-  if (Math.abs(tokens) >= 1_000_000) return `${(tokens / 1_000_000).toFixed(1)}M`;
-  return Math.abs(tokens) >= 1000 ? `${(tokens / 1000).toFixed(1)}k` : String(Math.round(tokens));
+  if (Math.abs(tokens) >= 1_000_000) return `${formatDecimal(tokens / 1_000_000)}M`;
+  return Math.abs(tokens) >= 1000 ? `${formatDecimal(tokens / 1000)}k` : String(Math.round(tokens));
 }
 
 export const meterCost = (usd: number): string => formatFixedUsd(usd, Math.abs(usd) < 0.01 ? 4 : 3);

@@ -1,5 +1,5 @@
 /** Short texts that describe a model of the catalogue. Null means that there is nothing to show. */
-import { formatPlainUsd } from "#common/figures.ts";
+import { formatDecimal, formatPlainUsd } from "#common/figures.ts";
 import { createTextFilter } from "#common/foldText.ts";
 import type { ModelDescriptor, ModelPricing } from "../preferences/modelFilter.ts";
 
@@ -26,13 +26,13 @@ export function priceLabel(pricing: ModelPricing | null | undefined): string | n
 
 export function contextLabel(tokens: number | null | undefined): string | null {
   if (!tokens || tokens <= 0) return null;
-  if (tokens >= 1_000_000) return `${(tokens / 1_000_000).toFixed(tokens % 1_000_000 === 0 ? 0 : 1)}M`;
+  if (tokens >= 1_000_000) return `${formatDecimal(tokens / 1_000_000, tokens % 1_000_000 === 0 ? 0 : 1)}M`;
   return tokens >= 1000 ? `${Math.round(tokens / 1000)}K` : String(tokens);
 }
 
 export function latencyLabel(ms: number | null | undefined): string | null {
   if (typeof ms !== "number" || !(ms > 0)) return null;
-  return ms >= 1000 ? `${(ms / 1000).toFixed(1)} s` : `${Math.round(ms)} ms`;
+  return ms >= 1000 ? `${formatDecimal(ms / 1000)} s` : `${Math.round(ms)} ms`;
 }
 
 export const capabilityLabels = (capabilities: readonly string[] | null | undefined): string[] =>

@@ -10,7 +10,7 @@ import type {
   TraceStage,
   TraceTiming,
 } from "#common/chat/wire.ts";
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
 
 /** Fields that the sender may leave out or give as null. */
 type Loose<T> = { [Field in keyof T]?: T[Field] | null | undefined };
@@ -147,7 +147,7 @@ function partsOfStep(step: TraceStep): (string | false | null | undefined)[] {
         step.cost != null && formatFixedUsd(Number(step.cost)),
       ];
     case "evaluate":
-      return [step.verdict, step.score != null && `score ${Number(step.score).toFixed(2)}`];
+      return [step.verdict, step.score != null && `score ${formatDecimal(Number(step.score), 2)}`];
     default:
       return [step.reason || step.error];
   }

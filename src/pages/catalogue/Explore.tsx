@@ -1,7 +1,9 @@
 /** The public catalogue: the marketplace's items for anybody, signed in or not. */
+
 import { useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 import type { MarketplaceItem } from "#common/api/marketplace.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { Badge, Chip, LoadingState, SearchField, Segments, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../components/QueryError.tsx";
 import { formatInstalls } from "../../lib/format.ts";
@@ -31,7 +33,7 @@ function ExploreCard({ item, onClick }: { item: MarketplaceItem; onClick(): void
       <span className="market-card__description">{description}</span>
       <span className="market-card__line market-card__foot note">
         <span>{formatInstalls(install_count)}</span>
-        {rating !== null && <span>★ {rating.toFixed(1)}</span>}
+        {rating !== null && <span>★ {formatDecimal(rating)}</span>}
         <span className="market-card__end market-card__author">{tags.slice(0, 2).join(" · ")}</span>
       </span>
     </button>

@@ -1,6 +1,8 @@
 /** What the pages of the memory centre share. */
+
 import type { ReactNode } from "react";
 import { Link } from "react-router";
+import { formatDecimal } from "#common/figures.ts";
 import "./memory.css";
 
 export const MemoryTrail = ({ here }: { here: string }) => (
@@ -33,4 +35,4 @@ export function Section({ title, text, action, children }: SectionProps) {
   );
 }
 
-export const twoDecimals = (value: number | undefined): string => (value ?? 0).toFixed(2);
+export const twoDecimals = (value: number | undefined): string => formatDecimal(value ?? 0, 2);

@@ -1,5 +1,7 @@
 /** This month's model cost, the budget guard and the spend per vendor. Read again whenever the window is focused. */
+
 import { useEffect } from "react";
+import { formatDecimal } from "#common/figures.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, cx, DescriptionList, LoadingState, useLoad } from "#ui/index.ts";
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
@@ -79,7 +81,7 @@ function Dashboard({
               ],
               [
                 "Quality signal",
-                usage.averageQuality === undefined ? "—" : `${usage.averageQuality.toFixed(1)} / 5`,
+                usage.averageQuality === undefined ? "—" : `${formatDecimal(usage.averageQuality)} / 5`,
                 "number",
               ],
             ]}

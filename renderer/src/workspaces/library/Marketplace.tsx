@@ -1,5 +1,7 @@
 /** What others have published: reviewed work can be taken into one's own library. */
+
 import { Check, Star } from "lucide-react";
+import { formatDecimal } from "#common/figures.ts";
 import { Badge, Button, Mark, PaneEmptyState, SvgIcon } from "#ui/index.ts";
 import { formatCounted } from "../../lib/format.ts";
 import { ARTIFACT_KIND_MARKS, type MarketplaceItem } from "./artifacts.ts";
@@ -74,7 +76,7 @@ function MarketplaceCard({
       )}
       <footer>
         <span className="note">
-          <SvgIcon of={Star} small /> {rating === 0 ? "New" : rating.toFixed(1)} ·{" "}
+          <SvgIcon of={Star} small /> {rating === 0 ? "New" : formatDecimal(rating)} ·{" "}
           {formatCounted(installs, "install")}
         </span>
         <Button

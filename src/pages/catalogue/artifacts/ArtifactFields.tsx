@@ -1,4 +1,5 @@
 /** The visual form of an artifact: the common fields, then those of its kind. */
+
 import type { ChangeEvent, ReactNode } from "react";
 import {
   type ArtifactForm,
@@ -6,6 +7,7 @@ import {
   DEFAULT_ACCENT,
   DEFAULT_FONT,
 } from "#common/dwp/artifactForm.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { capitalize } from "#common/text.ts";
 import { Checkbox, Field, Select, Slider, TextAreaField, TextField } from "#ui/index.ts";
 import { BrelActionPicker } from "./BrelActionPicker.tsx";
@@ -97,7 +99,7 @@ const OWN_FIELDS: Record<ArtifactKind, (props: FormProps & ReturnType<typeof bin
       ])}
       <Slider
         label="Confidence"
-        valueText={confidence.toFixed(2)}
+        valueText={formatDecimal(confidence, 2)}
         min={0}
         max={1}
         step={0.05}

@@ -1,7 +1,9 @@
 /** An item's average, the form for one's own rating, and the reviews of others. */
+
 import { useState } from "react";
 import type { RatingSummary, TemplateItem, TemplateReview } from "#common/api/marketplace.ts";
 import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
+import { formatDecimal } from "#common/figures.ts";
 import {
   Avatar,
   Button,
@@ -103,7 +105,7 @@ export function RatingBox({
     <Card padding="sm" className="stack">
       {count > 0 && !!average && (
         <div className="row">
-          <span className="named">{average.toFixed(1)}</span>
+          <span className="named">{formatDecimal(average)}</span>
           <StarRating value={average} count={count} />
           <span className="note">
             {count} {count === 1 ? "rating" : "ratings"}

@@ -1,6 +1,8 @@
 /** The card of a published prompt. */
+
 import { useNavigate } from "react-router";
 import type { MarketplaceItem } from "#common/api/marketplace.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { Badge } from "#ui/index.ts";
 import { ScoreBadge } from "./ScoreBadge.tsx";
 
@@ -29,7 +31,7 @@ export function PromptCard({ prompt }: { prompt: MarketplaceItem }) {
       </span>
       <span className="market-card__line market-card__foot note">
         <span>{download_count.toLocaleString()} ↓</span>
-        {rating_avg !== null && <span>★ {rating_avg.toFixed(1)}</span>}
+        {rating_avg !== null && <span>★ {formatDecimal(rating_avg)}</span>}
         <span className="market-card__end market-card__author">@{author_id}</span>
       </span>
     </div>

@@ -1,6 +1,8 @@
 /** The files of the draft, and why one was not taken. */
+
 import { Paperclip, X } from "lucide-react";
 import { ATTACHMENT_LIMITS, MIB } from "#common/chat/attachmentLimits.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { Checkbox, IconButton, Notice, SvgIcon } from "#ui/index.ts";
 import { totalSize } from "../../../lib/chat/attachments.ts";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
@@ -48,7 +50,7 @@ export function Attachments() {
             </span>
           )}
           <span className="note">
-            {`${attachments.length}/${ATTACHMENT_LIMITS.maxFiles} files · ${(totalSize(attachments) / MIB).toFixed(1)}/${ATTACHMENT_LIMITS.maxTotalMib} MB`}
+            {`${attachments.length}/${ATTACHMENT_LIMITS.maxFiles} files · ${formatDecimal(totalSize(attachments) / MIB)}/${ATTACHMENT_LIMITS.maxTotalMib} MB`}
           </span>
         </div>
       )}

@@ -1,7 +1,9 @@
 /** Grades how well the retrieved context fitted the question. */
+
 import { ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
 import type { ContextMeta } from "#common/chat/wire.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
 import { SvgIcon } from "#ui/index.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
@@ -39,7 +41,7 @@ export function ContextQualityBadge({ meta }: { meta: ContextMeta | null }) {
       <button
         type="button"
         className="details-toggle"
-        title={`${QUALITY_LABELS[quality]}: ${chunk_count} chunks, top relevance ${top_score.toFixed(2)}`}
+        title={`${QUALITY_LABELS[quality]}: ${chunk_count} chunks, top relevance ${formatDecimal(top_score, 2)}`}
         aria-expanded={open}
         onClick={toggle}
       >

@@ -1,6 +1,8 @@
 /** Tokens, cost and time of an answer in one line, with more on request. */
+
 import { useState } from "react";
 import type { Usage } from "#common/chat/wire.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { formatMilliseconds, formatUsd } from "../../../lib/format.ts";
 import "./message.css";
 
@@ -12,7 +14,7 @@ export interface AnswerMetaLineProps {
   expanded?: boolean;
 }
 
-const thousands = (tokens = 0) => `${(tokens / 1000).toFixed(1)}k`;
+const thousands = (tokens = 0) => `${formatDecimal(tokens / 1000)}k`;
 
 export function AnswerMetaLine({ usage, cacheHit, model, latencyMs, expanded = false }: AnswerMetaLineProps) {
   const [open, setOpen] = useState(expanded);

@@ -1,6 +1,8 @@
 /** One added source, to export, read again or remove. */
+
 import { ClipboardList, FileText, Folder, Globe, type LucideIcon, NotebookPen, Play } from "lucide-react";
 import type { SourceRecord } from "#common/api/sources.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { Button, downloadText, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
@@ -45,7 +47,7 @@ export function SourceRow({
           <StateBadge state={toState(source.status, "pending")} />
           <span className="note">{source.scope}</span>
           {source.content_size > 0 && (
-            <span className="note">{(source.content_size / 1024).toFixed(1)} KB</span>
+            <span className="note">{formatDecimal(source.content_size / 1024)} KB</span>
           )}
         </p>
         {link && (

@@ -1,4 +1,5 @@
 /** The user's personal guidelines: six emphases, four free texts, and how much they weigh. */
+import { formatDecimal } from "#common/figures.ts";
 import {
   EMPHASIS_AXES,
   EMPHASIS_LEVELS,
@@ -79,7 +80,7 @@ function Form({ stored }: { stored: StoredGuidelines }) {
           max={2}
           step={0.1}
           value={blend_weight}
-          valueText={`${blend_weight.toFixed(1)}×`}
+          valueText={`${formatDecimal(blend_weight)}×`}
           ends={["Subtle (0.5×)", "Dominant (2.0×)"]}
           hint="Controls how strongly these guidelines influence AI responses relative to other context."
           onChange={(weight) => change({ blend_weight: weight })}

@@ -1,4 +1,5 @@
 /** What routing has learned for each task class, and what routines have learned of the user's interests. */
+import { formatDecimal } from "#common/figures.ts";
 import {
   type BanditSummary,
   type ConvergenceStage,
@@ -65,7 +66,7 @@ function RoutineInterestMemory() {
         <SettingsRow key={topic} label={topic} hint={`${signals} ${signals === 1 ? "signal" : "signals"}`}>
           <Badge tone={weight >= 0 ? "good" : "danger"}>
             {weight >= 0 ? "▲ +" : "▼ "}
-            {weight.toFixed(1)}
+            {formatDecimal(weight)}
           </Badge>
         </SettingsRow>
       ))}

@@ -1,5 +1,7 @@
 /** The headline figures of the Costs page, its quota bar and its forecast. */
+
 import type { Forecast } from "#common/api/usage/costs.ts";
+import { formatDecimal } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
 import { Meter, StatGrid, StatTile } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
@@ -58,7 +60,7 @@ export function QuotaBar({ used, quota }: { used: number; quota: number | null |
       label="Token quota"
       value={percent}
       tone={alarm ?? "good"}
-      start={<span className={alarm && `report-tone--${alarm}`}>{percent.toFixed(1)}% used</span>}
+      start={<span className={alarm && `report-tone--${alarm}`}>{formatDecimal(percent)}% used</span>}
       end={`${formatCompactCount(used)} / ${formatCompactCount(quota)}`}
     />
   );

@@ -1,5 +1,7 @@
 /** Cost day by day, drawn by hand so that the dashboard needs no chart library. */
+
 import { useId } from "react";
+import { roundTo } from "#common/figures.ts";
 import { formatDollars } from "../../../lib/format.ts";
 
 const [LEFT, WIDTH, BASELINE, HEIGHT] = [20, 560, 130, 110];
@@ -12,8 +14,8 @@ export function CostTrendChart({ points }: { points: readonly { day: string; cos
   const scale = Math.max(MIN_SCALE_USD, ...points.map(({ cost }) => cost));
   const dots = points.map(({ day, cost }, index) => ({
     text: `${day}${index === points.length - 1 ? ", so far" : ""}: ${formatDollars(cost)}`,
-    x: (LEFT + index * (WIDTH / Math.max(1, points.length - 1))).toFixed(1),
-    y: (BASELINE - (cost / scale) * HEIGHT).toFixed(1),
+    x: roundTo(LEFT + index * (WIDTH / Math.max(1, points.length - 1)), 1),
+    y: roundTo(BASELINE - (cost / scale) * HEIGHT, 1),
   }));
   const draw = (part: typeof dots) =>
     part.map(({ x, y }, index) => `${index === 0 ? "M" : "L"}${x},${y}`).join(" ");

@@ -1,5 +1,7 @@
 /** This month's spend, speed and quality, whatever the dashboard's time range. */
+
 import { Link } from "react-router";
+import { formatDecimal } from "#common/figures.ts";
 import { StatGrid, StatTile, type StatTileProps, useLoad } from "#ui/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { loadMeteringUsage } from "../api.ts";
@@ -32,13 +34,13 @@ export function UsageTiles() {
       />
       <LinkedTile
         label="Average response time"
-        value={latency ? `${(latency / 1000).toFixed(1)}s` : "-"}
+        value={latency ? `${formatDecimal(latency / 1000)}s` : "-"}
         note="all models"
         to="/app/analytics?panel=latency"
       />
       <LinkedTile
         label="Average quality"
-        value={quality ? `${quality.toFixed(1)}/5` : "Soon"}
+        value={quality ? `${formatDecimal(quality)}/5` : "Soon"}
         note={quality ? "user-rated" : "rate answers to enable"}
         to="/app/analytics?panel=quality"
       />

@@ -1,7 +1,9 @@
 /** Unit costs, burn rate and cheaper choices, in euros or dollars, with the export in the FOCUS format. */
+
 import { useState } from "react";
 import type { ReportPeriod } from "#common/api/usage/periods.ts";
 import type { FinopsInsights } from "#common/api/usage/reports.ts";
+import { formatFixedEuros } from "#common/figures.ts";
 import { quarterOf } from "#common/periods.ts";
 import { USD_TO_EUR_RATE } from "#common/usage.ts";
 import { Badge, Button, downloadText, StatGrid, StatTile, useAction, useLoad } from "#ui/index.ts";
@@ -36,7 +38,7 @@ function InsightFigures({
   const { unit_economics: unit, forecast, recommendations } = insights;
   const isOver = isQuarter(from) && from !== quarterOf(Date.now());
   const money = (usd: number, eur = usd * USD_TO_EUR_RATE) =>
-    currency === "USD" ? formatDollars(usd) : `€${eur.toFixed(4)}`;
+    currency === "USD" ? formatDollars(usd) : formatFixedEuros(eur);
   return (
     <>
       <StatGrid>

@@ -48,7 +48,7 @@ export const vendorsOf = (models: readonly CatalogModel[]): string[] =>
   [...new Set(models.filter(({ deprecated }) => !deprecated).map(({ vendor }) => vendor))].sort();
 
 const trimmed = (value: number): string =>
-  Number.isInteger(value) ? String(value) : value.toFixed(2).replace(/\.?0+$/, "");
+  Number.isInteger(value) ? String(value) : value.toLocaleString(undefined, { maximumFractionDigits: 2 });
 
 const TIERS: Record<string, string> = { top: "Highest quality", fast: "Fast response" };
 

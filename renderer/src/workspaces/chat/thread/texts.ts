@@ -1,5 +1,5 @@
 /** The figures under an answer. */
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
 
 export function tokensText(tokens: number): string {
@@ -15,7 +15,7 @@ export function costText(dollars: number, isUnknown = false): string {
 }
 
 export const latencyText = (milliseconds: number): string =>
-  milliseconds ? `${(milliseconds / 1000).toFixed(1)}s` : "Latency unavailable";
+  milliseconds ? `${formatDecimal(milliseconds / 1000)}s` : "Latency unavailable";
 
 export const contextText = ({ enabled, count }: { enabled: boolean; count: number }): string =>
   enabled ? pluralize(count, "context source") : "Raw";

@@ -1,4 +1,4 @@
-/** The board's name, changed where it stands. It is sent when the user leaves it. */
+/** The board's name, changed where it stands. It is sent when the user leaves it, or presses Enter. */
 import { useState } from "react";
 import { TITLE_MAX } from "./blocks.ts";
 
@@ -20,7 +20,7 @@ export function BoardTitle({ title, onRename }: { title: string; onRename(title:
       value={typed ?? title}
       onChange={(event) => setTyped(event.target.value)}
       onBlur={leave}
-      onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+      onKeyDown={(event) => event.key === "Enter" && leave()}
     />
   );
 }

@@ -1,11 +1,11 @@
 /** The lines of figures under a result. */
 
 import type { ResearchResult } from "#common/chat/research.ts";
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
 
 export function formatDuration(ms: number | undefined): string {
   if (ms == null) return "—";
-  return ms < 1000 ? `${Math.round(ms)}ms` : `${(ms / 1000).toFixed(1)}s`;
+  return ms < 1000 ? `${Math.round(ms)}ms` : `${formatDecimal(ms / 1000)}s`;
 }
 
 export const formatCost = (usd: number | undefined): string => (usd == null ? "" : formatFixedUsd(usd));

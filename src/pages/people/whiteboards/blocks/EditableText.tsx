@@ -138,7 +138,7 @@ export function EditableText({
         props.onKeyDown?.(event, readText(event.currentTarget));
         if (event.key !== "Enter" || multiline || event.defaultPrevented) return;
         event.preventDefault();
-        event.currentTarget.blur();
+        endEdit();
       }}
     />
   );

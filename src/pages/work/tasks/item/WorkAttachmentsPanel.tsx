@@ -1,5 +1,7 @@
 /** The links that are attached to a task. */
+
 import { useState } from "react";
+import { formatDecimal } from "#common/figures.ts";
 import { Button, LoadingState, TextField, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { ExternalLink } from "../../../../components/ExternalLink.tsx";
@@ -16,7 +18,7 @@ const EMPTY_LINK = { name: "", url: "" };
 function formatAttachmentSize(bytes: unknown): string {
   if (typeof bytes !== "number") return "";
   if (bytes < 1_024) return `${bytes} bytes`;
-  return bytes < 1_048_576 ? `${Math.round(bytes / 1_024)} KB` : `${(bytes / 1_048_576).toFixed(1)} MB`;
+  return bytes < 1_048_576 ? `${Math.round(bytes / 1_024)} KB` : `${formatDecimal(bytes / 1_048_576)} MB`;
 }
 
 export function WorkAttachmentsPanel({ projectId, itemId }: { projectId: string; itemId: string }) {

@@ -1,4 +1,4 @@
-/** Amounts are written as the reader's language writes them: "$1.542784" reads as one and a half million in German. */
+/** Figures are written as the reader's language writes them: "$1.542784" reads as one and a half million in German. */
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { parseSync } from "vite";
@@ -48,4 +48,9 @@ function findSigns(file: string): string[] {
 it("no page writes a dollar sign before a figure by itself, but leaves that to formatFixedUsd", () => {
   expect(files.length).toBeGreaterThan(500);
   expect(files.flatMap(findSigns)).toEqual([]);
+});
+
+it("no page writes decimals in a format of its own, but leaves that to formatDecimal", () => {
+  const pages = files.filter((file) => !file.startsWith("common/"));
+  expect(pages.filter((file) => readFileSync(join(root, file), "utf8").includes(".toFixed("))).toEqual([]);
 });
