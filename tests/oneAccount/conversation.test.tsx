@@ -67,7 +67,7 @@ test("the same question at the same time, and offline meanwhile: both ends have 
   expect(await chat.stored()).toEqual(all);
 
   window.follow();
-  await waitFor(() => expect(window.texts().toSorted()).toEqual(all.toSorted()));
+  await waitFor(() => expect(window.texts()).toEqual(all));
   await chat.ask("Go on");
   expect(
     chat

@@ -1,4 +1,4 @@
-/** Hands a text to the chat's composer, or a conversation to the chat, which takes it the next time it opens. */
+/** Hands a text to the chat's composer, or a conversation to the chat, or takes one from it, the next time it opens. */
 import { sessionStore } from "#ui/helpers/storage.ts";
 import type { Result } from "./bridge/index.ts";
 
@@ -29,4 +29,16 @@ export function takeContinued(): Conversation | undefined {
   const conversation = continued;
   continued = undefined;
   return conversation;
+}
+
+const removed: (string | undefined)[] = [];
+
+/** The user has removed a conversation from this computer's history, or all of them: no question takes it along any more. */
+export function removeFromChat(historyId?: string): void {
+  removed.push(historyId);
+}
+
+/** Each removal is there once. */
+export function takeRemoved(): readonly (string | undefined)[] {
+  return removed.splice(0);
 }

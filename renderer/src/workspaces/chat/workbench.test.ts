@@ -4,7 +4,7 @@ import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
 import type { Project } from "../../lib/bridge/index.ts";
-import { continueInChat, writeChatDraft } from "../../lib/chatDraft.ts";
+import { continueInChat, removeFromChat, writeChatDraft } from "../../lib/chatDraft.ts";
 import { isTextKept } from "../../lib/keptTexts.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import { createDraft } from "./draft.ts";
@@ -539,6 +539,20 @@ test("what another device adds to a private chat, or to a Smart one that no acco
     await settled();
     expect(state().thread.map(({ content }) => content)).toEqual(all);
     await newConversation();
+  }
+});
+
+test("a private chat that was removed in Memory, alone or with all others, goes along with no question", async () => {
+  for (const removed of [`private:${SESSION}`, undefined]) {
+    continueInChat(stored(`private:${SESSION}`, "My debts?", "None."));
+    const { enter, sendChatTurn, state } = await open({}, { mode: "private" });
+    removeFromChat(`private:${SESSION.replace("2", "3")}`);
+    enter();
+    expect(state().thread).toHaveLength(2);
+    removeFromChat(removed);
+    enter();
+    await sendChatTurn("And now?");
+    expect(fake.sent("primaryStage.dispatch").at(-1)).toMatchObject({ messages: [] });
   }
 });
 

@@ -17,7 +17,7 @@ import {
   type Project,
   primaryStageBridge,
 } from "../../lib/bridge/index.ts";
-import { takeChatDraft, takeContinued } from "../../lib/chatDraft.ts";
+import { takeChatDraft, takeContinued, takeRemoved } from "../../lib/chatDraft.ts";
 import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
 import { confirmed } from "../../lib/questions.ts";
 import type { DataPlane } from "../../planes/planes.ts";
@@ -241,6 +241,14 @@ export function createWorkbench({
     append("divider", "This conversation was deleted");
   }
 
+  /** What was removed in Memory. The account keeps what it has when all is removed from this computer. */
+  function leaveRemoved(): void {
+    const { sessionId, contextPlane, thread } = get();
+    const isRemoved = (id: string | undefined) =>
+      id === undefined ? isPrivatePlane(contextPlane) : placeOf(id).sessionId === sessionId;
+    if (takeRemoved().some(isRemoved) && thread.length > 0) leaveDeleted();
+  }
+
   /** The open conversation may go on, or end, in the web app or on another device. */
   async function followConversation(): Promise<void> {
     const { sessionId, contextPlane: plane } = get();
@@ -321,6 +329,7 @@ export function createWorkbench({
     enter(): () => void {
       shown = true;
       draft.giveBack(takeChatDraft());
+      leaveRemoved();
       const continued = takeContinued();
       if (continued) void openConversation(continued);
       const last = get().thread.findLast(({ meta }) => meta);

@@ -1,10 +1,12 @@
 /** Brings conversations in, takes them out, and removes them from this computer. */
 
 import { useState } from "react";
+import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, errorText, Select } from "#ui/index.ts";
 import { historyBridge, type Payload } from "../../lib/bridge/index.ts";
+import { removeFromChat } from "../../lib/chatDraft.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
 import { readTypedPhrase } from "../../onboarding/recoveryPhrase.ts";
 
@@ -101,6 +103,7 @@ export function Portability({
     if (!(await confirmed(question + kept, "Remove"))) return;
     void run("remove-all", async () => {
       const { retracted } = await historyBridge.retractAll(tool || undefined);
+      if (!tool || tool === RECORDING_TOOL) removeFromChat();
       onRemoved();
       onNotice(`Removed ${pluralize(retracted, "conversation")} from local history and context.`);
     });

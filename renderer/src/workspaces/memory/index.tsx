@@ -23,7 +23,7 @@ import {
 import type { BesideChatInput } from "../../app/workspaceInputs.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { historyBridge } from "../../lib/bridge/index.ts";
-import { continueInChat } from "../../lib/chatDraft.ts";
+import { continueInChat, removeFromChat } from "../../lib/chatDraft.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { HISTORY_FACTS, HISTORY_WITH_ACCOUNT_FACTS } from "../../planes/planes.ts";
@@ -89,6 +89,7 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
     if (!(await confirmed(`Remove “${title}” from local context?${reach}`, "Remove"))) return;
     try {
       await historyBridge.retract(id);
+      removeFromChat(id);
       announce(`Removed: ${title}`);
       startOver();
     } catch (failure) {
