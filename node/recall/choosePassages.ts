@@ -122,7 +122,7 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   if (origin === "remembered")
     return text.map(
       ({ bears, alike, clearness }) =>
-        bears || (alike > 0 && clearness >= (isAboutUser ? REMEMBERED_OF_USER : REMEMBERED)),
+        bears || (alike >= 0 && clearness >= (isAboutUser ? REMEMBERED_OF_USER : REMEMBERED)),
     );
   const clearest = clearestOf(text);
   const sensitivity = origin === "sensitive" ? text.map(() => 1) : spreadSensitivity(text);
