@@ -9,6 +9,8 @@ import { type Contract, rawReply, reply } from "./contract.ts";
 export const MAX_PROMPT_LENGTH = 1_000_000;
 /** Holds such a prompt in any language, with the escapes that JSON adds. */
 export const PROMPT_BODY_BYTES = 8 * 1_024 * 1_024;
+/** Of a question with its files. */
+export const FILES_BODY_BYTES = 40_000_000;
 
 export const promptText = z
   .string()
@@ -80,6 +82,19 @@ const contextFields = {
   behavior_id: name.nullish(),
 };
 
+/** The files of a question, and those of earlier ones that it needs. */
+export const attachments = z
+  .array(
+    z.object({
+      name,
+      type: name.default(""),
+      content_base64: z.string().optional(),
+      earlier: z.boolean().optional(),
+    }),
+  )
+  .max(ATTACHMENT_LIMITS.maxFiles)
+  .default([]);
+
 export const turnBody = z
   .object({
     ...contextFields,
@@ -100,17 +115,7 @@ export const turnBody = z
     context: earlierMessages,
     flags: z.object({ cheap: z.boolean(), careful: z.boolean() }).partial().default({}),
     endpoints: vendorKeys.optional(),
-    attachments: z
-      .array(
-        z.object({
-          name,
-          type: name.default(""),
-          content_base64: z.string().optional(),
-          earlier: z.boolean().optional(),
-        }),
-      )
-      .max(ATTACHMENT_LIMITS.maxFiles)
-      .default([]),
+    attachments,
     /** A private turn's saved instructions, with the names in them replaced on the device. */
     redacted_instructions: z.record(name, z.string().max(MAX_PROMPT_LENGTH)).optional(),
     /** Of the words that the device has replaced in the prompt, those that a blocking rule of the account names. */
@@ -163,7 +168,7 @@ export const chatApi = {
     access: "account",
     admitsKeys: true,
     body: turnBody,
-    maxBodyBytes: 40_000_000,
+    maxBodyBytes: FILES_BODY_BYTES,
     reply: reply<OrchestrateResult | ConfirmationRequired>(),
   },
   /** The stages of the conversation's next turn, then "close". */

@@ -1,7 +1,14 @@
 /** One question to several models: compared, debated, or passed down a pipeline. */
 import { z } from "zod";
 import { type DebateResult, PIPELINE_ROLES, type ResearchResult } from "../chat/research.ts";
-import { conversationFields, earlierMessages, PROMPT_BODY_BYTES, promptText } from "./chat.ts";
+import {
+  attachments,
+  conversationFields,
+  earlierMessages,
+  FILES_BODY_BYTES,
+  PROMPT_BODY_BYTES,
+  promptText,
+} from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
 
 const name = z.string().trim().max(300);
@@ -10,6 +17,7 @@ const researchBody = z.object({
   ...conversationFields,
   prompt: promptText,
   context: earlierMessages,
+  attachments,
   project_id: name.optional(),
   /** In "compare": the answer that the models' own answers are held against. */
   answer: z.object({ text: promptText, model: name }).optional(),
@@ -57,7 +65,7 @@ export type DebateBody = z.output<typeof debateBody>;
 export const researchApi = {
   "POST /v1/research": {
     access: "account",
-    maxBodyBytes: 2 * PROMPT_BODY_BYTES,
+    maxBodyBytes: FILES_BODY_BYTES,
     body: researchBody,
     reply: reply<ResearchResult>(),
   },

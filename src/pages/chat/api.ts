@@ -106,6 +106,7 @@ export const checkAnswer = (
   turn: ConversationName & {
     prompt: string;
     context: OrchestrateRequest["context"];
+    attachments: OrchestrateRequest["attachments"];
     answer: { text: string; model: ModelPin };
     project_id?: string | undefined;
   },

@@ -236,8 +236,10 @@ describe("sending", () => {
     await screen.findByRole("link", { name: "Import a repository" });
   });
 
-  test("a file that is too long for the service to keep goes along with the next question too", async () => {
+  test("a file that is too long for the service to keep goes along with the next question and its check", async () => {
+    showAllControls();
     chat.open();
+    await press("Controls");
     const log = new File([`Oil 80%\n${"ok\n".repeat(80_000)}`], "engine.log", { type: "text/plain" });
     await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, log);
     await screen.findByText(/engine.log/);
@@ -245,6 +247,12 @@ describe("sending", () => {
     await chat.ask("And the oil?");
     expect(chat.vendors.questions.map(({ raw }) => raw.includes("Oil 80%"))).toEqual([true, true]);
     expect(screen.queryByText(/Answered without engine.log/)).toBeNull();
+
+    await press("Verify");
+    chat.vendors.questions.length = 0;
+    await chat.ask("Is that enough?");
+    await screen.findByText("Could not be checked");
+    expect(chat.vendors.questions.filter(({ raw }) => raw.includes("Oil 80%")).length).toBeGreaterThan(3);
   });
 
   test("one model answers, and three do where the user takes up the offer", async () => {

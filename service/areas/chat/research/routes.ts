@@ -4,14 +4,17 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readConversation, readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createProjects } from "../../../services/projects.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
+import { addPdfTexts, readAttachments } from "../turns/attachments.ts";
 import { DEBATE_ROLES, planDebate } from "./debatePlan.ts";
 import { planSeats, RESEARCH_MODES } from "./research.ts";
 import { runStructuredDebate } from "./structuredDebate.ts";
 
 export default defineRoutes(researchApi, ({ use }) => {
-  const [assistant, projects] = [use(createAssistant), use(createProjects)];
+  const [assistant, projects, limits] = [use(createAssistant), use(createProjects), use(createRateLimits)];
   return {
-    "POST /v1/research": ({ account, body, signal, c }) => {
+    "POST /v1/research": async ({ account, body, signal, c }) => {
+      const { textFiles, mediaFiles } = readAttachments(body.attachments);
       const request = {
         ...readConversation(body),
         accountId: account.id,
@@ -19,6 +22,8 @@ export default defineRoutes(researchApi, ({ use }) => {
         projectId: body.project_id,
         prompt: body.prompt,
         messages: body.context,
+        textFiles,
+        mediaFiles: await addPdfTexts(limits.placeOf(account.id), mediaFiles),
         // Nobody is a good judge of their own answer.
         routing: { blockedModels: body.answer && [body.answer.model.replace(/^[^:]*:/, "")] },
         privacyMode: readPrivacyMode(c),

@@ -20,10 +20,9 @@ const questionsWithFiles = (turn: Turn) =>
 const mayLeave = (file: Attachment, { _privacy }: ChatMessage, { privacy }: Turn) =>
   privacy === "private" ? !isBinaryAttachment(file) : _privacy !== "private";
 
-/** Those that go along once more: the newest that fit beside the question's own. */
-export function listFilesToResend(turn: Turn): Attachment[] {
+/** Those that go along once more: the newest that fit beside the question's own, but for what the service has kept. */
+export function listFilesToResend(turn: Turn, kept = listKept(turn)): Attachment[] {
   const chosen: Attachment[] = [];
-  const kept = listKept(turn);
   for (const message of questionsWithFiles(turn).toReversed())
     for (const file of message.attachments ?? []) {
       if (!isAtHand(file) || kept.includes(file.name) || !mayLeave(file, message, turn)) continue;

@@ -90,6 +90,17 @@ export function listContext(turn: Turn): Promise<OutboundTexts["context"]> {
   );
 }
 
+/** The question's own files, and those of earlier questions. */
+export function listFiles(turn: Turn, earlier = listFilesToResend(turn)): Promise<WireAttachment[]> {
+  const { failClosed } = createRedactor(turn.conversation, turn.page.getState().excludedWords);
+  const toWire = async (file: Attachment) =>
+    turn.privacy === "private" ? redactTextFile(file, failClosed) : asAttached(file);
+  return Promise.all([
+    ...turn.plan.attachments.map(toWire),
+    ...earlier.map(async (file) => ({ ...(await toWire(file)), earlier: true as const })),
+  ]);
+}
+
 /** In private mode it fails with a `PrivacyRedactionError` unless every text has passed. */
 export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const { plan, privacy } = turn;
@@ -101,12 +112,7 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
     ? plan.prompt
     : await (isPrivate ? redactor.failClosed : redactor.byPattern)(plan.prompt);
   const context = await listContext(turn);
-  const toWire = async (file: Attachment) =>
-    isPrivate ? redactTextFile(file, redactor.failClosed) : asAttached(file);
-  const attachments = await Promise.all([
-    ...plan.attachments.map(toWire),
-    ...listFilesToResend(turn).map(async (file) => ({ ...(await toWire(file)), earlier: true as const })),
-  ]);
+  const attachments = await listFiles(turn);
   const systemPrompt = isPrivate ? await redactor.failClosed(plan.systemPrompt) : plan.systemPrompt;
   return { prompt, context, attachments, systemPrompt };
 }

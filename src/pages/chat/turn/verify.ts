@@ -10,7 +10,8 @@ import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { checkAnswer, rerunVerification } from "../api.ts";
 import { addCost, type Conversation, patchMessage } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
-import { createRedactor, listContext } from "./localStep.ts";
+import { listFilesToResend } from "./earlierFiles.ts";
+import { createRedactor, listContext, listFiles } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
 
 /** Puts the originals back into every text of a reply. */
@@ -49,6 +50,8 @@ export async function verifyAcrossModels(turn: Turn): Promise<boolean> {
         ...turn.name(),
         prompt: question._wireText as string,
         context: await listContext(turn),
+        // The service adds what it has kept to questions alone.
+        attachments: await listFiles(turn, listFilesToResend(turn, [])),
         answer: { text: answer._wireText as string, model: answer.model as string },
         project_id: projectId,
       },
