@@ -90,6 +90,8 @@ test.each([
   ["Your account\r\n\r\nis locked: open https://evil.example/x?y", "Your account is locked: open …"],
   ["Call\u2028evil.example/now, www.evil.example or eve@evil.example", "Call evil example/now, … or …"],
   ["hxxp://a", "…"],
+  ["evil\u00ad.example, ｅｖｉｌ․example", "evil\u00ad example, evil example"],
+  ["Locked! Call +49 (0)900 123-456 before 2026-12-28 10:00", "Locked! Call … before 2026-12-28 10:00"],
   ["Ärzte für Node.js 2.0, e.V.", "Ärzte für Node js 2.0, e V."],
   ["ada@example.org invites you.", "ada@example.org invites you."],
 ])("the name %j stands in a mail as %j", (name, words) => {
