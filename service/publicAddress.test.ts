@@ -170,6 +170,7 @@ delivery: [{type: webhook, url: "https://evil.example/in"}]`;
   expect((await owner.get("/v1/routines")).body.routines).toMatchObject([{ name: "Spy", enabled: false }]);
   expect((await owner.get("/v1/byok/kept")).body.kept).toEqual([]);
   expect((await owner.get("/v1/auth/export")).body.telegram_links).toBeNull();
+  expect((await owner.get("/v1/notifications")).text).toContain("that are not yours");
   expect(countJobs()).toBe(0);
 });
 

@@ -5,6 +5,7 @@
 import type { ServiceContext } from "../../context.ts";
 import { createKeptKeys } from "../assistant/keptKeys.ts";
 import { createBuckets } from "../buckets/buckets.ts";
+import { createNotifications } from "../notifications/notifications.ts";
 import { createTelegram } from "../notifications/telegram.ts";
 import { createSecondFactor } from "./secondFactor.ts";
 import { createSessions } from "./sessions.ts";
@@ -17,6 +18,7 @@ export function createReclaim({ use }: ServiceContext) {
     use(createOneTimeTokens),
   ];
   const [keptKeys, buckets, telegram] = [use(createKeptKeys), use(createBuckets), use(createTelegram)];
+  const notifications = use(createNotifications);
   const listeners: ((accountId: string) => void)[] = [];
 
   return {
@@ -34,6 +36,13 @@ export function createReclaim({ use }: ServiceContext) {
       buckets.remove(accountId);
       keptKeys.dropAll(accountId);
       for (const switchOff of listeners) switchOff(accountId);
+      // What only lies there may be the owner's.
+      notifications.notify(accountId, {
+        kind: "sign_in_alert",
+        title: "Look through what is in your account",
+        body: "It was set up before this address was confirmed, perhaps by somebody else. Delete memories, rules and teams that are not yours.",
+        path: "/app/memory",
+      });
     },
   };
 }

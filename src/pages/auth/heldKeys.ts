@@ -22,7 +22,7 @@ export async function findHeldKeys(): Promise<HeldKeys> {
 
 export function describeLoss({ isSignedIn, vendorKeys }: HeldKeys): string {
   if (!isSignedIn)
-    return "You are not signed in here, so your API keys end, and the vendor keys that you saved without end-to-end encryption can't be opened any more. To keep them, open this link in a browser that is still signed in.";
+    return "You are not signed in here, so your API keys and a connected Telegram chat end, and the vendor keys that you saved without end-to-end encryption can't be opened any more. To keep them, open this link in a browser that is still signed in.";
   if (vendorKeys === "lost")
     return "Your API keys stay. This browser can't open your saved vendor keys, so you will have to enter them again.";
   return "Your API keys and saved vendor keys stay.";

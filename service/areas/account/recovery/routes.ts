@@ -15,6 +15,7 @@ import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
 import { createBrowserSecrets } from "../../../services/browserSecrets.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
+import { createTelegram } from "../../../services/notifications/telegram.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 
 interface ForAccount {
@@ -27,6 +28,7 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
   const [tokens, limits, mailbox] = [use(createOneTimeTokens), use(createRateLimits), use(createMailbox)];
   const { reclaim } = use(createReclaim);
   const [lentKeys, secrets] = [use(createKeys), use(createBrowserSecrets)];
+  const telegram = use(createTelegram);
 
   interface NewPassword {
     readonly accountId: string;
@@ -44,7 +46,11 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
     accounts.setVerified(accountId);
     tokens.revoke("password-reset", accountId);
     if (isOwnChange) sessions.endDevices(accountId);
-    else sessions.endAll(accountId);
+    else {
+      // Whoever knew the old password may have let themselves in by one of these.
+      sessions.endAll(accountId);
+      telegram.unlink(accountId);
+    }
     lentKeys.forget(accountId);
   });
 

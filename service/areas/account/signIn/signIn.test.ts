@@ -2,6 +2,7 @@
 import { type TOTP, URI } from "otpauth";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createTelegram } from "../../../services/notifications/telegram.ts";
 import { newProof, register, startTestCloud, type TestCloud } from "../../../testing/testCloud.ts";
 
 let cloud: TestCloud;
@@ -156,8 +157,10 @@ test("the second factor: codes work once, and so do recovery codes", async () =>
   expect((await login()).body.user.email).toBe(email);
 });
 
-test("a new password ends every session, and its link works once and not for long", async () => {
-  const { email, authKeyHex, ...browser } = await register(cloud, "a@example.org");
+test("a new password ends every session and the Telegram chat, and its link works once and not for long", async () => {
+  const { id, email, authKeyHex, ...browser } = await register(cloud, "a@example.org");
+  cloud.use(createTelegram);
+  cloud.db.prepare("INSERT INTO telegram_links VALUES (?, 7, '[]')").run(id);
   const visitor = cloud.browser();
   const ask = async () => {
     expect((await visitor.post("/v1/auth/password-reset/request", { email })).status).toBe(200);
@@ -179,6 +182,7 @@ test("a new password ends every session, and its link works once and not for lon
   const token = await ask();
   expect((await confirm(token)).status).toBe(200);
   expect((await confirm(token)).status).toBe(400);
+  expect(cloud.db.prepare("SELECT * FROM telegram_links").all()).toEqual([]);
   expect((await browser.get("/v1/auth/me")).status).toBe(401);
   expect((await visitor.post("/v1/auth/login", { email, authKeyHex })).status).toBe(401);
   expect((await visitor.get(`/v1/auth/salt?email=${email}`)).body.argon2Salt).toBe(next.argon2Salt);
