@@ -657,19 +657,21 @@ export function createPassageIndex({
         .slice(0, question.limit ?? 20)
         .map(({ passage }) => ({ ...passage, sensitivity: sensitivities.get(nameOf(passage)) ?? 0 }));
     },
-    /** The texts of the groups that are at least so much alike in what they say first, the most alike first. None without vectors. */
+    /** The texts of the groups that begin at least so much alike, the most alike first. Those whose vectors are still loading don't count. */
     async listAlike(groups: readonly string[], { group, id }: TextName, least: number) {
-      const key = keyOf.get(group, id);
-      const own = key === undefined ? undefined : (await libraryOf(group)).get(key)?.vectors;
+      const patience = wait(TURN_PATIENCE_MS, undefined, { ref: false });
+      async function open(name: string): Promise<ReadonlyMap<number, Entry>> {
+        const library = anyText.get(name) ? await Promise.race([libraryOf(name), patience]) : undefined;
+        return library ?? new Map();
+      }
+      const own = (await open(group)).get(keyOf.get(group, id) ?? 0)?.vectors;
       if (!own || own.length === 0) return [];
-      const alike: { id: string; alike: number }[] = [];
-      for (const one of groups)
-        for (const entry of (anyText.get(one) ? await libraryOf(one) : new Map<number, Entry>()).values()) {
-          const value =
-            entry.id === id || entry.vectors.length === 0 ? 0 : compareVectors(entry.vectors, 0, own);
-          if (value >= least) alike.push({ id: entry.id, alike: value });
-        }
-      return alike.sort((a, b) => b.alike - a.alike);
+      const entries = (await Promise.all(groups.map(open))).flatMap((library) => [...library.values()]);
+      return entries
+        .filter((entry) => entry.id !== id && entry.vectors.length > 0)
+        .map((entry) => ({ id: entry.id, alike: compareVectors(entry.vectors, 0, own) }))
+        .filter(({ alike }) => alike >= least)
+        .sort((one, other) => other.alike - one.alike);
     },
     /** The newest text that lacks its words, or its vectors. */
     nextWaiting: (stage: Stage) => nextWaiting.get(stage),

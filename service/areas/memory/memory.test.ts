@@ -273,6 +273,7 @@ describe("a sensitive text without consent", () => {
     expect(await listed("")).toEqual(after);
     expect((await used("Peanuts?"))?.sort()).toEqual(after.toSorted());
     expect((await decide()).status).toBe(409);
+    if (decision === "reject") expect((await ada.get("/v1/auth/export")).text).not.toContain(CANDIDATE);
   });
 
   test("is stored at once when its topic has consent, and asked about when the topic says so", async () => {

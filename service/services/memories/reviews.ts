@@ -15,7 +15,7 @@ import { createAccountExport } from "../accountExport.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createMemories } from "./memories.ts";
-import { forgetQuotes, type MemoryState } from "./memoryState.ts";
+import { eraseWords, forgetQuotes, type MemoryState } from "./memoryState.ts";
 import { createMemoryScopes } from "./scopes.ts";
 import { nestState } from "./stateSteps.ts";
 import { type Change, createMemoryStore, type MemoryRow, WORD_FOR_WORD } from "./store.ts";
@@ -154,6 +154,15 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     }
   });
 
+  /** Only that there was a decision stays known. */
+  function eraseCandidate(row: ReviewRow): void {
+    const { memoryId, isCorrection, proposed, evidence } = candidateOf(row);
+    const { evidence_json: _, ...rest } = evidence;
+    const empty = { traces: [], saidIn: [] };
+    const left: Candidate = { memoryId, isCorrection, proposed: eraseWords(proposed, empty), evidence: rest };
+    put.run(encryption.encryptJson(row.account_id, left), row.id);
+  }
+
   function requireReview(accountId: string, id: string): ReviewRow {
     const row = one.get(accountId, id);
     if (!row) throw notFound("That review does not exist.");
@@ -255,7 +264,11 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     if (!candidate.isCorrection) store.discard(candidate.memoryId);
   }
 
-  const list = (accountId: string, state: MemoryReviewState) => inState.all(accountId, state).map(toReview);
+  const list = (accountId: string, state: MemoryReviewState) =>
+    inState
+      .all(accountId, state)
+      .filter((row) => !candidateOf(row).proposed.deleted)
+      .map(toReview);
   use(createAccountExport).add((accountId) => ({
     memory_reviews: (["pending", "approved", "rejected"] as const).flatMap((state) => list(accountId, state)),
   }));
@@ -314,6 +327,9 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
         });
         const state = given.decision === "reject" ? "rejected" : "approved";
         settle.run(state, given.decision, now(), given.target_memory_id?.toLowerCase() ?? null, id);
+        // A rejected statement from a chat goes with that, and until then is not proposed again. No page could delete another one.
+        if (state === "rejected" && candidateOf(row).evidence.source_type !== "conversation")
+          eraseCandidate(row);
       })();
     },
   };
