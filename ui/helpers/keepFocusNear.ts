@@ -104,8 +104,8 @@ export function keepFocusNear(): () => void {
   const observer = new MutationObserver((changes) => {
     const [last] = visited;
     if (last && changes.some(({ type, target }) => type === "attributes" && target === last.control)) {
-      last.wasDisabled = true;
       const isDisabled = last.control.matches(":disabled");
+      last.wasDisabled ||= isDisabled;
       if (!isDisabled || last.control.getAttribute("aria-busy") !== "true")
         restoreAfter(isDisabled ? ACTION_MS : SETTLE_MS);
     }
@@ -117,7 +117,11 @@ export function keepFocusNear(): () => void {
     if (document.activeElement !== document.body || visited.every(({ gap }) => !gap)) return;
     restoreAfter(SETTLE_MS);
   });
-  observer.observe(document.body, { childList: true, subtree: true, attributeFilter: ["disabled"] });
+  observer.observe(document.body, {
+    childList: true,
+    subtree: true,
+    attributeFilter: ["disabled", "aria-busy"],
+  });
 
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
