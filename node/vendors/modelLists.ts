@@ -12,7 +12,7 @@ import { FORMATS } from "./formats/formats.ts";
 import { type ListedModel, VENDORS, type VendorConnection } from "./vendors.ts";
 
 const FRESH_MS = 24 * 60 * 60_000;
-/** A list that was read so recently is not read again because of a model that it names wrongly. */
+/** A list that a refusal has had read so recently is not read again because of a model that it names wrongly. */
 const RECENT_MS = 60_000;
 /** After a failure the vendor is left alone for as long. */
 const PAUSE_MS = 5 * 60_000;
@@ -127,7 +127,8 @@ interface Known {
   models?: readonly ListedModel[];
   /** When the vendor may be asked again. */
   dueAt: number;
-  readAt?: number;
+  /** Because of a refusal. */
+  readAgainAt?: number;
   reading?: Promise<void> | undefined;
   /** Names that the vendor has refused, and until when that counts. */
   readonly retired: Map<string, number>;
@@ -158,8 +159,7 @@ export function createModelLists(options: Options = {}) {
         (models) => {
           // A list without any chat model says nothing.
           if (models.length > 0) list.models = models;
-          list.readAt = now();
-          list.dueAt = list.readAt + FRESH_MS;
+          list.dueAt = now() + FRESH_MS;
         },
         () => {
           list.dueAt = now() + PAUSE_MS;
@@ -200,7 +200,11 @@ export function createModelLists(options: Options = {}) {
       if (!hasList(connection)) return connection;
       const list = listOf(connection);
       list.retired.set(modelId, now() + FRESH_MS);
-      if (list.readAt === undefined || now() - list.readAt > RECENT_MS) await read(connection, list);
+      if (list.readAgainAt === undefined || now() - list.readAgainAt > RECENT_MS) {
+        list.readAgainAt = now();
+        await read(connection, list);
+      }
+      await list.reading;
       return describe(connection);
     },
   };
