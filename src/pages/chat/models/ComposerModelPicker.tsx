@@ -4,7 +4,7 @@ import { ChevronDown } from "lucide-react";
 import { Suspense, useMemo, useState } from "react";
 import { Button, Popover, Skeleton, SvgIcon } from "#ui/index.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
-import { pinOf } from "../../../lib/chat/models.ts";
+import { modelOfPin, pinOf } from "../../../lib/chat/models.ts";
 import { lazyPart } from "../../../lib/lazyPage.ts";
 import {
   FREE_AUTO_MODEL,
@@ -50,7 +50,10 @@ export function ComposerModelPicker({
   const chosen = [...available, ...secondary].find((model) => pinOf(model) === value);
   const byDefault = catalog.find((model) => pinOf(model) === defaultPin);
   const defaultLabel = byDefault && `${modelName(byDefault)} (default)`;
-  const label = chosen ? modelName(chosen) : (value ?? defaultLabel ?? (focused ? "Automatic" : "Auto"));
+  const named = chosen ?? catalog.find((model) => pinOf(model) === value);
+  // No list names a model that its vendor has retired.
+  const retired = value && modelOfPin(value);
+  const label = named ? modelName(named) : (retired ?? defaultLabel ?? (focused ? "Automatic" : "Auto"));
   const isWaiting = loading && available.length === 0;
 
   const close = () => {
