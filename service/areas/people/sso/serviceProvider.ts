@@ -21,6 +21,15 @@ export function findAddress(profile: {
   return address?.trim().toLowerCase() ?? "";
 }
 
+/** A whole tag, also that of the declaration. No part of it can go on beyond the next "<", so the search is quick. */
+const TAG = /<[/?]?[^\s<>"'/=?]+(?:\s+[^\s<>"'/=?]+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*\s*[/?]?>/g;
+
+/**
+ * Anybody can post an answer, and the parser takes minutes for open comments and tags. Providers write neither these nor
+ * comments.
+ */
+export const hasOnlyTags = (xml: string): boolean => !xml.replace(TAG, "").includes("<");
+
 /** A request's id follows from its trip's state, so an answer fits only the browser that asked for it. */
 const requestIdOf = (state: string) => `_${hashToken(state)}`;
 
@@ -79,6 +88,8 @@ export function createServiceProvider({ config: { webOrigin }, use }: ServiceCon
       if (!request || request === "expired" || request.org !== org)
         throw new Error("It answers no open request.");
       tokens.spend(requestId);
+      if (!hasOnlyTags(Buffer.from(SAMLResponse, "base64").toString()))
+        throw new Error("It is not written as an identity provider writes it.");
       const { profile } = await connect(org, config, requestId).validatePostResponseAsync({ SAMLResponse });
       const address = findAddress(profile ?? {});
       if (!address.endsWith(`@${config.email_domain}`))

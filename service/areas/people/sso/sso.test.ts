@@ -134,6 +134,17 @@ test.each([
   expect((await login.browser.get("/v1/auth/me")).status).toBe(401);
 });
 
+test.each([
+  ["comments", "<!--"],
+  ["tags", "<"],
+  ["attributes", '<a b="'],
+])("open %s, for which the parser would take minutes, never reach it", async (_name, open) => {
+  const login = await startLogin({ edit: () => open.repeat(100) });
+  expect((await login.post()).code).toBe("refused");
+  const { last_refusal } = (await ada.get(`/sso/orgs/${ada.id}`)).body;
+  expect(last_refusal.reason).toBe("It is not written as an identity provider writes it.");
+});
+
 async function isSignedInBy(admin: TestAccount, { email }: TestAccount): Promise<boolean> {
   const login = await startLogin({ org: admin.id, email });
   await login.exchange(await login.post());
