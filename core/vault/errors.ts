@@ -7,6 +7,8 @@ const MESSAGES: Record<Exclude<VaultErrorCode, "ACCESS_DENIED">, string> = {
   VAULT_NOT_FOUND: "That vault does not exist on this device.",
   VAULT_CORRUPT: "That vault file is not in a recognised format.",
   VAULT_NEWER_LAYOUT: "That vault was written by a newer version of the app. Update the app to open it.",
+  VAULT_TOO_LARGE:
+    "This vault has grown too large for that. Export the history on the Memory page, and then remove old conversations there.",
   DEVICE_KEY_MISSING: "This device’s vault key is missing from the secure credential store.",
   NOT_A_KEY_HOLDER: "This device does not hold a key for that vault.",
   UNWRAP_FAILED: "This device’s key could not open that vault.",

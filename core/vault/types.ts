@@ -226,6 +226,7 @@ export type VaultErrorCode =
   | "VAULT_NOT_FOUND"
   | "VAULT_CORRUPT"
   | "VAULT_NEWER_LAYOUT"
+  | "VAULT_TOO_LARGE"
   | "DEVICE_KEY_MISSING"
   | "NOT_A_KEY_HOLDER"
   | "UNWRAP_FAILED"

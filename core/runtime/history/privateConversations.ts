@@ -34,11 +34,14 @@ export function conversationsOf(
   return [...found].map(([id, parts]) => {
     const messages = parts
       .flatMap((part) => part.messages)
-      .map(({ id, role, content, timestamp }) => ({
-        ...(id && { id }),
-        role,
-        content: textOf(content),
-        ...(timestamp && { timestamp }),
+      .map((message) => ({
+        ...(message.id && { id: message.id }),
+        role: message.role,
+        // Read when it is needed: those of many years together are more than a process may hold.
+        get content() {
+          return textOf(message.content);
+        },
+        ...(message.timestamp && { timestamp: message.timestamp }),
       }));
     return {
       id,

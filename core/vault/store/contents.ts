@@ -46,7 +46,7 @@ export function createContentOperations({
   fs,
 }: StoreParts): ContentOperations {
   const personal = createKeyedQueue();
-  const openedBundles = createOpenedBundles({ access, files, damage });
+  const openedBundles = createOpenedBundles({ access, files, damage, device });
 
   /** Null for an entry that is passed over. */
   function openEntry<T>(
@@ -218,13 +218,15 @@ export function createContentOperations({
     },
 
     async removeBundles(vaultId, isGone) {
-      await access.rewrite(vaultId, "contribute", async ({ contentKey }, envelope) => ({
-        ...envelope,
-        bundles: await mapYielding(envelope.bundles, (entry) => {
-          const bundle = openEntry<TeskConversation>(vaultId, entry, contentKey, { skipDamaged: true });
-          return bundle && isGone(bundle) ? { ...entry, ciphertext: sealJson(null, contentKey) } : entry;
-        }),
-      }));
+      await access.inTurn(vaultId, async () =>
+        access.using(await files.head(vaultId), "contribute", ({ contentKey }) =>
+          files.replaceEntries(vaultId, (entry, kind) => {
+            if (kind !== "bundles") return entry;
+            const bundle = openEntry<TeskConversation>(vaultId, entry, contentKey, { skipDamaged: true });
+            return bundle && isGone(bundle) ? { ...entry, ciphertext: sealJson(null, contentKey) } : entry;
+          }),
+        ),
+      );
       access.emit("bundle-removed", vaultId);
       return {};
     },

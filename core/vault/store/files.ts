@@ -5,6 +5,7 @@
 import * as nodeSyncFs from "node:fs";
 import * as nodeFs from "node:fs/promises";
 import { join } from "node:path";
+import { getHeapStatistics } from "node:v8";
 import {
   isMissing,
   makeDamagedFilePath,
@@ -16,8 +17,8 @@ import { toBase64 } from "#node/sodium.ts";
 import { isVaultError, VaultError } from "../errors.ts";
 import type { VaultEntry, VaultEnvelope } from "../types.ts";
 import { checkEnvelope, isVaultId, type VaultHead } from "./envelope.ts";
-import { ahead, edited, readPieces, type VaultEdit, writePieces } from "./pieces.ts";
-import { IDS_ONLY, type Kept, startScan, UnusualForm } from "./scan.ts";
+import { ahead, edited, readPieces, replaced, type VaultEdit, writePieces } from "./pieces.ts";
+import { type EntryKind, IDS_ONLY, type Kept, type Look, startScan, UnusualForm } from "./scan.ts";
 
 export type VaultFs = OwnerFs &
   Pick<typeof nodeFs, "readFile" | "readdir"> &
@@ -38,6 +39,9 @@ export type VaultFiles = ReturnType<typeof createVaultFiles>;
 
 /** In the file the index is one text, and a text can't be much longer than twice this. */
 const MAX_INDEX_BYTES = 256 * 1024 * 1024;
+
+/** What a process may hold of a vault twice, as when it is sealed under another key. */
+const maxWholeBytes = getHeapStatistics().heap_size_limit * 0.45;
 
 export function createVaultFiles({
   dir,
@@ -94,6 +98,9 @@ export function createVaultFiles({
   }
 
   async function scanFile(file: string, kept: Kept) {
+    // As many texts at once would end the process, and with it the window.
+    if (kept.entries && (fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0) > maxWholeBytes)
+      throw new VaultError("VAULT_TOO_LARGE");
     const scan = startScan(kept);
     let sizeBytes = 0;
     try {
@@ -197,16 +204,32 @@ export function createVaultFiles({
     },
 
     /** Shows each entry in turn and keeps none, so that the vault may be larger than the memory. */
-    async lookThrough(vaultId: string, look: (entry: VaultEntry, head: VaultHead) => void): Promise<void> {
+    async lookThrough(vaultId: string, look: Look): Promise<void> {
       const seen = new Set<string>();
-      const lookOnce = (entry: VaultEntry, head: VaultHead) => {
+      const lookOnce: Look = (entry, ...place) => {
         seen.add(entry.id);
-        look(entry, head);
+        look(entry, ...place);
       };
       const { envelope } = await scanned(vaultId, { ...IDS_ONLY, look: lookOnce });
       // A file in another form was read as a whole.
-      for (const entry of [...envelope.bundles, ...envelope.factDeltas])
-        if (!seen.has(entry.id)) look(entry, envelope);
+      for (const kind of ["bundles", "factDeltas"] as const)
+        for (const entry of envelope[kind]) if (!seen.has(entry.id)) look(entry, envelope, kind);
+    },
+
+    /** Changes entries one by one, so that the vault may be larger than the memory. */
+    async replaceEntries(
+      vaultId: string,
+      change: (entry: VaultEntry, kind: EntryKind) => VaultEntry,
+    ): Promise<void> {
+      try {
+        const source = await pieces(path(vaultId));
+        await writeOwnerFile(path(vaultId), replaced(source, maxIndexLength, change), fs);
+      } catch (failure) {
+        if (!(failure instanceof UnusualForm)) throw failure;
+        const whole = await read(vaultId);
+        const changed = (kind: EntryKind) => whole[kind].map((entry) => change(entry, kind));
+        await write({ ...whole, bundles: changed("bundles"), factDeltas: changed("factDeltas") });
+      }
     },
 
     /** The whole vault at once, for callers that can't wait; its head alone when the entries are over `maxBytes`. */

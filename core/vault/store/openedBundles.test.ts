@@ -53,3 +53,20 @@ test("a vault that is locked or damaged meanwhile is not answered from memory", 
     await expect(read()).rejects.toEqual(refused("VAULT_CORRUPT"));
   }
 });
+
+test("a removal leaves all else in the file as it was, in the form that a change reads", async () => {
+  const { store, vaultId, file } = await start();
+  await store.addFactDelta(vaultId, { key: "k", value: "v", updatedAt: 1, deviceId: "d" });
+  await store.setIndex(vaultId, Buffer.from("index"));
+  const before = JSON.parse(file(vaultId));
+  await store.removeBundles(vaultId, ({ title }) => title === "one");
+  const after = file(vaultId);
+  const [{ id }, two] = before.bundles;
+  expect(JSON.parse(after)).toEqual({ ...before, bundles: [{ id, ciphertext: expect.any(String) }, two] });
+  expect(after).toBe(JSON.stringify(JSON.parse(after)));
+
+  const { vaultId: empty } = await store.createVault({ name: "Empty" });
+  const text = file(empty);
+  await store.removeBundles(empty, () => true);
+  expect(file(empty)).toBe(text);
+});

@@ -4,11 +4,16 @@
  */
 import { createHash } from "node:crypto";
 import { createKeyedQueue } from "#node/queue.ts";
-import { mapYielding } from "#node/yielder.ts";
+import { wipe } from "#node/sodium.ts";
 import type { TeskConversation } from "../tesk.ts";
 import type { ReadOptions, VaultEntry, VaultStore } from "../types.ts";
 import { openJson } from "./access.ts";
+import type { VaultHead } from "./envelope.ts";
+import { packTexts } from "./packedTexts.ts";
 import type { StoreParts } from "./parts.ts";
+
+/** Of a vault's file: what comes after it is kept packed, since the texts of many years are more than a process may hold. */
+const ROOMY_BYTES = 512 * 1024 * 1024;
 
 interface Opened {
   /** Of the sealed text: an entry that was removed, replaced or damaged has another one. */
@@ -31,7 +36,9 @@ export function createOpenedBundles({
   access,
   files,
   damage,
-}: Pick<StoreParts, "access" | "files" | "damage">) {
+  device,
+  roomyBytes = ROOMY_BYTES,
+}: Pick<StoreParts, "access" | "files" | "damage" | "device"> & { roomyBytes?: number }) {
   const queue = createKeyedQueue();
   let last: Reading | undefined;
 
@@ -39,23 +46,39 @@ export function createOpenedBundles({
     const known = last?.vaultId === vaultId ? last.opened : undefined;
     const opened = new Map<string, Opened>();
     let isSound = true;
-    await access.using(await files.readEntries(vaultId), "read", ({ contentKey }, { bundles }) =>
-      mapYielding(bundles, (entry) => {
+    let size = 0;
+    const keys = await device.keys();
+    let key: Buffer | undefined;
+    const open = (head: VaultHead) => {
+      const vault = access.unlock(head, keys);
+      key = vault.contentKey;
+      access.authorise(vault, "read");
+      return key;
+    };
+    try {
+      // An empty vault is opened too, so that one that is locked or denied does not look empty.
+      open(await files.head(vaultId));
+      wipe(key);
+      key = undefined;
+      await files.lookThrough(vaultId, (entry, head, kind) => {
+        if (kind !== "bundles") return;
         const hash = hashOf(entry);
         const before = known?.get(entry.id);
+        const contentKey = key ?? open(head);
+        size += entry.ciphertext.length;
         try {
-          const bundle =
-            before?.hash === hash
-              ? before.bundle
-              : (openJson(entry.ciphertext, contentKey) as TeskConversation | null);
-          opened.set(entry.id, { hash, bundle });
+          const read = () => openJson(entry.ciphertext, contentKey) as TeskConversation | null;
+          const bundle = before?.hash === hash ? before.bundle : read();
+          opened.set(entry.id, { hash, bundle: bundle && size > roomyBytes ? packTexts(bundle) : bundle });
         } catch (failure) {
           damage.forget(vaultId);
           if (!skipDamaged) throw failure;
           isSound = false;
         }
-      }),
-    );
+      });
+    } finally {
+      wipe(key);
+    }
     return { vaultId, stamp: isSound ? stamp : undefined, opened };
   }
 

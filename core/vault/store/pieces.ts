@@ -6,7 +6,7 @@ import type { FileHandle } from "node:fs/promises";
 import { toBase64 } from "#node/sodium.ts";
 import type { VaultEntry, VaultEnvelope } from "../types.ts";
 import { canonical, canonicalHead, type VaultControl, type VaultHead } from "./envelope.ts";
-import type { Places, Scan } from "./scan.ts";
+import { type EntryKind, IDS_ONLY, type Places, type Scan, startScan } from "./scan.ts";
 
 /** What a change adds or replaces; the rest of the file stays as it is. */
 export interface VaultEdit {
@@ -78,6 +78,41 @@ export async function* writePieces(envelope: VaultEnvelope): AsyncGenerator<Buff
   }
   yield bytes(`${text},"indexBlob":`);
   yield bytes(`${JSON.stringify(indexBlob)}}`);
+}
+
+/** The file with each entry as `change` returns it, one at a time: the whole may be larger than the memory. */
+export async function* replaced(
+  source: AsyncGenerator<Buffer, void>,
+  indexLength: number,
+  change: (entry: VaultEntry, kind: EntryKind) => VaultEntry,
+): AsyncGenerator<Buffer, void> {
+  let text = "";
+  let place: EntryKind | undefined;
+  const moveTo = (kind: EntryKind, head: VaultHead) => {
+    if (place === undefined) text += `${headText(head)},"bundles":[`;
+    if (place !== "factDeltas" && kind === "factDeltas") text += `],"factDeltas":[`;
+    const isFirst = place !== kind;
+    place = kind;
+    return isFirst;
+  };
+  const scan = startScan({
+    ...IDS_ONLY,
+    indexLength,
+    look(entry, head, kind) {
+      const isFirst = moveTo(kind, head);
+      text += (isFirst ? "" : ",") + JSON.stringify(change(entry, kind));
+    },
+  });
+  for await (const piece of source) {
+    scan.feed(piece);
+    if (text.length < PIECE) continue;
+    yield bytes(text);
+    text = "";
+  }
+  const vault = scan.finish();
+  moveTo("factDeltas", vault);
+  yield bytes(`${text}],"indexBlob":`);
+  yield bytes(`${JSON.stringify(vault.indexBlob)}}`);
 }
 
 /** In groups of three bytes, which make four characters each. */

@@ -31,8 +31,11 @@ export interface Kept {
   /** An index of more characters than this is passed over, and reads as null. */
   readonly indexLength: number;
   /** Sees each entry whole, also those that are not kept. */
-  readonly look?: (entry: VaultEntry, head: VaultHead) => void;
+  readonly look?: Look;
 }
+
+export type EntryKind = "bundles" | "factDeltas";
+export type Look = (entry: VaultEntry, head: VaultHead, kind: EntryKind) => void;
 
 export const IDS_ONLY: Kept = { entries: false, indexLength: 0 };
 
@@ -93,7 +96,7 @@ export function startScan(kept: Kept): Scan {
     }
   }
 
-  function* entries(): Generator<undefined, VaultEntry[], Buffer> {
+  function* entries(kind: EntryKind): Generator<undefined, VaultEntry[], Buffer> {
     const found: VaultEntry[] = [];
     yield* more();
     if (piece[at] !== 0x7b) return found;
@@ -104,7 +107,7 @@ export function startScan(kept: Kept): Scan {
       yield* literal(',"ciphertext":"');
       const ciphertext = (yield* string(kept.entries || kept.look ? LONGEST_TEXT : 0)) ?? "";
       yield* literal("}");
-      if (head) kept.look?.({ id, ciphertext }, head);
+      if (head) kept.look?.({ id, ciphertext }, head, kind);
       found.push({ id, ciphertext: kept.entries ? ciphertext : "" });
       yield* more();
       if (piece[at] !== COMMA) return found;
@@ -142,11 +145,11 @@ export function startScan(kept: Kept): Scan {
 
   function* read(): Generator<undefined, VaultEnvelope, Buffer> {
     head = yield* readHead();
-    const bundles = yield* entries();
+    const bundles = yield* entries("bundles");
     places.bundlesEnd = base + at;
     places.bundleCount = bundles.length;
     yield* literal('],"factDeltas":[');
-    const factDeltas = yield* entries();
+    const factDeltas = yield* entries("factDeltas");
     places.factsEnd = base + at;
     places.factCount = factDeltas.length;
     yield* literal('],"indexBlob":');

@@ -30,7 +30,7 @@ function RecordPage({ id }: { id: string }) {
     const confirmed = await confirm({
       title: "Delete this memory record?",
       message:
-        "Its words are erased for good, also from earlier revisions and evidence. When and why it was changed stays listed.",
+        "Its words are erased for good from your account and all its computers, also from earlier revisions and evidence. When and why it was changed stays listed.",
       confirmLabel: "Delete record",
     });
     if (confirmed) change(mutations.delete);

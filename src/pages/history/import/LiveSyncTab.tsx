@@ -20,6 +20,7 @@ function RemoveEntry({ entry, onRemoved }: { entry: VendorMemoryEntry; onRemoved
   return (
     <>
       <InlineConfirm
+        question="From Corvane; the vendor keeps it."
         confirmLabel="Remove"
         busyLabel="…"
         onConfirm={() => run(() => deleteVendorEntry(entry.id).then(onRemoved))}

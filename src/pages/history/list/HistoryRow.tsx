@@ -90,6 +90,7 @@ export function HistoryRow({ hit, selected, onSelect, onDelete }: Props) {
       <InlineConfirm
         aria-label={`Delete ${title}`}
         busyLabel="Deleting…"
+        question="From your account and all its computers?"
         warning="Deleting this conversation cannot be undone. Shared or team conversations may also disappear for other participants."
         onConfirm={onDelete}
       />

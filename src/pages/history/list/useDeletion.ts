@@ -67,7 +67,7 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
     const confirmed = await confirm({
       title: `Delete ${conversations(ids.length)}?`,
       message:
-        "This cannot be undone. Shared or team conversations may also disappear for other participants.",
+        "They go from your account, and so from every computer and browser that is signed in to it. This cannot be undone. Shared or team conversations may also disappear for other participants.",
     });
     if (!confirmed) return false;
     setError("");

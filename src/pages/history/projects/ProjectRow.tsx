@@ -109,7 +109,7 @@ export function ProjectRow({
             className="button--icon"
             aria-label="Delete"
             title="Delete"
-            question="Its memory, sources and tasks go too."
+            question="It goes from all your computers, with its memory, sources and tasks."
             confirmLabel="Delete"
             busyLabel="…"
             onConfirm={() => deletion.run(() => remove(project.id), "Delete failed")}

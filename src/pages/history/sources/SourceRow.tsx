@@ -83,6 +83,7 @@ export function SourceRow({
         )}
         <InlineConfirm
           aria-label={`Remove ${name}`}
+          question="From your account; the original stays."
           confirmLabel="Remove"
           busyLabel="…"
           onConfirm={() => removing.run(() => deleteSource(source.id).then(() => onChange()))}

@@ -140,6 +140,7 @@ export function VendorMemoryEntryRow({
             <InlineConfirm
               open={confirming}
               onOpenChange={setConfirming}
+              question="From Corvane; the vendor keeps it."
               confirmLabel="Remove"
               onConfirm={() => deleting.run(remove, "Delete failed")}
             />

@@ -118,6 +118,7 @@ export function RoutineRow({
         </Button>
         <InlineConfirm
           aria-label={`Delete ${name}`}
+          question="From your account and its computers?"
           confirmLabel="Delete"
           open={isConfirming}
           onOpenChange={onConfirming}
