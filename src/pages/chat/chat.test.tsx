@@ -218,6 +218,9 @@ describe("sending", () => {
     await chat.ask("Hello");
     expect(chat.vendors.questions[0]).toMatchObject({ protocol: "ollama", model: "qwen3:8b" });
     await screen.findByText(/^Answered by qwen3:8b/);
+    await press("try another model");
+    await press(/^gemma3:4b/);
+    await screen.findByText(/^Answered by gemma3:4b/);
     await chat.ask("/ai what is a boat?");
     await screen.findByText(/Processed locally by ollama/);
   });

@@ -48,6 +48,12 @@ function useOpenTrace(): (message: ChatMessage) => void {
   };
 }
 
+/** "try another model" offers other vendors; for a chat that stays on this computer, its other models too. */
+function vendorToLeaveOut({ attribution }: ChatMessage): string | undefined {
+  const vendor = attribution?.[0]?.vendor;
+  return vendor === "ollama" ? undefined : vendor;
+}
+
 /** What the card itself doesn't say about a message that is not whole. */
 function asideText(messages: readonly ChatMessage[], index: number, isIdle: boolean) {
   const { canceled, _unsent } = messages[index] ?? {};
@@ -97,7 +103,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           modelName={modelNames.get(model ?? "")}
           modelNames={modelNames}
           isStreaming={Boolean(message._streaming)}
-          excludeVendor={message.attribution?.[0]?.vendor}
+          excludeVendor={vendorToLeaveOut(message)}
           verifying={verifying.includes(id)}
           onRewrite={({ rewritten, usage }) => {
             const _rewritten = restorePseudonyms(rewritten, conversation.reversalMap);
