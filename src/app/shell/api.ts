@@ -23,8 +23,11 @@ const call = clientFor<
 async function listNewest(count: number): Promise<ConversationLink[]> {
   // With end-to-end encryption, only this browser knows the titles and dates.
   if (authStore.getState().user?.encryption_mode === "private") {
-    const { loadNewestPrivate, loadPrivateList } = await import("../../lib/history/privateList.ts");
-    return (await loadNewestPrivate(count)) ?? (await loadPrivateList()).slice(0, count);
+    const { loadNewestPrivate, loadPrivateList, opensPrivateList } = await import(
+      "../../lib/history/privateList.ts"
+    );
+    if (await opensPrivateList())
+      return (await loadNewestPrivate(count)) ?? (await loadPrivateList()).slice(0, count);
   }
   return (await call("GET /v1/sync/delta", { query: { limit: count } })).conversations;
 }

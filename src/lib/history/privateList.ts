@@ -26,6 +26,10 @@ const HEAD_STEP = 128;
 
 export const hasPrivateList = (): boolean => authStore.getState().user?.encryption_mode === "private";
 
+/** Without the key no title opens, and the service's own list says as much. */
+export const opensPrivateList = async (): Promise<boolean> =>
+  hasPrivateList() && (await restoreEncryptionKey());
+
 /** What a list shows of a conversation, encrypted like the conversation. */
 export async function sealHead(record: Partial<ConversationRecord>): Promise<string | undefined> {
   const key = getEncryptionKey();

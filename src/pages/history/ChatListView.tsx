@@ -11,6 +11,7 @@ import { projectsStore } from "../../lib/stores/projects.ts";
 import { DEFAULT_FILTERS, filterLoaded, hasActiveFilter } from "./list/filters.ts";
 import { HistoryFilterBar } from "./list/HistoryFilterBar.tsx";
 import { HistoryRow } from "./list/HistoryRow.tsx";
+import { LockedTitles } from "./list/LockedTitles.tsx";
 import { useDeletion } from "./list/useDeletion.ts";
 import { useHistoryFilters } from "./list/useHistoryFilters.ts";
 import { useHistoryList } from "./list/useHistoryList.ts";
@@ -144,6 +145,7 @@ export default function ChatListView() {
           {error}
         </AlertLine>
       )}
+      {list.data?.isLocked && hits.length > 0 && <LockedTitles />}
       {list.data?.waiting && !list.data.notice ? (
         <p className="note" role="status">
           Still indexing: {pluralize(list.data.waiting, "conversation")} can be found by words only, so far.

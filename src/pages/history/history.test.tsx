@@ -167,6 +167,21 @@ describe("the list", () => {
     await waitFor(() => expect(listedTitles()).toContain("Boiler 0"));
   });
 
+  it("says that titles are encrypted where their key is missing, and lists them once it is there", async () => {
+    const key = getEncryptionKey();
+    authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
+    const record = { tool: "chatgpt", messages: [], created_at: "2024-05-01T10:00:00.000Z" };
+    await uploadEncrypted({ ...record, title: "Boiler" }, { conversationId: "b" });
+    await clearEncryptionKey();
+    service.requests.length = 0;
+    renderPage(<ChatListView />);
+    await screen.findByRole("button", { name: "Enter your passphrase" });
+    expect(service.requests).not.toContain("GET /v1/sync/delta");
+    act(() => setEncryptionKey(key));
+    await waitFor(() => expect(listedTitles()).toContain("Boiler"));
+    expect(screen.queryByText(/titles are encrypted/)).toBeNull();
+  });
+
   it("shows and searches the titles and dates that only this browser can read, new and old", async () => {
     authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
     const messages = [{ role: "user", content: "Hi" }];

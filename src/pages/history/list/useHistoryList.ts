@@ -6,7 +6,7 @@ import { isConnectionFailure } from "../../../lib/api/errors.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../../lib/history/changes.ts";
 import { loadOrRecall, RECENT, recallAnswer } from "../../../lib/history/keptAnswers.ts";
-import { hasPrivateList, loadNewestPrivate } from "../../../lib/history/privateList.ts";
+import { hasPrivateList, loadNewestPrivate, opensPrivateList } from "../../../lib/history/privateList.ts";
 import { type ListPage, usePagedList } from "../../../lib/usePagedList.ts";
 import { useSettledValue } from "../../../lib/useSettledValue.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
@@ -21,6 +21,8 @@ interface HistoryPage extends ListPage<HistoryListItem> {
   notice?: string | undefined;
   /** How many conversations are found by their words only, so far. */
   waiting?: number;
+  /** The titles are encrypted, and the key is not here. */
+  isLocked?: boolean;
 }
 
 interface Request {
@@ -66,17 +68,19 @@ export function useHistoryList(wanted: Request) {
       return { items: hits, found: "by-meaning", notice: NO_RESULT_TEXTS[mode], waiting };
     }
     const query = buildHistoryQuery(filters, projectId);
+    const isPrivate = await opensPrivateList();
+    const isLocked = hasPrivateList() && !isPrivate;
     // Without filters the list also opens when there is no connection. A private list is kept elsewhere.
     const load = <T>(ask: () => Promise<T>) =>
       cursor || hasPrivateList() || hasActiveFilter(filters)
         ? ask()
         : loadOrRecall(`history:${projectId ?? ""}`, ask);
-    if (hasPrivateList() && !projectId && !hasActiveFilter(filters)) {
+    if (isPrivate && !projectId && !hasActiveFilter(filters)) {
       const newest = await loadNewestPrivate(FIRST_PAGE).catch(() => undefined);
       if (newest) return { items: newest };
     }
     // The service looks for parts of a title only, and knows no title of an end-to-end encrypted conversation.
-    if (hasPrivateList() || (q && filters.mode !== "contains"))
+    if (isPrivate || (q && filters.mode !== "contains"))
       return { items: (await load(() => loadWholeList(query, isNewest))).hits };
     const page = await load(() => searchHistory({ ...query, cursor })).catch(async (failure: unknown) => {
       // A browser that has never shown this list knows the sidebar's.
@@ -84,7 +88,7 @@ export function useHistoryList(wanted: Request) {
       const hits = isWhole ? await recallAnswer<HistoryListItem[]>(RECENT) : undefined;
       return hits ? { hits, cursor: undefined } : Promise.reject(failure);
     });
-    return { items: page.hits, cursor: page.cursor };
+    return { items: page.hits, cursor: page.cursor, isLocked };
   }
 
   const list = usePagedList(loadPage, {

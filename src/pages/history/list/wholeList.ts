@@ -1,6 +1,6 @@
 /** The whole list that some filters leave, for what the service can't look for: patterns, and words inside messages. */
 import type { HistoryListItem } from "#common/api/history.ts";
-import { hasPrivateList, loadPrivateList, type PrivateListItem } from "../../../lib/history/privateList.ts";
+import { loadPrivateList, opensPrivateList, type PrivateListItem } from "../../../lib/history/privateList.ts";
 import { type HistoryQuery, searchHistory } from "../api.ts";
 
 const PAGE = 500;
@@ -25,7 +25,7 @@ export async function loadWholeList(
   query: HistoryQuery,
   isWanted = () => true,
 ): Promise<{ hits: HistoryListItem[]; complete: boolean }> {
-  if (hasPrivateList())
+  if (await opensPrivateList())
     return { hits: (await loadPrivateList()).filter((item) => matchesQuery(item, query)), complete: true };
   const hits: HistoryListItem[] = [];
   const seen = new Set<string>();
