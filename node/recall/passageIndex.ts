@@ -106,6 +106,8 @@ export const RENEW_VECTORS = "UPDATE passage_texts SET waits_for = 'vectors' WHE
 export const RENEW_WORDS = `UPDATE passage_texts SET waits_for = CASE WHEN waits_for IS NULL THEN 'newer words' ELSE 'words' END`;
 
 const VECTOR_WEIGHT = 1.5;
+/** The signs of two vectors are less alike than the vectors themselves, by hardly ever more than this. */
+const SIGNS_MISS = 0.2;
 /** Less than any likeness. */
 const UNKNOWN = -2;
 /** What the passages beside one count for its meaning: an answer is often understood by its question alone. */
@@ -666,12 +668,17 @@ export function createPassageIndex({
       }
       const own = (await open(group)).get(keyOf.get(group, id) ?? 0)?.vectors;
       if (!own || own.length === 0) return [];
-      const entries = (await Promise.all(groups.map(open))).flatMap((library) => [...library.values()]);
-      return entries
-        .filter((entry) => entry.id !== id && entry.vectors.length > 0)
-        .map((entry) => ({ id: entry.id, alike: compareVectors(entry.vectors, 0, own) }))
-        .filter(({ alike }) => alike >= least)
-        .sort((one, other) => other.alike - one.alike);
+      const signs = signsOf(own.subarray(0, DIMENSIONS));
+      const found: { id: string; alike: number }[] = [];
+      for (const library of await Promise.all(groups.map(open)))
+        for (const entry of library.values()) {
+          // The signs tell about as much, and sixteen numbers are compared in place of 512.
+          if (entry.id === id || entry.vectors.length === 0) continue;
+          if (compareSigns(entry.signs, 0, signs) < least - SIGNS_MISS) continue;
+          const alike = compareVectors(entry.vectors, 0, own);
+          if (alike >= least) found.push({ id: entry.id, alike });
+        }
+      return found.sort((one, other) => other.alike - one.alike);
     },
     /** The newest text that lacks its words, or its vectors. */
     nextWaiting: (stage: Stage) => nextWaiting.get(stage),

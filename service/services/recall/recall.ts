@@ -91,7 +91,7 @@ const UNTITLED = "Untitled";
 const MOST_REMINDERS = 3;
 /** From this on two memories may speak of the same matter. */
 const SAME_MATTER = 0.5;
-const MOST_COMPARED = 12;
+const MOST_COMPARED = 8;
 /** For each memory. */
 const MOST_NEWER = 2;
 const PROGRAM_RESULTS = 15;
@@ -292,18 +292,16 @@ export function createRecall({ db, now, use }: ServiceContext) {
           { group: groupOf("memory", row.scope_id), id: row.id },
           SAME_MATTER,
         );
-        const found = alike
-          .filter(({ id }) => !memoryIds.includes(id) && !newer.has(id))
-          .slice(0, MOST_COMPARED)
-          .flatMap(({ id, alike: score }): Recalled[] => {
-            const text = read(accountId, readable, "memory", id);
-            const isNewer = text && text.saidAt > saidAt && (!isDelicate(id) || isDelicate(row.id));
-            const words = text?.passages.join("\n").slice(0, MEMORY_CHARACTERS) ?? "";
-            return isNewer
-              ? [{ kind: "memory", id, title: text.title, text: words, score, saidAt: text.saidAt }]
-              : [];
-          });
-        for (const one of found.slice(0, MOST_NEWER)) newer.set(one.id, one);
+        let added = 0;
+        for (const { id, alike: score } of alike.slice(0, MOST_COMPARED)) {
+          if (added === MOST_NEWER) break;
+          if (memoryIds.includes(id) || newer.has(id)) continue;
+          const text = read(accountId, readable, "memory", id);
+          if (!text || text.saidAt <= saidAt || (isDelicate(id) && !isDelicate(row.id))) continue;
+          const words = text.passages.join("\n").slice(0, MEMORY_CHARACTERS);
+          newer.set(id, { kind: "memory", id, title: text.title, text: words, score, saidAt: text.saidAt });
+          added++;
+        }
       }
       return [...newer.values()].sort((a, b) => b.score - a.score).slice(0, MOST_REMINDERS);
     },
