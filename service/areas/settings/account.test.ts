@@ -21,7 +21,12 @@ let cloud: TestCloud;
 let ada: TestAccount;
 beforeEach(async () => {
   cloud = startTestCloud();
-  ada = await register(cloud, "ada@example.org");
+  // Only who has no account yet can apply as a tester.
+  const confirmations = ["isAdult", "notSanctioned", "agreedTerms", "dataAck", "voluntaryAck"];
+  const confirmed = Object.fromEntries(confirmations.map((name) => [name, true]));
+  const application = { email: "ada@example.org", legalName: "Ada Lovelace", ...confirmed };
+  await cloud.browser().post("/api/tester/signup", application);
+  ada = await register(cloud, application.email);
 });
 afterEach(() => cloud.close());
 
@@ -163,9 +168,6 @@ test("deleting an account leaves no trace of it in any column of any table", asy
     cloud.use(createConversationShares).add(other.id, "for-her", share);
   }
   // Some rows know her by her address alone.
-  const confirmations = ["isAdult", "notSanctioned", "agreedTerms", "dataAck", "voluntaryAck"];
-  const confirmed = Object.fromEntries(confirmations.map((name) => [name, true]));
-  await ada.post("/api/tester/signup", { email: ada.email, legalName: "Ada Lovelace", ...confirmed });
   cloud.use(createInvitations).invite(ada.email);
   cloud.use(createInvitations).giveParentalConsent(ada.email);
   const tablesWithTraces = () =>

@@ -87,6 +87,8 @@ function fitMessages(
   let tokens = countMessageTokens(messages.slice(start));
   for (; tokens > maxMessageTokens && start < messages.length - kept; start++)
     tokens -= countMessageTokens(messages.slice(start, start + 1));
+  // No vendor takes an answer whose question stays out.
+  if (start > 0 && messages[start]?.role === "assistant") start++;
   return messages.slice(start);
 }
 
