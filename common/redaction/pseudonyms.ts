@@ -48,6 +48,11 @@ export interface Pseudonyms {
   reveal(text: string): string;
   /** Placeholders that stand in the text already are given to no value: `reveal` would change what the user wrote. */
   reserve(text: string): void;
+  /**
+   * Goes on from an earlier question that the vendor remembers, with what was hidden in it. Where that is unknown, new
+   * details get names that none of it can have had.
+   */
+  resume(earlier: readonly Pseudonym[] | undefined): void;
   /** What was hidden, in the order in which it was first met. */
   readonly found: readonly Pseudonym[];
 }
@@ -91,12 +96,13 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
   const byToken = new Map<string, string>();
   const counts = new Map<string, number>();
   const reserved = new Set<string>();
+  let usedNumbers = 0;
   function nameFor(label: string, value: string): string {
     const known = byValue.get(value);
     if (known) return known.token;
     const words = label.toUpperCase().match(/[A-Z0-9]+/g) ?? ["HIDDEN"];
     const name = words.join("_").slice(0, 40);
-    let number = (counts.get(name) ?? 0) + 1;
+    let number = (counts.get(name) ?? usedNumbers) + 1;
     while (reserved.has(`[${name}_${number}]`)) number++;
     counts.set(name, number);
     const token = `[${name}_${number}]`;
@@ -121,6 +127,14 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
     reveal: (text) => text.replace(PLACEHOLDER, (token) => byToken.get(token) ?? token),
     reserve: (text) => {
       for (const [token] of text.matchAll(PLACEHOLDER)) reserved.add(token);
+    },
+    resume(earlier) {
+      if (!earlier) usedNumbers = 1_000 + Math.floor(Math.random() * 1_000_000);
+      for (const one of earlier ?? []) {
+        byValue.set(one.value, one);
+        byToken.set(one.token, one.value);
+        reserved.add(one.token);
+      }
     },
     get found() {
       return [...byValue.values()];

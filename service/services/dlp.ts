@@ -132,6 +132,7 @@ function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms
     nameFor: pseudonyms.nameFor,
     reveal: pseudonyms.reveal,
     reserve: pseudonyms.reserve,
+    resume: pseudonyms.resume,
     get found() {
       return [...pseudonyms.found, ...masked.values()];
     },

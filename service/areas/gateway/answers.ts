@@ -2,7 +2,7 @@
  * The way back: a vendor's answer as it comes, or written anew in the program's own form. Whatever happens to it, the
  * call is booked once.
  */
-import { asRecord, parseJson } from "#common/normalise.ts";
+import { asRecord, asText, parseJson } from "#common/normalise.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { findMostCharacters } from "#node/vendors/capabilities.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
@@ -29,6 +29,8 @@ export interface Exchange {
   readonly response: Response;
   /** Set where the conversation must be saved. */
   readonly record?: AnswerRecord | undefined;
+  /** Gets the id of a passed answer, by which the program may go on from it. */
+  onId?(answerId: string): void;
   /** Ends the vendor's request. */
   stop(): void;
 }
@@ -128,17 +130,19 @@ async function readWhole<Result>(
  * account's rules change. An answer that a rule may replace, or that can't be written anew, waits until it is whole.
  */
 export async function passAnswer(exchange: Exchange): Promise<Response> {
-  const { relay, form, body, isStream, sentLength, response, record, stop } = exchange;
+  const { relay, form, body, isStream, sentLength, response, record, onId, stop } = exchange;
   const { passed, client } = FORMS[form];
   const { screen, candidate } = relay;
   const meter = createMeter(modelOf(candidate), passed.format, sentLength);
-  const hasHidden = Object.keys(screen.countRedactions()).length > 0;
+  const hasHidden = screen.listHidden().length > 0;
   const isChecked = screen.policies.mayChangeAnswer;
   const headers = passHeaders(response);
   const schemas = schemasFor(body, screen);
 
   const received: Piece[] = [];
   function take(part: Json): void {
+    const answerId = asText(part.id ?? asRecord(part.response ?? part.message).id);
+    if (answerId) onId?.(answerId);
     const pieces = meter.take(part);
     if (isChecked) received.push(...pieces);
     else record?.add(pieces);

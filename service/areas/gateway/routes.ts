@@ -33,6 +33,7 @@ import { createProgramTurns } from "../../services/conversations/programTurns.ts
 import { createPreferences } from "../../services/preferences.ts";
 import { createWayOut } from "../../services/wayOut.ts";
 import { createAnswerRecord, passAnswer, translateAnswer } from "./answers.ts";
+import { createContinuations } from "./continuations.ts";
 import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
 import type { Question as AskedQuestion, Json } from "./dialects/dialect.ts";
 import { GOOGLE_EMBEDDINGS, passEmbeddings, refuseTokens, writeEmbeddingRequest } from "./embeddings.ts";
@@ -67,6 +68,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
   const bodies = use(createBodies);
   const refusedSettings = createRefusedSettings();
+  const continuations = createContinuations();
 
   async function openRequest(
     { accountId, program, form, raw, body, model, signal, c }: Question,
@@ -76,6 +78,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       throw refuse(400, "invalid_request", '"model" is missing.');
     const { passed } = FORMS[form];
     let hidden = { json: raw, length: 0 };
+    const continuation = continuations.open(accountId, form, body);
     const relay = await relays.open(
       {
         accountId,
@@ -93,12 +96,13 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       },
       async (screen) => {
         await screen.readAhead(() => listTexts(raw), raw.length);
+        continuation?.resume(screen);
         hidden = await screen.policies.runSearches(() => hideTexts(raw, body, passed, screen));
         return hidden.length;
       },
       findServing(form, body),
     );
-    return { relay, hidden };
+    return { relay, hidden, continuation };
   }
 
   function openRecord(
@@ -140,7 +144,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
 
   async function askVendor(
     question: Question,
-    { relay, hidden }: Awaited<ReturnType<typeof openRequest>>,
+    { relay, hidden, continuation }: Awaited<ReturnType<typeof openRequest>>,
     stopping: AbortController,
   ): Promise<Response> {
     const { form, body, isStream, c } = question;
@@ -178,7 +182,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
       return (isModelGone && (await askNext(question, candidate, stopping))) || reply;
     }
     const record = openRecord(relay, question);
-    const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, record, stop };
+    const onId = (answerId: string) => continuation?.keep(relay.screen, answerId);
+    const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, record, onId, stop };
     const answer = await (client && translated
       ? translateAnswer(exchange, client, translated)
       : passAnswer(exchange));

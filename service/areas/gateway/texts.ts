@@ -87,9 +87,19 @@ const heldAt = (value: unknown, path: JsonPath) =>
 /** Messages and parts of messages that hold what a tool was called with or has answered. */
 const OF_TOOL = /tool|function|call|output/i;
 
+/** The placeholders in a model's own thoughts are the turn's own. Given new numbers each time, nothing would stay in the vendor's cache. */
+function reserveWritten(json: string, screen: Screen): void {
+  if (!json.includes('"thinking"')) screen.reserve(json);
+  else
+    rewriteStrings(json, (text, path) => {
+      if (!isThought(path)) screen.reserve(text);
+      return text;
+    });
+}
+
 /**
- * The request, fit to leave, and how much text it holds. Texts are hidden in their order, so that a vendor's cache of the
- * beginning stays valid.
+ * The request, fit to leave, and how much text it holds. What is hidden is numbered in the order in which vendors read it,
+ * which is that of their caches: instructions and tools first, wherever a program writes them.
  */
 export function hideTexts(
   original: string,
@@ -98,7 +108,7 @@ export function hideTexts(
   screen: Screen,
 ): { json: string; length: number } {
   let length = 0;
-  screen.reserve(original);
+  reserveWritten(original, screen);
   const conversation = body[field];
   const messages = Array.isArray(conversation) ? conversation.map(asRecord) : [];
   const lastAnswer = messages.findLastIndex(
@@ -129,14 +139,20 @@ export function hideTexts(
       return (text) => screen.screenMaterial(text, isNew);
     return isNew && at >= lastInput ? screen.screenInput : screen.screenEarlier;
   }
-  const hidden = rewriteStrings(
-    original,
-    (text, path) => {
-      if (text === "" || isTechnical(text, path)) return text;
-      length += text.length;
-      return hideText(text, path, hideFor(path));
-    },
-    (number, path) => (isPayload(path) ? hideText(number, path, hideFor(path)) : number),
+  const hideWhere = (json: string, isWanted: (path: JsonPath) => boolean) =>
+    rewriteStrings(
+      json,
+      (text, path) => {
+        if (text === "" || !isWanted(path) || isTechnical(text, path)) return text;
+        length += text.length;
+        return hideText(text, path, hideFor(path));
+      },
+      (number, path) => (isWanted(path) && isPayload(path) ? hideText(number, path, hideFor(path)) : number),
+    );
+  const isSaid = ([first]: JsonPath) => first === field;
+  const hidden = hideWhere(
+    hideWhere(original, (path) => !isSaid(path)),
+    isSaid,
   );
   // A detail that the newest message gives away may stand alone in an earlier one.
   const json = hidden === original ? hidden : rewriteTexts(hidden, screen.screenKnown);

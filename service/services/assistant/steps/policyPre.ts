@@ -46,6 +46,10 @@ export interface Screen {
   screenKnown(text: string): string;
   /** Keeps the placeholders that the user has written apart from the turn's own. */
   reserve(text: string): void;
+  /** For a question that goes on from an earlier one at the vendor: what was hidden there keeps its placeholders. */
+  resume(earlier: readonly Pseudonym[] | undefined): void;
+  /** What was hidden so far and comes back. */
+  listHidden(): readonly Pseudonym[];
   /** Puts the hidden details back into a model's text. */
   reveal(text: string): string;
   /** Whether something was hidden that may have been a number. */
@@ -120,6 +124,8 @@ export function createPolicyPre({ use }: ServiceContext) {
     /** A program writes what it gets back into files, so whatever hides a detail there, its placeholder leads back to it. */
     const mustLeadBack = turn.purpose === "gateway";
     const namedByRules = new Set<string>();
+    /** With the question in which they were hidden. */
+    const counted = new Set<string>();
     const nameBack = (found: Pseudonym): Pseudonym =>
       leadsBack(found) ? found : { ...found, token: pseudonyms.nameFor(found.label, found.value) };
     const screenKnown = (text: string) =>
@@ -170,10 +176,16 @@ export function createPolicyPre({ use }: ServiceContext) {
       screenKnown,
       hidesNumbers: () => pseudonyms.found.some(({ value }) => /^-?\d+(?:\.\d+)?$/.test(value)),
       reserve: pseudonyms.reserve,
+      resume(earlier) {
+        for (const { token } of earlier ?? []) counted.add(token);
+        pseudonyms.resume(earlier);
+      },
+      listHidden: () => pseudonyms.found.filter(leadsBack),
       reveal: pseudonyms.reveal,
       countRedactions() {
         const counts = new Map<string, number>();
         for (const { label, token } of pseudonyms.found) {
+          if (counted.has(token)) continue;
           // The books must hold no word that a user has written into a rule.
           const kind = namedByRules.has(token) ? RULE_KIND : label;
           counts.set(kind, (counts.get(kind) ?? 0) + 1);

@@ -1,0 +1,77 @@
+/** What was hidden keeps its placeholder from one request of a conversation to the next, at the vendor too. */
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { asRecord } from "#common/normalise.ts";
+import { at } from "#node/vendors/fields.ts";
+import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import { register, startTestCloud, type TestCloud } from "../../testing/testCloud.ts";
+
+let vendors: TestVendors;
+let cloud: TestCloud;
+let key: string;
+
+beforeAll(async () => {
+  vendors = await startTestVendors();
+  cloud = startTestCloud({
+    vendorOrigins: vendors.origins,
+    env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY, CORVANE_VENDOR_KEY_ANTHROPIC: TEST_KEY },
+  });
+  const user = await register(cloud, "ada@example.org");
+  key = (await user.post("/v1/api-keys")).body.key;
+});
+afterAll(async () => {
+  await cloud.close();
+  await vendors.stop();
+});
+
+async function ask(path: string, body: object) {
+  const reply = await cloud.request(`http://127.0.0.1:4000${path}`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify(body),
+  });
+  expect(reply.status).toBe(200);
+  return reply.json();
+}
+const lastSent = () => vendors.questions.at(-1)?.body;
+
+test("a program that sends only what is new, and names the answer before, never gets one secret in place of another", async () => {
+  const proceed = async (id: string, text: string, body: object) => {
+    vendors.answerNext({ text, extra: { id } });
+    const answer = asRecord(await ask("/v1/responses", { model: "gpt-6-luna", ...body }));
+    return at(answer, "output", 1, "content", 0, "text");
+  };
+  await proceed("resp_1", "Noted", { input: "The old password is barn-Door7" });
+  const both = "[PASSWORD_1] became [PASSWORD_2]";
+  const next = { previous_response_id: "resp_1", input: "The new password is gate-Post8. Name both." };
+  expect(await proceed("resp_2", both, next)).toBe("barn-Door7 became gate-Post8");
+  const last = { previous_response_id: "resp_2", input: "Once more." };
+  expect(await proceed("resp_3", both, last)).toBe("barn-Door7 became gate-Post8");
+
+  // After a restart the service knows nothing of what the vendor still does.
+  const unknown = { previous_response_id: "resp_0", input: "The third password is hay-Loft9." };
+  expect(await proceed("resp_4", both, unknown)).toBe(both);
+});
+
+test("a model's own thoughts and a new secret leave the vendor's cache of the conversation valid", async () => {
+  const thought = {
+    type: "thinking",
+    thinking: "They use [PASSWORD_1] and [PASSWORD_2].",
+    signature: "c2ln",
+  };
+  const messages = [
+    { role: "user", content: "My password is barn-Door7" },
+    { role: "assistant", content: [thought, { type: "text", text: "Noted" }] },
+    { role: "user", content: "Another password is gate-Post8" },
+  ];
+  // Some packages write the instructions behind the conversation.
+  const request = { model: "claude-sonnet-5-5", max_tokens: 100 };
+  const system = "The server's password is hay-Loft9";
+  await ask("/v1/messages", { ...request, messages: messages.slice(0, 1), system });
+  const first = lastSent();
+  expect(first?.system).toContain("[PASSWORD_1]");
+  await ask("/v1/messages", { ...request, messages, system });
+  expect(lastSent()).toMatchObject({
+    system: first?.system,
+    messages: [at(first, "messages", 0), {}, {}],
+  });
+});
