@@ -1,5 +1,6 @@
 /** The desktop window under its real content policy: the roads that everybody walks, and no barrier on any screen. */
 import { expect, type Page, test } from "@playwright/test";
+import { pressAll } from "../pressAll.ts";
 import { findBarriers, openWindow } from "../windowPage.ts";
 
 const complaints = new WeakMap<Page, string[]>();
@@ -233,4 +234,22 @@ test("without the core process the window says so and tries again", async ({ pag
   await expect(page.getByRole("alert")).toContainText("app engine isn't responding");
   await page.getByRole("button", { name: "Retry" }).click();
   await expect(page.getByRole("alert")).toContainText("window.corvaneDesktop: not present");
+});
+
+test("after each press by keyboard something has the focus", async ({ page }) => {
+  page.on("dialog", (dialog) => void dialog.accept().catch(() => {}));
+  await openWindow(page);
+  const done = new Set<string>();
+  const lost: string[] = [];
+  for (const screen of SCREENS) {
+    const open = async () => {
+      await page.evaluate((hash) => {
+        location.hash = hash;
+      }, `/${screen}`);
+      await page.reload();
+    };
+    lost.push(...(await pressAll(page, { open, done, withFrame: true })).lost);
+  }
+  expect(done.size).toBeGreaterThan(100);
+  expect(lost).toEqual([]);
 });
