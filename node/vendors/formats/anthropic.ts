@@ -58,9 +58,11 @@ function writeSystem(system: string, cachedPrefix = "") {
   return [cached, ...writeTexts(system.slice(cachedPrefix.length))];
 }
 
-function writeToolChoice(choice: Question["toolChoice"]) {
-  if (typeof choice === "object") return { type: "tool", name: choice.name };
-  return choice && { type: choice === "none" ? "none" : "any" };
+function writeToolChoice({ toolChoice: choice, callsOneTool, tools }: Question) {
+  const single = callsOneTool && tools.length > 0 && { disable_parallel_tool_use: true };
+  if (typeof choice === "object") return { type: "tool", name: choice.name, ...single };
+  if (choice === "none") return { type: "none" };
+  return choice || single ? { type: choice ? "any" : "auto", ...single } : undefined;
 }
 
 /** What the vendor refuses in the schema of an answer. The model reads it in the description instead. */
@@ -96,7 +98,7 @@ export const anthropic: Format = {
   writeQuestion({ question, model, name, isStream }) {
     const { system, cachedPrefix, turns, tools, stop, webSearch } = question;
     const { temperature, effort, limit } = settingsFor(model, question);
-    const toolChoice = writeToolChoice(question.toolChoice);
+    const toolChoice = writeToolChoice(question);
     const schema = question.answerForm?.schema;
     const most = mostTokensOf(model.modelId);
     const written = [
@@ -112,6 +114,7 @@ export const anthropic: Format = {
       max_tokens: Math.min(limit ?? most, most),
       ...(system && { system: writeSystem(system, cachedPrefix) }),
       messages: turns.flatMap(writeTurn),
+      ...(question.isGrowing && { cache_control: { type: "ephemeral" } }),
       ...(written.length > 0 && { tools: written }),
       ...(toolChoice && { tool_choice: toolChoice }),
       ...(stop.length > 0 && { stop_sequences: stop }),

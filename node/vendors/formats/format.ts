@@ -65,6 +65,10 @@ export interface Question extends AnswerSettings {
   readonly tools: readonly Tool[];
   /** Left out, the model decides. */
   readonly toolChoice?: ToolChoice | undefined;
+  /** An answer may call one tool at most, where the vendor can be held to that. */
+  readonly callsOneTool?: boolean | undefined;
+  /** The next question will begin with all of this one. The vendor is asked to keep it in its cache. */
+  readonly isGrowing?: boolean | undefined;
   /** The answer ends before the first of these words. */
   readonly stop: readonly string[];
   /** Left out, the answer is a text. */

@@ -2,6 +2,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
 import { refuses, settingsFor } from "../capabilities.ts";
+import type { ModelRef } from "../catalogue.ts";
 import { isPdf, type MediaFile } from "../messages.ts";
 import {
   type AnswerForm,
@@ -67,6 +68,12 @@ const fitMistral = (messages: readonly Json[]): Json[] =>
       { ...message, ...(calls.length > 0 && { tool_calls: calls }) },
     ];
   });
+
+/** Whether the vendor takes messages that were written for another one. */
+export const takesMessages = ({ vendor }: Pick<ModelRef, "vendor">, messages: readonly Json[]): boolean =>
+  vendor !== "mistral" ||
+  !messages.some(({ role }) => role === "tool") ||
+  JSON.stringify(fitMistral(messages)) === JSON.stringify(messages);
 
 export function writeMessages({ question: { system, turns }, model }: Asked): Json[] {
   const messages = [...(system ? [{ role: "system", content: system }] : []), ...turns.flatMap(writeTurn)];
@@ -143,6 +150,7 @@ export const openai: Format = {
       messages: writeMessages(asked),
       ...(tools.length > 0 && { tools }),
       ...(toolChoice && { tool_choice: writeToolChoice(toolChoice) }),
+      ...(question.callsOneTool && tools.length > 0 && { parallel_tool_calls: false }),
       ...(stop.length > 0 && !refuses(model, "stop") && { stop }),
       ...(answerForm && { response_format: writeAnswerForm(answerForm) }),
       ...writeSettings(asked),

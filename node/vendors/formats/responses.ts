@@ -47,7 +47,7 @@ function writeTurn({ role, parts }: Turn): Json[] {
 }
 
 function writeTools({ question, model }: Asked): Json {
-  const { tools, toolChoice, webSearch } = question;
+  const { tools, toolChoice, callsOneTool, webSearch } = question;
   const written = [
     ...(webSearch ? [{ type: "web_search" }] : []),
     ...tools.map(({ name, description, schema }) => ({
@@ -62,7 +62,11 @@ function writeTools({ question, model }: Asked): Json {
   const named = typeof toolChoice === "object" ? { type: "function", ...toolChoice } : toolChoice;
   // Left to itself, it may answer without a search.
   const choice = model.vendor === "perplexity" ? { type: "web_search" } : named;
-  return { ...(written.length > 0 && { tools: written }), ...(choice && { tool_choice: choice }) };
+  return {
+    ...(written.length > 0 && { tools: written }),
+    ...(choice && { tool_choice: choice }),
+    ...(callsOneTool && tools.length > 0 && { parallel_tool_calls: false }),
+  };
 }
 
 const writeAnswerForm = ({ name, schema, isStrict = false }: AnswerForm) =>

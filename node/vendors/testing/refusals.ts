@@ -328,7 +328,15 @@ const AZURE: Rules = function* (asked) {
   yield* OPENAI(asked);
 };
 
+const ROLES = ["system", "user", "assistant", "tool"];
+
 const DEEPSEEK: Rules = function* ({ body }) {
+  for (const [at, { role }] of list(body.messages).entries())
+    if (!ROLES.includes(String(role)))
+      yield [
+        `Failed to deserialize the JSON body into the target type: messages[${at}].role: unknown variant \`${role}\`, expected one of \`system\`, \`user\`, \`assistant\`, \`tool\``,
+        "invalid_request_error",
+      ];
   if (asRecord(body.response_format).type === "json_schema")
     yield ["This response_format type is unavailable now", "invalid_request_error"];
 };

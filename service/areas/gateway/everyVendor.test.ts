@@ -134,6 +134,55 @@ test.each(KEYED)(
   },
 );
 
+const PDF = "JVBERi0xLjQKJSVFT0Y=";
+
+test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(
+  "%s goes on with a conversation of OpenAI's models, its roles, calls and documents",
+  async (vendor) => {
+    const read = { name: TOOL.name, parameters: TOOL.input_schema };
+    const file = { filename: "geese.pdf", file_data: `data:application/pdf;base64,${PDF}` };
+    const body = {
+      tools: [{ type: "function", function: read }],
+      parallel_tool_calls: false,
+      messages: [
+        { role: "developer", content: "Be brief." },
+        { role: "user", content: [{ type: "file", file }] },
+        {
+          role: "assistant",
+          content: null,
+          tool_calls: [{ id: "call_1", type: "function", function: { name: TOOL.name, arguments: "{}" } }],
+        },
+        { role: "tool", tool_call_id: "call_1", content: "Twelve" },
+        { role: "user", content: "How many geese?" },
+      ],
+    };
+    vendors.answerNext("Twelve");
+    const reply = await askInChatForm(`${vendor}:${modelOf(vendor)}`, body);
+    expect(at(reply, "choices", 0, "message", "content")).toBe("Twelve");
+    expect(vendors.questions[0]?.raw).toContain(PDF);
+  },
+);
+
+test("Claude keeps another vendor's program's conversation in its cache, and reads documents that a tool has answered with", async () => {
+  const document = { type: "document", source: { type: "base64", media_type: "application/pdf", data: PDF } };
+  const note = { type: "document", title: "Geese", source: { type: "text", data: "Twelve" } };
+  const messages = [
+    { role: "user", content: "How many geese?" },
+    { role: "assistant", content: [call("toolu_1")] },
+    { role: "user", content: [{ type: "tool_result", tool_use_id: "toolu_1", content: [document, note] }] },
+  ];
+  await ask("google", { tools: [TOOL], messages });
+  expect(vendors.questions[0]?.raw).toContain(PDF);
+  expect(vendors.questions[0]?.raw).toContain("Geese\\n\\nTwelve");
+  const tools = [{ type: "function", function: { name: TOOL.name } }];
+  const asked = { role: "user", content: "How many?" };
+  await askInChatForm("claude-sonnet-5-5", {
+    tools,
+    messages: [asked, { role: "assistant", content: "Of what?" }, asked],
+  });
+  expect(vendors.questions[1]?.body).toMatchObject({ cache_control: { type: "ephemeral" } });
+});
+
 test("GPT-6 is offered a program's tools in the form in which it takes them, and ends at its stop words", async () => {
   const tools = [{ type: "function", function: { name: TOOL.name, parameters: TOOL.input_schema } }];
   const reading = { text: "", call: { id: "call_1", name: TOOL.name, input: ["{}"] } };

@@ -5,11 +5,12 @@ import { modelOf } from "#node/models/askModels.ts";
 import { refuses } from "#node/vendors/capabilities.ts";
 import type { Question } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
+import { takesMessages } from "#node/vendors/formats/openai.ts";
 import { addressOf, type VendorRequest, writeRequest } from "#node/vendors/request.ts";
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
-import { removeField, setField } from "./jsonText.ts";
+import { removeField, rewriteStrings, setField } from "./jsonText.ts";
 
 export type Form = "chat" | "messages" | "generate" | "responses";
 
@@ -33,6 +34,7 @@ export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boole
   if (form === "messages" && isForced && refuses(model, "forcedTool")) return false;
   if (form !== "chat") return true;
   if (asRecord(body.response_format).type === "json_schema" && refuses(model, "schema")) return false;
+  if (!takesMessages(model, records(body.messages))) return false;
   if (model.vendor !== "openai") return true;
   const tools = body.reasoning_effort === "none" ? [] : records(body.tools);
   const takesTools = tools.length === 0 || !refuses(model, "toolsInChat");
@@ -68,6 +70,16 @@ export const addsCounts = (form: Form, { connection }: KeyedCandidate, body: Jso
   mustAskForCounts(connection) &&
   asRecord(body.stream_options).include_usage !== true;
 
+/** The others refuse OpenAI's newer name for whoever instructs the model. */
+const KNOW_DEVELOPERS: readonly VendorId[] = ["openai", "azure", "openrouter"];
+
+function nameSystem(json: string, { messages }: Json): string {
+  if (!records(messages).some(({ role }) => role === "developer")) return json;
+  return rewriteStrings(json, (text, [field, , name, ...deeper]) =>
+    field === "messages" && name === "role" && deeper.length === 0 && text === "developer" ? "system" : text,
+  );
+}
+
 /** The body as it came, but for the model's real name, a team's limit and the request for counts. */
 export function adjustBody(
   json: string,
@@ -81,6 +93,7 @@ export function adjustBody(
   if (form !== "generate" && body.model !== modelId) adjusted = setField(adjusted, "model", modelId);
   // Programs send it where they have no instructions, and newer models refuse every empty text.
   if (form === "messages" && body.system === "") adjusted = removeField(adjusted, "system");
+  if (form === "chat" && !KNOW_DEVELOPERS.includes(connection.vendor)) adjusted = nameSystem(adjusted, body);
   if (maxTokens) adjusted = limitAnswer(adjusted, form, connection.vendor, body, maxTokens);
   if (addsCounts(form, candidate, body))
     adjusted = setField(adjusted, "stream_options", {
@@ -146,7 +159,8 @@ export function translateRequest(
   // Some vendors refuse an answer that is begun in the model's place.
   if (turns.at(-1)?.role === "assistant")
     turns.push({ role: "user", parts: [{ kind: "text", text: "Go on." }] });
-  const asked = { ...question, turns };
+  // Programs' own vendors keep the beginning of a conversation by themselves, and an answered one mostly goes on.
+  const asked = { ...question, turns, isGrowing: question.tools.length > 0 && turns.length > 1 };
   const origin = origins[connection.vendor];
   const request = writeRequest({ connection, modelId, question: asked, isStream, origin });
   return { ...request, body: JSON.stringify(request.body) };

@@ -7,7 +7,6 @@ import {
   collect,
   type Dialect,
   type Json,
-  type MediaFile,
   numberOf,
   type Part,
   parseInput,
@@ -27,11 +26,28 @@ const STOPS: Record<StopReason, string> = {
   filtered: "refusal",
 };
 
-function readPicture({ source }: Json): MediaFile {
+/** Pictures and documents. */
+function readFile({ type: kind, title, source }: Json): FilePart {
   const { type, media_type, data } = asRecord(source);
-  if (type !== "base64") throw refuseField("a picture's web address");
-  return { name: "picture", mediaType: asText(media_type), base64: asText(data) };
+  const name = kind === "image" ? "picture" : "document";
+  if (type !== "base64") throw refuseField(`the address of a ${name}`);
+  const file = { name: asText(title) || name, mediaType: asText(media_type), base64: asText(data) };
+  return { kind: "file", file };
 }
+
+const isFile = ({ type, source }: Json) =>
+  type === "image" || (type === "document" && !["text", "content"].includes(asText(asRecord(source).type)));
+
+/** Also a document that is a text, and what tools answer with besides texts and files. */
+function readBlockText(block: Json): string {
+  const { type, data, content } = asRecord(block.source);
+  if (block.type === "text") return asText(block.text);
+  if (block.type !== "document") return JSON.stringify(block);
+  const text = type === "text" ? asText(data) : readText(content);
+  return [block.title, block.context, text].map(asText).filter(Boolean).join("\n\n");
+}
+
+type FilePart = Extract<Part, { kind: "file" }>;
 
 function readParts(content: unknown, names: Map<string, string>): Part[] {
   if (typeof content === "string") return [{ kind: "text", text: content }];
@@ -40,7 +56,8 @@ function readParts(content: unknown, names: Map<string, string>): Part[] {
       case "text":
         return [{ kind: "text", text: asText(block.text) }];
       case "image":
-        return [{ kind: "file", file: readPicture(block) }];
+      case "document":
+        return [isFile(block) ? readFile(block) : { kind: "text", text: readBlockText(block) }];
       case "tool_use":
         names.set(asText(block.id), asText(block.name));
         return [
@@ -53,14 +70,15 @@ function readParts(content: unknown, names: Map<string, string>): Part[] {
         ];
       case "tool_result": {
         const callId = asText(block.tool_use_id);
-        const pictures = records(block.content).filter(({ type }) => type === "image");
+        const blocks = records(block.content);
+        const text = blocks.filter((one) => !isFile(one)).map(readBlockText);
         return [
           {
             kind: "result",
             callId,
             name: names.get(callId) ?? "",
-            text: readText(block.content),
-            files: pictures.map(readPicture),
+            text: typeof block.content === "string" ? block.content : text.filter(Boolean).join("\n\n"),
+            files: blocks.filter(isFile).map((one) => readFile(one).file),
           },
         ];
       }
@@ -113,6 +131,7 @@ export const anthropic: Dialect = {
         return { name: asText(name), description: asText(description), schema: asRecord(input_schema) };
       }),
       toolChoice: readToolChoice(asRecord(body.tool_choice)),
+      callsOneTool: asRecord(body.tool_choice).disable_parallel_tool_use === true,
       stop: Array.isArray(body.stop_sequences) ? body.stop_sequences.map(asText) : [],
       answerForm: form ? { name: "answer", schema: asRecord(schema) } : undefined,
       temperature: numberOf(body.temperature),

@@ -78,10 +78,10 @@ export function refuseFields(body: Json, names: readonly string[]): void {
   if (set) throw refuseField(set);
 }
 
-export function readDataUrl(url: unknown): MediaFile {
+export function readDataUrl(url: unknown, name = "picture"): MediaFile {
   const [, mediaType, base64] = /^data:([^;,]+);base64,(.*)$/s.exec(asText(url)) ?? [];
-  if (!mediaType || !base64) throw refuseField("a picture's web address");
-  return { name: "picture", mediaType, base64 };
+  if (!mediaType || !base64) throw refuseField(`the address of a ${name}`);
+  return { name, mediaType, base64 };
 }
 
 /** Vendors refuse two turns of one side in a row. */

@@ -8,6 +8,7 @@ import {
   collect,
   type Dialect,
   type Json,
+  type MediaFile,
   numberOf,
   type Part,
   type Question,
@@ -27,11 +28,17 @@ const STOPS: Record<StopReason, string> = {
   filtered: "content_filter",
 };
 
+/** One that lies at the vendor is no other vendor's to read. */
+function readFile({ filename, file_data }: Json): MediaFile {
+  return { ...readDataUrl(file_data, "file"), name: asText(filename) || "file" };
+}
+
 function readContent(content: unknown): Part[] {
   if (typeof content === "string") return content ? [{ kind: "text", text: content }] : [];
   return records(content).flatMap((part): Part[] => {
     if (part.type === "text") return part.text ? [{ kind: "text", text: asText(part.text) }] : [];
     if (part.type === "image_url") return [{ kind: "file", file: readDataUrl(asRecord(part.image_url).url) }];
+    if (part.type === "file") return [{ kind: "file", file: readFile(asRecord(part.file)) }];
     throw refuseField(asText(part.type));
   });
 }
@@ -109,6 +116,7 @@ export const openai: Dialect = {
         return { name: asText(name), description: asText(description), schema: asRecord(parameters) };
       }),
       toolChoice: readToolChoice(body.tool_choice),
+      callsOneTool: body.parallel_tool_calls === false,
       stop: Array.isArray(stop) ? stop.map(asText) : [],
       answerForm: readAnswerForm(asRecord(body.response_format)),
       temperature: numberOf(body.temperature),
