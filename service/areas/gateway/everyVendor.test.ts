@@ -159,7 +159,8 @@ test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(
     vendors.answerNext("Twelve");
     const reply = await askInChatForm(`${vendor}:${modelOf(vendor)}`, body);
     expect(at(reply, "choices", 0, "message", "content")).toBe("Twelve");
-    expect(vendors.questions[0]?.raw).toContain(PDF);
+    // Some take it as it came. Others read no documents, and would refuse the whole conversation for one.
+    expect(vendors.questions[0]?.raw).toMatch(/JVBERi0xLjQKJSVFT0Y=|geese.pdf.+ is left out/);
   },
 );
 

@@ -2,12 +2,15 @@
 import { asRecord } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { modelOf } from "#node/models/askModels.ts";
-import { refuses } from "#node/vendors/capabilities.ts";
-import type { Question } from "#node/vendors/formats/format.ts";
+import { refuses, takesFile } from "#node/vendors/capabilities.ts";
+import { type ReachedModel, refer } from "#node/vendors/catalogue.ts";
+import type { Part, Question, Turn } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
 import { takesMessages } from "#node/vendors/formats/openai.ts";
+import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { addressOf, type VendorRequest, writeRequest } from "#node/vendors/request.ts";
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
+import { refuse } from "../../errors.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
 import { removeField, rewriteStrings, setField } from "./jsonText.ts";
@@ -149,13 +152,37 @@ export const takesTools = (
   { tools }: Pick<Question, "tools">,
 ): boolean => connection.vendor !== "perplexity" || tools.length === 0;
 
+/**
+ * Documents for a model that reads none. What the user has just sent is refused; what a tool has read, or an earlier
+ * question brought, is named in its place, or else the conversation could not go on.
+ */
+function fitDocuments(turns: readonly Turn[], model: ReachedModel): Turn[] {
+  const isUnread = (file: MediaFile) => isPdf(file) && !takesFile(model, file);
+  const explain = ({ name }: MediaFile) => `The PDF "${name}" is left out, as this model reads none.`;
+  function fitPart(part: Part, isNewest: boolean): Part {
+    if (part.kind === "result")
+      return {
+        ...part,
+        text: [part.text, ...part.files.filter(isUnread).map(explain)].filter(Boolean).join("\n\n"),
+        files: part.files.filter((file) => !isUnread(file)),
+      };
+    if (part.kind !== "file" || !isUnread(part.file)) return part;
+    if (isNewest) throw refuse(400, "not_supported", "This model reads no PDFs. Pick one that does.");
+    return { kind: "text", text: explain(part.file) };
+  }
+  return turns.map(({ role, parts }, at) => ({
+    role,
+    parts: parts.map((part) => fitPart(part, at === turns.length - 1)),
+  }));
+}
+
 /** The request for a vendor that does not take it as it came. */
 export function translateRequest(
   { candidate: { connection, modelId }, isStream, origins }: Destination,
   question: Question,
 ): WrittenRequest {
   if (!takesTools({ connection }, question)) throw refuseField("tools");
-  const turns = joinTurns(question.turns);
+  const turns = fitDocuments(joinTurns(question.turns), refer(connection, modelId));
   // Some vendors refuse an answer that is begun in the model's place.
   if (turns.at(-1)?.role === "assistant")
     turns.push({ role: "user", parts: [{ kind: "text", text: "Go on." }] });
