@@ -22,6 +22,7 @@ const STOP_REASONS = new Map<string, StopReason>([
     "model_length",
     "model_context_window_exceeded",
     "pause_turn",
+    "compaction",
   ].map((name) => [name, "length"] as const),
   ...[
     "content_filter",

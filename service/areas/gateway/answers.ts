@@ -94,7 +94,8 @@ async function* follow(
   let errorCode: string | undefined = "ABORTED";
   try {
     yield* texts;
-    errorCode = undefined;
+    // The program reads in its own way that a passed answer is not whole.
+    errorCode = meter.hasFailed() || !meter.hasEnded() ? "PROVIDER_BROKE_OFF" : undefined;
   } catch (failure) {
     if (relay.signal.aborted) return;
     errorCode = failure instanceof Refusal && failure.status < 500 ? undefined : "PROVIDER_BROKE_OFF";
@@ -114,7 +115,7 @@ async function readWhole<Result>(
   let errorCode: string | undefined = "PROVIDER_BROKE_OFF";
   try {
     const result = await read(await response.text());
-    errorCode = undefined;
+    if (!meter.hasFailed()) errorCode = undefined;
     return result;
   } catch (failure) {
     if (relay.signal.aborted) errorCode = "ABORTED";

@@ -250,3 +250,24 @@ test.each<[VendorId, object]>([
   expect([reply.status, await reply.text()]).toEqual([502, expect.stringContaining("broke off")]);
   expect(readLastCall()).toMatchObject({ vendor, status: "error" });
 });
+
+test.each([
+  ["ends early", { text: "Half", ending: "eof" as const }, true],
+  [
+    "tells of an error amid its events",
+    { text: "Half", events: [{ error: { message: "Overloaded" } }] },
+    true,
+  ],
+  ["is an error with a success's status", { status: 200, body: { error: { message: "Overloaded" } } }, false],
+])("an answer that is passed on as it came and %s is booked as failed", async (_how, answer, stream) => {
+  vendors.answerNext(answer);
+  const body = JSON.stringify({
+    model: "gpt-5.4",
+    stream,
+    messages: [{ role: "user", content: "How many?" }],
+  });
+  const headers = { authorization: `Bearer ${key}` };
+  const address = "http://127.0.0.1:4000/v1/chat/completions";
+  await (await cloud.request(address, { method: "POST", headers, body })).text();
+  expect(readLastCall()).toMatchObject({ vendor: "openai", status: "error" });
+});

@@ -64,7 +64,11 @@ export async function explainRefusal(
     explained instanceof Refusal ? explained : refuse(502, "provider_unavailable", failure.message);
   const reason = readErrorReason(parseRefusal(text), credential) ?? "";
   if (IS_TOO_LONG.test(reason))
-    refusal = refuse(400, "context_length_exceeded", `${TOO_LONG_WORDS}: ${reason}`);
+    refusal = refuse(
+      400,
+      "context_length_exceeded",
+      reason.includes(TOO_LONG_WORDS) ? reason : `${TOO_LONG_WORDS}: ${reason}`,
+    );
   else if (isModelGone) refusal = refuse(404, refusal.code, refusal.message);
   else if (failure.code === "PROVIDER_REFUSED") refusal = refuse(400, refusal.code, refusal.message);
   const retryAfter = headers["retry-after"];

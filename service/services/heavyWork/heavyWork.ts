@@ -35,6 +35,7 @@ const IDLE_MS = 60_000;
  */
 const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "readJson",
+  "readQuestion",
   "readUpload",
   "sealConversation",
   "openPassages",
