@@ -33,6 +33,10 @@ function formatMoney(currency: "USD" | "EUR", amount: number, decimals: number, 
 export const formatFixedUsd = (amount: number, decimals = 4, language?: string): string =>
   formatMoney("USD", amount, decimals, language);
 
+/** The one way to say that nobody has told a model's price, so that the amount is reckoned by the nearest model's. */
+export const markEstimate = (amount: string, isEstimate: boolean | undefined): string =>
+  isEstimate ? `about ${amount}` : amount;
+
 export const formatFixedEuros = (amount: number): string => formatMoney("EUR", amount, 4);
 
 /** "$3", "$2.50": for prices and limits, which mostly are whole. */

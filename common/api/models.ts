@@ -30,7 +30,12 @@ export type OfferedModel = {
   context_window: number | null;
   /** How long the account's answers have typically taken. */
   latency_ms: number | null;
-  pricing: { input_per_mtok: number | null; output_per_mtok: number | null; free: boolean };
+  pricing: {
+    input_per_mtok: number | null;
+    output_per_mtok: number | null;
+    free: boolean;
+    is_estimate?: boolean;
+  };
   /** Without a limit of its own, an answer is as long as it takes. */
   options: Record<"temperature" | "top_p", Range> & { max_output_tokens: Omit<Range, "default"> } & Record<
       "vision" | "pdf_input" | "tools" | "web_search",

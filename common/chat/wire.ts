@@ -124,6 +124,8 @@ export interface Usage {
   output_tokens?: number;
   total_tokens?: number;
   cost_usd?: number;
+  /** A model's price is not known, so `cost_usd` is an estimate. */
+  cost_unknown?: boolean;
   latency_ms?: number;
   cache_read_tokens?: number;
   cache_creation_tokens?: number;

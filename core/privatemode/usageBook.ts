@@ -22,12 +22,13 @@ export type BookedCall = Pick<VendorCall, "vendor" | "modelId"> & CallUsage;
 
 export async function priceCall({ vendor, modelId, latencyMs, ...traffic }: VendorCall): Promise<CallUsage> {
   // The tables are large, and the window's start is not to wait for them.
-  const { isFree } = await import("#node/vendors/prices.ts");
   const { spentOn } = await import("#node/vendors/spent.ts");
   const model = { vendor, modelId };
-  const { inputTokens, outputTokens, costUsd } = spentOn(model, traffic);
-  const costUnknown = costUsd === 0 && model.vendor !== "ollama" && !isFree(model);
-  return { inputTokens, outputTokens, costUsd, latencyMs, ...(costUnknown && { costUnknown }) };
+  const { inputTokens, outputTokens, costUsd, isPriceUnknown } = spentOn(model, traffic);
+  return {
+    ...{ inputTokens, outputTokens, costUsd, latencyMs },
+    ...(isPriceUnknown && { costUnknown: true }),
+  };
 }
 
 export function createUsageBook({

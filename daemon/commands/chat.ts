@@ -10,7 +10,6 @@ import { readMessage } from "#node/models/askModels.ts";
 import { type Verification, verificationReply } from "#node/models/verify.ts";
 import { type CreateCommandGroup, defineCommands } from "../commandGroup.ts";
 import { NOTHING_REMEMBERED } from "../services/accountMemories.ts";
-import { hasUnknownCost } from "../services/assistant.ts";
 import { contextFor } from "../services/context.ts";
 import { RESPONDER } from "../services/noModelAnswer.ts";
 
@@ -137,7 +136,7 @@ export const chat = ((services) => {
             input_tokens: sum((call) => call.inputTokens),
             output_tokens: sum((call) => call.outputTokens),
             cost_usd: sum((call) => call.costUsd),
-            cost_unknown: answer.calls.some(hasUnknownCost),
+            cost_unknown: answer.calls.some((call) => call.isPriceUnknown === true),
             latency_ms: answer.latencyMs,
           },
         };

@@ -6,7 +6,7 @@ import { ANSWERING_MODEL_HEADER } from "#common/api/gateway.ts";
 import { asRecord, asText, cutText } from "#common/normalise.ts";
 import { isVendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
-import { costOf, type ModelRef, type TokenUsage, usageOf } from "#node/vendors/catalogue.ts";
+import { type ModelRef, priceTokens, type TokenUsage, usageOf } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { type CutReason, checkEnding } from "#node/vendors/stopReasons.ts";
 import type { Privacy } from "./privacy.ts";
@@ -71,7 +71,8 @@ export function createAccountModels(
       };
       // The reply has this form whoever wrote it.
       const counts = usageOf({ ...model, vendor: "openai" }, reply);
-      const usage = { ...counts, costUsd: costOf(model, counts.inputTokens, counts.outputTokens) };
+      const { inputTokens, outputTokens } = counts;
+      const usage = { inputTokens, outputTokens, ...priceTokens(model, inputTokens, outputTokens) };
       return { ...checkEnding("The model", ending), model, usage };
     },
   };

@@ -14,7 +14,7 @@ import { estimateCost } from "#node/models/estimate.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
-import { findModel, type ModelRef } from "#node/vendors/catalogue.ts";
+import type { ModelRef } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "#node/vendors/patience.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -64,10 +64,6 @@ export interface Answer extends Omit<TurnAnswer, "contributions"> {
 }
 
 export type Assistant = ReturnType<typeof createAssistant>;
-
-/** The price tables give 0 for a model that they do not know, too. */
-export const hasUnknownCost = ({ vendor, modelId, costUsd }: AnsweredCall): boolean =>
-  costUsd === 0 && vendor !== "ollama" && findModel(vendor, modelId)?.free !== true;
 
 const isLoopback = (origin: string | undefined) =>
   Boolean(origin) && isLoopbackHost(new URL(String(origin)).hostname);

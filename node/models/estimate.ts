@@ -27,7 +27,7 @@ export function roundsOf({ mode, candidates, isReviewed }: PlannedTurn): number[
 export const countCalls = (turn: PlannedTurn): number =>
   roundsOf(turn).reduce((sum, calls) => sum + calls, 0);
 
-/** US dollars. Models without a known price count nothing. */
+/** US dollars. */
 export function estimateCost(
   turn: PlannedTurn & {
     /** Of everything that is sent along with each question. */

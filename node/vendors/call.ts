@@ -4,7 +4,7 @@ import type { VendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "../errors.ts";
 import { type Fetch, fetchKnown, fetchPublic } from "../wayOut.ts";
 import { type AnswerSettings, findMostCharacters } from "./capabilities.ts";
-import type { ModelRef, TokenUsage } from "./catalogue.ts";
+import { type ModelRef, refer, type TokenUsage } from "./catalogue.ts";
 import { firstModelOf, vendorOf } from "./chatModels.ts";
 import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
@@ -98,7 +98,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   const { fetch: send = chooseFetch(connection, call) } = call;
   const { vendor } = connection;
   const { label } = vendorOf(vendor);
-  const model = { vendor, modelId: call.modelId || firstModelOf(connection) };
+  const model = refer(connection, call.modelId || firstModelOf(connection));
   signal?.throwIfAborted();
 
   const patience = createPatience(vendor, call);

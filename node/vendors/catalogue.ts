@@ -9,7 +9,10 @@ export {
   cacheSavingOf,
   costOf,
   findVendorOf,
+  isFree,
+  isPriceKnown,
   type ModelRef,
+  priceTokens,
   type ReachedModel,
   type TokenUsage,
   usageOf,
@@ -27,7 +30,12 @@ export interface CatalogueModel extends ModelRef {
   /** The vendor lists it, and the application's own list does not: it is picked by its name, and never by itself. */
   readonly further?: true;
   /** US dollars. */
-  readonly pricing?: { readonly inputPerMillion: number; readonly outputPerMillion: number };
+  readonly pricing?: {
+    readonly inputPerMillion: number;
+    readonly outputPerMillion: number;
+    /** Nobody has told this model's price. It is that of the nearest one. */
+    readonly isEstimate?: true;
+  };
 }
 
 /** "gpt 4o mini" and "gemini 2.0 flash" stand so in the tables. */
@@ -51,14 +59,15 @@ const describeLocalModel = ({ vendor, modelId, listed }: ReachedModel): Catalogu
 export function describeModel(model: ReachedModel): CatalogueModel {
   const { vendor, modelId, listed } = model;
   if (vendor === "ollama") return describeLocalModel(model);
-  const price = priceOf(vendor, modelId, { input_tokens: 1, output_tokens: 1 });
+  const price = priceOf(model, { input_tokens: 1, output_tokens: 1 });
+  const known = price?.isEstimate ? undefined : price?.model;
   const perMillion = (part: unknown) =>
     typeof part === "number" ? part : ((part as { base?: number } | undefined)?.base ?? 0);
   const inputPerMillion = perMillion(price?.model_price.input_mtok);
   const outputPerMillion = perMillion(price?.model_price.output_mtok);
-  const free = isFree({ vendor, modelId });
-  const name = price?.model.name ?? listed?.displayName ?? modelId.split("/").at(-1) ?? modelId;
-  const contextWindow = price?.model.context_window ?? listed?.contextWindow;
+  const free = isFree(model);
+  const name = known?.name ?? listed?.displayName ?? modelId.split("/").at(-1) ?? modelId;
+  const contextWindow = known?.context_window ?? listed?.contextWindow;
   return {
     vendor,
     modelId,
@@ -70,10 +79,13 @@ export function describeModel(model: ReachedModel): CatalogueModel {
           ? "fast"
           : "top",
     free,
-    deprecated: price?.model.deprecated === true,
+    deprecated: known?.deprecated === true,
     ...(contextWindow && { contextWindow }),
     capabilities: ["streaming"],
-    ...(price && !free && { pricing: { inputPerMillion, outputPerMillion } }),
+    ...(price &&
+      !free && {
+        pricing: { inputPerMillion, outputPerMillion, ...(price.isEstimate && { isEstimate: true }) },
+      }),
   };
 }
 

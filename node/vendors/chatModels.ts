@@ -1,5 +1,6 @@
 /** What the model vendors offer: the application's own list of their chat models, held against the vendors' lists. */
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
+import { countStrangeWords, readVersion } from "./modelNames.ts";
 import { VENDORS, type Vendor, type VendorConnection } from "./vendors.ts";
 
 interface Offer {
@@ -68,6 +69,9 @@ const OFFERS: Record<VendorId, Offer> = {
   ollama: { models: [] },
 };
 
+/** The application's own list of the vendor's chat models, whatever the vendor has today. */
+export const listKnownNames = (vendor: VendorId): readonly string[] => OFFERS[vendor].models;
+
 export const vendorOf = (id: VendorId): Vendor & { readonly label: string } => ({
   label: vendorLabel(id),
   ...VENDORS[id],
@@ -89,9 +93,30 @@ export function isOffered({ models, retiredModels = [] }: Reached, modelId: stri
   return !models || models.some((listed) => standsFor(modelId, listed.modelId));
 }
 
-/** The models of the application's list that the connection reaches, the one that answers by default first. */
-const listKnown = (connection: Reached): readonly string[] =>
-  OFFERS[connection.vendor].models.filter((modelId) => isOffered(connection, modelId));
+const isFinished = (modelId: string) => !/preview|beta|\bexp/i.test(modelId);
+
+/** The newest model of the kind that the vendor has meanwhile. A name without a date goes on to the next correction. */
+function findHeir({ vendor, models = [], retiredModels = [] }: Reached, modelId: string): string | undefined {
+  if (LIST_TOO_MUCH.includes(vendor)) return undefined;
+  return models
+    .map((listed) => listed.modelId)
+    .filter((listed) => countStrangeWords(listed, modelId) === 0 && !retiredModels.includes(listed))
+    .sort(
+      (one, other) =>
+        Number(isFinished(other)) - Number(isFinished(one)) ||
+        readVersion(other) - readVersion(one) ||
+        one.length - other.length,
+    )[0];
+}
+
+/** The application's list as far as the connection reaches it, with heirs in the places of models that are gone. */
+const listKnown = (connection: Reached): readonly string[] => [
+  ...new Set(
+    OFFERS[connection.vendor].models.flatMap((modelId) =>
+      isOffered(connection, modelId) ? modelId : (findHeir(connection, modelId) ?? []),
+    ),
+  ),
+];
 
 /** What the vendor lists besides. They can be picked, and answer by themselves where nothing else is left. */
 export function listFurther({ vendor, models = [], retiredModels = [] }: Reached): readonly string[] {
@@ -106,8 +131,14 @@ export function listFurther({ vendor, models = [], retiredModels = [] }: Reached
 export function listOffered(connection: Reached): readonly string[] {
   const { vendor, deployment } = connection;
   if (vendor === "azure") return deployment ? [deployment] : [];
-  const choices = [listKnown(connection), listFurther(connection), OFFERS[vendor].models];
-  return choices.find(({ length }) => length > 0) ?? [];
+  const known = listKnown(connection);
+  if (known.length > 0) return known;
+  // All kinds are new. The likest one answers by itself, and of several the newest.
+  const [wish = ""] = OFFERS[vendor].models;
+  const further = [...listFurther(connection)].sort(
+    (one, other) => countStrangeWords(one, wish) - countStrangeWords(other, wish),
+  );
+  return further.length > 0 ? further : OFFERS[vendor].models;
 }
 
 /** Who answers when only a vendor is chosen. Empty where nobody can. */
@@ -116,5 +147,6 @@ export const firstModelOf = (connection: Reached): string => listOffered(connect
 /** Who answers where quick and cheap answers are wanted. */
 export function smallModelOf(connection: Reached): string {
   const { small } = OFFERS[connection.vendor];
-  return small && isOffered(connection, small) ? small : firstModelOf(connection);
+  if (small && isOffered(connection, small)) return small;
+  return (small && findHeir(connection, small)) || firstModelOf(connection);
 }

@@ -44,7 +44,7 @@ test.each(LISTING)(
     const later = await connect(vendor);
     const next = firstModelOf(later);
     // What these two list is no promise, so their names are known or nothing.
-    expect(next).toBe(vendor === "together" || vendor === "fireworks" ? first : "next-year-1");
+    expect(next).toBe(vendor === "together" || vendor === "fireworks" ? first : "next-year-2");
   },
 );
 
@@ -70,13 +70,68 @@ test("a retired name leads to the vendor's next one by price and kind, also wher
   });
   const [candidate] = [{ connection, modelId: "gpt-6.1-sol" }];
   const answer = await questions.ask("Answer", candidate, "[[say: Here I am.]]");
-  expect(answer).toMatchObject({ text: "Here I am.", modelId: "gpt-5.4" });
+  expect(answer).toMatchObject({ text: "Here I am.", modelId: "gpt-6.2-sol" });
   // The turn's next question does not try it again.
   await questions.ask("Answer", candidate, "Go on");
-  expect(vendors.questions.map(({ model }) => model)).toEqual(["gpt-6.1-sol", "gpt-5.4", "gpt-5.4"]);
+  expect(vendors.questions.map(({ model }) => model)).toEqual(["gpt-6.1-sol", "gpt-6.2-sol", "gpt-6.2-sol"]);
   expect(gone).toEqual(["gpt-6.1-sol"]);
   expect(listOffered(lists.describe(connection))).not.toContain("gpt-6.1-sol");
 });
+
+/** Half of the known models are gone, and whatever else a vendor makes stands between their heirs. */
+const IN_A_YEAR: Partial<Record<VendorId, { live: string[]; first: string; small: string }>> = {
+  openai: {
+    live: [
+      ...[
+        "gpt-8-pro",
+        "gpt-8-orion",
+        "gpt-8-sol-preview",
+        "gpt-7.2-sol",
+        "gpt-7.2-sol-2027-10-01",
+        "gpt-7-luna",
+      ],
+      ...["gpt-5.4", "gpt-image-4", "gpt-realtime-3", "text-embedding-4-large", "omni-moderation-2"],
+    ],
+    first: "gpt-7.2-sol",
+    small: "gpt-7-luna",
+  },
+  anthropic: {
+    live: [
+      "claude-opus-7",
+      "claude-haiku-6-5",
+      "claude-sonnet-7-1-20271101",
+      "claude-sonnet-7",
+      "claude-haiku-4-5",
+    ],
+    first: "claude-sonnet-7-1-20271101",
+    small: "claude-haiku-6-5",
+  },
+  google: {
+    live: [
+      "gemini-5-flash-image",
+      "gemini-5-flash-lite",
+      "gemini-5-flash-tts",
+      "gemini-5-flash",
+      "gemini-5-pro",
+    ],
+    first: "gemini-5-flash",
+    small: "gemini-5-flash-lite",
+  },
+};
+
+test.each(Object.entries(IN_A_YEAR))(
+  "the heirs of %s's models take their places",
+  async (vendor, { live, first, small }) => {
+    vendors.liveModels[vendor as "openai"] = live;
+    const connection = await connect(vendor as VendorId);
+    expect([firstModelOf(connection), smallModelOf(connection)]).toEqual([first, small]);
+    expect(
+      listModelsOf(connection)
+        .map(({ modelId }) => modelId)
+        .join(),
+    ).not.toMatch(/image|tts|realtime|embedding|moderation/);
+  },
+);
 
 test.each(LISTING)(
   "%s still answers when every name that is known has been retired since",

@@ -9,6 +9,7 @@ import { isLocalVendor, type VendorId } from "#common/vendors.ts";
 import { type Fetch, fetchKnown } from "../wayOut.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
 import { FORMATS } from "./formats/formats.ts";
+import { isForChats, readVersion } from "./modelNames.ts";
 import { type ListedModel, VENDORS, type VendorConnection } from "./vendors.ts";
 
 const FRESH_MS = 24 * 60 * 60_000;
@@ -33,10 +34,6 @@ const LIST_PATHS: Partial<Record<VendorId, string>> = {
   perplexity: "/v1/models",
 };
 
-/** The lists also hold models for other work, mostly without saying so. */
-const FOR_OTHER_WORK =
-  /embed|tts|speech|audio|whisper|transcri|voxtral|realtime|\blive\b|image|imagen|veo|sora|dall-e|lyria|moderation|guard|rerank|ocr|babbage|davinci|aqa/i;
-
 function answersChats(item: Json, modelId: string): boolean {
   const { supportedGenerationMethods: methods, type } = item;
   const { output_modalities: outputs } = asRecord(item.architecture);
@@ -45,12 +42,26 @@ function answersChats(item: Json, modelId: string): boolean {
   if (asRecord(item.capabilities).completion_chat === false || item.supports_chat === false) return false;
   // Together names the kind of each model.
   if (typeof type === "string" && !["chat", "language", "model"].includes(type)) return false;
-  return !FOR_OTHER_WORK.test(modelId);
+  return isForChats(modelId);
 }
+
+/** OpenRouter tells the price of one token, and Together that of a million; 0 there where it has none to tell. */
+function readPricing(value: unknown): ListedModel["pricing"] {
+  const { prompt, completion, input, output } = asRecord(value);
+  const [inputPerMillion, outputPerMillion] =
+    prompt === undefined ? [Number(input), Number(output)] : [Number(prompt) * 1e6, Number(completion) * 1e6];
+  const isTold = inputPerMillion >= 0 && outputPerMillion >= 0 && inputPerMillion + outputPerMillion > 0;
+  return isTold ? { inputPerMillion, outputPerMillion } : undefined;
+}
+
+const nameOf = (value: unknown) => {
+  const { id, name } = asRecord(value);
+  return cutText(id ?? name, 200).replace(/^(?:models|perplexity)\//, "");
+};
 
 function readItem(value: unknown): ListedModel | undefined {
   const item = asRecord(value);
-  const modelId = cutText(item.id ?? item.name, 200).replace(/^(?:models|perplexity)\//, "");
+  const modelId = nameOf(value);
   if (modelId === "" || !answersChats(item, modelId)) return undefined;
   const names = [item.display_name, item.displayName, item.id && item.name];
   const displayName = cutText(
@@ -59,10 +70,12 @@ function readItem(value: unknown): ListedModel | undefined {
   );
   const windows = [item.context_length, item.inputTokenLimit, item.max_context_length, item.context_window];
   const contextWindow = windows.find((size): size is number => typeof size === "number" && size > 0);
+  const pricing = readPricing(item.pricing);
   return {
     modelId,
     ...(displayName && displayName !== item.id && { displayName }),
     ...(contextWindow && { contextWindow }),
+    ...(pricing && { pricing }),
   };
 }
 
@@ -116,10 +129,12 @@ async function readList(
     items.push(...([reply, data, named].find(Array.isArray) ?? []));
     address = nextPage(address, asRecord(reply));
   }
-  // Where nothing that the application knows is left, the newest model answers.
+  // The newest first. Google and Cohere don't say when a model came out.
   return items
     .slice(0, MAX_MODELS)
-    .sort((one, other) => readAge(other) - readAge(one))
+    .sort(
+      (one, other) => readAge(other) - readAge(one) || readVersion(nameOf(other)) - readVersion(nameOf(one)),
+    )
     .flatMap((item) => readItem(item) ?? []);
 }
 

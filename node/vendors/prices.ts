@@ -1,7 +1,15 @@
 /** What a call used and cost, by the tables that the price package carries. */
-import { calcPrice, extractUsage, findProvider } from "@pydantic/genai-prices";
+import {
+  calcPrice,
+  extractUsage,
+  findProvider,
+  type ModelInfo,
+  type PriceCalculation,
+  type PriceOptions,
+} from "@pydantic/genai-prices";
 import type { VendorId } from "#common/vendors.ts";
 import { at } from "./fields.ts";
+import { findNearestPriced } from "./nearestPrice.ts";
 import { type ListedModel, VENDORS } from "./vendors.ts";
 
 export interface ModelRef {
@@ -22,38 +30,90 @@ export interface TokenUsage {
   readonly cacheReadTokens?: number;
   /** The part of the output that the model spent on thinking. */
   readonly reasoningTokens?: number;
-  /** 0 for a model whose price is not known. */
   readonly costUsd: number;
+  /** Nobody has told the model's price, so the cost is an estimate. */
+  readonly isPriceUnknown?: true;
 }
 
 type Counts = Record<string, number | undefined>;
 
 const providerIdOf = (vendor: VendorId) => (vendor === "xai" ? "x-ai" : vendor);
 
-export function priceOf(vendor: VendorId, modelId: string, usage: Counts) {
+interface Price extends Pick<PriceCalculation, "total_price" | "model_price" | "model"> {
+  /** Reckoned by the nearest model whose price is known. */
+  readonly isEstimate?: true;
+}
+
+function calculate(usage: Counts, modelId: string, by: PriceOptions): Price | undefined {
   try {
-    return calcPrice(usage, modelId, { providerId: providerIdOf(vendor) }) ?? undefined;
+    return calcPrice(usage, modelId, by) ?? undefined;
   } catch {
     // Counts that contradict each other have no price.
     return undefined;
   }
 }
 
-/** False also for a model whose price is not known. */
-export const isFree = ({ vendor, modelId }: ModelRef): boolean =>
-  priceOf(vendor, modelId, { input_tokens: 1, output_tokens: 1 })?.total_price === 0;
+const calculateBy = (
+  usage: Counts,
+  prices: ModelInfo["prices"],
+  model: Omit<ModelInfo, "match" | "prices">,
+) =>
+  calculate(usage, model.id, {
+    provider: {
+      ...{ id: "own", name: "", api_pattern: "" },
+      models: [{ ...model, prices, match: { equals: model.id } }],
+    },
+  });
 
-/** US dollars at the model's list price; 0 for a model whose price is not known. */
-export function costOf({ vendor, modelId }: ModelRef, inputTokens: number, outputTokens: number): number {
-  return (
-    priceOf(vendor, modelId, { input_tokens: inputTokens, output_tokens: outputTokens })?.total_price ?? 0
-  );
+/** The price that the vendor's own list tells. */
+function calculateListed({ listed, modelId }: ReachedModel, usage: Counts): Price | undefined {
+  if (!listed?.pricing) return undefined;
+  const { inputPerMillion, outputPerMillion } = listed.pricing;
+  return calculateBy(usage, { input_mtok: inputPerMillion, output_mtok: outputPerMillion }, { id: modelId });
 }
+
+/** What the tables or the vendor's list say. Undefined for a model that neither knows. */
+export const knownPriceOf = (model: ReachedModel, usage: Counts): Price | undefined =>
+  calculate(usage, model.modelId, { providerId: providerIdOf(model.vendor) }) ??
+  calculateListed(model, usage);
+
+/** A router's shared models, also those that are newer than the tables. */
+const isNamedFree = (modelId: string) => modelId.endsWith(":free") || modelId === "openrouter/free";
+
+/** The price of any model, if need be an estimate. Undefined where nothing costs anything. */
+export function priceOf(model: ReachedModel, usage: Counts): Price | undefined {
+  const known = knownPriceOf(model, usage);
+  if (known || model.vendor === "ollama" || isNamedFree(model.modelId)) return known;
+  const nearest = findNearestPriced(model.vendor, model.modelId);
+  const price = nearest && calculateBy(usage, nearest.prices, nearest);
+  return price && { ...price, isEstimate: true };
+}
+
+const ONE_OF_EACH = { input_tokens: 1, output_tokens: 1 };
+
+export const isFree = (model: ReachedModel): boolean =>
+  isNamedFree(model.modelId) || knownPriceOf(model, ONE_OF_EACH)?.total_price === 0;
+
+/** False where a cost is an estimate, since neither the tables nor the vendor's list have the model. */
+export const isPriceKnown = (model: ReachedModel): boolean =>
+  model.vendor === "ollama" || priceOf(model, ONE_OF_EACH)?.isEstimate !== true;
+
+const costBy = (price: Price | undefined): Pick<TokenUsage, "costUsd" | "isPriceUnknown"> => ({
+  costUsd: price?.total_price ?? 0,
+  ...(price?.isEstimate && { isPriceUnknown: true }),
+});
+
+/** What so many tokens cost, with the word whether that is an estimate. */
+export const priceTokens = (model: ReachedModel, inputTokens: number, outputTokens: number) =>
+  costBy(priceOf(model, { input_tokens: inputTokens, output_tokens: outputTokens }));
+
+/** US dollars at the model's list price, or at that of the nearest one; 0 for what is free. */
+export const costOf = (...asked: Parameters<typeof priceTokens>): number => priceTokens(...asked).costUsd;
 
 /** How much less so many tokens cost because the vendor read them from its own cache. */
 export function cacheSavingOf(model: ModelRef, tokens: number): number {
   const counts = { input_tokens: tokens, output_tokens: 0, cache_read_tokens: tokens };
-  const cached = priceOf(model.vendor, model.modelId, counts)?.total_price;
+  const cached = priceOf(model, counts)?.total_price;
   return cached === undefined ? 0 : Math.max(costOf(model, tokens, 0) - cached, 0);
 }
 
@@ -80,7 +140,8 @@ function extractorOf(vendor: VendorId, reply: unknown) {
 }
 
 /** What a vendor's reply says it used, and what that costs. A reply without counts reads as zeros. */
-export function usageOf({ vendor, modelId }: ModelRef, reply: unknown): TokenUsage {
+export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
+  const { vendor } = model;
   const { provider, flavour } = extractorOf(vendor, reply);
   let usage: Counts = {};
   let repliedModel: string | null = null;
@@ -89,12 +150,16 @@ export function usageOf({ vendor, modelId }: ModelRef, reply: unknown): TokenUsa
   } catch {
     // Nothing counted.
   }
-  const price = priceOf(vendor, modelId, usage) ?? (repliedModel && priceOf(vendor, repliedModel, usage));
+  // Azure's names are its users' own, and the reply has the model's.
+  const replied = { vendor, modelId: repliedModel ?? model.modelId };
+  const price =
+    knownPriceOf(model, usage) ??
+    priceOf(vendor === "azure" || isPriceKnown(replied) ? replied : model, usage);
   return {
     inputTokens: usage.input_tokens ?? 0,
     outputTokens: usage.output_tokens ?? 0,
     ...(usage.cache_read_tokens && { cacheReadTokens: usage.cache_read_tokens }),
     ...(usage.output_reasoning_tokens && { reasoningTokens: usage.output_reasoning_tokens }),
-    costUsd: price ? price.total_price : 0,
+    ...costBy(price),
   };
 }

@@ -1,5 +1,5 @@
 /** What a call has used, also when it was cut off before the vendor said so. */
-import { costOf, estimateTokens, type ModelRef, type TokenUsage, usageOf } from "./catalogue.ts";
+import { estimateTokens, priceTokens, type ReachedModel, type TokenUsage, usageOf } from "./catalogue.ts";
 
 export interface Traffic {
   /** The vendor's, as they stand in a whole reply. */
@@ -13,12 +13,12 @@ export interface Traffic {
 
 /** The vendor's own counts; an estimate where text has arrived and the counts for it have not. */
 export function spentOn(
-  model: ModelRef,
+  model: ReachedModel,
   { counts, sentLength, receivedLength, isWhole }: Traffic,
 ): TokenUsage {
   const counted = usageOf(model, counts);
   if (receivedLength === 0 || (isWhole && counted.outputTokens > 0)) return counted;
   const inputTokens = counted.inputTokens || estimateTokens(sentLength);
   const outputTokens = Math.max(counted.outputTokens, estimateTokens(receivedLength));
-  return { inputTokens, outputTokens, costUsd: costOf(model, inputTokens, outputTokens) };
+  return { inputTokens, outputTokens, ...priceTokens(model, inputTokens, outputTokens) };
 }

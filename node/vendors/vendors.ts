@@ -90,6 +90,8 @@ export interface ListedModel {
   readonly capabilities?: readonly Capability[];
   /** The longest context that the model can take, in tokens. */
   readonly contextWindow?: number;
+  /** US dollars, where the list tells them. */
+  readonly pricing?: { readonly inputPerMillion: number; readonly outputPerMillion: number };
 }
 
 /** A vendor with the credential that the user has stored for it; endpoint, deployment and version are Azure's. */

@@ -13,7 +13,7 @@ export interface SpendFigures {
   cost_usd: number;
   cost_saved_usd: number;
   calls: number;
-  /** Those to models without a known price, which stand in no sum of costs. */
+  /** Those to models without a known price, whose costs are estimates. */
   unpriced_calls: number;
 }
 export type BreakdownRow = SpendFigures & { dimension: string };

@@ -16,7 +16,10 @@ const catalogueModel = object({
   deprecated: boolean(),
   contextWindow: optional(number()),
   capabilities: array(text()),
-  pricing: optional(object({ inputPerMillion: number(), outputPerMillion: number() })),
+  pricing: optional(
+    /** An estimate where nobody has told the model's price. */
+    object({ inputPerMillion: number(), outputPerMillion: number(), isEstimate: optional(boolean()) }),
+  ),
 });
 
 export const models = {

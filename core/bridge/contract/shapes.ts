@@ -235,7 +235,7 @@ export const TURN_USAGE = object({
   inputTokens: number(),
   outputTokens: number(),
   costUsd: number(),
-  /** A model's price is not known, so `costUsd` says too little. */
+  /** A model's price is not known, so `costUsd` is an estimate. Older answers have 0 there. */
   costUnknown: optional(boolean()),
   latencyMs: number(),
 });

@@ -147,7 +147,12 @@ export function listModels(vendor: ListingVendorId, live: LiveModels, { searchPa
     owned_by: vendor,
     ...(vendor === "mistral" && { capabilities: { completion_chat: !others.includes(id) } }),
     ...(vendor === "groq" && { active: true }),
-    ...(vendor === "together" && { type: "chat" }),
+    ...(vendor === "together" && { type: "chat", pricing: { hourly: 0, input: 1.2, output: 4 } }),
+    ...(vendor === "openrouter" && {
+      pricing: id.endsWith(":free")
+        ? { prompt: "0", completion: "0" }
+        : { prompt: "0.000002", completion: "0.00001" },
+    }),
     ...(vendor === "fireworks" && { supports_chat: true }),
   }));
   return vendor === "together" ? models : { object: "list", data: models };

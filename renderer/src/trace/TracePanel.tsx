@@ -105,9 +105,9 @@ function residencyOf(vendor: string): string {
 
 /** Below the last digit, or without a price, a sum in euros would read as nothing. */
 const costWithEuros = ({ costUsd, costUnknown }: AnswerTrace["usage"]) =>
-  costUnknown || (costUsd > 0 && costUsd < 0.0001)
+  (costUnknown && costUsd === 0) || (costUsd > 0 && costUsd < 0.0001)
     ? costText(costUsd, costUnknown)
-    : `${costText(costUsd)} (${formatFixedEuros(costUsd * EUROS_PER_DOLLAR)})`;
+    : `${costText(costUsd, costUnknown)} (${formatFixedEuros(costUsd * EUROS_PER_DOLLAR)})`;
 
 function Answer({ trace }: { trace: AnswerTrace }) {
   const { usage, context, verification } = trace;

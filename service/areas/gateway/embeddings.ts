@@ -4,7 +4,7 @@
  */
 import { asRecord } from "#common/normalise.ts";
 import { modelOf } from "#node/models/askModels.ts";
-import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
+import { estimateTokens, priceTokens } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import { at } from "#node/vendors/fields.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
@@ -64,7 +64,7 @@ export async function passEmbeddings(relay: Relay, response: Response, sentLengt
   const reply = asRecord(JSON.parse(text));
   const counted = at(reply, "usage", "prompt_tokens") ?? at(reply, "usageMetadata", "promptTokenCount");
   const inputTokens = typeof counted === "number" ? counted : estimateTokens(sentLength);
-  const costUsd = costOf(modelOf(relay.candidate), inputTokens, 0);
-  relay.finish({ inputTokens, outputTokens: 0, costUsd });
+  const price = priceTokens(modelOf(relay.candidate), inputTokens, 0);
+  relay.finish({ inputTokens, outputTokens: 0, ...price });
   return new Response(text, { status: response.status, headers: passHeaders(response) });
 }

@@ -99,6 +99,7 @@ export function createLedger({ use }: ServiceContext) {
             inputTokens,
             outputTokens,
             costUsd,
+            isPriceUnknown: call.isPriceUnknown === true,
             latencyMs,
             // An incognito turn leaves only the figures that limits need.
             ...(privacyMode !== "incognito" && describe(call)),

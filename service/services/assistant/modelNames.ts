@@ -1,6 +1,6 @@
 /** How a program that was written for one vendor names the models of all: by their own ids, and one name for the router. */
 import { isVendorId, type VendorId } from "#common/vendors.ts";
-import { costOf, findVendorOf, listModels, listModelsOf } from "#node/vendors/catalogue.ts";
+import { findVendorOf, isPriceKnown, listModels, listModelsOf } from "#node/vendors/catalogue.ts";
 import { refuse } from "../../errors.ts";
 import type { VendorKey } from "./keys.ts";
 import { pinOf } from "./models.ts";
@@ -45,7 +45,7 @@ export function readVectorModelName(
   const name = given.replace(/^models\//, "");
   if (name === AUTO_MODEL || isVendorId(name.split(":")[0])) return name === AUTO_MODEL ? undefined : name;
   const isKnownTo = (vendor: VendorId) =>
-    costOf({ vendor, modelId: name }, 1_000, 0) > 0 ||
+    (vendor !== "ollama" && isPriceKnown({ vendor, modelId: name })) ||
     keys.some((key) => key.vendor === vendor && key.models?.some(({ modelId }) => modelId === name));
   return `${[usual, ...keys.map(({ vendor }) => vendor)].find(isKnownTo) ?? usual}:${name}`;
 }

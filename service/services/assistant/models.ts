@@ -3,12 +3,18 @@
 import { isVendorId, type VendorId } from "#common/vendors.ts";
 import { type Candidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
-import { costOf, describeModel, findSuccessor, findVendorOf, listModels } from "#node/vendors/catalogue.ts";
+import {
+  costOf,
+  describeModel,
+  findSuccessor,
+  findVendorOf,
+  isFree,
+  listModels,
+} from "#node/vendors/catalogue.ts";
 import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
 import type { VendorKey } from "./keys.ts";
-import { isFree } from "./modelPrices.ts";
 
-export { hasPrice, isFree } from "./modelPrices.ts";
+export { isFree };
 
 export interface KeyedCandidate extends Candidate {
   readonly connection: VendorKey;
@@ -22,7 +28,7 @@ export interface ModelChoice {
 export const pinOf = ({ vendor, modelId }: { vendor: string; modelId: string }): string =>
   `${vendor}:${modelId}`;
 
-/** A measure to sort models by; 0 when the price is not known. */
+/** A measure to sort models by; 0 for what costs nothing. */
 export function priceLevelOf(candidate: Candidate): number {
   const { pricing } = describeModel(modelOf(candidate));
   return pricing ? pricing.inputPerMillion + pricing.outputPerMillion : 0;

@@ -116,6 +116,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
       output_tokens: outputTokens,
       total_tokens: inputTokens + outputTokens,
       cost_usd: costUsd,
+      ...(ledger.booked.some(({ isPriceUnknown }) => isPriceUnknown) && { cost_unknown: true }),
       latency_ms: totalMs,
       ...(cachedTokens > 0 && { cache_read_tokens: cachedTokens }),
       ...(reasoningTokens > 0 && { reasoning_tokens: reasoningTokens }),

@@ -217,11 +217,6 @@ export function createBudgets({ now, use }: ServiceContext) {
       return undefined;
     },
 
-    /** Whether any limit counts dollars, which could not hold for a model without a known price. */
-    countsCosts: (payer: Payer): boolean =>
-      findLimits(payer.accountId).per_message_usd !== null ||
-      listCaps(payer).some(({ blockAt, metric }) => blockAt !== null && metric === "cost_usd"),
-
     /** Whether the team's own caps have room for the expense. */
     hasTeamRoom: (expense: Expense): boolean =>
       envelopes

@@ -8,10 +8,10 @@ import { SECRETS } from "#common/redaction/detectors.ts";
 import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "#common/redaction/passwords.ts";
 import { isVendorId } from "#common/vendors.ts";
 import { migrate } from "#node/database.ts";
+import { isPriceKnown } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createAccountRemoval } from "../accountRemoval.ts";
-import { hasPrice } from "../assistant/modelPrices.ts";
 import { createAudit } from "../audit.ts";
 
 /** US dollars per token of the model that savings are measured against. */
@@ -40,6 +40,8 @@ export interface NewCall {
   readonly inputTokens: number;
   readonly outputTokens: number;
   readonly costUsd: number;
+  /** The cost is an estimate. Where nobody says so, the tables do. */
+  readonly isPriceUnknown?: boolean;
   readonly latencyMs: number;
   readonly status?: "ok" | "error" | "policy-blocked";
   readonly privacyMode?: "smart" | "private" | "incognito";
@@ -299,10 +301,10 @@ export function createCalls({ db, now, use }: ServiceContext) {
         quarantines: call.quarantines ?? 0,
         program: call.program ?? null,
         isPriceUnknown: Number(
-          call.costUsd === 0 &&
-            call.inputTokens + call.outputTokens > 0 &&
-            isVendorId(call.vendor) &&
-            !hasPrice({ vendor: call.vendor, modelId: call.modelId }),
+          call.isPriceUnknown ??
+            (call.inputTokens + call.outputTokens > 0 &&
+              isVendorId(call.vendor) &&
+              !isPriceKnown({ vendor: call.vendor, modelId: call.modelId })),
         ),
       });
       if (hasAccount) for (const listener of bookedListeners) listener(call);

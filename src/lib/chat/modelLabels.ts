@@ -1,5 +1,5 @@
 /** Short texts that describe a model of the catalogue. Null means that there is nothing to show. */
-import { formatDecimal, formatPlainUsd } from "#common/figures.ts";
+import { formatDecimal, formatPlainUsd, markEstimate } from "#common/figures.ts";
 import { createTextFilter } from "#common/foldText.ts";
 import type { ModelDescriptor, ModelPricing } from "../preferences/modelFilter.ts";
 
@@ -20,7 +20,7 @@ export function priceLabel(pricing: ModelPricing | null | undefined): string | n
   if (pricing.free) return "Free";
   const { input_per_mtok: input, output_per_mtok: output } = pricing;
   return typeof input === "number" && typeof output === "number"
-    ? `${formatPlainUsd(input)}/${formatPlainUsd(output)}`
+    ? markEstimate(`${formatPlainUsd(input)}/${formatPlainUsd(output)}`, pricing.is_estimate)
     : null;
 }
 

@@ -6,6 +6,8 @@ export interface ModelPricing {
   input_per_mtok?: number | null;
   output_per_mtok?: number | null;
   free?: boolean;
+  /** Nobody has told the model's price. It is that of the nearest one. */
+  is_estimate?: boolean;
 }
 
 export interface NumberOption {

@@ -1,4 +1,5 @@
 /** How the usage pages write money in charts, and long ids. */
+import { markEstimate } from "#common/figures.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { formatDollars } from "../../lib/format.ts";
 
@@ -19,8 +20,9 @@ export const ROUTING_SAVINGS = "Routing savings";
 /** What was left out, sent once or read from a vendor's cache. The page "Savings" explains it. */
 export const CONTEXT_SAVINGS = "Context savings";
 
-/** In place of the cost of a model whose price Corvane does not know. */
-export const PRICE_UNKNOWN = "Price unknown";
+/** What calls have cost. Those of models without a known price are estimates, and long ago counted as nothing. */
+export const formatSpent = (dollars: number | null | undefined, isPriceUnknown: boolean): string =>
+  isPriceUnknown && !dollars ? "Price unknown" : markEstimate(formatDollars(dollars), isPriceUnknown);
 
 /** The first eight characters of an id, always followed by "…". */
 export const shortenId = (id: string | undefined): string => `${(id || "—").slice(0, 8)}…`;

@@ -47,6 +47,7 @@ function describe(
       input_per_mtok: model.pricing?.inputPerMillion ?? null,
       output_per_mtok: model.pricing?.outputPerMillion ?? null,
       free: model.free || model.local === true,
+      ...(model.pricing?.isEstimate && { is_estimate: true }),
     },
     // The defaults are the chat's own.
     options: {

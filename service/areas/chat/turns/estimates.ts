@@ -17,7 +17,7 @@ import { type Caller, readContextOptions } from "./turnRequest.ts";
 const countTokens = (entries: readonly { text: string }[]) =>
   entries.reduce((sum, { text }) => sum + estimateTokens(text.length), 0);
 
-/** US dollars for the question alone, and with a full answer; null for a model without a known price. */
+/** US dollars for the question alone, and with a full answer; null for what costs nothing. */
 function priceRangeOf({ model, strategy, mode }: EstimateBody, characters: number) {
   const { vendor, modelId } =
     parsePin(typeof model === "string" ? model : `${model?.vendor}:${model?.modelId}`) ?? {};

@@ -194,6 +194,24 @@ test("a confirmation holds once, and only for the request that asked for it", as
   expect((await user.ask(confirmed)).body.type).toBe("confirmation_required");
 });
 
+test("a model that came out after this version answers within a limit, at an estimated price", async () => {
+  const user = await scene.newUser();
+  const modelId = "gpt-8-sol";
+  scene.vendors.liveModels.openai.push(modelId);
+  const turn = {
+    endpoints: { openai: { api_key: `${TEST_KEY}-of-next-year` } },
+    prompt_options: { model_pin: `openai:${modelId}` },
+  };
+  await user.put("/v1/account/spend-limits", { per_message_usd: 1, on_limit: "block" });
+  const { body: answer } = await user.ask(turn);
+  expect(answer).toMatchObject({ model: `openai:${modelId}`, usage: { cost_unknown: true } });
+  const [call] = user.listCalls();
+  expect(call).toMatchObject({ model: modelId, is_price_unknown: 1, cost_usd: answer.usage.cost_usd });
+  expect(call?.cost_usd).toBeGreaterThan(0);
+  await user.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "block" });
+  expect((await user.ask(turn)).body.error).toBe("cost_cap_exceeded");
+});
+
 test("turns that come at once cannot pass a limit together", async () => {
   const user = await scene.newUser();
   // Each is expected to cost a little over 1.5 cents.

@@ -10,15 +10,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { createLearning } from "../../ledger/learning.ts";
 import { findSoleVendor, pickByComplexity } from "../aiMode.ts";
 import type { VendorKey } from "../keys.ts";
-import {
-  hasPrice,
-  isFree,
-  type KeyedCandidate,
-  listReachable,
-  parsePin,
-  priceLevelOf,
-  reach,
-} from "../models.ts";
+import { isFree, type KeyedCandidate, listReachable, parsePin, priceLevelOf, reach } from "../models.ts";
 import type { Turn } from "../types.ts";
 
 export interface RankedCandidate extends KeyedCandidate {
@@ -32,8 +24,6 @@ export interface RoutingFacts {
   readonly budgetMode: BudgetState["mode"];
   readonly taskClass: string;
   readonly recommendedMode: RecommendedGraph;
-  /** A budget in dollars applies to calls on the key, so only models with a known price may answer. */
-  needsPrice(key: VendorKey): boolean;
   /** Whether a model on the service's computer would answer, if there were one. */
   readonly offersLocalModels: boolean;
 }
@@ -113,7 +103,6 @@ export function createCandidates({ use }: ServiceContext) {
         (candidate) =>
           !blockedModels.includes(candidate.modelId) &&
           !(turn.privacyMode !== "smart" && isFree(modelOf(candidate))) &&
-          (hasPrice(modelOf(candidate)) || !facts.needsPrice(candidate.connection)) &&
           !findUnreadable(turn, candidate),
       );
       // A question about an earlier picture goes to a model that can see it, where there is one.

@@ -19,6 +19,7 @@ import {
   costOf,
   describeModel,
   estimateTokens,
+  isPriceKnown,
   listModelsOf,
   type ModelRef,
 } from "#node/vendors/catalogue.ts";
@@ -28,15 +29,7 @@ import { Refusal, refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys, findPayingTeam } from "../keys.ts";
-import {
-  hasPrice,
-  isFree,
-  type KeyedCandidate,
-  type ModelChoice,
-  parsePin,
-  pinOf,
-  reach,
-} from "../models.ts";
+import { isFree, type KeyedCandidate, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
 import { addressNotConfirmed, noKey, START_LOCAL_MODEL, vendorBlocked } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
 import {
@@ -322,22 +315,13 @@ function reachVectors(choice: ModelChoice | undefined, keys: RoutingFacts["keys"
   if (!connection || !choice?.modelId)
     throw refuse(400, "model_required", "Name the model for embeddings. No other one's would fit to them.");
   const model = { vendor: choice.vendor, modelId: choice.modelId };
-  if (connection.source === "shared" && !hasPrice(model)) throw explainUnreachable(choice);
+  if (connection.source === "shared" && !isPriceKnown(model)) throw explainUnreachable(choice);
   return { connection, modelId: choice.modelId };
 }
 
 /** The best of those that can serve the request as it is. Where none can, the best one's refusal says what is in the way. */
 const preferServing = (ranked: readonly KeyedCandidate[], canServe = (_candidate: KeyedCandidate) => true) =>
   ranked.find(canServe) ?? ranked[0];
-
-function requirePrice({ needsPrice }: RoutingFacts, candidate: KeyedCandidate): void {
-  if (!hasPrice(modelOf(candidate)) && needsPrice(candidate.connection))
-    throw refuse(
-      400,
-      "price_unknown",
-      `The price of ${describeCandidate(candidate)} is not known, so your budget could not hold. Pick another model.`,
-    );
-}
 
 export function createRoute({ use }: ServiceContext) {
   const [keys, budgets, ranking] = [use(createKeys), use(createBudgets), use(createCandidates)];
@@ -352,7 +336,6 @@ export function createRoute({ use }: ServiceContext) {
       budgetMode: budgets.readState(turn.accountId).mode,
       taskClass: task_class,
       recommendedMode: recommended_graph,
-      needsPrice: (key) => budgets.countsCosts({ ...turn, teamId: findPayingTeam(turn, key) }),
       offersLocalModels: keys.offersLocalModels,
     };
   }
@@ -382,7 +365,6 @@ export function createRoute({ use }: ServiceContext) {
     if (!first) throw explainNoCandidate(turn, facts);
     const others = leaveOutSpentTeams(turn, further, countCharacters(retrieved, { fixed }));
     requireFit(turn, first, fixed);
-    requirePrice(facts, first);
 
     const mode = chooseMode(turn, facts, pinned !== undefined);
     const candidates = chooseCandidates(turn, mode, [first, ...others]);
@@ -478,10 +460,7 @@ export function createRoute({ use }: ServiceContext) {
     const candidates = [first, ...others] as const;
     const messageTokens = countMessageTokens(turn, candidates, fixed);
     const characters = countCharacters(retrieved, { fixed, messageTokens });
-    for (const candidate of candidates) {
-      requireFit(turn, candidate, fixed);
-      requirePrice(facts, candidate);
-    }
+    for (const candidate of candidates) requireFit(turn, candidate, fixed);
     const onceUsd = candidates.reduce(
       (sum, candidate) => sum + costOf(modelOf(candidate), estimateTokens(characters), OUTPUT_TOKENS),
       0,
@@ -528,7 +507,6 @@ export function createRoute({ use }: ServiceContext) {
     if (!candidate && choice) throw explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);
     requirePrivate(turn, modelOf(candidate));
-    requirePrice(facts, candidate);
     const inputTokens = estimateTokens(characters);
     const outputTokens = turn.wantsVectors ? 0 : OUTPUT_TOKENS;
     return {

@@ -1,5 +1,6 @@
 /** The expected size and price of the next turn, beside what the conversation has really used. */
 import type { InjectionEstimate, Usage } from "#common/chat/wire.ts";
+import { markEstimate } from "#common/figures.ts";
 import { compactTokens, injectedTokensTooltip, meterCost } from "../../../lib/chat/formats.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 
@@ -45,8 +46,14 @@ export function TokenPriceMeter({
       </span>
       <span>
         {`Actual: ${total} tokens (${input} in / ${output} out) · `}
-        <span className="cost">{meterCost(sum((usage) => usage.cost_usd))}</span>
-        {last && ` (Last: ${compactTokens(totalTokens(last))} tokens · ${meterCost(last.cost_usd ?? 0)})`}
+        <span className="cost">
+          {markEstimate(
+            meterCost(sum((usage) => usage.cost_usd)),
+            usages.some(({ cost_unknown }) => cost_unknown),
+          )}
+        </span>
+        {last &&
+          ` (Last: ${compactTokens(totalTokens(last))} tokens · ${markEstimate(meterCost(last.cost_usd ?? 0), last.cost_unknown)})`}
       </span>
     </fieldset>
   );

@@ -2,7 +2,7 @@
 
 import { useState } from "react";
 import type { Usage } from "#common/chat/wire.ts";
-import { formatDecimal } from "#common/figures.ts";
+import { formatDecimal, markEstimate } from "#common/figures.ts";
 import { formatMilliseconds, formatUsd } from "../../../lib/format.ts";
 import "./message.css";
 
@@ -19,7 +19,7 @@ const thousands = (tokens = 0) => `${formatDecimal(tokens / 1000)}k`;
 export function AnswerMetaLine({ usage, cacheHit, model, latencyMs, expanded = false }: AnswerMetaLineProps) {
   const [open, setOpen] = useState(expanded);
   if (!usage) return null;
-  const { input_tokens, output_tokens, cost_usd, tool_calls = 0, reasoning_tokens = 0 } = usage;
+  const { input_tokens, output_tokens, cost_usd, cost_unknown, tool_calls = 0, reasoning_tokens = 0 } = usage;
   return (
     <div className="answer-meta">
       <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
@@ -28,7 +28,7 @@ export function AnswerMetaLine({ usage, cacheHit, model, latencyMs, expanded = f
         ) : (
           <>
             {thousands(input_tokens)}→{thousands(output_tokens)} tokens ·{" "}
-            <span className="cost">{formatUsd(cost_usd)}</span>
+            <span className="cost">{markEstimate(formatUsd(cost_usd), cost_unknown)}</span>
           </>
         )}
         {typeof latencyMs === "number" && ` · ${formatMilliseconds(latencyMs)}`}

@@ -99,7 +99,7 @@ export function expectMode(
   return preference === "multi-manual" ? "council" : "single";
 }
 
-/** US dollars for a million tokens; undefined for a model that the service chooses or that has no known price. */
+/** US dollars for a million tokens; undefined for a model that the service chooses. */
 export function priceOf({ catalog }: Pick<PinFacts, "catalog">, pin: ModelPin | null) {
   const pricing = catalog?.models?.find((model) => pinOf(model) === pin)?.pricing;
   if (pricing?.free) return { input: 0, output: 0 };

@@ -6,7 +6,7 @@ import { pluralize } from "#common/text.ts";
 import { type Column, DataTable, DescriptionList, IconButton, SvgIcon } from "#ui/index.ts";
 import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { formatDollars, formatRelativeTime } from "../../../lib/format.ts";
-import { PRICE_UNKNOWN } from "../formats.ts";
+import { formatSpent } from "../formats.ts";
 import "./activity.css";
 
 const Detail = ({ title, children }: { title: string; children: ReactNode }) => (
@@ -85,7 +85,7 @@ export function ActivityTable({ rows, openId, onOpen }: ActivityTableProps) {
       header: "Cost",
       numeric: true,
       className: "cost",
-      cell: (row) => (row.is_price_unknown ? PRICE_UNKNOWN : formatDollars(row.cost)),
+      cell: (row) => formatSpent(row.cost, row.is_price_unknown),
     },
     {
       key: "latency",

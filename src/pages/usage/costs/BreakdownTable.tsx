@@ -6,7 +6,7 @@ import { type Column, DataTable } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
 
-import { CONTEXT_SAVINGS, PRICE_UNKNOWN } from "../formats.ts";
+import { CONTEXT_SAVINGS, formatSpent } from "../formats.ts";
 
 export const BREAKDOWN_DIMENSIONS: readonly { key: Dimension; label: string; term?: string }[] = [
   { key: "vendor", label: "Vendor", term: "vendor" },
@@ -22,14 +22,29 @@ export const dimensionLabel = (dimension: Dimension): string =>
 const FIGURES: readonly {
   key: keyof SpendFigures;
   header: string;
-  format(value: number): string;
+  format(value: number, figures: SpendFigures): string;
   className?: string;
 }[] = [
-  { key: "tokens", header: "Tokens", format: formatCompactCount },
-  { key: "tokens_saved", header: "Tokens saved", format: formatCompactCount, className: "saved" },
-  { key: "cost_usd", header: "Cost USD", format: formatDollars, className: "cost" },
-  { key: "cost_saved_usd", header: CONTEXT_SAVINGS, format: formatDollars, className: "saved" },
-  { key: "calls", header: "Calls", format: formatCompactCount },
+  { key: "tokens", header: "Tokens", format: (value) => formatCompactCount(value) },
+  {
+    key: "tokens_saved",
+    header: "Tokens saved",
+    format: (value) => formatCompactCount(value),
+    className: "saved",
+  },
+  {
+    key: "cost_usd",
+    header: "Cost USD",
+    format: (value, { unpriced_calls }) => formatSpent(value, unpriced_calls > 0),
+    className: "cost",
+  },
+  {
+    key: "cost_saved_usd",
+    header: CONTEXT_SAVINGS,
+    format: (value) => formatDollars(value),
+    className: "saved",
+  },
+  { key: "calls", header: "Calls", format: (value) => formatCompactCount(value) },
 ];
 
 export function BreakdownTable({ breakdown, dimension }: { breakdown: Breakdown; dimension: Dimension }) {
@@ -44,12 +59,9 @@ export function BreakdownTable({ breakdown, dimension }: { breakdown: Breakdown;
     ...FIGURES.map(({ format, ...column }) => ({
       ...column,
       numeric: true,
-      cell: (row: BreakdownRow) =>
-        column.key === "cost_usd" && row.unpriced_calls > 0 && row.cost_usd === 0
-          ? PRICE_UNKNOWN
-          : format(row[column.key]),
+      cell: (row: BreakdownRow) => format(row[column.key], row),
       sortValue: (row: BreakdownRow) => row[column.key],
-      footer: format(breakdown.totals[column.key]),
+      footer: format(breakdown.totals[column.key], breakdown.totals),
     })),
   ];
   return (

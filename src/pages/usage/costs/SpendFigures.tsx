@@ -7,7 +7,7 @@ import { Meter, StatGrid, StatTile } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
-import { CONTEXT_SAVINGS } from "../formats.ts";
+import { CONTEXT_SAVINGS, formatSpent } from "../formats.ts";
 import type { SpendData } from "./useSpendData.ts";
 
 export const readTokensUsed = ({ finopsState, breakdown }: SpendData) =>
@@ -33,10 +33,10 @@ export function SpendTiles({ data }: { data: SpendData }) {
       />
       <StatTile
         label="Cost"
-        value={formatDollars(state?.cost_usd ?? breakdown.totals.cost_usd)}
+        value={formatSpent(state?.cost_usd ?? breakdown.totals.cost_usd, unpriced > 0)}
         note={
           unpriced > 0
-            ? `spent ${when}, and ${pluralize(unpriced, "call")} of unknown price`
+            ? `spent ${when}, ${pluralize(unpriced, "call")} at an estimated price`
             : `spent ${when}`
         }
         tone="cost"

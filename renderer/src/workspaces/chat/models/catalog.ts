@@ -1,6 +1,6 @@
 /** The account's model catalogue: which models are shown, in which order, and what is said about each. */
 
-import { formatPlainUsd } from "#common/figures.ts";
+import { formatPlainUsd, markEstimate } from "#common/figures.ts";
 import { createTextFilter } from "#common/foldText.ts";
 import { answersHere } from "#common/residency.ts";
 import { vendorLabel } from "#common/vendors.ts";
@@ -75,7 +75,9 @@ function pricingText({ vendor, free, pricing }: CatalogModel): string {
   if (answersHere(vendor)) return "Costs nothing";
   if (free) return "Free tier";
   if (!pricing) return "Pricing not published";
-  return `${formatPlainUsd(pricing.inputPerMillion)} in · ${formatPlainUsd(pricing.outputPerMillion)} out per million`;
+  const { inputPerMillion, outputPerMillion, isEstimate } = pricing;
+  const price = `${formatPlainUsd(inputPerMillion)} in · ${formatPlainUsd(outputPerMillion)} out per million`;
+  return markEstimate(price, isEstimate);
 }
 
 export function modelTexts(model: CatalogModel) {

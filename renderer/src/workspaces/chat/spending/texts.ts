@@ -1,5 +1,5 @@
 /** What the control strip says about costs, expected and actual. */
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatFixedUsd, markEstimate } from "#common/figures.ts";
 import type { CostEstimate } from "./api.ts";
 import type { EstimateState } from "./estimate.ts";
 import { exceededLabel } from "./limits.ts";
@@ -56,11 +56,15 @@ interface TurnUsage {
 export function normalizeTurnUsage(usage: TurnUsage) {
   const input = usage.input_tokens ?? usage.inputTokens ?? 0;
   const output = usage.output_tokens ?? usage.outputTokens ?? 0;
+  const cost = usage.cost_usd ?? usage.costUsd ?? null;
+  const isEstimate = usage.cost_unknown ?? usage.costUnknown ?? false;
   return {
     input,
     output,
     total: usage.total_tokens ?? input + output,
-    cost: (usage.cost_unknown ?? usage.costUnknown) ? null : (usage.cost_usd ?? usage.costUsd ?? null),
+    // Older answers of a model without a known price were counted as nothing.
+    cost: isEstimate && !cost ? null : cost,
+    isEstimate,
     expectedHigh: usage.estimate_high_usd ?? null,
   };
 }
@@ -70,15 +74,18 @@ interface ChatCost {
   cost: number;
   /** False as soon as one turn's cost is unknown. */
   costKnown: boolean;
+  /** True as soon as one turn's cost is an estimate. */
+  isEstimate: boolean;
 }
 
 export function chatCostTotals(records: readonly { usage: TurnUsage }[]): ChatCost {
-  const totals = { tokens: 0, cost: 0, costKnown: true };
+  const totals = { tokens: 0, cost: 0, costKnown: true, isEstimate: false };
   for (const { usage } of records) {
-    const { total, cost } = normalizeTurnUsage(usage);
+    const { total, cost, isEstimate } = normalizeTurnUsage(usage);
     totals.tokens += total;
     totals.cost += cost ?? 0;
     totals.costKnown &&= cost !== null;
+    totals.isEstimate ||= isEstimate;
   }
   return totals;
 }
@@ -96,12 +103,13 @@ export function turnCostText({ lastTurn, chat }: { lastTurn: LastTurn | undefine
   more: boolean;
 } {
   if (!lastTurn) return { last: "No turns yet", chat: "", more: false };
-  const { input, output, cost, expectedHigh } = normalizeTurnUsage(lastTurn.usage);
+  const { input, output, cost, isEstimate, expectedHigh } = normalizeTurnUsage(lastTurn.usage);
   const high = lastTurn.expectedHigh ?? expectedHigh;
-  const costText = (known: boolean, value: number | null) => (known ? usdText(value) : "cost unknown");
+  const costText = (value: number | null, isEstimated: boolean) =>
+    value === null ? "cost unknown" : markEstimate(usdText(value), isEstimated);
   return {
-    last: `${countText(input)} in + ${countText(output)} out - ${costText(cost !== null, cost)}`,
-    chat: `This chat: ${countText(chat.tokens)} - ${costText(chat.costKnown, chat.cost)}`,
+    last: `${countText(input)} in + ${countText(output)} out - ${costText(cost, isEstimate)}`,
+    chat: `This chat: ${countText(chat.tokens)} - ${costText(chat.costKnown ? chat.cost : null, chat.isEstimate)}`,
     more:
       cost !== null &&
       high !== null &&

@@ -1,5 +1,5 @@
 /** The figures under an answer. */
-import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
+import { formatDecimal, formatFixedUsd, markEstimate } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
 
 export function tokensText(tokens: number): string {
@@ -10,8 +10,9 @@ export function tokensText(tokens: number): string {
 }
 
 export function costText(dollars: number, isUnknown = false): string {
-  if (isUnknown) return dollars > 0 ? `More than ${costText(dollars).replace("<", "")}` : "Cost unknown";
-  return formatFixedUsd(Math.max(dollars, 0));
+  // Older answers of such models were counted as nothing.
+  if (isUnknown && !(dollars > 0)) return "Cost unknown";
+  return markEstimate(formatFixedUsd(Math.max(dollars, 0)), isUnknown);
 }
 
 export const latencyText = (milliseconds: number): string =>

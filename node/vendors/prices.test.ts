@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { KEY_VENDOR_IDS } from "#common/vendors.ts";
+import { costOf, isFree, priceOf, priceTokens, usageOf } from "./prices.ts";
+
+test.each(KEY_VENDOR_IDS)("no answer of %s is free because nobody knows its model's price", (vendor) => {
+  const reply = { usage: { prompt_tokens: 1_000, completion_tokens: 1_000 } };
+  for (const modelId of ["model-of-tomorrow", "x"]) {
+    expect(priceTokens({ vendor, modelId }, 1_000, 1_000)).toEqual({
+      costUsd: expect.closeTo(0.02, 1),
+      isPriceUnknown: true,
+    });
+    expect(isFree({ vendor, modelId })).toBe(false);
+  }
+  expect(usageOf({ vendor: "openai", modelId: "x" }, reply)).toMatchObject({ isPriceUnknown: true });
+});
+
+test.each([
+  ["openai", "gpt-8-sol", "gpt-6.1-sol"],
+  ["openai", "ft:gpt-7-luna:garden", "gpt-6-luna"],
+  ["openai", "gpt-9-nano", "gpt-5.4-nano"],
+  ["openai", "text-embedding-4-large", "text-embedding-3-large"],
+  ["anthropic", "claude-opus-7-20271001", "claude-opus-5-5"],
+  ["google", "gemini-5-flash-lite", "gemini-3.5-flash-lite"],
+  ["azure", "our-gpt-7-luna", "gpt-6-luna"],
+  ["fireworks", "accounts/fireworks/models/kimi-k4", "kimi-k3"],
+  // Hosts ask about the same for one open model.
+  ["together", "zai-org/GLM-6", "z-ai/glm-5.3"],
+] as const)("%s's %s costs about as much as %s", (vendor, modelId, nearest) => {
+  expect(priceOf({ vendor, modelId }, { input_tokens: 1 })).toMatchObject({
+    model: { id: nearest },
+    isEstimate: true,
+  });
+});
+
+test("what a vendor's list tells is no estimate, and shared or local models cost nothing", () => {
+  const pricing = { inputPerMillion: 2, outputPerMillion: 10 };
+  const listed = {
+    vendor: "openrouter",
+    modelId: "new/one",
+    listed: { modelId: "new/one", pricing },
+  } as const;
+  expect(priceTokens(listed, 1_000_000, 1_000_000)).toEqual({ costUsd: 12 });
+  expect(costOf({ vendor: "openrouter", modelId: "new/one:free" }, 1_000, 1_000)).toBe(0);
+  expect(priceTokens({ vendor: "ollama", modelId: "gpt-8-sol" }, 1_000, 1_000)).toEqual({ costUsd: 0 });
+});
