@@ -41,9 +41,9 @@ const FOREIGN = new RegExp(
   String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}(?:[ \t][^\0-\x7f]{1,16}){0,4}(?:[ \t]{0,3}[:=|-][ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
   "dgiu",
 );
-/** A call, a path, a place to fill in, an address, or the name of a method that hides passwords. */
+/** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */
 const NO_PASSWORD =
-  /[(){}[\]/\\…]|@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d/i;
+  /\dArray\b|^0x[\da-f]+$|[(){}[\]/\\…]|@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d/i;
 const DIGIT_AND_LETTER = /(?=.*\d).*\p{L}/u;
 /** For a value that nothing but white space parts from the word before it. */
 const LOOKS_INVENTED = /[\p{L}\d][!@#$%^&+~?][\p{L}\d]|^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d.*\d)/u;

@@ -3,9 +3,18 @@ import type { Detector } from "./detectors.ts";
 import { isFolder } from "./namedSecrets.ts";
 import { findLogins, findNotedPasswords, findRecoveryPhrases } from "./notedPasswords.ts";
 
-/** The word may end a longer name, as in DB_PASSWORD. Inside JSON text the quotes carry a backslash. */
-const ASSIGNMENT =
-  /(?<name>password|passwd|pwd|passcode|passphrase|pass|secret(?:[_-]?key)?)(?:\\?["'])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:\\?"(?<double>[^"\n]{4,200}?)\\?"|'(?<single>[^'\n]{4,200})'|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))/dgi;
+/** In quotes, which a value holds only behind a backslash. Inside JSON text the quotes themselves carry one. */
+const QUOTED = [
+  String.raw`\\"(?<nested>(?:[^"\\\n]|\\\\(?:\\["\\]|[^"\\\n])){4,200})\\"`,
+  String.raw`"(?<escaped>(?:[^"\\\n]|\\[^\n]){4,200})"`,
+  String.raw`\\?"(?<double>[^"\n]{4,200}?)\\?"`,
+  String.raw`'(?<single>(?:[^'\\\n]|\\[^\n]){4,200})'`,
+].join("|");
+/** The word may end a longer name, as in DB_PASSWORD. */
+const ASSIGNMENT = new RegExp(
+  String.raw`(?<name>password|passwd|pwd|passcode|passphrase|pass|secret(?:[_-]?key)?)(?:\\?["'])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:${QUOTED}|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))`,
+  "dgi",
+);
 /** A setting of the environment: the whole value is the secret, however short it is and whatever it looks like. */
 const ENVIRONMENT_SETTING =
   /(?:PASSWORD|PASSWD|_PASS|_PWD|SECRET(?:_KEY)?)=([^\s"'$\\][^\s"\\]{2,199})(?=[ \t]|\\[rn]|\r?\n|["']|$)/dg;
@@ -25,7 +34,10 @@ const NUMBERS = /^\d*(?::\d+)?$/;
 
 /** A call, an index, a path of names or a variable to be filled in: code that fetches a password, and is none. */
 const EXPRESSION =
-  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|[A-Za-z_]+(?:\.[A-Za-z_]\w*)+\)*$|\$\{|\$[A-Z_]+$|\{\{|<\w|\[[A-Z_]+\d*[\]:])/;
+  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|[A-Za-z_]+(?:\.[A-Za-z_]\w*)+\)*$|`[^`]*\$\{|\$\{|\$[A-Z_]+$|\{\{|<\w|\[[A-Z_]+\d*[\]:]|[A-Z]\w*(?:Array|<\w.*>)[):]*$|0x[\da-f]+$|\(\)=>)/;
+/** `self.password = password`, `password: bytes)`: its own name, or what kind of value it is. */
+const OWN_NAME =
+  /^(?:\w+_)?(?:password|passwd|passphrase|secret)[):]*$|^(?:bytes|none|null|nil|str|self)[):]+$/i;
 /** Also a name in code, such as hashed_password. */
 const PLAIN_WORD = /^[\p{L}_-]+[.!?:)*`]*$/u;
 /** The value in `connect(password=db_password)`. */
@@ -51,12 +63,15 @@ function isSecretWord(text: string, start: number, groups: Record<string, string
   return !operator.includes("is") || !/^secret/i.test(name);
 }
 
+const VALUES = ["bare", "nested", "escaped", "double", "single"];
+
 function* findAssigned(text: string, takesPlainWords: boolean) {
   for (const { groups = {}, indices, index } of text.matchAll(ASSIGNMENT)) {
-    const { name = "", operator, bare, double, single } = groups;
-    const span = indices?.groups?.bare ?? indices?.groups?.double ?? indices?.groups?.single;
-    const value = bare ?? double ?? single ?? "";
+    const { name = "", operator, bare } = groups;
+    const kind = VALUES.find((one) => groups[one] !== undefined) ?? "bare";
+    const [span, value = ""] = [indices?.groups?.[kind], groups[kind]];
     if (!span || EXPRESSION.test(value) || STAND_IN.test(value) || isFolder(value)) continue;
+    if (bare && (operator !== "=" || bare.endsWith(":")) && OWN_NAME.test(bare)) continue;
     if (!isPasswordName(text, index, name)) continue;
     // In NAME=value, as in a file of settings, even a plain word is the secret.
     const isSetting = operator === "=" && !NAMED_ARGUMENT.test(value);

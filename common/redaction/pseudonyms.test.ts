@@ -48,6 +48,12 @@ test.each([
   ["redis://:p@ss!w0rd@cache.example.com:6379", "redis://:[PASSWORD_1]@cache.example.com:6379"],
   ['{"password": "Xk29fLq0vBn7"}', '{"password": "[PASSWORD_1]"}'],
   ['{"body":"{\\"dbPassword\\":\\"two words\\"}"}', '{"body":"{\\"dbPassword\\":\\"[PASSWORD_1]\\"}"}'],
+  [String.raw`{"password": "hun\\ter\"23", "port": 1}`, '{"password": "[PASSWORD_1]", "port": 1}'],
+  [
+    String.raw`"{\"password\":\"hun!ter\\\"23\",\"port\":1}"`,
+    String.raw`"{\"password\":\"[PASSWORD_1]\",\"port\":1}"`,
+  ],
+  [String.raw`password = 'it\'s mine 5'`, "password = '[PASSWORD_1]'"],
   ["Authorization: Basic YXBwOlhrMjlmTHE=", "Authorization: Basic [PASSWORD_1]"],
   ["The password is hunter2x.", "The password is [PASSWORD_1]."],
 ])("a password is hidden from vendors and from what is stored: %s", (text, hidden) => {

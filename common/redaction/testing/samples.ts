@@ -141,6 +141,8 @@ export const STRICT_DETAILS: readonly Sample[] = [
 
 /** These reach the vendor letter by letter, in every mode. */
 export const HARMLESS: readonly string[] = [
+  "self.password = password\ndef verify(hash: bytes, password: bytes) -> bool:\ndef open(path, pwd=None):",
+  "function derive(password: Uint8Array, secret: Secret<Bytes>): Key; PASSWORD: 0x0002000,",
   "Plan a 3-day trip to London in 2026, version 10.2.33 of the plan",
   "Order 112-84930-17 and invoice RE20 2026 0001 4711",
   "commit a976986f997a6b6f9de6798526e287ccb6b78939 fixes it",
