@@ -304,6 +304,18 @@ export async function createRoom() {
     start,
     programInstead,
 
+    /** What each window shows and each application has said, for the report of a walk that has failed. */
+    async describe(): Promise<string> {
+      const all = running.map(async ({ page, home }) =>
+        [home, await page.innerText("body"), readFileSync(join(home, "log"), "utf8").slice(-2_000)].join(
+          "\n",
+        ),
+      );
+      return (await Promise.allSettled(all))
+        .map((one) => ("value" in one ? one.value : one.reason))
+        .join("\n\n");
+    },
+
     /** The built application as `npm start` runs it: with its own service, and no door for a test. */
     startBuilt(options: ComputerOptions) {
       const { child, ended } = runNodeOn(options, ["dist/core/launch.js"]);

@@ -74,17 +74,32 @@ test("says why no daemon answers", async () => {
   expect(await supervise().ensureStarted()).toMatchObject({
     message: "Corvane's local service exited during startup.",
   });
-  writeDaemon("echo $$ > pid; exec sleep 60");
-  expect(await supervise({ startupTimeoutMs: 300 }).ensureStarted()).toMatchObject({
-    message: "Corvane's local service did not become ready in time.",
-  });
-  await vi.waitFor(() => expect(runs(daemonPid())).toBe(false));
+});
+
+test("leaves a daemon that starts slowly to it, and ends one that never answers", async () => {
+  writeDaemon(`echo $$ > pid; while [ ! -e ready ]; do sleep 0.05; done; exec sleep 60`);
+  const scheduled: (() => void)[] = [];
+  const schedule = (task: () => void) => void scheduled.push(task);
+  const tooLate = { owned: false, message: "Corvane's local service did not become ready in time." };
+  expect(await supervise({ startupTimeoutMs: 300, schedule }).ensureStarted()).toMatchObject(tooLate);
+  expect(supervisor?.ownsRuntime()).toBe(true);
+  writeFileSync(inFolder("ready"), "");
+  expect(await supervisor?.ensureStarted()).toMatchObject({ daemonConnected: true });
+  scheduled.shift()?.();
+  await new Promise((done) => setTimeout(done, 50));
+  expect(runs(daemonPid())).toBe(true);
+  supervisor?.stop();
+  rmSync(inFolder("ready"));
+
   // A clock that is set back makes the wait no longer.
   const times = [3_600_000];
-  const slow = supervise({ now: () => times.pop() ?? 0 });
-  expect(await slow.ensureStarted()).toMatchObject({
-    message: "Corvane's local service did not become ready in time.",
-  });
+  const silent = supervise({ now: () => times.pop() ?? 0, schedule });
+  expect(await silent.ensureStarted()).toMatchObject(tooLate);
+  await vi.waitFor(() => expect(runs(daemonPid())).toBe(true));
+  const pid = daemonPid();
+  scheduled.shift()?.();
+  await vi.waitFor(() => expect(runs(pid)).toBe(false));
+  await vi.waitFor(() => expect(scheduled).toHaveLength(1));
 });
 
 test("starts the daemon once there is room on the disk again", async () => {

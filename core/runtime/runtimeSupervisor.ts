@@ -12,6 +12,8 @@ import type { SpawnLike } from "../shared/child.ts";
 
 const READINESS_POLL_MS = 100;
 const ROOM_POLL_MS = 5_000;
+/** How long a daemon that starts slowly is left to it. The window works without it meanwhile. */
+const SLOW_START_MS = 120_000;
 
 const DAEMON_MISSING = "Corvane's local service is missing.";
 const START_FAILED = "Corvane's local service could not be started.";
@@ -139,6 +141,22 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     }, ROOM_POLL_MS);
   }
 
+  /**
+   * On a computer that is busy, as after it was switched on, a daemon answers late: it goes on starting, and whoever
+   * asks for it later finds it. One that never answers is ended, which counts as a crash.
+   */
+  function leaveToStart(slow: Daemon): void {
+    slow.watched = true;
+    if (slow.exited) restartAfterCrash(slow);
+    schedule(() => {
+      if (stopped || daemon !== slow) return;
+      statusProvider().then(
+        ({ daemonConnected }) => daemonConnected || slow.process.kill("SIGKILL"),
+        () => slow.process.kill("SIGKILL"),
+      );
+    }, SLOW_START_MS);
+  }
+
   function endDaemon(): boolean {
     const ended = daemon;
     daemon = undefined;
@@ -173,8 +191,8 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
       }
       await wait(READINESS_POLL_MS);
     }
-    endDaemon();
-    return without(NOT_READY);
+    if (!stopped) leaveToStart(started);
+    return { ...found, owned: false, message: NOT_READY };
   }
 
   return {

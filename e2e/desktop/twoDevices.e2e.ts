@@ -97,6 +97,9 @@ async function withOneIdentity(run: Walk, join = joinAtFirstStart) {
     const [desk, laptop] = await Promise.all([room.start({ name: "desk", network: first }), startLaptop()]);
     await join(laptop, await beginAnew(desk));
     await run(desk, laptop, startLaptop);
+  } catch (failure) {
+    console.error(await room.describe());
+    throw failure;
   } finally {
     await room.end();
     cable.remove();

@@ -28,6 +28,8 @@ import { AccountChanges, LocalOnly, SettingsOpen } from "./shellState.ts";
 import { shortcutAction } from "./shortcuts.ts";
 import { DesktopSettingsPage, fetchEveryScreen } from "./workspaces.ts";
 
+const RETRY_MS = 5_000;
+
 const sectionOf = (route: HashRoute): SettingsSection | null => (isSettingsRoute(route) ? route : null);
 
 export function Shell() {
@@ -37,6 +39,7 @@ export function Shell() {
   const [trace, setTrace] = useState<AnswerTrace | null>(null);
   const {
     data: privacyState,
+    error: privacyFailure,
     setData: setPrivacyState,
     reload: reloadPrivacy,
   } = useLoad(privacyBridge.getState);
@@ -57,6 +60,11 @@ export function Shell() {
   }, [reloadProjects, reloadPrivacy]);
 
   useEffect(() => privacyBridge.onChanged(() => void reloadPrivacy()), [reloadPrivacy]);
+  // The local service may still be starting, as after the computer was switched on.
+  useEffect(() => {
+    const timer = privacyFailure && window.setTimeout(reloadPrivacy, RETRY_MS);
+    return () => window.clearTimeout(timer);
+  }, [privacyFailure, reloadPrivacy]);
   useFocusReturn(settingsSection !== null, { except: ".settings, .palette" });
   useEffect(() => followSystemMode(appearance), [appearance]);
 
