@@ -13,6 +13,8 @@ import { isForChats, readVersion } from "./modelNames.ts";
 import { type ListedModel, VENDORS, type VendorConnection } from "./vendors.ts";
 
 const FRESH_MS = 24 * 60 * 60_000;
+/** A name that the vendor refuses and does not list may be that of a model that comes out today. */
+const UNLISTED_MS = 10 * 60_000;
 /** A list that a refusal has had read so recently is not read again because of a model that it names wrongly. */
 const RECENT_MS = 60_000;
 /** After a failure the vendor is left alone for as long. */
@@ -214,7 +216,8 @@ export function createModelLists(options: Options = {}) {
     ): Promise<Connection> {
       if (!hasList(connection)) return connection;
       const list = listOf(connection);
-      list.retired.set(modelId, now() + FRESH_MS);
+      const isListed = list.models?.some((listed) => listed.modelId === modelId) ?? true;
+      list.retired.set(modelId, now() + (isListed ? FRESH_MS : UNLISTED_MS));
       if (list.readAgainAt === undefined || now() - list.readAgainAt > RECENT_MS) {
         list.readAgainAt = now();
         await read(connection, list);

@@ -24,7 +24,8 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
   const [maker = "", ...rest] = name.split("/");
   if (isVendorId(maker) && rest.length > 0)
     return hasKey(maker) || !hasKey("openrouter") ? `${maker}:${rest.join("/")}` : `openrouter:${name}`;
-  const vendor = listModels().find(({ modelId }) => modelId === name)?.vendor ?? findVendorOf(name);
+  const vendor =
+    listModels().find(({ modelId }) => modelId === name)?.vendor ?? findVendorOf(name.replace(/^ft:/, ""));
   if (vendor) return `${vendor}:${name}`;
   throw refuse(
     404,

@@ -58,17 +58,21 @@ const isLent = (connection: VendorKey, modelId: string) =>
 
 /**
  * The chosen model with its key; undefined without one. Where the vendor has retired the model, what replaces it. A
- * shared key does not reach every model.
+ * shared key does not reach every model. With the user's own key, a program's model is asked for by the name that the
+ * program gives it until the vendor refuses that: lists know no aliases, and no model that has come out since.
  */
 export function reach(
   choice: ModelChoice | undefined,
   keys: readonly VendorKey[],
+  { isForProgram = false } = {},
 ): KeyedCandidate | undefined {
   const connection = keys.find(({ vendor }) => vendor === choice?.vendor);
   if (!choice || !connection) return undefined;
   const { vendor, source } = connection;
   const wanted = (vendor !== "azure" && choice.modelId) || firstModelOf(connection);
-  const isThere = vendor === "azure" || isOffered(connection, wanted);
+  const mayBeThere =
+    isForProgram && vendor !== "ollama" && source !== "shared" && !connection.retiredModels?.includes(wanted);
+  const isThere = vendor === "azure" || mayBeThere || isOffered(connection, wanted);
   if (isThere && (source !== "shared" || isLent(connection, wanted))) return { connection, modelId: wanted };
   // The vendor has it, but not for everybody.
   if (isThere && connection.models) return undefined;

@@ -502,7 +502,7 @@ export function createRoute({ use }: ServiceContext) {
     const candidate = turn.wantsVectors
       ? reachVectors(choice, facts.keys)
       : choice
-        ? reach(choice, facts.keys)
+        ? reach(choice, facts.keys, { isForProgram: true })
         : preferServing(ranking.list(turn, facts), canServe);
     if (!candidate && choice) throw explainUnreachable(choice);
     if (!candidate) throw explainNoCandidate(turn, facts);
