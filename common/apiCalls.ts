@@ -28,7 +28,7 @@ export function buildRequest(
   { params = {}, query = {} }: UntypedCall,
 ): { method: Method; path: string } {
   const [method, template] = splitRouteKey(key);
-  const path = template.replace(/:(\w+)/g, (_, name) => pathSegment(params[name] ?? ""));
+  const path = template.replace(/:(\w+)(?:\.{3})?/g, (_, name) => pathSegment(params[name] ?? ""));
   const search = new URLSearchParams();
   for (const [name, value] of Object.entries(query))
     if (value !== undefined && value !== null) search.set(name, String(value));

@@ -90,6 +90,22 @@ test("a turn travels to the connected vendor and back, with its price, and lasts
   expect((await history.list({})).total).toBe(0);
 });
 
+test("a model that its vendor has retired since it was picked ends no question, and the answer says who gave it", async () => {
+  await daemon.connect();
+  await createModelCatalogProvider(client).select({ vendor: "openai", modelId: GPT_MINI });
+  daemon.liveModels.openai = ["gpt-7-luna", "gpt-7-mini", "gpt-image-3"];
+  // The list that the daemon has is of yesterday, and then of today.
+  for (const model of [
+    { vendor: "openai", modelId: GPT_MINI },
+    undefined,
+    { vendor: "openai", modelId: GPT_MINI },
+  ]) {
+    const answer = await turn("How many geese?", model && { model });
+    expect(answer).toMatchObject({ model: "gpt-7-mini", retired: GPT_MINI, usage: { costUnknown: true } });
+    expect(answer.usage.costUsd).toBeGreaterThan(0);
+  }
+});
+
 test("a key behind a locked keyring is not called missing", async () => {
   await daemon.connect();
   daemon.secrets.getSecret = () => Promise.reject(refuseCommand("KEYCHAIN_UNAVAILABLE", "It is locked."));

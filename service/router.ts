@@ -135,7 +135,8 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     const speak = speakDialect(route.endpoint.dialect);
     const guards = acceptsOtherSites ? [admit, limit] : [blockOtherSites, admit, limit];
     // The web app puts /api in front of every path when it has no other address for the service.
-    app.on(method, [path, `/api${path}`], every(speak, noStore), every(...guards), (c) => {
+    const pattern = path.replace(/\.\.\.$/, "{.+}");
+    app.on(method, [pattern, `/api${pattern}`], every(speak, noStore), every(...guards), (c) => {
       const reply = serveInRoom(c, route);
       // Programs of the vendors' own wait for as long as a model takes.
       return route.endpoint.dialect ? reply : replyInTime(reply);

@@ -71,11 +71,14 @@ export const emptyReply = reply<Record<string, never>>();
 /** For a stream, a file or a redirect: the handler returns a `Response`. */
 export const rawReply = reply<never>();
 
-type ParamNames<Path> = Path extends `${string}/:${infer Name}/${infer Rest}`
-  ? Name | ParamNames<`/${Rest}`>
-  : Path extends `${string}/:${infer Name}`
-    ? Name
-    : never;
+/** A last parameter with three dots, as in "/models/:name...", takes the slashes of a name along. */
+type ParamNames<Path> = Path extends `${infer Start}...`
+  ? ParamNames<Start>
+  : Path extends `${string}/:${infer Name}/${infer Rest}`
+    ? Name | ParamNames<`/${Rest}`>
+    : Path extends `${string}/:${infer Name}`
+      ? Name
+      : never;
 
 export type ParamsOf<Key> = { readonly [Name in ParamNames<Key>]: string };
 export type ReplyOf<E> = E extends { reply: ReplyType<infer T> } ? T : never;

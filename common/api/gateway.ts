@@ -17,11 +17,9 @@ export const gatewayApi = {
   "POST /v1/messages": endpoint("anthropic"),
   "POST /v1/messages/count_tokens": endpoint("anthropic"),
   /** Some programs look up their model before they ask it. */
-  "GET /v1/models/:name": endpoint("openai"),
+  "GET /v1/models/:name...": endpoint("openai"),
   "GET /v1beta/models": endpoint("google"),
-  "GET /v1beta/models/:name": endpoint("google"),
+  "GET /v1beta/models/:name...": endpoint("google"),
   /** A model's name and what it shall do, as in "gemini-3:generateContent". */
-  "POST /v1beta/models/:call": endpoint("google"),
-  /** For a name with a slash. */
-  "POST /v1beta/models/:maker/:call": endpoint("google"),
+  "POST /v1beta/models/:call...": endpoint("google"),
 } satisfies Contract;

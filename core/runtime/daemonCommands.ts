@@ -109,6 +109,8 @@ interface ChatCommands {
         content: string;
         model: string;
         vendor: string;
+        /** The model that was to answer, and that its vendor no longer has. */
+        retired?: string;
         mode: string;
         usage: {
           input_tokens: number;

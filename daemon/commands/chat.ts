@@ -117,7 +117,7 @@ export const chat = ((services) => {
           signal,
           onText: reader?.onText,
           ...(args.model !== undefined
-            ? { model: choices.known(vendor, modelId) }
+            ? { model: choices.picked(vendor, modelId) }
             : // A new key is no reason for a chat to begin to leave this computer.
               answeredHere && !choices.selected()
               ? { model: { vendor: "ollama", modelId: answeredHere }, localOnly: true }
@@ -132,6 +132,7 @@ export const chat = ((services) => {
           content: answer.content,
           model: answer.modelId,
           vendor: answer.vendor,
+          ...(answer.retired && { retired: answer.retired }),
           usage: {
             input_tokens: sum((call) => call.inputTokens),
             output_tokens: sum((call) => call.outputTokens),

@@ -9,6 +9,7 @@ import { CodedError, isCodedError } from "#node/errors.ts";
 import { type ModelRef, priceTokens, type TokenUsage, usageOf } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import { type CutReason, checkEnding } from "#node/vendors/stopReasons.ts";
+import { withoutHurry } from "#node/wayOut.ts";
 import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";
 
@@ -37,16 +38,17 @@ export function createAccountModels(
     ): Promise<AccountAnswer | undefined> {
       const { cloudMode, localPrivateMode } = privacy.settings();
       if (session.isSignedOut() || localPrivateMode || cloudMode === "private") return undefined;
+      const request = {
+        method: "POST",
+        headers: {
+          "content-type": "application/json",
+          "x-dw-privacy-mode": incognito ? "incognito" : "smart",
+        },
+        body: JSON.stringify({ model: ANY_MODEL, messages }),
+        signal,
+      };
       const response = await session
-        .cloud("/v1/chat/completions", {
-          method: "POST",
-          headers: {
-            "content-type": "application/json",
-            "x-dw-privacy-mode": incognito ? "incognito" : "smart",
-          },
-          body: JSON.stringify({ model: ANY_MODEL, messages }),
-          signal,
-        })
+        .cloud("/v1/chat/completions", await withoutHurry(request))
         .catch((failure) => {
           // Out of reach, the service is no help, and the user is told what is.
           if (signal.aborted || isCodedError(failure)) throw failure;

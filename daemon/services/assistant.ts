@@ -8,7 +8,7 @@ import type { VendorId } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
-import { type AnsweredCall, modelOf } from "#node/models/askModels.ts";
+import { type AnsweredCall, isGone, modelOf } from "#node/models/askModels.ts";
 import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
 import { estimateCost } from "#node/models/estimate.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
@@ -61,6 +61,8 @@ export interface Answer extends Omit<TurnAnswer, "contributions"> {
   readonly destinations: readonly ModelRef[];
   /** False when no model is connected and the built-in text stands in for an answer. */
   readonly answered: boolean;
+  /** The model that was to answer, and that its vendor no longer has. */
+  readonly retired?: string;
 }
 
 export type Assistant = ReturnType<typeof createAssistant>;
@@ -165,7 +167,7 @@ export function createAssistant(options: {
         answered: false,
       };
     }
-    const { candidates, fallbacks } = choices.candidates(allowed, {
+    const { candidates, fallbacks, retired } = choices.candidates(allowed, {
       wanted: model,
       preferredVendors: question.preferredVendors,
       anyModel: question.localOnly,
@@ -242,8 +244,12 @@ export function createAssistant(options: {
     });
     const wasAsked = ({ vendor, modelId }: ModelRef) =>
       answer.stages.some((stage) => stage.vendor === vendor && stage.modelId === modelId);
+    const gone = [...retired, ...answer.stages.filter(isGone)].find(
+      ({ vendor, modelId }) => vendor === answer.vendor && modelId !== answer.modelId,
+    );
     return {
       ...answer,
+      ...(gone && { retired: gone.modelId }),
       content: withCutNote({ text: reveal(answer.content), cut: answer.cut }),
       destinations: candidates.map(modelOf).filter(wasAsked),
       answered: true,

@@ -4,7 +4,7 @@
  */
 
 import type { ModelRef as AccountModel } from "#common/preferences.ts";
-import { isVendorId, VENDOR_IDS, vendorLabel } from "#common/vendors.ts";
+import { isKeyVendorId, isVendorId, VENDOR_IDS, vendorLabel } from "#common/vendors.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { type Candidate, dedupeCandidates } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
@@ -70,19 +70,14 @@ export function createChoices(options: {
   const favorites = () => readList(account.inForce().favorite_models, "favorite-models");
   const fallbacks = () => readList(account.inForce().fallback_models, "fallback-models");
 
-  /** An Azure deployment is a model of its own; nobody else can know its size or price. */
+  /** An Azure deployment is a model of its own; nobody else can know its size. */
   const deployments = (): CatalogueModel[] =>
     connections.list().flatMap(({ vendor, deployment }) =>
       vendor === "azure" && deployment
         ? [
             {
-              vendor,
-              modelId: deployment,
+              ...describeModel({ vendor, modelId: deployment }),
               displayName: deployment,
-              tier: "mid" as const,
-              free: false,
-              deprecated: false,
-              capabilities: ["streaming"],
             },
           ]
         : [],
@@ -105,6 +100,12 @@ export function createChoices(options: {
     return { vendor: model.vendor, modelId: model.modelId };
   }
 
+  /** For a question. Its vendor may have retired the model since it was picked, and another one answers then. */
+  function picked(vendor: unknown, modelId: unknown): ModelRef {
+    const isListed = isKeyVendorId(vendor) && vendor !== "azure";
+    return isListed && typeof modelId === "string" && modelId ? { vendor, modelId } : known(vendor, modelId);
+  }
+
   /** A vendor with a stored key is out of reach only through "Local only". */
   const explainUnreachable = (model: ModelRef) =>
     privacy.isLocalOnly() && connections.list().some(({ vendor }) => vendor === model.vendor)
@@ -116,6 +117,7 @@ export function createChoices(options: {
     favorites,
     fallbacks,
     known,
+    picked,
     models,
     labelled: ({ vendor, modelId }: ModelRef) => ({
       vendor,
@@ -177,7 +179,8 @@ export function createChoices(options: {
       const second = only && listOffered(only.connection).find((id) => id !== only.modelId);
       if (candidates.length === 1 && only && second)
         candidates.push({ connection: only.connection, modelId: second });
-      return { candidates, fallbacks: standIns };
+      const retired = chosen && first[0] && chosen.modelId !== first[0].modelId ? [chosen] : [];
+      return { candidates, fallbacks: standIns, retired };
     },
   };
 }

@@ -31,6 +31,8 @@ export const chat = {
         content: text(0, 200_000),
         model: text(1, 256),
         vendor: text(1, 128),
+        /** The model that was to answer, and that its vendor no longer has. */
+        retired: optional(text(1, 256)),
         mode: text(1, 40),
         usage: TURN_USAGE,
         unsaved: optional(unsavedTurn),

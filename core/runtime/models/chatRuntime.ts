@@ -76,6 +76,7 @@ function resultOf(
       content: firstOf(reply.content, older.answer),
       model,
       vendor: reply.vendor,
+      retired: reply.retired,
       mode: reply.mode,
       usage: {
         inputTokens: firstOf(usage?.input_tokens, olderUsage.tokensIn),

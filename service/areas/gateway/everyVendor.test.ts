@@ -73,6 +73,26 @@ test.each(OTHERS)("%s answers whole and in pieces, and its own counts are booked
   }
 });
 
+test("a program in Google's form finds and asks models whose names have slashes", async () => {
+  const headers = { authorization: `Bearer ${key}` };
+  const body = JSON.stringify({ contents: [{ role: "user", parts: [{ text: "How many?" }] }] });
+  const name = firstModelOf({ vendor: "fireworks" });
+  for (const address of [
+    name,
+    encodeURIComponent(name),
+    `openrouter:${firstModelOf({ vendor: "openrouter" })}`,
+  ]) {
+    vendors.answerNext("Twelve");
+    const asked = `http://127.0.0.1:4000/v1beta/models/${address}:generateContent`;
+    const reply = await cloud.request(asked, { method: "POST", headers, body });
+    expect(at(await reply.json(), "candidates", 0, "content", "parts", 0, "text")).toBe("Twelve");
+  }
+  for (const path of ["v1", "v1beta"])
+    expect((await cloud.request(`http://127.0.0.1:4000/${path}/models/${name}`, { headers })).status).toBe(
+      200,
+    );
+});
+
 const TOOL = { name: "read_file", input_schema: { type: "object", properties: {} } };
 const call = (id: string) => ({ type: "tool_use", id, name: TOOL.name, input: {} });
 const result = (id: string) => ({ type: "tool_result", tool_use_id: id, content: "Twelve" });

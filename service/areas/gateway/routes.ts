@@ -297,15 +297,13 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         ),
       }),
     "GET /v1beta/models": ({ account, c }) => c.json(writeModelList("google", listNames(account.id))),
-    "GET /v1beta/models/:name": ({ account, params, c }) =>
+    "GET /v1beta/models/:name...": ({ account, params, c }) =>
       c.json(describeModel("google", findModel(account.id, params.name))),
-    "GET /v1/models/:name": async ({ account, params, c }) => {
+    "GET /v1/models/:name...": async ({ account, params, c }) => {
       await keys.findLocalModels();
       return c.json(describeModel(guessDialect(c), findModel(account.id, params.name)));
     },
-    "POST /v1beta/models/:call": ({ account, session, params, signal, c }) =>
+    "POST /v1beta/models/:call...": ({ account, session, params, signal, c }) =>
       answerGoogle(callerOf(account, session), params.call, signal, c),
-    "POST /v1beta/models/:maker/:call": ({ account, session, params, signal, c }) =>
-      answerGoogle(callerOf(account, session), `${params.maker}/${params.call}`, signal, c),
   };
 });

@@ -45,8 +45,7 @@ const OPEN_TO_KEYS = [
   "POST /v1/responses",
   "POST /v1/messages",
   "POST /v1/messages/count_tokens",
-  "POST /v1beta/models/:call",
-  "POST /v1beta/models/:maker/:call",
+  "POST /v1beta/models/:call...",
   "POST /mcp",
   "POST /mcp/actions/:tool",
 ];
