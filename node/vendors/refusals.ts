@@ -1,5 +1,6 @@
 /** What a vendor's refusal is about, read from its status and its body: each vendor has its own words for it. */
 import { asRecord, parseJson } from "#common/normalise.ts";
+import type { VendorId } from "#common/vendors.ts";
 
 export type RefusalCode =
   | "PROVIDER_AUTH"
@@ -65,3 +66,10 @@ export function readErrorReason(reply: unknown, credential: string): string | un
   const reason = readReason(reply);
   return reason && hideCredential(reason, credential).slice(0, 300);
 }
+
+/**
+ * Whether the vendor takes this question in OpenAI's newer form alone: GPT-6 with tools, and the "pro" models always. A
+ * deployment's name at Azure doesn't tell which model it stands for, so only the refusal does.
+ */
+export const asksForNewerForm = (vendor: VendorId, refusal: string): boolean =>
+  (vendor === "openai" || vendor === "azure") && /\bv1\/responses\b/.test(refusal);

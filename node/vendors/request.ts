@@ -19,6 +19,8 @@ export interface VendorQuestion {
   readonly modelId: string;
   readonly question: Question;
   readonly isStream: boolean;
+  /** Left out, it follows from the model and the question. */
+  readonly protocol?: VendorProtocol | undefined;
   /** Stands in for the vendor's own scheme and host. */
   readonly origin?: string | undefined;
 }
@@ -78,10 +80,13 @@ export function writeRequest({
   question,
   isStream,
   origin,
+  ...asked
 }: VendorQuestion): VendorRequest {
   const model = refer(connection, modelId);
-  const protocol = protocolFor(model, question);
-  const { headers, writeQuestion } = FORMATS[protocol];
+  const protocol = asked.protocol ?? protocolFor(model, question);
+  const { writeQuestion } = FORMATS[protocol];
+  // A vendor's key stands in one place, whatever the form.
+  const { headers } = FORMATS[VENDORS[model.vendor].protocol];
   return {
     protocol,
     url: addressOf(connection, { model: modelId, origin, stream: isStream, protocol }),

@@ -2,7 +2,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { type Fetch, withoutHurry } from "../wayOut.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
-import { readRefusalCode } from "./refusals.ts";
+import { asksForNewerForm, readRefusalCode } from "./refusals.ts";
 import { type VendorQuestion, type VendorRequest, writeRequest } from "./request.ts";
 
 /** As often as the vendors' own packages do. */
@@ -64,6 +64,8 @@ export async function sendQuestion(
     if (response.ok) return { response, protocol, isStream };
     const refusal = await response.text();
     if (isStream && REFUSES_STREAM.test(refusal)) return sendQuestion({ ...asked, isStream: false }, options);
+    if (protocol !== "responses" && asksForNewerForm(asked.connection.vendor, refusal))
+      return sendQuestion({ ...asked, protocol: "responses" }, options);
     const pause = findPause(response, refusal, repeats);
     if (pause === undefined || pause >= options.timeLeft())
       return { response: new Response(refusal, response), protocol, isStream };

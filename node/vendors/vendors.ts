@@ -167,11 +167,12 @@ export function questionAddress(
   }: { model: string; origin?: string | undefined; stream?: boolean; protocol?: VendorProtocol },
 ): string {
   const { path, origin: own }: Vendor = VENDORS[place.vendor];
-  const isAzure = protocol === "azure";
+  const isAzure = place.vendor === "azure";
   if (isAzure && !((origin || place.endpoint) && place.deployment))
     throw new CodedError("PROVIDER_NOT_CONNECTED", "Azure needs an endpoint and a deployment.");
   const base = (origin ?? (isAzure ? azureHostOf(place.endpoint ?? "") : own)).replace(/\/+$/, "");
-  if (isAzure) return `${base}${azurePath(place)}`;
+  // No dated version that users still name has this form whole.
+  if (isAzure) return `${base}${protocol === "responses" ? "/openai/v1/responses" : azurePath(place)}`;
   const method = protocol === "google" && stream ? ":streamGenerateContent?alt=sse" : ":generateContent";
   return `${base}${path}`
     .replace("{model}", encodeURIComponent(model))

@@ -367,7 +367,10 @@ const ADDRESSES: Record<VendorId, Partial<Record<VendorProtocol, RegExp>>> = {
   fireworks: { openai: /^\/inference\/v1\/chat\/completions$/ },
   cerebras: { openai: CHAT },
   cohere: { cohere: /^\/v2\/chat$/ },
-  azure: { azure: /^\/openai\/(?:deployments\/[^/]+|v1)\/chat\/completions$/ },
+  azure: {
+    azure: /^\/openai\/(?:deployments\/[^/]+|v1)\/chat\/completions$/,
+    responses: /^\/openai\/v1\/responses$/,
+  },
   ollama: { ollama: /^\/api\/chat$/ },
 };
 

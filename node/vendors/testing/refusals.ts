@@ -316,6 +316,9 @@ const AZURE_VERSIONS = [
   ...["2025-03-01-preview", "2025-04-01-preview"],
 ];
 
+/** A deployment whose name does not tell its model. */
+export const NEWEST_AT_AZURE = "geese-prod";
+
 const AZURE: Rules = function* (asked) {
   const { body, url } = asked;
   const version = url.searchParams.get("api-version");
@@ -325,7 +328,7 @@ const AZURE: Rules = function* (asked) {
     yield ["Unrecognized request argument supplied: stream_options", "BadRequest"];
   if (!isDated && !has(body, "model")) yield ["Missing required parameter: 'model'.", "BadRequest"];
   // It has OpenAI's models, and most users name a deployment after its model.
-  yield* OPENAI(asked);
+  yield* OPENAI({ ...asked, model: asked.model === NEWEST_AT_AZURE ? "gpt-6.1-sol" : asked.model });
 };
 
 const ROLES = ["system", "user", "assistant", "tool"];

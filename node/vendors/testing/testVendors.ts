@@ -138,7 +138,7 @@ export async function startTestVendors(
     const isEmbedding = isForEmbeddings(vendor, url);
     const protocol = listed || isEmbedding ? VENDORS[vendor].protocol : protocolAt(vendor, url);
     if (!protocol) return sendJson(response, 404, { error: { message: "no such address" } });
-    const key = String(PROTOCOLS[protocol].readKey(request.headers));
+    const key = String(PROTOCOLS[VENDORS[vendor].protocol].readKey(request.headers));
     const needsKey = !(listed && isListPublic(listed));
     if (needsKey && !key.startsWith(TEST_KEY)) return sendRefusal(response, refuseKey(vendor));
     if (listed) {

@@ -5,6 +5,7 @@ import { asRecord } from "#common/normalise.ts";
 import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { firstModelOf } from "#node/vendors/chatModels.ts";
 import { at } from "#node/vendors/fields.ts";
+import { NEWEST_AT_AZURE } from "#node/vendors/testing/refusals.ts";
 import { startTestVendors, TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
 import { createServersModels } from "../../services/assistant/vendorModels.ts";
 import { register, startTestCloud, type TestCloud } from "../../testing/testCloud.ts";
@@ -127,6 +128,38 @@ test.each(OTHERS.filter((vendor) => vendor !== "perplexity"))(
       expect(text).toContain("Reading");
       expect(text).toContain('"name":"read_file"');
       expect(text).toContain('"stop_reason":"tool_use"');
+    }
+  },
+);
+
+test.each(["chat/completions", "messages"])(
+  "a deployment that takes tools in one form alone gets %s in it",
+  async (path) => {
+    const user = await register(cloud, `${path.length}@example.org`);
+    const connection = {
+      api_key: TEST_KEY,
+      endpoint: "https://geese.openai.azure.com",
+      deployment: NEWEST_AT_AZURE,
+    };
+    await user.put("/v1/byok/azure/kept", connection);
+    const { key: own } = (await user.post("/v1/api-keys")).body;
+    const { name, input_schema: parameters } = TOOL;
+    const tools = path === "messages" ? [TOOL] : [{ type: "function", function: { name, parameters } }];
+    const body = {
+      model: `azure:${NEWEST_AT_AZURE}`,
+      max_tokens: 900,
+      tools,
+      messages: [{ role: "user", content: "Read" }],
+    };
+    for (const stream of [false, true]) {
+      vendors.answerNext({ text: "", call: { id: "call_1", name, input: ["{}"] } });
+      const reply = await cloud.request(`http://127.0.0.1:4000/v1/${path}`, {
+        method: "POST",
+        headers: { authorization: `Bearer ${own}` },
+        body: JSON.stringify({ ...body, stream }),
+      });
+      expect(await reply.text()).toMatch(/"name":"read_file"/);
+      expect(vendors.questions.at(-1)).toMatchObject({ protocol: "responses", model: NEWEST_AT_AZURE });
     }
   },
 );

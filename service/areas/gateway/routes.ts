@@ -38,6 +38,7 @@ import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
 import type { Question as AskedQuestion, Json } from "./dialects/dialect.ts";
 import { GOOGLE_EMBEDDINGS, passEmbeddings, refuseTokens, writeEmbeddingRequest } from "./embeddings.ts";
 import { FORMS, findServing } from "./forms.ts";
+import { createNewerForm } from "./newerForm.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { createRefusedSettings } from "./refusedSettings.ts";
@@ -68,6 +69,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   const [apiKeys, keepProgramTurn] = [use(createApiKeys), use(createProgramTurns)];
   const bodies = use(createBodies);
   const refusedSettings = createRefusedSettings();
+  const newerForm = createNewerForm();
   const continuations = createContinuations();
 
   async function openRequest(
@@ -149,7 +151,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   ): Promise<Response> {
     const { form, body, isStream, c } = question;
     const { candidate, maxTokens } = relay;
-    const isPassed = speaks(candidate, form, body);
+    const needsNewerForm = newerForm.isNeededBy(candidate, body);
+    const isPassed = speaks(candidate, form, body) && !needsNewerForm;
     const { client } = FORMS[form];
     const stop = () => stopping.abort();
     relay.signal.addEventListener("abort", stop, { once: true });
@@ -157,7 +160,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     let response: Response;
     let translated: Parameters<typeof translateAnswer>[2] | undefined;
     try {
-      const to = { candidate, isStream, origins: config.vendorOrigins };
+      const protocol = needsNewerForm ? ("responses" as const) : undefined;
+      const to = { candidate, isStream, origins: config.vendorOrigins, protocol };
       let request: ReturnType<typeof passRequest>;
       if (isPassed)
         request = passRequest(to, {
@@ -171,12 +175,16 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         translated = { question: asked, protocol: request.protocol };
       }
       const options = { fetch: chooseWay(candidate), signal: stopping.signal };
-      response = await refusedSettings.ask(pinOf(modelOf(candidate)), request.body, (body) =>
-        sendRequest({ ...request, body }, options),
-      );
+      response = await refusedSettings.ask(pinOf(modelOf(candidate)), request.body, async (sent) => {
+        const reply = await sendRequest({ ...request, body: sent }, options);
+        await newerForm.listen(candidate, body, reply);
+        return reply;
+      });
     } catch (failure) {
       throw explainFailedRequest(relay, failure);
     }
+    if (!response.ok && client && !needsNewerForm && newerForm.isNeededBy(candidate, body))
+      return askVendor(question, { relay, hidden, continuation }, stopping);
     if (!response.ok) {
       const { reply, isModelGone } = await explainRefusal(relay, form, response, isPassed);
       return (isModelGone && (await askNext(question, candidate, stopping))) || reply;

@@ -108,6 +108,8 @@ export function adjustBody(
 
 interface Destination {
   readonly candidate: KeyedCandidate;
+  /** In place of the one that the vendor usually has. */
+  readonly protocol?: VendorProtocol | undefined;
   readonly isStream: boolean;
   readonly origins: Partial<Record<VendorId, string>>;
 }
@@ -178,7 +180,7 @@ function fitDocuments(turns: readonly Turn[], model: ReachedModel): Turn[] {
 
 /** The request for a vendor that does not take it as it came. */
 export function translateRequest(
-  { candidate: { connection, modelId }, isStream, origins }: Destination,
+  { candidate: { connection, modelId }, isStream, origins, protocol }: Destination,
   question: Question,
 ): WrittenRequest {
   if (!takesTools({ connection }, question)) throw refuseField("tools");
@@ -189,6 +191,6 @@ export function translateRequest(
   // Programs' own vendors keep the beginning of a conversation by themselves, and an answered one mostly goes on.
   const asked = { ...question, turns, isGrowing: question.tools.length > 0 && turns.length > 1 };
   const origin = origins[connection.vendor];
-  const request = writeRequest({ connection, modelId, question: asked, isStream, origin });
+  const request = writeRequest({ connection, modelId, question: asked, isStream, origin, protocol });
   return { ...request, body: JSON.stringify(request.body) };
 }
