@@ -3,7 +3,7 @@
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { listFurther, listOffered } from "./chatModels.ts";
 import { isFree, type ModelRef, priceOf, type ReachedModel } from "./prices.ts";
-import type { VendorConnection } from "./vendors.ts";
+import type { ListedModel, VendorConnection } from "./vendors.ts";
 
 export {
   cacheSavingOf,
@@ -55,10 +55,21 @@ const describeLocalModel = ({ vendor, modelId, listed }: ReachedModel): Catalogu
   capabilities: ["streaming"],
 });
 
+/** Looking a price up takes time, and a router lists hundreds of models. */
+const described = new WeakMap<ListedModel, CatalogueModel>();
+
 /** Also for a model that the catalogue does not offer. */
 export function describeModel(model: ReachedModel): CatalogueModel {
+  const { listed } = model;
+  const known = listed && described.get(listed);
+  if (known) return known;
+  const description = model.vendor === "ollama" ? describeLocalModel(model) : describePriced(model);
+  if (listed) described.set(listed, description);
+  return description;
+}
+
+function describePriced(model: ReachedModel): CatalogueModel {
   const { vendor, modelId, listed } = model;
-  if (vendor === "ollama") return describeLocalModel(model);
   const price = priceOf(model, { input_tokens: 1, output_tokens: 1 });
   const known = price?.isEstimate ? undefined : price?.model;
   const perMillion = (part: unknown) =>
@@ -107,10 +118,19 @@ export function refer({ vendor, models }: Reached, modelId: string): ReachedMode
   return { vendor, modelId, ...(listed && { listed }) };
 }
 
+function listNames(connection: Reached) {
+  const offered = listOffered(connection);
+  return { offered, further: listFurther(connection).filter((modelId) => !offered.includes(modelId)) };
+}
+
+export function reachesModel(connection: Reached, modelId: string): boolean {
+  const { offered, further } = listNames(connection);
+  return offered.includes(modelId) || further.includes(modelId);
+}
+
 /** What a connection reaches: what may answer by itself first, then what can be picked besides. */
 export function listModelsOf(connection: Reached): readonly CatalogueModel[] {
-  const offered = listOffered(connection);
-  const further = listFurther(connection).filter((modelId) => !offered.includes(modelId));
+  const { offered, further } = listNames(connection);
   return [
     ...offered.map((modelId) => describeModel(refer(connection, modelId))),
     ...further.map((modelId) => ({ ...describeModel(refer(connection, modelId)), further: true as const })),

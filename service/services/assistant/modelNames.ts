@@ -1,6 +1,6 @@
 /** How a program that was written for one vendor names the models of all: by their own ids, and one name for the router. */
 import { isVendorId, type VendorId } from "#common/vendors.ts";
-import { findVendorOf, isPriceKnown, listModels, listModelsOf } from "#node/vendors/catalogue.ts";
+import { findVendorOf, isPriceKnown, listModels, listModelsOf, reachesModel } from "#node/vendors/catalogue.ts";
 import { refuse } from "../../errors.ts";
 import type { VendorKey } from "./keys.ts";
 import { pinOf } from "./models.ts";
@@ -19,8 +19,8 @@ export function readModelName(given: string, keys: readonly VendorKey[]): string
   if (name === AUTO_MODEL) return undefined;
   if (isVendorId(name.split(":")[0])) return name;
   const hasKey = (vendor: string) => keys.some((key) => key.vendor === vendor);
-  const known = keys.flatMap(listModelsOf).find(({ modelId }) => modelId === name);
-  if (known) return pinOf(known);
+  const known = keys.find((key) => reachesModel(key, name));
+  if (known) return `${known.vendor}:${name}`;
   const [maker = "", ...rest] = name.split("/");
   if (isVendorId(maker) && rest.length > 0)
     return hasKey(maker) || !hasKey("openrouter") ? `${maker}:${rest.join("/")}` : `openrouter:${name}`;
