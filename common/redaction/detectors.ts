@@ -7,6 +7,8 @@
 import { findServiceKeys, isRealKey } from "./keyForms.ts";
 import { findNamedSecrets } from "./namedSecrets.ts";
 import { findCards, findIbans } from "./numbers.ts";
+import { findSeparatedKeys } from "./separatedSecrets.ts";
+import { findUnnamedSecrets } from "./unnamedSecrets.ts";
 
 export interface Detector {
   readonly id: string;
@@ -131,7 +133,11 @@ const numbers: Detector[] = [
 const namedSecret: Detector = {
   id: "contextual_secret",
   label: "Contextual secret",
-  find: findNamedSecrets,
+  *find(text) {
+    yield* findNamedSecrets(text);
+    yield* findSeparatedKeys(text);
+    yield* findUnnamedSecrets(text);
+  },
 };
 
 /**

@@ -24,7 +24,20 @@ const KEYS: readonly ((seed: number) => string)[] = [
 ];
 const keys = Array.from({ length: 1_000 }, (_, seed) => KEYS[seed % KEYS.length]?.(seed) ?? "");
 
-test.each<[place: string, write: (key: string) => string]>([
+type Place = [place: string, write: (key: string) => string];
+
+function findLeaks(sought: readonly string[], write: Place[1]): string[] {
+  return sought.filter((key) => {
+    const text = write(key);
+    const pieces = (text.includes(key) ? key : encodeURIComponent(key)).match(/.{8}/g) ?? [];
+    return [DETECTORS, detectorsOf("secrets")].some((detectors) => {
+      const { redacted } = redact(text, { detectors });
+      return pieces.some((piece) => redacted.includes(piece));
+    });
+  });
+}
+
+test.each<Place>([
   ["a file of settings", (key) => `PORT=80\nAPI_KEY=${key}\nDEBUG=1`],
   ["settings with quotes", (key) => `export STRIPE_SECRET='${key}'`],
   ["a framework's settings", (key) => `SECRET_KEY_BASE=${key}`],
@@ -47,16 +60,43 @@ test.each<[place: string, write: (key: string) => string]>([
   ["XML", (key) => `<apiKey>${key}</apiKey>`],
   ["a table", (key) => `| API key | ${key} |`],
   ["a sentence", (key) => `My API key is ${key}.`],
+  ["what holds without the environment", (key) => `const key = process.env.API_KEY ?? "${key}";`],
+  ["a pair in YAML", (key) => `- name: API_TOKEN\n  value: ${key}\n- name: PORT\n  value: "80"`],
+  ["a pair in JSON", (key) => JSON.stringify({ key: "access_token", value: key }, null, 2)],
+  ["a pair in XML", (key) => `<add key="ApiKey" value="${key}" />`],
+  ["a list of properties", (key) => `<key>ApiToken</key>\n  <string>${key}</string>`],
+  ["a variable's default", (key) => `variable "api_key" {\n  type = string\n  default = "${key}"\n}`],
+  ["a constant with a type", (key) => `const API_KEY: &str = "${key}";`],
+  ["a block of YAML", (key) => `api_key: >-\n  ${key}\nport: 1`],
+  ["a cluster's secret", (key) => `kind: Secret\nmetadata:\n  name: shop\ndata:\n  stripe: ${key}`],
 ])("none of a thousand keys leaves in %s", (_, write) => {
-  const left = keys.filter((key) => {
-    const text = write(key);
-    const pieces = (text.includes(key) ? key : encodeURIComponent(key)).match(/.{8}/g) ?? [];
-    return [DETECTORS, detectorsOf("secrets")].some((detectors) => {
-      const { redacted } = redact(text, { detectors });
-      return pieces.some((piece) => redacted.includes(piece));
-    });
-  });
-  expect(left).toEqual([]);
+  expect(findLeaks(keys, write)).toEqual([]);
+});
+
+/** Words between hyphens may be anything there. */
+const randomKeys = keys.filter((key) => /\d/.test(key) && /[a-z]/i.test(key));
+
+test.each<Place>([
+  ["a purpose", (key) => `The API key for the weather station is ${key}.`],
+  ["a remark", (key) => `API key (production): ${key}`],
+  ["a line of its own", (key) => `## Access token\n\n\`\`\`\n${key}\n\`\`\``],
+  ["German", (key) => `Der API-Schlüssel lautet ${key}`],
+  ["French", (key) => `Clé API : ${key}`],
+  ["a call's second argument", (key) => `os.getenv("API_KEY", "${key}")`],
+])("none of a thousand random keys leaves behind %s", (_, write) => {
+  expect(findLeaks(randomKeys, write)).toEqual([]);
+});
+
+test.each<Place>([
+  ["a plain name", (key) => `key = "${key}"`],
+  ["a service's name", (key) => `export OPENWEATHER=${key}`],
+  ["a call", (key) => `const station = new WeatherStation("${key}");`],
+  ["a link", (key) => `https://api.example/data?q=Oslo&appid=${encodeURIComponent(key)}`],
+  ["an invitation", (key) => `https://shop.example/reset-password/${key}`],
+  ["an address", (key) => `https://${key}@git.example/shop.git`],
+])("no long key leaves in %s", (_, write) => {
+  const long = randomKeys.filter((key) => /^\w{24,}$/.test(key));
+  expect(findLeaks(long, write)).toEqual([]);
 });
 
 const listFiles = (folder: string): string[] =>

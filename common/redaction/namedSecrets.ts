@@ -7,7 +7,7 @@ import { isRealKey } from "./keyForms.ts";
 
 const KEY_OF =
   "api|auth|access|secret|private|signing|encryption|master|service|client|app|account|subscription|license|admin|deploy|webhook|shared";
-const NAME = String.raw`(?<name>passw(?:or)?d|passphrase|pwd|secret|token|bearer|authorization|credentials?|sess(?:ion)?(?:[_-]?id)?|\bsid|(?:${KEY_OF})[ _-]?key|_KEY|[?&]key)`;
+const NAME = String.raw`(?<name>passw(?:or)?d|passphrase|pwd|secret|token|bearer|authorization|credentials?|sess(?:ion)?(?:[_-]?id)?|\bsid|(?:${KEY_OF})[ _-]?key|[_-]KEY|[?&]key)`;
 /** SECRET_KEY_BASE, API_KEY_2. */
 const ENDING = String.raw`(?:[_-](?:base|value|key|prod(?:uction)?|staging|dev|test|live|old|new|primary|secondary|v?\d{1,2}))?`;
 /** Quotes, signs and brackets, around them a type or the kind of an authorization. */
@@ -26,7 +26,7 @@ const PARTS = /[A-Z]?[a-z]+|[A-Z]+(?![a-z])|\d+(?:\.\d+)*/g;
 const SHORT_WORD = /^(?:an?|as|at|by|id|in|is|my|no|of|on|or|to|up|v)$/i;
 
 /** Whether a value is made of words, as names in code and labels are. Chance gives a key short ones at most. */
-function isWordy(value: string): boolean {
+export function isWordy(value: string): boolean {
   const parts = value.match(PARTS) ?? [];
   const letters = parts.filter((part) => !/\d/.test(part));
   const length = letters.join("").length;
@@ -40,6 +40,10 @@ function isWordy(value: string): boolean {
     letters.filter(isWord).join("").length >= 0.85 * length
   );
 }
+
+/** No word of a language with Latin letters: a long password may do without digits. */
+export const isLongAndRandom = (value: string): boolean =>
+  /^[!-~]{10,}$/.test(value) && !isWordy(value) && !LABEL.test(value);
 
 /** A name in code, with its parts: `settings.accountKey`. */
 const IDENTIFIER = /^[A-Za-z_$][\w$]*(?:[.?!]+[A-Za-z_$][\w$]*)*[.?!]*$/;
@@ -67,6 +71,7 @@ function placeOf(text: string, start: number, end: number, name: string, between
   // `connect(token=own_token)` is code.
   if (between === "=" && !/[),]/.test(text.charAt(end))) return "setting";
   if (/["'`]$/.test(between)) return "quoted";
+  if (/^bearer$/i.test(name)) return "assigned";
   const isOption = /(?<![\w-])--?[\w-]*$/.test(before) || /^[A-Z_]{5,}$/.test(name);
   return isOption || /[:=>|]| is /.test(between) ? "assigned" : "text";
 }
@@ -74,7 +79,7 @@ function placeOf(text: string, start: number, end: number, name: string, between
 /** A shorter value is more often something else. */
 const LONG = 16;
 
-function isSecret(value: string, place: Place): boolean {
+export function isSecret(value: string, place: Place): boolean {
   if (!isRealKey(value) || NO_KEY.test(value) || isFolder(value)) return false;
   const isName = IDENTIFIER.test(value) && place !== "setting";
   const isCode = isName && place !== "quoted";
@@ -117,7 +122,7 @@ export function* findNamedSecrets(text: string) {
     const place = placeOf(text, index, valueEnd, name, between);
     // "Key" alone names many other things.
     const isKey =
-      /^[_?&]key$/i.test(name) && place !== "setting"
+      /^[_?&-]key$/i.test(name) && place !== "setting"
         ? /[a-z\d]{16}/i.test(value) && isSecret(value, "text")
         : isSecret(value, place);
     if (isKey) yield [start, end] as const;

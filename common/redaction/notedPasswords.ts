@@ -3,6 +3,7 @@
  * So much else stands behind such words that only a value with a digit or a special sign counts.
  */
 import { foldText } from "../foldText.ts";
+import { isLongAndRandom } from "./namedSecrets.ts";
 
 /** Also as typed without accents. */
 const anyOf = (words: string): string => {
@@ -11,7 +12,7 @@ const anyOf = (words: string): string => {
 };
 /** A letter or a hyphen in front belongs to these: "WLAN-Passwort", "wifiwachtwoord". */
 const NAMES =
-  anyOf(`passwords?|passcodes?|passphrases?|passwort|passwörter|kennwort|zugangscode|wachtwoord|wachtwoorden
+  anyOf(`passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|netzwerkschlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
   mot de passe|mots de passe|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine`);
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
 const NAMES_WITH_ENDINGS =
@@ -22,7 +23,9 @@ const SHORT_NAMES = "passwd|pwd?|passkey|(?:recovery|backup) codes?";
 const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|para|per|do|da|van|voor|till?|för|ke?|na|pro|untuk|cho)[ \t][^\n:=|]{1,40}?)?`;
 const IS = String.raw`[ \t]{1,3}(?:is|are|was|were|ist|sind|war|waren|lautet|lauten|est|sont|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to)[ \t:]{1,3}`;
 const MARKS = "[*_`\"'“”„«‘’]{0,3}";
-const VALUE = "[^\\s\"'`|,;*<>“”„»’]{5,64}";
+/** Of a value as it stands in a note. A star may be bold letters' end. */
+export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’]|\\*(?=[^\\s*]))";
+const VALUE = `${NOTED_CHARACTER}{5,64}`;
 const NAME = new RegExp(`(${SHORT_NAMES})|${NAMES}|${NAMES_WITH_ENDINGS}`, "gi");
 const writeNoted = (purpose: string) =>
   new RegExp(
@@ -43,7 +46,7 @@ const FOREIGN = new RegExp(
 );
 /** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */
 const NO_PASSWORD =
-  /\dArray\b|^0x[\da-f]+$|[(){}[\]/\\…]|@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d/i;
+  /\dArray\b|^0x[\da-f]+$|[(){}[\]/\\…]|@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d{1,4}(?:\p{L}{0,4}\d?$|[^\p{L}\d])/iu;
 const DIGIT_AND_LETTER = /(?=.*\d).*\p{L}/u;
 /** For a value that nothing but white space parts from the word before it. */
 const LOOKS_INVENTED = /[\p{L}\d][!@#$%^&+~?][\p{L}\d]|^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d.*\d)/u;
@@ -131,7 +134,9 @@ function* matchNoted(text: string) {
 }
 
 const isNamed = (between: string, value: string) =>
-  between.trim() !== "" && DIGIT_AND_LETTER.test(value) && !(between.trim() === "to" && NUMBERED.test(value));
+  between.trim() !== "" &&
+  (DIGIT_AND_LETTER.test(value) || isLongAndRandom(value)) &&
+  !(between.trim() === "to" && NUMBERED.test(value));
 
 export function* findNotedPasswords(text: string) {
   let endOfList = 0;

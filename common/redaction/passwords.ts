@@ -1,7 +1,9 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
 import type { Detector } from "./detectors.ts";
-import { isFolder } from "./namedSecrets.ts";
+import { isFolder, isLongAndRandom } from "./namedSecrets.ts";
 import { findLogins, findNotedPasswords, findRecoveryPhrases } from "./notedPasswords.ts";
+import { findSeparatedPasswords } from "./separatedSecrets.ts";
+import { findPasswordsInCommands } from "./unnamedSecrets.ts";
 
 /** In quotes, which a value holds only behind a backslash. Inside JSON text the quotes themselves carry one. */
 const QUOTED = [
@@ -78,6 +80,7 @@ function* findAssigned(text: string, takesPlainWords: boolean) {
     if (
       bare &&
       PLAIN_WORD.test(bare) &&
+      !isLongAndRandom(bare) &&
       !isSetting &&
       !(takesPlainWords && isSecretWord(text, index, groups))
     )
@@ -105,6 +108,8 @@ const IN_REQUESTS = [
   password((text) => findCaptured(text, BASIC_AUTHORIZATION)),
   password((text) => findOptions(text, LOGIN_OPTION, CURL)),
   password((text) => findOptions(text, PASSWORD_OPTION, MYSQL)),
+  password(findPasswordsInCommands),
+  password(findSeparatedPasswords),
 ];
 
 /** For what is hidden from a vendor and put back afterwards: "my password is swordfish" counts. */

@@ -6,6 +6,8 @@ import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, relative, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import { detectorsOf } from "#common/redaction/pseudonyms.ts";
+import { defaultPlaceholder, detect } from "#common/redaction/redaction.ts";
 import { sharePending } from "#node/queue.ts";
 import { joinPassages, splitPassages } from "#node/recall/passages.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
@@ -43,6 +45,28 @@ const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }
 async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
   if (sourceType === "folder") yield* textFiles(path, { list: listReadable });
   else yield path;
+}
+
+const SHORTEST_SECRET = 4;
+
+/**
+ * What leaves is searched for secrets, passage by passage, and the heading or the head of the table that gives one away may
+ * stand in a passage that does not go along. So those that only the whole file gives away are hidden before.
+ */
+function hideNamedElsewhere(text: string, whole: string): string {
+  const secrets = detectorsOf("secrets");
+  const placeholders = new Map(
+    detect(whole, secrets).map(({ rule, start, end }) => [
+      whole.slice(start, end),
+      defaultPlaceholder(rule.id),
+    ]),
+  );
+  for (const { start, end } of detect(text, secrets)) placeholders.delete(text.slice(start, end));
+  return [...placeholders].reduce(
+    (hidden, [secret, placeholder]) =>
+      secret.length < SHORTEST_SECRET ? hidden : hidden.replaceAll(secret, placeholder),
+    text,
+  );
 }
 
 const nameWithin = (added: string, path: string) => relative(dirname(added), path).split(sep).join("/");
@@ -91,28 +115,36 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     hasReadAll = true;
   });
 
+  async function choose(question: string): Promise<FilePassages[]> {
+    const following = followFiles();
+    await Promise.race([
+      following,
+      wait(hasReadAll && known.size > VERY_MANY ? FOLLOWING_PATIENCE_MS : PATIENCE_MS, undefined, {
+        ref: false,
+      }),
+    ]);
+    const read = (path: string) => known.get(path)?.passages;
+    const chosen = await index.choose(question, read, PATIENCE_MS);
+    return joinPassages(chosen, (path) => read(path) ?? [], CHARACTERS).map(({ id, text }) => ({
+      path: id,
+      name: known.get(id)?.name ?? basename(id),
+      text,
+    }));
+  }
+
   return {
     /** Reads the files ahead of the first question. */
     async prepare(): Promise<void> {
       await followFiles();
       await index.choose("", (path) => known.get(path)?.passages);
     },
-    async choose(question: string): Promise<FilePassages[]> {
-      const following = followFiles();
-      await Promise.race([
-        following,
-        wait(hasReadAll && known.size > VERY_MANY ? FOLLOWING_PATIENCE_MS : PATIENCE_MS, undefined, {
-          ref: false,
-        }),
-      ]);
-      const read = (path: string) => known.get(path)?.passages;
-      const chosen = await index.choose(question, read, PATIENCE_MS);
-      return joinPassages(chosen, (path) => read(path) ?? [], CHARACTERS).map(({ id, text }) => ({
-        path: id,
-        name: known.get(id)?.name ?? basename(id),
-        text,
-      }));
-    },
+    choose,
+    /** The same for a question that leaves this computer. */
+    chooseToSend: async (question: string): Promise<FilePassages[]> =>
+      (await choose(question)).map((passages) => ({
+        ...passages,
+        text: hideNamedElsewhere(passages.text, known.get(passages.path)?.passages.join("\n") ?? ""),
+      })),
   };
 }
 export type FileRecall = ReturnType<typeof createFileRecall>;

@@ -12,6 +12,8 @@ import {
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import { detectorsOf } from "#common/redaction/pseudonyms.ts";
+import { redact } from "#common/redaction/redaction.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createRetrievalProvider } from "../retrieval/provider.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
@@ -199,6 +201,20 @@ test("what goes along is bounded, of many files and of a long one", async () => 
   expect(paths.length).toBeGreaterThan(1);
   expect((await provider.getContext("Where does the walrus sleep?")).paths).toEqual([]);
   expect((await store.stats()).sourceCount).toBe(3);
+});
+
+test("a password leaves in no passage, also where the table's head stands in another one", async () => {
+  const { provider, write, add, project } = start();
+  const row = (at: number) => `| ${at === 90 ? "lighthouse" : `barn ${at}`} | ada | sw0rdfish${at} |`;
+  const rows = Array.from({ length: 200 }, (_, at) => row(at));
+  write({ "notes.md": ["| Place | User | Password |", "|---|---|---|", ...rows].join("\n") });
+  await add(project);
+  const question = "Who is the user at the lighthouse?";
+  const { text } = await provider.getContext(question);
+  expect(text).toContain("| lighthouse | ada |");
+  expect(redact(text, { detectors: detectorsOf("secrets") }).redacted).not.toContain("sw0rdfish");
+  // On this computer it may be read.
+  expect((await provider.recall(question))[0]?.text).toContain("sw0rdfish90");
 });
 
 test("a change of a file counts from the next question on, and what is gone or moved leaves the others", async () => {

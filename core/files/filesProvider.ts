@@ -46,6 +46,8 @@ export type FilesProvider = Provider<
   isPathPicked(path: string): boolean;
   /** What the files that the user has added say about a question. */
   recall(question: string): Promise<FilePassages[]>;
+  /** The same for a question that leaves this computer. */
+  recallToSend(question: string): Promise<FilePassages[]>;
   /** The same of one added path alone, once all of its files are read. */
   recallFrom(path: string, question: string): Promise<FilePassages[]>;
   /** The same as one text, for a chat turn. */
@@ -176,6 +178,7 @@ export function createFilesProvider({
     isPathPicked: (path) => picked.has(resolve(path)),
 
     recall: fileRecall.choose,
+    recallToSend: fileRecall.chooseToSend,
     async recallFrom(given, question) {
       const path = resolve(given);
       if (asked?.path !== path) {
@@ -187,7 +190,7 @@ export function createFilesProvider({
       return recall.choose(question);
     },
     async getContext(question) {
-      const passages = await fileRecall.choose(question);
+      const passages = await fileRecall.chooseToSend(question);
       return {
         text: passages.map(({ name, text }) => `--- ${name} ---\n${text}`).join("\n\n"),
         paths: passages.map(({ path }) => path),

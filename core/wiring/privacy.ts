@@ -71,7 +71,7 @@ export function createPrivacyGroup(
           choices,
           readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
           recallFiles: async (question) =>
-            (await getFiles().recall(question)).map(({ path, text }) => ({
+            (await getFiles().recallToSend(question)).map(({ path, text }) => ({
               id: path,
               title: basename(path),
               text,

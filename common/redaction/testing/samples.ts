@@ -86,6 +86,17 @@ export const CREDENTIALS: readonly Sample[] = [
   ["curl -u admin:opensesame https://shop.example/api", "opensesame"],
   ["mysqldump -u root -popensesame shop > shop.sql", "opensesame"],
   ["postgres://app:opensesame@db.example/shop", "opensesame"],
+  ["docker login -u ada -p opensesame reg.example", "opensesame"],
+  ["echo opensesame | sudo -S reboot", "opensesame"],
+  ["CREATE USER ada IDENTIFIED BY 'opensesame';", "opensesame"],
+  ["machine api.example login ada password opensesame", "opensesame"],
+  ["requests.get(url, auth=('ada', 'opensesame'))", "opensesame"],
+  ["<password>Fish&Ch1ps</password>", "Ch1ps"],
+  ['os.getenv("DB_PASSWORD", "sw0rdfish")', "sw0rdfish"],
+  ["name,url,username,password\nbarn,https://barn.example,ada,sw0rdfish", "sw0rdfish"],
+  ["| Service | User | Password |\n|---|---|---|\n| barn | ada | sw0rdfish |", "sw0rdfish"],
+  ["GitHub recovery codes:\n1a2b3-c4d5e\n6f7a8-b9c0d", "1a2b3", "6f7a8"],
+  ["2FA secret: e3yb 7atx iupb sieq qqw5 3gmr", "e3yb", "sieq"],
 ];
 
 /** Hidden by the pseudonymiser in "Balanced" and "Strict", and always in private mode. */

@@ -1,0 +1,138 @@
+/**
+ * Keys and passwords whose name does not stand right before them: the value of a pair, what is taken where the environment
+ * has none, a column of a table, "The API key for the weather station is …". A name is looked for first, and a few short
+ * patterns are tried behind it, so that the time grows with the text's length alone.
+ */
+import { isRealKey } from "./keyForms.ts";
+import { isLongAndRandom, isSecret, isWordy } from "./namedSecrets.ts";
+import { NOTED_CHARACTER } from "./notedPasswords.ts";
+
+const KINDS_OF_KEY =
+  "api|auth|access|secret|private|signing|encryption|master|service|client|app|account|subscription|licen[cs]e|product|activation|admin|deploy|webhook|shared|functions|maps";
+/** As other languages have it. */
+const FOREIGN_KEYS =
+  "(?:api|zugangs|zugriffs|lizenz)[ -]?(?:schlüssel|schluessel|sleutel|nyckel|nøgle|nøkkel|avain|ключ|kulcs|anahtarı)|(?:clés?|clave|llave|chiave|chave|klucz|klíč|ключ|cheie)(?: d['’e]| di| da)? ?api|apiキー|api ?키|api ?密[钥鑰]";
+const NAME = new RegExp(
+  String.raw`(?<password>passw(?:or)?d|passphrase|pwd|_pass|\bpsk)|secret|token|credentials?|_salt\b|(?:${KINDS_OF_KEY})[ _-]?keys?|[_-]key\b|${FOREIGN_KEYS}`,
+  "giu",
+);
+
+/** What may follow in the name itself, as in `API_KEY_FOR_MAPS`. */
+const REST = String.raw`[\w.-]{0,24}\\?["'\x60]?`;
+const QUOTED = String.raw`\\?(?<quote>["'\x60])(?<value>[^"'\x60\s]{4,400}?)\\?\k<quote>`;
+/** Between the halves of a pair. Another name there begins the next pair. */
+const TYPE = String.raw`(?:(?!\b(?:name|key|id|valueFrom)\b)[^<]){0,80}?`;
+const PURPOSE = String.raw`[ \t]\([^)\n]{1,40}\)|[ \t](?:for|of|to|from|on|für|der|des|vo[nm]|zu[mr]?|de|du|del?|pour|para|per|do|da|van|voor|till?|för|na|pro|к|для)[ \t][^\n:=|]{1,60}?`;
+const IS = String.raw`[ \t]{1,3}(?:is|ist|lautet|est|es|è|é|är|er|jest|je)[ \t:]{1,3}|[ \t\xa0]{0,3}[:=–—-][ \t]{0,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,8}(?:\x60{3}\w{0,10}\s{1,4})?`;
+
+const WAYS = {
+  /** `name: API_TOKEN` with `value: …`, also in JSON, in a tag's attributes, and as the default of a variable. */
+  pair: String.raw`${REST}[\s,{]${TYPE}\b(?:value|default)\\?["']?\s{0,4}[:=]\s{0,4}\\?["'\x60]?(?<value>[^\s"'\x60<>,;]{4,400})`,
+  /** `<key>ApiToken</key><string>…`, `<password>…` */
+  element: String.raw`${REST}(?:</\w{1,20}>\s{0,20}<\w{1,20})?>(?<value>[^\s<>]{4,400})</`,
+  /** `env.API_KEY || "…"`, `fetch("API_KEY") { "…" }` */
+  fallback: String.raw`${REST}[)\]]{0,2}\s{0,3}(?:\|\||\?\?|\bor\b|[:=]>?|\{)\s{0,20}${QUOTED}`,
+  /** `getenv("DB_PASSWORD", "…")`; in a list, what stands beside it has a meaning of its own. */
+  argument: String.raw`${REST},\s{0,20}(?:default\s{0,2}=\s{0,2})?${QUOTED}`,
+  /** `${"$"}{API_KEY:-…}` */
+  shell: String.raw`${REST}:-(?<value>[^\s}]{4,400})\}`,
+  /** `API_KEY: &str = "…"`, `api_key = String::from("…")` */
+  typed: String.raw`${REST}[^\n"'\x60=;,(){}]{0,40}=\s{0,4}(?:new )?[\w.:]{0,40}\(?${QUOTED}`,
+  /** A text of several lines in YAML. */
+  block: String.raw`${REST}:[ \t]{0,3}[|>][+-]?[ \t]{0,3}\r?\n\s{1,40}(?<value>\S{4,400})`,
+  /** "for the weather station is …", "(production): …", and on a line of its own. */
+  sentence: String.raw`[*_\x60]{0,3}(?:${PURPOSE})?[*_\x60]{0,3}(?:${IS})[*_\x60"'“„«]{0,3}(?<value>${NOTED_CHARACTER}{8,400})`,
+};
+const PATTERNS = Object.entries(WAYS).map(([way, source]) => ({ way, pattern: new RegExp(source, "diuy") }));
+
+/** What documentation writes where the reader's own goes, and what is filled in later. */
+export const isStandIn = (value: string): boolean =>
+  /^(?:\||\$(?:[({]|[A-Z_]+$|[a-z_]+$)|%(?:[sd(%]|\w+%$)|\{|<|\[|\*{3}|x{3,}|\.{3}|…|your|my[_-]|changeme|example|replace|insert)/i.test(
+    value,
+  );
+/** Code, an address, a path of names, or the name of a method. */
+export const isOtherThing = (value: string): boolean =>
+  /[(){}[\]]|\w\|\w|^\w+:\/\/|^(?:\/[a-z][a-z\d.-]{0,30}){2,}$|^[a-z_]\w*(?:\.[a-z_]\w*)+$|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|hs|rs|es|base|utf|oauth|varchar|u?int|float)-?\d{1,4}(?:[a-z]{0,4}\d?$|[^a-z\d])/i.test(
+    value,
+  );
+const HAS_DIGIT_OR_SIGN = /^(?=.*\p{L})(?=.*[\d!@#$%^&*+?])/u;
+
+function isHidden(value: string, isPassword: boolean): boolean {
+  if (!isRealKey(value) || isStandIn(value) || isOtherThing(value)) return false;
+  if (isPassword) return HAS_DIGIT_OR_SIGN.test(value) || isLongAndRandom(value);
+  return value.length >= 8 && isSecret(value, "quoted");
+}
+
+function* findBehindNames(text: string, isFor: "keys" | "passwords") {
+  for (const { 0: name, index, groups } of text.matchAll(NAME)) {
+    const isPassword = groups?.password !== undefined;
+    if (isPassword !== (isFor === "passwords")) continue;
+    for (const { way, pattern } of PATTERNS) {
+      pattern.lastIndex = index + name.length;
+      const match = pattern.exec(text);
+      const span = match?.indices?.groups?.value;
+      const value = match?.groups?.value ?? "";
+      if (!span || !isHidden(value, isPassword)) continue;
+      // A password in a sentence has a detector of its own.
+      if (way === "sentence" && (isPassword || !/\d/.test(value))) continue;
+      if ((way === "argument" || way === "sentence") && isWordy(value)) continue;
+      yield [span[0], way === "sentence" && /[.:!?]$/.test(value) ? span[1] - 1 : span[1]] as const;
+      break;
+    }
+  }
+}
+
+/** `kind: Secret` of a cluster's settings: each entry is one, whatever it is called. */
+const CLUSTER_SECRET =
+  /^kind: Secret\b(?:(?!\n---)[\s\S]){0,400}?\n(?:data|stringData):[ \t]*(?<entries>(?:\r?\n[ \t]+[^\n]*){1,100})/dgm;
+const ENTRY = /:[ \t]*["']?(?<value>[^\s"']{4,4000})/dg;
+
+function* findClusterSecrets(text: string) {
+  for (const { groups, indices } of text.matchAll(CLUSTER_SECRET)) {
+    const [from = 0] = indices?.groups?.entries ?? [];
+    for (const entry of (groups?.entries ?? "").matchAll(ENTRY)) {
+      const [start = 0, end = 0] = entry.indices?.groups?.value ?? [];
+      yield [from + start, from + end] as const;
+    }
+  }
+}
+
+const SECRET_COLUMN =
+  /^[\s"'*_]*(?:\w{1,20}[ _-])?(?:passw(?:or)?d|passwort|kennwort|wachtwoord|mot de passe|contraseña|senha|secret|token|(?:api|access|secret)[ _-]?key|totp|pin)[\s"'*_]*$/i;
+const LONGEST_HEAD = 1_000;
+
+/** The column of a table's or a list's head that holds secrets, and what parts it from the others. */
+function readHead(line: string): { sign: string; column: number } | undefined {
+  const sign = ["|", "\t", ";", ","].find((one) => line.includes(one));
+  if (sign === undefined || line.length > LONGEST_HEAD) return undefined;
+  const column = line.split(sign).findIndex((name) => SECRET_COLUMN.test(name));
+  return column < 0 ? undefined : { sign, column };
+}
+
+/** Below such a head, up to the first line without the sign. */
+function* findInColumns(text: string) {
+  let head: ReturnType<typeof readHead>;
+  let start = 0;
+  for (const line of text.split("\n")) {
+    const cells = head ? line.split(head.sign) : [];
+    if (head && cells.length > 1) {
+      const cell = cells[head.column] ?? "";
+      const value = cell.trim().replace(/^["'`*]+|["'`*]+$/g, "");
+      const before = cells.slice(0, head.column).reduce((length, other) => length + other.length + 1, 0);
+      const at = start + before + cell.indexOf(value);
+      if (value.length >= 4 && !/\s/.test(value) && isHidden(value, true))
+        yield [at, at + value.length] as const;
+    } else head = readHead(line);
+    start += line.length + 1;
+  }
+}
+
+export function* findSeparatedKeys(text: string) {
+  yield* findBehindNames(text, "keys");
+  yield* findClusterSecrets(text);
+}
+
+export function* findSeparatedPasswords(text: string) {
+  yield* findBehindNames(text, "passwords");
+  yield* findInColumns(text);
+}

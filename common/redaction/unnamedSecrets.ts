@@ -1,0 +1,72 @@
+/** Secrets without a word that names them: links that let in whoever has them, codes in lists, and passwords in commands. */
+import { isSecret } from "./namedSecrets.ts";
+import { isOtherThing, isStandIn } from "./separatedSecrets.ts";
+
+type Groups = Record<string, string | undefined>;
+
+function* findValues(
+  text: string,
+  pattern: RegExp,
+  accepts: (value: string, groups: Groups) => boolean = () => true,
+) {
+  for (const { groups = {}, indices } of text.matchAll(pattern)) {
+    const span = indices?.groups?.value;
+    if (span && !isStandIn(groups.value ?? "") && accepts(groups.value ?? "", groups)) yield span;
+  }
+}
+
+/** Unlike a name in code or a page's address, chance mixes letters and digits. */
+const isRandom = (value: string) =>
+  /\d.*[a-z].*\d|[a-z].*\d.*[a-z]/i.test(value) && isSecret(value, "text") && !isOtherThing(value);
+
+const LINKS = [
+  /[?&;\s](?:app_?id|sig|(?:x-amz-)?signature|x-amz-(?:credential|security-token)|_?auth|code)=["']?(?<value>[\w%.~+/=-]{16,2000})/dgi,
+  /:\/\/(?<value>[\w-]{20,200})@/dg,
+  /\/(?:reset|verify|confirm|invite|magic|activate|private)[\w.]{0,30}?(?:-[a-z]{1,20}){0,3}[/-](?<value>\w{20,200})/dgi,
+  /hooks?(?:\.[\w.-]{1,60})?\/(?<value>[^\s"'<>)]{20,300})/dgi,
+];
+
+/** `key = "…"`, `"auth": "…"`, OPENWEATHER=…, `new WeatherStation("…")`: such a name says little, so the value has to. */
+const LOOSELY_NAMED =
+  /(?<![\w-])(?:(?<name>key|salt|_?auth|[A-Z][A-Z0-9]{2,30}(?:_[A-Z0-9]{1,20}){0,4})\\?["']?[ \t]{0,20}(?:[:=]|=>|,)[ \t]{0,20}|(?<call>(?:new )?[A-Z]\w{2,40})\()\\?["'`]?(?<value>[\w+/=-]{20,200})(?![\w+/=.-])/dg;
+/** What else is long and random: the state of something, or its number. */
+const OTHER_NAME =
+  /sha|hash|digest|checksum|commit|rev(?:ision)?|guid|etag|md5|crc|id$|version|build|integrity|public|finger|buffer|bytes|error|tag|image|ref$/i;
+
+/** Of an authenticator, in groups of four, and the codes for the day on which it is lost. */
+const GROUPS =
+  /\b(?:secret|key|2fa|totp|authenticator)[^\n]{0,30}?[:=\s](?<value>(?:[a-z2-7]{4} ){3,15}[a-z2-7]{4})\b/dgi;
+const CODE_LIST =
+  /\b(?:recovery|backup|scratch|one-time|emergency)[ -]codes?[^\n\d]{0,40}[:\s](?<value>(?:[\s,;*•-]{0,6}[a-z\d]{4,10}(?:[ -][a-z\d]{4,10}){0,3}){2,20})/dgi;
+
+export function* findUnnamedSecrets(text: string) {
+  for (const pattern of LINKS) yield* findValues(text, pattern, isRandom);
+  yield* findValues(text, LOOSELY_NAMED, (value, { name = "", call = "" }) =>
+    /auth/.test(name) ? isSecret(value, "quoted") : !OTHER_NAME.test(name + call) && isRandom(value),
+  );
+  yield* findValues(text, GROUPS, (value) => /\d/.test(value));
+  for (const { groups, indices } of text.matchAll(CODE_LIST)) {
+    const [from = 0] = indices?.groups?.value ?? [];
+    for (const { 0: code, index } of (groups?.value ?? "").matchAll(/[a-z\d]+(?:-[a-z\d]+)*/gi))
+      if (/\d/.test(code) && code.length >= 4) yield [from + index, from + index + code.length] as const;
+  }
+}
+
+const PASSWORDS: readonly RegExp[] = [
+  /\b(?:docker|podman|helm|az|oc|heroku|buildah|skopeo|crane) [^\n|;]{0,80}(?:login|--service-principal)[^\n|;]{0,200}?\s-p[ =]?["']?(?<value>[^\s"']{4,200})/dg,
+  /\b(?:echo|printf)(?: -n)? ["']?(?<value>[^\s"']{4,200})["']? ?\| ?[^\n|]{0,100}(?:--?password-stdin|sudo -S|passwd|--passphrase-fd)/dg,
+  /\b(?:sshpass -p|redis-cli [^\n|;]{0,100}-a) ?["']?(?<value>[^\s"']{4,200})/dg,
+  /\bIDENTIFIED (?:WITH \w{1,40} )?BY ["'](?<value>[^"'\n]{3,200})["']/dgi,
+  /\b(?:WITH|ENCRYPTED|LOGIN|SET) PASSWORD ["'](?<value>[^"'\n]{3,200})["']/dgi,
+  /\blogin \S{1,100}\s{1,20}password (?<value>\S{3,200})/dg,
+  /^[\w.*-]{1,100}:(?:\d{2,5}|\*):[\w*-]{1,60}:[\w*-]{1,60}:(?<value>\S{3,200})$/dgm,
+  /\brequirepass (?<value>\S{4,200})/dg,
+  /ConvertTo-SecureString (?:-String )?["'](?<value>[^"'\n]{3,200})["']/dgi,
+  /(?:\bauth ?= ?|BasicAuth|Credential)\(\s{0,3}["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
+  // What a system keeps of a password can be tried against lists of words.
+  /(?<![\w$])(?<value>\$(?:2[abxy]?|1|5|6|7|y|apr1|argon2(?:id?|d)|scrypt|pbkdf2[\w-]{0,10})\$[\w.,=/+$-]{20,200})/dg,
+];
+
+export function* findPasswordsInCommands(text: string) {
+  for (const pattern of PASSWORDS) yield* findValues(text, pattern);
+}
