@@ -17,11 +17,16 @@ export interface Progress {
 /** A conversation that was deleted or saved anew since it was listed is left alone; the next round lists it anew. */
 const OVERTAKEN = ["not_found", "conversation_changed"];
 
-async function decryptConversation(conversation: {
+/** As many as an import uploads. */
+const STORED_AT_ONCE = 10;
+
+interface Encrypted {
   id: string;
   blob: string;
   revision: string;
-}): Promise<void> {
+}
+
+async function decryptConversation(conversation: Encrypted): Promise<void> {
   const plain = await decryptIfNeeded({ body: conversation.blob, encrypted: true });
   await storeDecrypted(conversation, typeof plain === "string" ? plain : JSON.stringify(plain)).catch(
     (failure) => {
@@ -35,14 +40,22 @@ async function decryptAll(report: (progress: Progress) => void): Promise<void> {
   const total = ids.length;
   report({ done: 0, total });
   let done = 0;
-  for await (const conversation of readInGroups(ids)) {
+  const decrypt = async (conversation: Encrypted, place: number) => {
     await decryptConversation(conversation).catch((cause: unknown) => {
-      throw new Error(`Failed to migrate conversation ${done + 1} of ${total}. Staying in Private mode.`, {
+      throw new Error(`Failed to migrate conversation ${place} of ${total}. Staying in Private mode.`, {
         cause,
       });
     });
     report({ done: ++done, total });
-  }
+  };
+  const group: Encrypted[] = [];
+  const decryptGroup = () => {
+    const first = done + 1;
+    return Promise.all(group.splice(0).map((conversation, at) => decrypt(conversation, first + at)));
+  };
+  for await (const conversation of readInGroups(ids))
+    if (group.push(conversation) === STORED_AT_ONCE) await decryptGroup();
+  await decryptGroup();
 }
 
 /** `sharedKey` is the content key of Shared mode, for an account with vendor keys or another secret. */
