@@ -132,11 +132,29 @@ function createFinder(letters: readonly Stretch[]) {
   };
 }
 
-/** Where a caret stands after the text has changed: behind the letter that it stood behind. */
-export function moveCaret(caret: number, from: Words, to: Words): number {
-  const pieces = createFinder(to.letters)(slice(from.letters, 0, caret));
+/** Behind what else the writer of the letter before this place has added there. The pieces are all of the text's. */
+function passContinuation(place: number, { letters }: Words, pieces: readonly Piece[]): number {
+  const [neighbour] = slice(letters, place - 1, place)[0] ?? [];
+  let end = place;
+  for (const { stretch, at, place: oldPlace } of pieces)
+    if (at === end && oldPlace === undefined && stretch[0] === neighbour) end += stretch[2];
+  return end;
+}
+
+/** Where the end of a selection lies after the text has changed: behind the letter that it lay behind. */
+export function moveEnd(end: number, from: Words, to: Words): number {
+  const pieces = createFinder(to.letters)(slice(from.letters, 0, end));
   const last = pieces.findLast(({ place }) => place !== undefined);
   return last ? (last.place ?? 0) + last.stretch[2] : 0;
+}
+
+/**
+ * Where a caret stands after the text has changed. It stays behind the same letter, and passes what the writer of that
+ * letter has added there: whoever types next would cut their word in two.
+ */
+export function moveCaret(caret: number, from: Words, to: Words): number {
+  const place = moveEnd(caret, from, to);
+  return passContinuation(place, to, createFinder(from.letters)(to.letters));
 }
 
 /** Both sides' changes of one text. Undefined when the letters of the three don't belong together. */
@@ -157,15 +175,6 @@ export function mergeWords(before: Words, theirs: Words, mine: Words): Words | u
     inTheirs(mine.letters).every(isSame(mine.text, theirs.text));
   if (!belongTogether) return undefined;
 
-  /** Behind what else its writer has added there meanwhile. */
-  function passContinuation(place: number, writer: string): number {
-    const [neighbour] = slice(theirs.letters, place - 1, place)[0] ?? [];
-    if (neighbour === writer) return place;
-    let end = place;
-    for (const { stretch, at, place: oldPlace } of theirPieces)
-      if (at === end && oldPlace === undefined && stretch[0] === neighbour) end += stretch[2];
-    return end;
-  }
   /** What both have exchanged for the same comes once. */
   function isDoubled(added: string, at: number, place: number): boolean {
     const left = inOld(slice(mine.letters, at - 1, at))[0]?.place ?? -1;
@@ -204,7 +213,8 @@ export function mergeWords(before: Words, theirs: Words, mine: Words): Words | u
       if (piece.place !== undefined) place = piece.place + piece.stretch[2];
       if (piece.place !== undefined || oldPlace !== undefined) continue;
       const text = mine.text.slice(piece.at, piece.at + piece.stretch[2]);
-      place = passContinuation(place, stretch[0]);
+      const [neighbour] = slice(theirs.letters, place - 1, place)[0] ?? [];
+      if (neighbour !== stretch[0]) place = passContinuation(place, theirs, theirPieces);
       if (isDoubled(text, piece.at, place)) continue;
       keepTo(place);
       parts.push({ text, letters: [piece.stretch] });

@@ -1,5 +1,5 @@
 /** Replaces the text of an element in which somebody may be writing. */
-import { moveCaret, type Words } from "#common/people/letters.ts";
+import { moveCaret, moveEnd, type Words } from "#common/people/letters.ts";
 
 function placeIn(element: Element, node: Node, offset: number): number {
   const range = document.createRange();
@@ -29,10 +29,11 @@ export function setTextInPlace(element: HTMLElement, before: Words, next: Words)
     element.textContent = text;
     return;
   }
+  const move = selection.isCollapsed ? moveCaret : moveEnd;
   const [from, to] = [
     placeIn(element, anchor, selection.anchorOffset),
     placeIn(element, focus, selection.focusOffset),
-  ].map((place) => moveCaret(place, before, next));
+  ].map((place) => move(place, before, next));
   element.textContent = text;
   const words = element.firstChild ?? element;
   selection.setBaseAndExtent(words, from ?? 0, words, to ?? 0);

@@ -16,7 +16,7 @@ function createRandom(seed: number) {
   };
 }
 
-/** At a place of the text, or at its end as it is when the first letter is typed. */
+/** At a place of the text, or at its end as it is when the caret is put there, some time before the first letter. */
 type Person = { at: number | "end"; says: string };
 
 /** People who write in one note over slow lines. Each has a caret. */
@@ -30,7 +30,7 @@ function writeTogether(start: string, people: Person[], seed: number): string[] 
     sync.receive({ type: "snapshot", objects: board, epoch: "1" });
     const [page, words] = [{ id: `page ${index}`, written: 0 }, readWords(start, undefined)];
     const caret = at === "end" ? undefined : at;
-    return { sync, toService, toPage, page, says: [...says], caret, shown: words, stored: words };
+    return { sync, toService, toPage, page, says: [...says], caret, pause: 0, shown: words, stored: words };
   });
   type Writer = (typeof writers)[number];
   function readNote({ sync }: Writer) {
@@ -78,7 +78,11 @@ function writeTogether(start: string, people: Person[], seed: number): string[] 
   while (isBusy()) {
     const writer = writers[random(writers.length)] as Writer;
     const turn = random(10);
-    const letter = turn < 4 ? writer.says.shift() : undefined;
+    if (turn < 4 && writer.caret === undefined) {
+      writer.caret = writer.shown.text.length;
+      writer.pause = random(20);
+    }
+    const letter = turn < 4 && writer.pause-- <= 0 ? writer.says.shift() : undefined;
     if (letter) {
       const { text } = writer.shown;
       const at = writer.caret ?? text.length;
