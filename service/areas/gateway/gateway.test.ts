@@ -330,6 +330,15 @@ test("a program finds its model by name, and reads what is wrong with its key or
   await expect(anthropic.withOptions(wrong).models.list()).rejects.toThrow(/valid API key of Corvane/);
 });
 
+test("a key's first use shows at once", async () => {
+  const { key } = (await user.post("/v1/api-keys")).body;
+  const readUse = async () => (await user.get("/v1/api-keys")).body.keys[0].last_used_at;
+  expect(await readUse()).toBeNull();
+  cloud.clock.now += 1_000;
+  await send("/v1/models", undefined, { authorization: `Bearer ${key}` });
+  expect(await readUse()).toEqual(expect.any(String));
+});
+
 test("packages get their vendors' embeddings, and no secret is embedded", async () => {
   const openai = new OpenAI({ apiKey, baseURL: `${origin}/v1`, maxRetries: 0 });
   const google = new GoogleGenAI({ apiKey, httpOptions: { baseUrl: origin } });

@@ -211,7 +211,9 @@ export function createSessions({ db, now, use }: ServiceContext) {
       if (!session) return undefined;
       noteUse(() => {
         if (session.was_used === 0) markUsed.run(session.id);
-        if (now() - session.last_seen_at <= MINUTE) return;
+        // The first use of an API key counts at once: its owner looks whether it works.
+        const isNew = isApplicationKey(session) && session.last_seen_at === session.created_at;
+        if (!isNew && now() - session.last_seen_at <= MINUTE) return;
         seen.run(now(), session.id);
         if (session.platform !== "desktop" && !isApplicationKey(session))
           extend.run(now() + lifetimeOf(session).refresh, session.id, now() + GRACE);
