@@ -15,7 +15,7 @@ import { type ClientSide, collect, type Json, type Piece, type Question } from "
 import { readEvents, streamTexts, writeEvent } from "./eventStream.ts";
 import { FORMS } from "./forms.ts";
 import { createMeter, type Meter } from "./meter.ts";
-import { createEventRevealer, revealTexts, schemasFor } from "./texts.ts";
+import { createEventRevealer, readExpected, revealTexts } from "./texts.ts";
 import { checkAnswer, checkPieces, collectPieces, endInTime, revealPieces, WITHHELD } from "./translation.ts";
 import { addsCounts, type Form } from "./vendorRequest.ts";
 
@@ -138,7 +138,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const hasHidden = screen.listHidden().length > 0;
   const isChecked = screen.policies.mayChangeAnswer;
   const headers = passHeaders(response);
-  const schemas = schemasFor(body, screen);
+  const expected = readExpected(body, screen);
 
   const received: Piece[] = [];
   function take(part: Json): void {
@@ -153,7 +153,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
     if (!isChecked) return undefined;
     const changed = checkAnswer(received, screen.policies);
     if (changed && !client) throw refuse(403, "policy_blocked", WITHHELD);
-    const pieces = await collectPieces(revealPieces(changed ?? received, screen.reveal, schemas));
+    const pieces = await collectPieces(revealPieces(changed ?? received, screen.reveal, expected));
     record?.add(pieces);
     return changed && client && { pieces, client };
   }
@@ -164,7 +164,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
       const changed = await findChanged();
       if (changed)
         return JSON.stringify(changed.client.writeWhole(changed.pieces, meter.spent(), candidate.modelId));
-      return hasHidden ? revealTexts(whole, screen.reveal, schemas) : whole;
+      return hasHidden ? revealTexts(whole, screen.reveal, expected) : whole;
     });
     return new Response(text, { status: response.status, headers });
   }
@@ -181,7 +181,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const holds = isChecked && !waits;
   const revealer =
     hasHidden || holds
-      ? createEventRevealer(passed, screen.reveal, { schemas, hold: holds ? hold : undefined })
+      ? createEventRevealer(passed, screen.reveal, { expected, hold: holds ? hold : undefined })
       : undefined;
   async function* pass() {
     for await (const event of readEvents(response.body ?? new ReadableStream())) {
@@ -251,7 +251,7 @@ export async function translateAnswer(
   async function* present(parts: AsyncIterable<string> | Iterable<string>) {
     // Rules judge the model's own words. What was the user's comes back as it was.
     const checked = checkPieces(endInTime(readPieces(parts), ending), screen.policies, isStream);
-    for await (const piece of revealPieces(checked, screen.reveal, schemasFor(body, screen))) {
+    for await (const piece of revealPieces(checked, screen.reveal, readExpected(body, screen))) {
       record?.add([piece]);
       yield piece;
     }

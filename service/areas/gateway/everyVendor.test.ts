@@ -281,6 +281,19 @@ test.each(KEYED)("%s answers in the form of a schema", async (vendor) => {
   expect(vendors.questions[0]?.raw.replaceAll("\\", "")).toContain('"birds":{"type":"array"');
 });
 
+test.each(["gpt-5.4", "claude-sonnet-5-5"])(
+  "%s: a hidden value has its escapes in an answer in JSON",
+  async (model) => {
+    vendors.answerNext('{"password":"[PASSWORD_1]"}');
+    const reply = await askInChatForm(model, {
+      messages: [{ role: "user", content: String.raw`Read {"password": 'barn"Door\7'}` }],
+      response_format: { type: "json_object" },
+    });
+    const text = String(at(reply, "choices", 0, "message", "content"));
+    expect(JSON.parse(text)).toEqual({ password: String.raw`barn"Door\7` });
+  },
+);
+
 test("for a model that its vendor has just retired the next one answers", async () => {
   const { google } = vendors.liveModels;
   google.splice(google.indexOf(modelOf("google")), 1);

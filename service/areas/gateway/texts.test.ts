@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import { anthropic } from "./dialects/anthropic.ts";
-import { createEventRevealer, hideTexts } from "./texts.ts";
+import { createEventRevealer, hideTexts, PLAIN_TEXT } from "./texts.ts";
 
 const ADDRESS = "ada@example.org";
 
@@ -64,11 +64,11 @@ test("leaves alone what a vendor has sealed or needs as it is", () => {
 
 test("a placeholder that is cut anywhere comes back whole, and what only looks like one is not kept back", () => {
   const reveal = (text: string) => text.replaceAll("[EMAIL_1]", 'a"b');
-  const send = (type: "text_delta" | "input_json_delta", text: string) => {
+  const send = (type: "text_delta" | "input_json_delta", text: string, isTyped = false) => {
     const field = type === "text_delta" ? "text" : "partial_json";
     for (let first = 0; first <= text.length; first++)
       for (let second = first; second <= text.length; second += 3) {
-        const revealer = createEventRevealer(anthropic, reveal);
+        const revealer = createEventRevealer(anthropic, reveal, { expected: { ...PLAIN_TEXT, isTyped } });
         const pieces = [text.slice(0, first), text.slice(first, second), text.slice(second)];
         const events = [
           ...pieces.map((piece) => ({
@@ -85,9 +85,11 @@ test("a placeholder that is cut anywhere comes back whole, and what only looks l
         const read = sent.map((event) => JSON.parse(event.slice(6)));
         expect(read.at(-1).type).toBe("content_block_stop");
         const whole = read.map(({ delta }) => delta?.[field] ?? "").join("");
-        expect(whole).toBe(type === "text_delta" ? 'x a"b [1, [EMA' : String.raw`x a\"b [1, [EMA`);
+        const isPlain = type === "text_delta" && !isTyped;
+        expect(whole).toBe(isPlain ? 'x a"b [1, [EMA' : String.raw`x a\"b [1, [EMA`);
       }
   };
   send("text_delta", "x [EMAIL_1] [1, [EMA");
   send("input_json_delta", "x [EMAIL_1] [1, [EMA");
+  send("text_delta", "x [EMAIL_1] [1, [EMA", true);
 });

@@ -20,11 +20,13 @@ import {
 
 /** Names, addresses and what a vendor has sealed: a changed letter would break them. */
 const TECHNICAL =
-  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name|format)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_content|cache_control|prompt_cache_key|include|required|enum|effort|detail|mode|fingerprint|obfuscation)$/;
+  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name|format)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_\w+|cache_control|prompt_cache_key|include|required|enum|effort|detail|mode|fingerprint|obfuscation)$/;
 /** What a tool is called with or has answered. Its fields are the user's own. */
 const PAYLOADS = ["input", "args", "response", "arguments"];
 /** These hold JSON in a text. */
 const JSON_TEXTS = ["arguments"];
+/** An answer's own words, in all dialects. */
+const ANSWERS = ["content", "text"];
 /** The word before a password is its only mark, and here that is the field's name. */
 const NAMES_A_SECRET = /pass|pwd|secret|token|key|auth|credential/i;
 
@@ -192,6 +194,16 @@ export const findMediaFiles = (json: string): MediaFile[] =>
     base64: "",
   }));
 
+/** How the program reads an answer. */
+export interface Expected {
+  /** Its words are JSON, in which a value needs its escapes. */
+  readonly isTyped: boolean;
+  /** Of its tools, by which numbers come back as such. Empty where nothing was hidden that may have been one. */
+  readonly schemas: ToolSchemas;
+}
+
+export const PLAIN_TEXT: Expected = { isTyped: false, schemas: new Map() };
+
 /** Puts back what was hidden in one text of an answer or event. `usualName` names the tool that it belongs to where nothing beside it does. */
 function revealText(
   text: string,
@@ -199,17 +211,18 @@ function revealText(
   {
     answer,
     reveal,
-    schemas,
+    expected: { schemas, isTyped },
     usualName = "",
   }: {
     readonly answer: unknown;
     readonly reveal: Rewrite;
-    readonly schemas: ToolSchemas;
+    readonly expected: Expected;
     readonly usualName?: string | undefined;
   },
 ) {
   if (isTechnical(text, path)) return text;
-  const isJson = JSON_TEXTS.includes(nameIn(path));
+  const isAnswer = ANSWERS.includes(nameIn(path)) && !isPayload(path);
+  const isJson = JSON_TEXTS.includes(nameIn(path)) || (isTyped && isAnswer);
   const at = schemas.size > 0 ? path.findIndex((step) => PAYLOADS.includes(String(step))) : -1;
   const name = at < 0 ? "" : asText(asRecord(heldAt(answer, path.slice(0, at))).name) || usualName;
   const schema = schemas.get(name);
@@ -218,15 +231,30 @@ function revealText(
     : revealValue(text, reveal, schema, path.slice(at + 1));
 }
 
-/** Puts back what was hidden in a whole answer. With the schemas of the program's tools, numbers come back as such. */
-export function revealTexts(json: string, reveal: Rewrite, schemas: ToolSchemas = new Map()): string {
-  const answer = schemas.size > 0 ? parseJson(json) : undefined;
-  return rewriteStrings(json, (text, path) => revealText(text, path, { answer, reveal, schemas }));
+/** Puts back what was hidden in a whole answer. */
+export function revealTexts(json: string, reveal: Rewrite, expected = PLAIN_TEXT): string {
+  const answer = expected.schemas.size > 0 ? parseJson(json) : undefined;
+  return rewriteStrings(json, (text, path) => revealText(text, path, { answer, reveal, expected }));
 }
 
-/** The schemas that matter for the way back: none where nothing was hidden that may have been a number. */
-export const schemasFor = (body: Json, screen: Pick<Screen, "hidesNumbers">): ToolSchemas =>
-  screen.hidesNumbers() ? readToolSchemas(body) : new Map();
+/** Whether the program has asked for an answer in JSON, in any of the dialects. */
+const isTyped = ({ response_format, output_config, output_format, text, generationConfig }: Json): boolean =>
+  [response_format, asRecord(output_config).format, output_format, asRecord(text).format].some((form) =>
+    /^json/.test(asText(asRecord(form).type)),
+  ) || asRecord(generationConfig).responseMimeType === "application/json";
+
+export const readExpected = (body: Json, screen: Pick<Screen, "hidesNumbers">): Expected => ({
+  isTyped: isTyped(body),
+  schemas: screen.hidesNumbers() ? readToolSchemas(body) : new Map(),
+});
+
+/** For an answer's own words, which arrive in pieces. */
+export const createAnswerRevealer = (
+  reveal: Rewrite,
+  { isTyped }: Expected,
+  onText: (piece: string) => void,
+): ReturnType<typeof createStreamRevealer> =>
+  isTyped ? createArgumentsRevealer(reveal, undefined, onText) : createStreamRevealer(reveal, onText);
 
 /** Names the text that a piece belongs to. Several can grow at once: each choice, call or part has an index of its own. */
 function nameStreamedText(event: Json, path: JsonPath): string {
@@ -256,14 +284,15 @@ export function createEventRevealer(
   dialect: PassedDialect,
   reveal: Rewrite,
   {
-    schemas = new Map(),
+    expected = PLAIN_TEXT,
     hold,
   }: {
-    readonly schemas?: ToolSchemas;
+    readonly expected?: Expected;
     /** Holds back what a rule may still change in an answer's words. */
     readonly hold?: ((onText: (text: string) => void) => ReturnType<typeof createStreamRevealer>) | undefined;
   } = {},
 ) {
+  const { schemas } = expected;
   const texts = new Map<string, StreamedText>();
   /** The tool of each call, whose arguments follow without its name. */
   const tools = new Map<unknown, string>();
@@ -280,7 +309,7 @@ export function createEventRevealer(
     const inner =
       kind === "json"
         ? createArgumentsRevealer(reveal, schemas.get(tool), release)
-        : createStreamRevealer(reveal, release);
+        : createAnswerRevealer(reveal, expected, release);
     // Rules judge the model's own words. What was the user's comes back as it was.
     const held = kind === "text" ? hold?.(inner.push) : undefined;
     const revealer = {
@@ -326,7 +355,12 @@ export function createEventRevealer(
       const json = rewriteStrings(received.data, (text, path) => {
         const kind = isTechnical(text, path) ? undefined : dialect.continues(event, path);
         if (!kind)
-          return revealText(text, path, { answer: event, reveal, schemas, usualName: findTool(event, path) });
+          return revealText(text, path, {
+            answer: event,
+            reveal,
+            expected,
+            usualName: findTool(event, path),
+          });
         const name = nameStreamedText(event, path);
         const streamed = texts.get(name) ?? open(kind, findTool(event, path));
         texts.set(name, Object.assign(streamed, { event, received }));

@@ -1,10 +1,11 @@
 /** A vendor's answer on its way into another form: read in pieces, with what was hidden put back, and checked by rules. */
-import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
+import type { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import { refuse } from "../../errors.ts";
 import type { TurnPolicies } from "../../services/assistant/rules/policies.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import { collect, type Piece } from "./dialects/dialect.ts";
-import { createArgumentsRevealer, type ToolSchemas } from "./toolCalls.ts";
+import { createAnswerRevealer, PLAIN_TEXT } from "./texts.ts";
+import { createArgumentsRevealer } from "./toolCalls.ts";
 
 type Pieces = AsyncIterable<Piece> | Iterable<Piece>;
 
@@ -43,7 +44,7 @@ export async function* endInTime(
 export async function* revealPieces(
   pieces: Pieces,
   reveal: Screen["reveal"],
-  schemas: ToolSchemas = new Map(),
+  expected = PLAIN_TEXT,
 ): AsyncGenerator<Piece> {
   const numbers = new Map<number, number>();
   const numberOf = (index: number) => {
@@ -52,11 +53,13 @@ export async function* revealPieces(
     return number;
   };
   let released: Piece[] = [];
-  const text = createStreamRevealer(reveal, (piece) => released.push({ kind: "text", text: piece }));
+  const text = createAnswerRevealer(reveal, expected, (piece) =>
+    released.push({ kind: "text", text: piece }),
+  );
   /** Some vendors write several calls at a time. */
   const inputs = new Map<number, ReturnType<typeof createStreamRevealer>>();
   const openInput = (index: number, tool: string) =>
-    createArgumentsRevealer(reveal, schemas.get(tool), (piece) =>
+    createArgumentsRevealer(reveal, expected.schemas.get(tool), (piece) =>
       released.push({ kind: "input", index, text: piece }),
     );
   for await (const piece of pieces) {
