@@ -8,7 +8,7 @@ import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { allowUnlockQuestion } from "#node/keystore.ts";
 import type { findSuccessor } from "#node/vendors/catalogue.ts";
-import { isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
+import { explainNoneLeft, isOffered, smallModelOf } from "#node/vendors/chatModels.ts";
 import { createPatience } from "#node/vendors/patience.ts";
 import { parseRefusal, readErrorReason, readRefusalCode } from "#node/vendors/refusals.ts";
 import type { VendorQuestion } from "#node/vendors/request.ts";
@@ -227,7 +227,7 @@ export function createPrivateModeProvider({
         refused.push(called.modelId);
         const reached = await found.lists.forgetModel(connection, called.modelId);
         const next = await findNext(reached, called.modelId, refused);
-        if (!next) throw failure;
+        if (!next) throw explainNoneLeft(reached, failure);
         called.modelId = next;
         return ask();
       });
@@ -236,6 +236,7 @@ export function createPrivateModeProvider({
     // Booked before it is read: an answer that is empty or was stopped is paid for too.
     const usage = await priceCall({
       ...called,
+      listed: found.lists.describe(connection).models?.find(({ modelId }) => modelId === called.modelId),
       counts: received.counts,
       sentLength: [prompt, ...earlier.map(({ content }) => content)].join("").length,
       receivedLength: received.text.length,

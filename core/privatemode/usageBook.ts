@@ -7,6 +7,7 @@ import type { VendorId } from "#common/vendors.ts";
 import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
 import { sharePending } from "#node/queue.ts";
 import type { Traffic } from "#node/vendors/spent.ts";
+import type { ListedModel } from "#node/vendors/vendors.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { ArgsOf } from "../runtime/daemonCommands.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
@@ -14,16 +15,24 @@ import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 export interface VendorCall extends Traffic {
   readonly vendor: VendorId;
   readonly modelId: string;
+  /** What its vendor's list says of the model. */
+  readonly listed?: ListedModel | undefined;
   readonly latencyMs: number;
 }
 
 export type CallUsage = Result<"primaryStage.dispatch">["usage"];
 export type BookedCall = Pick<VendorCall, "vendor" | "modelId"> & CallUsage;
 
-export async function priceCall({ vendor, modelId, latencyMs, ...traffic }: VendorCall): Promise<CallUsage> {
+export async function priceCall({
+  vendor,
+  modelId,
+  listed,
+  latencyMs,
+  ...traffic
+}: VendorCall): Promise<CallUsage> {
   // The tables are large, and the window's start is not to wait for them.
   const { spentOn } = await import("#node/vendors/spent.ts");
-  const model = { vendor, modelId };
+  const model = { vendor, modelId, ...(listed && { listed }) };
   const { inputTokens, outputTokens, costUsd, isPriceUnknown } = spentOn(model, traffic);
   return {
     ...{ inputTokens, outputTokens, costUsd, latencyMs },

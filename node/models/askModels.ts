@@ -22,6 +22,7 @@ import {
   type ReachedModel,
   refer,
 } from "../vendors/catalogue.ts";
+import { explainNoneLeft } from "../vendors/chatModels.ts";
 import type { MediaFile, Message } from "../vendors/messages.ts";
 import { ANSWER_TIMEOUT_MS } from "../vendors/patience.ts";
 import { fitFiles } from "./readableFiles.ts";
@@ -224,7 +225,7 @@ export function createQuestions(
       const connection = (await turn.onModelGone?.(wanted)) ?? wanted.connection;
       const refused = stages.filter(isGone).map((stage) => stage.modelId);
       const successor = findSuccessor(connection, modelId, refused);
-      if (!successor) throw failure;
+      if (!successor) throw explainNoneLeft(connection, failure);
       successors.set(idOf(candidate), { connection, modelId: successor });
       return ask(label, candidate, content, asking);
     }

@@ -26,22 +26,30 @@ const SAMPLING = ["temperature", "topP"] as const;
 const FILES = ["pictures", "pdf"] as const;
 const OPEN_MODELS = [[/gpt-oss/, [...SAMPLING, "reasoning"]]] as const;
 
-/** The first row that fits a model's id holds. A model without a row takes text and the sampling settings. */
+/**
+ * The first row that fits a model's id holds, so the rows of older models stand first: one that came out later can do what
+ * the newest known ones can. A model without a row takes text and the sampling settings.
+ */
 const RULES: Record<VendorId, readonly (readonly [RegExp, readonly Capability[]])[]> = {
   anthropic: [
     [/^claude-\w+-4[-.][0-6]/, [...FILES, "temperature", "webSearch"]],
     [/^claude/, [...FILES, "reasoning", "webSearch"]],
   ],
   openai: [
-    [/^(?:gpt-[5-9]|o\d)/, [...FILES, "reasoning", "webSearch"]],
-    [/^gpt-4/, [...FILES, ...SAMPLING, "webSearch"]],
+    [/gpt-oss/, [...SAMPLING, "reasoning"]],
+    [/gpt-3/, SAMPLING],
+    [/gpt-4/, [...FILES, ...SAMPLING, "webSearch"]],
+    [/^/, [...FILES, "reasoning", "webSearch"]],
   ],
   google: [
-    [/^gemini-2/, [...FILES, ...SAMPLING, "webSearch"]],
+    [/^gemini-2(?!\d)/, [...FILES, ...SAMPLING, "webSearch"]],
     [/^gemini/, [...FILES, ...SAMPLING, "reasoning", "webSearch"]],
   ],
   mistral: [[/^mistral-(?:small|medium|large)/, ["pictures", ...SAMPLING]]],
-  xai: [[/^grok-4/, ["pictures", ...SAMPLING, "webSearch"]]],
+  xai: [
+    [/^grok-(?:[23](?!\d)|code)/, SAMPLING],
+    [/^grok/, ["pictures", ...SAMPLING, "webSearch"]],
+  ],
   deepseek: [[/reasoner/, []]],
   perplexity: [[/^/, ["webSearch"]]],
   together: [[/Llama-4/, ["pictures", ...SAMPLING]]],
@@ -56,6 +64,10 @@ const RULES: Record<VendorId, readonly (readonly [RegExp, readonly Capability[]]
 
 function capabilitiesOf({ vendor, modelId, listed }: ReachedModel): readonly Capability[] {
   if (listed?.capabilities) return listed.capabilities;
+  if (listed?.seesPictures !== undefined) {
+    const others = capabilitiesOf({ vendor, modelId }).filter((capability) => capability !== "pictures");
+    return listed.seesPictures ? [...others, "pictures"] : others;
+  }
   const maker = makerOf({ vendor, modelId });
   if (maker.vendor !== vendor) return [...new Set([...capabilitiesOf(maker), "webSearch" as const])];
   return RULES[vendor].find(([pattern]) => pattern.test(maker.modelId))?.[1] ?? SAMPLING;

@@ -2,6 +2,7 @@
 
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { listFurther, listOffered } from "./chatModels.ts";
+import { findNearestPriced } from "./nearestPrice.ts";
 import { isFree, type ModelRef, priceOf, type ReachedModel } from "./prices.ts";
 import type { ListedModel, VendorConnection } from "./vendors.ts";
 
@@ -99,6 +100,11 @@ function describePriced(model: ReachedModel): CatalogueModel {
       }),
   };
 }
+
+/** What the model can read at once; of one that nobody has described yet, what the nearest one can. */
+export const contextWindowOf = (model: ReachedModel): number | undefined =>
+  describeModel(model).contextWindow ??
+  (model.vendor === "ollama" ? undefined : findNearestPriced(model.vendor, model.modelId)?.context_window);
 
 let catalogue: readonly CatalogueModel[] | undefined;
 

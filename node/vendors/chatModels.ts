@@ -1,5 +1,6 @@
 /** What the model vendors offer: the application's own list of their chat models, held against the vendors' lists. */
 import { type VendorId, vendorLabel } from "#common/vendors.ts";
+import { CodedError } from "../errors.ts";
 import { countStrangeWords, readVersion } from "./modelNames.ts";
 import { VENDORS, type Vendor, type VendorConnection } from "./vendors.ts";
 
@@ -143,6 +144,19 @@ export function listOffered(connection: Reached): readonly string[] {
 
 /** Who answers when only a vendor is chosen. Empty where nobody can. */
 export const firstModelOf = (connection: Reached): string => listOffered(connection)[0] ?? "";
+
+/**
+ * The failure of a question when the vendor has retired each model that is known. The usual reason is a key that may ask
+ * models, but not list them.
+ */
+export function explainNoneLeft({ vendor, models }: Reached, failure: unknown): unknown {
+  if (models || vendor === "azure" || vendor === "ollama") return failure;
+  return new CodedError(
+    "PROVIDER_MODEL_GONE",
+    `${vendorLabel(vendor)} no longer has the models that Corvane knows, and does not tell this key which ones it has. Allow the key to list models, or use another one.`,
+    { cause: failure },
+  );
+}
 
 /** Who answers where quick and cheap answers are wanted. */
 export function smallModelOf(connection: Reached): string {

@@ -150,6 +150,18 @@ test.each(LISTING)(
   },
 );
 
+test("a key that may ask models and not list them says so once none is left that is known", async () => {
+  vendors.liveModels.openai = ["gpt-9-sol"];
+  const connection: VendorConnection = { vendor: "openai", credential: TEST_KEY };
+  const { ask } = createQuestions({
+    messages: [],
+    candidates: [{ connection, modelId: "gpt-5.4" }],
+    origins: vendors.origins,
+  });
+  const asking = ask("Answer", { connection, modelId: "gpt-5.4" }, "Hello");
+  await expect(asking).rejects.toThrow(/Allow the key to list models/);
+});
+
 test("a list is read once a day for each key, and a vendor that gives none changes nothing", async () => {
   let now = 0;
   const lists = createModelLists({ origins: vendors.origins, now: () => now });

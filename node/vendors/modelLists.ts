@@ -61,6 +61,22 @@ const nameOf = (value: unknown) => {
   return cutText(id ?? name, 200).replace(/^(?:models|perplexity)\//, "");
 };
 
+/** Mistral, Cohere, Fireworks and OpenRouter say it in four ways; undefined where a list does not. */
+function readSight({
+  architecture,
+  capabilities,
+  features,
+  supports_image_input,
+}: Json): boolean | undefined {
+  const inputs = asRecord(architecture).input_modalities;
+  const told = [asRecord(capabilities).vision, supports_image_input].find(
+    (said) => typeof said === "boolean",
+  );
+  if (typeof told === "boolean") return told;
+  if (Array.isArray(inputs)) return inputs.includes("image");
+  return Array.isArray(features) ? features.includes("vision") : undefined;
+}
+
 function readItem(value: unknown): ListedModel | undefined {
   const item = asRecord(value);
   const modelId = nameOf(value);
@@ -73,11 +89,13 @@ function readItem(value: unknown): ListedModel | undefined {
   const windows = [item.context_length, item.inputTokenLimit, item.max_context_length, item.context_window];
   const contextWindow = windows.find((size): size is number => typeof size === "number" && size > 0);
   const pricing = readPricing(item.pricing);
+  const seesPictures = readSight(item);
   return {
     modelId,
     ...(displayName && displayName !== item.id && { displayName }),
     ...(contextWindow && { contextWindow }),
     ...(pricing && { pricing }),
+    ...(seesPictures !== undefined && { seesPictures }),
   };
 }
 

@@ -4,8 +4,16 @@
  */
 
 /** Vendors' lists hold models for other work than chats too, mostly without saying so. */
-const FOR_OTHER_WORK =
-  /embed|tts|speech|audio|voice|whisper|transcri|translat|voxtral|realtime|\blive\b|image|imagen|imagine|veo|video|sora|dall-e|lyria|music|moderation|guard|rerank|ocr|babbage|davinci|turbo-instruct|aqa|robotics|computer-use/i;
+const FOR_OTHER_WORK = new RegExp(
+  [
+    "embed|rerank|moderation|guard|classif|ocr|aqa|deep-research|robotics|computer-use",
+    "tts|speech|audio|voice|whisper|transcri|diari|voxtral|orpheus|realtime|\\blive\\b|lyria|music",
+    "image|imagen|imagine|banana|dall-e|flux|diffusion|veo|video|sora",
+    // They only go on with a text.
+    "babbage|davinci|turbo-instruct",
+  ].join("|"),
+  "i",
+);
 
 export const isForChats = (modelId: string): boolean => !FOR_OTHER_WORK.test(modelId);
 

@@ -88,6 +88,8 @@ export interface ListedModel {
   readonly displayName?: string;
   /** Left out where the list does not say; the model's name then tells. */
   readonly capabilities?: readonly Capability[];
+  /** Where the list says nothing else of what the model takes. */
+  readonly seesPictures?: boolean;
   /** The longest context that the model can take, in tokens. */
   readonly contextWindow?: number;
   /** US dollars, where the list tells them. */

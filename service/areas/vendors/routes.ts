@@ -1,5 +1,5 @@
 /** The account's keys for model vendors. */
-
+import { setTimeout as delay } from "node:timers/promises";
 import { type StoredVendorKey, vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { isVendorId } from "#common/vendors.ts";
 import { acceptsKey } from "#node/vendors/call.ts";
@@ -8,7 +8,7 @@ import { defineRoutes } from "../../routes.ts";
 import { createAccounts } from "../../services/accounts.ts";
 import { readKeys } from "../../services/assistant/callers.ts";
 import { createKeptKeys } from "../../services/assistant/keptKeys.ts";
-import { createKeys, REMOVED_VENDOR_KEY } from "../../services/assistant/keys.ts";
+import { createKeys, REMOVED_VENDOR_KEY, VENDOR_PATIENCE_MS } from "../../services/assistant/keys.ts";
 import { createVendorLists } from "../../services/assistant/vendorModels.ts";
 import { createRecords } from "../../services/records.ts";
 
@@ -19,7 +19,7 @@ export default defineRoutes(vendorKeysApi, ({ config, use }) => {
     "POST /v1/byok/validate": async ({ body: { vendor, key }, signal }) => {
       if (!isVendorId(vendor)) return { valid: false };
       const connection = { vendor, credential: key };
-      await lists.refresh([connection]);
+      await Promise.race([lists.refresh([connection]), delay(VENDOR_PATIENCE_MS, undefined, { ref: false })]);
       return {
         valid: await acceptsKey(lists.describe(connection), { origins: config.vendorOrigins, signal }),
       };

@@ -40,7 +40,8 @@ export const REMOVED_VENDOR_KEY = "removed-vendor-key";
 
 /** Most requests bring no keys of their own: they follow a chat turn, or a page that has lent them. */
 const REMEMBERED_MS = 30 * 60_000;
-const VENDOR_PATIENCE_MS = 2_000;
+/** So long a page waits for a vendor to say which models it has. */
+export const VENDOR_PATIENCE_MS = 2_000;
 
 /** The operator's setting. */
 export const nameSharedKey = (vendor: string): string => `CORVANE_VENDOR_KEY_${vendor.toUpperCase()}`;

@@ -16,6 +16,7 @@ import { countCalls, estimateCost, OUTPUT_TOKENS, roundsOf } from "#node/models/
 import { describeKind, fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import {
+  contextWindowOf,
   costOf,
   describeModel,
   estimateTokens,
@@ -111,7 +112,7 @@ function countMessageTokens(
 ): number {
   const rooms = candidates.map((candidate) => {
     const model = modelOf(candidate);
-    const { contextWindow } = describeModel(model);
+    const contextWindow = contextWindowOf(model);
     if (!contextWindow) return Number.POSITIVE_INFINITY;
     const { length } = fitFiles(model, "", turn.mediaFiles ?? []).content;
     return readableTokens(contextWindow, turn) - estimateTokens(fixedCharacters + length);
