@@ -87,7 +87,7 @@ export function createCloud(options: ServiceOptions) {
   const corsForDesktop = cors({
     origin: (origin) => (config.desktopOrigins.includes(origin) ? origin : null),
     credentials: true,
-    allowHeaders: ["Content-Type", "X-DW-Privacy-Mode", "X-Workspace-Id"],
+    allowHeaders: ["Content-Type", "Idempotency-Key", "X-DW-Privacy-Mode", "X-Workspace-Id"],
     allowMethods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
     exposeHeaders: [
       "X-Request-Id",

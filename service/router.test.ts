@@ -136,3 +136,21 @@ test("a request that is refused unread leaves its connection to the next one, wh
     expect(await send("GET", "/v1/auth/me", session), `after ${status}`).toBe(200);
   }
 });
+
+test("a request that is sent again, since its answer was lost, gets that answer and changes nothing twice", async () => {
+  const add = (title: string, key?: string) =>
+    ada.send("POST", "/v1/projects", { title }, key === undefined ? {} : { "Idempotency-Key": key });
+  const [first, whileRunning] = await Promise.all([add("Barn", "one"), add("Barn", "one")]);
+  const replies = [
+    first,
+    whileRunning,
+    await add("Barn", "one"),
+    await add("Barn", "two"),
+    await add("Barn"),
+  ];
+  const ids = replies.map(({ body }) => body.project.id);
+  expect(new Set(ids.slice(0, 3)).size).toBe(1);
+  expect(new Set(ids).size).toBe(3);
+  expect((await add("", "three")).status).toBe(400);
+  expect((await add("Now it has a name", "three")).status).toBe(200);
+});

@@ -29,6 +29,7 @@ import { createByteRoom } from "./services/byteRoom.ts";
 import { createErasure } from "./services/erasure.ts";
 import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
+import { createRepeatedRequests } from "./services/repeatedRequests.ts";
 
 export interface MountedEndpoint {
   readonly method: string;
@@ -63,6 +64,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const [heavyWork, bodies, byteRoom] = [use(createHeavyWork), use(createBodies), use(createByteRoom)];
   const takeTurn = createLoopTurns();
+  const answerOnce = use(createRepeatedRequests);
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
 
@@ -116,7 +118,11 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       caller.account && accessLog.addRequest(caller.account.id, key as RouteKey, endpoint);
     // A look is written down before it happens, so that an export of the log ends with itself; a change once it has.
     if (c.req.method === "GET") noteAccess();
-    const answer = () => serveProgram(program, () => handle(request));
+    const repeatKey = c.req.method === "POST" ? c.req.header("idempotency-key") : undefined;
+    const answer = () =>
+      answerOnce(accountId, repeatKey && `${c.req.path} ${repeatKey.slice(0, 64)}`, () =>
+        serveProgram(program, () => handle(request)),
+      );
     const result = await (endpoint.isHeavy ? limits.takeTime(accountId, answer) : answer());
     if (c.req.method !== "GET") noteAccess();
     if (endpoint.erases || c.req.method === "DELETE") await erasure.eraseDeleted();

@@ -1,6 +1,6 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { expect, it, vi } from "vitest";
 import {
   type Column,
@@ -106,6 +106,27 @@ function Notes() {
     </main>
   );
 }
+
+it("who writes in a field that somebody else removes presses nothing with the next words", async () => {
+  const stop = keepFocusNear();
+  const onPress = vi.fn();
+  const renderWith = (first?: ReactNode) => (
+    <main>
+      {first}
+      <button type="button" onClick={onPress}>
+        Next
+      </button>
+    </main>
+  );
+  const { rerender } = render(renderWith(<input aria-label="Words" />));
+  await userEvent.type(screen.getByLabelText("Words"), "I write");
+  rerender(renderWith());
+  const user = userEvent.setup({ delay: 50 });
+  await user.keyboard(" on and on");
+  expect(onPress).not.toHaveBeenCalled();
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByText("Next")), { timeout: 3_000 });
+  stop();
+});
 
 it("the focus goes to what takes the place of a control that vanishes", async () => {
   const stop = keepFocusNear();

@@ -22,6 +22,9 @@ interface Visited {
 const SETTLE_MS = 60;
 /** Most actions are over by then, and their control can be pressed again. */
 const ACTION_MS = 500;
+/** When somebody else removes the field in which the user writes: their next space would press what has the focus. */
+const WRITING_MS = 1_000;
+const TEXT_FIELD = 'textarea, [role="textbox"], input:not([type="checkbox"], [type="radio"], [type="range"])';
 const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"]';
 
 const canTakeFocus = (element: HTMLElement): boolean =>
@@ -67,6 +70,7 @@ export function keepFocusNear(): () => void {
   /** The control that was used last, and the last one outside of the dialog or menu that it stood in. */
   let visited: Visited[] = [];
   let isTouched = false;
+  let wroteAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function visit(control: Element | null): void {
@@ -84,6 +88,8 @@ export function keepFocusNear(): () => void {
   function restore(): void {
     // On a touch screen the focus would bring up the keyboard.
     if (isTouched || document.activeElement !== document.body) return;
+    const stillWritingMs = wroteAt + WRITING_MS - Date.now();
+    if (stillWritingMs > 0) return restoreAfter(stillWritingMs);
     for (const { control, gap, wasDisabled } of visited) {
       if (control.isConnected) {
         const isLast = control === visited[0]?.control;
@@ -126,7 +132,15 @@ export function keepFocusNear(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   document.addEventListener("focusin", ({ target }) => visit(target as Element), options);
-  document.addEventListener("keydown", () => (isTouched = false), options);
+  document.addEventListener(
+    "keydown",
+    ({ key, target }) => {
+      isTouched = false;
+      const isWriting = (target as Element).matches(TEXT_FIELD) || (wroteAt > 0 && target === document.body);
+      wroteAt = isWriting && (key.length === 1 || key === "Backspace") ? Date.now() : 0;
+    },
+    options,
+  );
   document.addEventListener(
     "pointerdown",
     ({ target, pointerType }) => {

@@ -245,3 +245,17 @@ describe("a streamed answer", () => {
     }
   });
 });
+
+it("what is sent again because no answer came keeps its key, and anything else gets one of its own", async () => {
+  const keys: (string | null)[] = [];
+  const send = vi.fn(async (_: unknown, init?: RequestInit) => {
+    keys.push(new Headers(init?.headers).get("Idempotency-Key"));
+    if (keys.length === 1) throw new TypeError("Failed to fetch");
+    return json(200);
+  });
+  const client = createApiClient({ base: "", send });
+  const post = (content: string) => client.post("/v1/notes", { content }).catch(() => {});
+  for (const content of ["ok", "other", "ok", "ok"]) await post(content);
+  expect(keys[2]).toBe(keys[0]);
+  expect(new Set(keys).size).toBe(3);
+});

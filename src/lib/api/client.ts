@@ -51,6 +51,8 @@ export interface Answer<T> {
   headers: Headers;
 }
 
+const MAX_UNANSWERED = 20;
+
 export interface ApiClientOptions {
   base?: string;
   send?: typeof fetch;
@@ -64,18 +66,23 @@ export function createApiClient({
   refresh = refreshSession,
   endSession = hardLogout,
 }: ApiClientOptions = {}) {
+  /** Requests whose answer was lost, by their words, with the keys under which the service knows them. */
+  const unanswered = new Map<string, string>();
+
   /** Sends the request, after a 401 once more with a renewed session. No reply: the session has ended. */
   async function exchange(
     method: Method,
     path: string,
     body: unknown,
     options: ApiRequestOptions,
+    repeatKey?: string,
   ): Promise<{ reply: PendingReply; ended: boolean }> {
     const hasBody = body !== undefined && body !== null;
     const headers: Record<string, string> = {};
     if (hasBody) headers["Content-Type"] = "application/json";
     const mode = options.privacyMode ?? readActivePrivacyMode();
     if (mode) headers["X-DW-Privacy-Mode"] = mode;
+    if (repeatKey) headers["Idempotency-Key"] = repeatKey;
 
     const exempt = REFRESH_EXEMPT_PATHS.some((prefix) => path.startsWith(prefix));
     if (exempt) await deliverSignOut();
@@ -95,7 +102,7 @@ export function createApiClient({
     reply.release();
     reply.response.body?.cancel().catch(() => {});
     const outcome = await refresh(sentAt);
-    if (outcome.ok) return exchange(method, path, body, { ...options, retry401: false });
+    if (outcome.ok) return exchange(method, path, body, { ...options, retry401: false }, repeatKey);
     if (!outcome.hardLogout) {
       throw new ApiError({
         message: "Session refresh failed. Please retry.",
@@ -151,11 +158,29 @@ export function createApiClient({
     path: string,
     body: unknown,
     options: ApiRequestOptions = {},
+    repeatKey?: string,
   ): Promise<T | undefined> {
-    const { reply, ended } = await exchange(method, path, body, options);
+    const { reply, ended } = await exchange(method, path, body, options, repeatKey);
     if (ended) return undefined;
     await refuseFailure(method, path, reply);
     return (await readJson(reply)) as T;
+  }
+
+  /** Whoever sends the same once more, since no answer came, does not do it twice. */
+  async function postOnce<T>(path: string, body: unknown, options?: ApiRequestOptions) {
+    const words = `${path} ${JSON.stringify(body)}`;
+    const key = unanswered.get(words) ?? randomId();
+    unanswered.delete(words);
+    try {
+      return await requestJson<T>("POST", path, body, options, key);
+    } catch (failure) {
+      const isAnswered =
+        failure instanceof ApiError && !["unreachable", "request_timeout"].includes(failure.code ?? "");
+      if (!isAnswered) unanswered.set(words, key);
+      const [oldest = ""] = unanswered.keys();
+      if (unanswered.size > MAX_UNANSWERED) unanswered.delete(oldest);
+      throw failure;
+    }
   }
 
   return {
@@ -178,7 +203,7 @@ export function createApiClient({
     },
 
     post: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>
-      requestJson<T>("POST", path, body, options),
+      postOnce<T>(path, body, options),
     put: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>
       requestJson<T>("PUT", path, body, options),
     patch: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>

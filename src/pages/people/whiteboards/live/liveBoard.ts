@@ -97,9 +97,14 @@ export function createLiveBoard(boardId: string) {
     }
   }
 
-  /** What was typed stays as a draft, to be copied. */
-  function keepRefused(block: WhiteboardBlock, base: object = block): void {
-    const words = WRITTEN.flatMap((name) => (name in base && block[name] ? [[name, block[name]]] : []));
+  /** What was typed stays as a draft, to be copied. Of a list these are the items that were changed. */
+  function keepRefused(block: WhiteboardBlock, base: Record<string, unknown> = block): void {
+    const words = WRITTEN.flatMap((name) => {
+      const [written, before] = [block[name], base[name]];
+      if (!(name in base) || !written) return [];
+      const isKnown = (item: unknown) => base !== block && Array.isArray(before) && before.includes(item);
+      return [[name, Array.isArray(written) ? written.filter((item) => !isKnown(item)) : written]];
+    });
     if (words.length === 0) return;
     const earlier = readDraft(refusedDraft(boardId)) as Record<string, object> | undefined;
     keepDraft(refusedDraft(boardId), {
