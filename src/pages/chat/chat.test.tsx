@@ -1,6 +1,8 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { addToHistory } from "#common/chat/mergeMessages.ts";
+import { createBlock } from "#common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
 import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createServersModels } from "#service/services/assistant/vendorModels.ts";
 import { createAccountPeople } from "#service/services/people.ts";
@@ -770,6 +772,19 @@ describe("the review of personal data", () => {
     await press("Send redacted");
     expect((await asked).raw).not.toContain("mara@");
     await waitFor(async () => expect(await chat.stored()).toEqual([PROMPT, expect.any(String)]));
+  });
+
+  test("a rule blocks a phrase of which the page has hidden a part", async () => {
+    const yaml = generateRuleYaml(
+      "No letters",
+      [createBlock("prompt_phrase", { phrases: "write to mara" })],
+      [],
+      [createBlock("block", { message: "No letters to her." })],
+    );
+    expect((await chat.account.post("/v1/dwp/import", { yaml })).status).toBe(200);
+    await press("Send redacted");
+    await screen.findByText(/No letters to her/);
+    expect(chat.vendors.questions).toEqual([]);
   });
 
   test("Send as written asks again, and then sends every letter", async () => {

@@ -6,13 +6,19 @@ import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { asTakenAlong, isUnanswered, outboundText } from "../../../lib/chat/outbound.ts";
-import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
-import { pseudonymizeByPattern, redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
+import {
+  pseudonymizeByPattern,
+  redactLocallyFailClosed,
+  restorePseudonyms,
+} from "../../../lib/chat/privacy/pseudonymize.ts";
 import { utf8 } from "../../../lib/crypto/encoding.ts";
 import { listBlockedPhrases, listSavedInstructions } from "../api.ts";
 import type { Conversation } from "../state/conversation.ts";
 import { listFilesToResend } from "./earlierFiles.ts";
 import type { Turn } from "./turn.ts";
+
+/** The service takes no more of them. */
+const MOST_WORDS = 100;
 
 export interface OutboundTexts {
   prompt: string;
@@ -117,18 +123,37 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   return { prompt, context, attachments, systemPrompt };
 }
 
-/** A rule that blocks an address must meet it, so the service is told such words, which it knows from the rule. */
+const IN_WORD = /[\p{L}\p{N}_]/u;
+
+/** Where a phrase stands in a text, with the rest of the words that it begins or ends in: rules mean whole words. */
+function findWithWords(text: string, phrase: string): string[] {
+  const found: string[] = [];
+  for (let at = text.indexOf(phrase); at !== -1; at = text.indexOf(phrase, at + phrase.length)) {
+    let [start, end] = [at, at + phrase.length];
+    while (IN_WORD.test(text.charAt(start - 1)) && IN_WORD.test(phrase.charAt(0))) start--;
+    while (IN_WORD.test(text.charAt(end)) && IN_WORD.test(phrase.charAt(phrase.length - 1))) end++;
+    found.push(text.slice(start, end));
+  }
+  return found;
+}
+
+/**
+ * A rule that blocks an address, or words around one, must meet them, so the service is told such words. It knows them
+ * from the rule.
+ */
 export async function nameBlockedWords(
   { conversation, requestOptions }: Turn,
   request: OrchestrateRequest,
 ): Promise<OrchestrateRequest> {
-  const hidden = (request.prompt.match(PLACEHOLDER) ?? []).flatMap(
-    (found) => conversation.reversalMap.get(found)?.toLowerCase() ?? [],
-  );
-  if (hidden.length === 0) return request;
+  const sent = request.prompt.toLowerCase();
+  const written = restorePseudonyms(request.prompt, conversation.reversalMap).toLowerCase();
+  if (written === sent) return request;
   const phrases = (await listBlockedPhrases(requestOptions)).map((phrase) => phrase.trim().toLowerCase());
-  const named = hidden.filter((word) => phrases.some((phrase) => phrase !== "" && word.includes(phrase)));
-  return named.length > 0 ? { ...request, hidden_words: named } : request;
+  const named = phrases
+    .filter((phrase) => phrase !== "")
+    .flatMap((phrase) => findWithWords(written, phrase))
+    .filter((words) => !sent.includes(words));
+  return named.length > 0 ? { ...request, hidden_words: [...new Set(named)].slice(0, MOST_WORDS) } : request;
 }
 
 /** The service would add a project's instructions, guidelines, personas and playbooks with the names in them. */
