@@ -2,7 +2,7 @@
  * Keeps one shared folder in step with another device's. Each device changes its own files alone: it looks at what the
  * other one has, and takes over what has changed there since both agreed.
  */
-import { chmod, mkdir, rmdir } from "node:fs/promises";
+import { chmod, mkdir, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
@@ -13,13 +13,15 @@ import { COPY_LIMITS, type Download, type Wsp3ShareEngine } from "./shareEngine.
 import type { Agreement, SyncAgreements } from "./syncAgreements.ts";
 import {
   CHANGED_MEANWHILE,
+  haveSameContent,
   placeOf,
   removeFile,
   removeInterrupted,
   renewFile,
   takeFile,
 } from "./syncedFiles.ts";
-import { type FileState, isFarTooSmall, planStep, type Step, stateOf } from "./syncPlan.ts";
+import { type Agreed, type FileState, isFarTooSmall, planStep, type Step, stateOf } from "./syncPlan.ts";
+import type { Trash } from "./trash.ts";
 import type { FileShareRecord, MissingFiles, ShareState } from "./types.ts";
 
 /** One of the user's other devices, while it is connected. */
@@ -35,6 +37,9 @@ export interface FolderSyncOptions {
   readonly ownName: () => Promise<string>;
   /** Hears what the user is asked for, and that there is nothing to ask any more. */
   readonly ask: (shareId: string, missing: MissingFiles | undefined) => void;
+  /** For what another device has deleted. */
+  readonly trash: Trash;
+  readonly onRemoved?: (shareId: string, removed: MissingFiles) => unknown;
 }
 
 /** A peer that never comes to a last page is cut off. */
@@ -118,7 +123,14 @@ interface Pass {
 const keysOf = (...maps: readonly { keys(): Iterable<string> }[]) =>
   new Set(maps.flatMap((map) => [...map.keys()]));
 
-export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyncOptions) {
+export function createFolderSync({
+  engine,
+  agreements,
+  ownName,
+  ask,
+  trash,
+  onRemoved = () => undefined,
+}: FolderSyncOptions) {
   /** By share and peer: what was missing there in the last pass. A file that is being replaced is missing for a moment. */
   const missingBefore = new Map<string, ReadonlySet<string>>();
   /** By share: whose missing files the user is asked for. Each answer is for that device alone. */
@@ -158,25 +170,59 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
     return asks;
   }
 
+  /** What is deleted of a folder that is gone there stays together. */
+  function openTrash({ root, there, agreement: { folders } }: Pass) {
+    const opened = new Map<string, ReturnType<Trash["open"]>>();
+    return (path: string) => {
+      const parts = path.split("/");
+      const parents = parts.slice(0, -1).map((_, at) => parts.slice(0, at + 1).join("/"));
+      const top = parents.find((folder) => folders.has(folder) && !there.folders.has(folder)) ?? path;
+      const place = opened.get(top) ?? trash.open(join(root, top));
+      opened.set(top, place);
+      return place.put;
+    };
+  }
+
   /** Deletes what was deleted there, once a second pass has found the same. */
   async function removeMissing(
-    key: string,
+    { id }: SyncedShare,
+    source: Source,
     pass: Pass,
     missing: readonly string[],
     before: ReadonlySet<string> | undefined,
   ) {
-    const answer = answers.get(key);
+    const answer = answers.get(keyOf(id, source));
+    const trashFor = openTrash(pass);
+    const kept = new Map(
+      [...pass.here.files].flatMap(([path, { state }]) =>
+        pass.there.files.get(path)?.state === state ? [[state, path] as const] : [],
+      ),
+    );
+    /** A file that was only moved there is here in both places by now. */
+    const removeMoved = async (place: string, state: FileState) => {
+      const path = kept.get(state);
+      if (path === undefined || !(await haveSameContent(place, join(pass.root, path)))) return false;
+      await removeFile(place, state, rm);
+      return true;
+    };
+    let count = 0;
     for (const path of missing) {
       const state = pass.here.files.get(path)?.state;
       if (state === undefined || !before?.has(path)) continue;
       const place = join(pass.root, path);
-      // One that was changed just now, or can't be deleted, keeps none of the others back.
-      await (answer === "keep" ? renewFile(place) : removeFile(place, state)).then(
-        () => pass.agreement.files.delete(path),
-        () => undefined,
-      );
+      try {
+        if (answer === "keep") await renewFile(place);
+        else if (!(await removeMoved(place, state))) {
+          await removeFile(place, state, trashFor(path));
+          count++;
+        }
+        pass.agreement.files.delete(path);
+      } catch {
+        // One that was changed just now, or can't be deleted, keeps none of the others back.
+      }
     }
-    answers.delete(key);
+    answers.delete(keyOf(id, source));
+    if (count > 0) await onRemoved(id, { count, device: source.peerLabel });
   }
 
   async function addFolders({ root, here, there, agreement: { folders } }: Pass): Promise<void> {
@@ -209,15 +255,23 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
     if (!offered || !destPath) return false;
     if (arriving.has(destPath)) return false;
     const run = async () => {
+      let taken = offered.state;
       const state = await takeFile({
         ...{ root, path: destPath, here: here.files.get(path)?.state },
         ...(step === "compare" && { keepAs: await ownName() }),
-        fetch: async (to) => ({
-          modifiedAt: offered.modifiedAt,
-          ...(await engine.copyFromPeer({ ...source, shareId: share.id, filePath: path, destPath: to })),
-        }),
+        fetch: async (to) => {
+          const file = { ...source, shareId: share.id, filePath: path, destPath: to };
+          const { size, modifiedAt = offered.modifiedAt } = await engine.copyFromPeer(file);
+          taken = stateOf(size, modifiedAt);
+          return { modifiedAt };
+        },
       });
-      agreement.files.set(path, [state, offered.state]);
+      agreement.files.set(path, [state, taken]);
+      const replica = await agreements.replicaOf(share.id);
+      // A device of an earlier version does not know the operation.
+      source.node
+        .request(source.session, "share.taken", { shareId: share.id, filePath: path, state: taken, replica })
+        .catch(() => undefined);
     };
     if (offered.size <= LARGE_BYTES) {
       await run();
@@ -237,6 +291,8 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
     /** How the two stand afterwards: `incomplete` when something can't be taken over. */
     async sync(share: SyncedShare, source: Source): Promise<ShareState> {
       const root = share.kind === "file" ? dirname(share.path) : share.path;
+      const taken = agreements.takenBy(share.id, source.session.peerId);
+      const takenBefore = [...taken];
       const listing = await listShare(source, share.id);
       const here = await listHere(share);
       const { there, isComplete } = readSide(listing, root);
@@ -247,13 +303,21 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
       cleaned.add(share.id);
 
       const agreedBefore = JSON.stringify([[...agreement.files], [...agreement.folders]]);
+      for (const [path, file] of takenBefore) {
+        if (file.replica === listing.replica) agreement.files.set(path, [file.state, file.state]);
+        if (taken.get(path) === file) taken.delete(path);
+      }
       let isWhole = isComplete && here.isWhole;
       let isSettled = true;
       const missing: string[] = [];
       const wanted: [string, Step][] = [];
       for (const path of keysOf(here.files, there.files, agreement.files)) {
         const [own, other] = [here.files.get(path)?.state, there.files.get(path)?.state];
-        const agreed = agreement.files.get(path);
+        // What was taken over meanwhile is there, and this side may have gone on with it.
+        const agreed: Agreed | undefined =
+          other !== undefined && taken.get(path)?.state === other
+            ? [other, other]
+            : agreement.files.get(path);
         const isKnown = agreed !== undefined || !isEarlierCopy(here.files.get(path), there.files.get(path));
         if (!isKnown && share.from !== undefined) await chmod(join(root, path), 0o600).catch(() => undefined);
         const step = isKnown ? planStep(own, other, agreed) : "none";
@@ -292,7 +356,7 @@ export function createFolderSync({ engine, agreements, ownName, ask }: FolderSyn
         }
       }
       if (mayRemove) {
-        await removeMissing(key, pass, missing, before);
+        await removeMissing(share, source, pass, missing, before);
         await removeFolders(pass);
         if (missing.length > 0) isSettled = false;
       }

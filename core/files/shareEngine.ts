@@ -1,11 +1,13 @@
 /** Serves the user's shares to the peers that may see them, and fetches files from a peer's share. */
 import { createHash, randomUUID } from "node:crypto";
+import { stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
 import type { PeerCall, PeerHandlers, PeerSession, Wsp3Node } from "../wsp/node.ts";
 import { listTree, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
 import { openShared } from "./sharedPath.ts";
+import type { TakenFile } from "./syncAgreements.ts";
 import {
   type FileShareEngine,
   type FileShareMember,
@@ -36,7 +38,9 @@ export interface Wsp3ShareEngine extends FileShareEngine {
   handlers(): PeerHandlers;
   downloadFromPeer(download: Download): Promise<{ bytes: Buffer; size: number; sha256: string }>;
   /** For files of any size. Answers when the file was changed, as far as the peer tells. */
-  copyFromPeer(download: Download & { readonly destPath: string }): Promise<{ modifiedAt?: number }>;
+  copyFromPeer(
+    download: Download & { readonly destPath: string },
+  ): Promise<{ size: number; modifiedAt?: number }>;
 }
 
 export interface ShareEngineOptions {
@@ -48,6 +52,8 @@ export interface ShareEngineOptions {
   readonly nameOf?: (peerId: string) => Promise<string | undefined>;
   /** Names the folder that this device has of a share: one that is filled anew has another name. */
   readonly replicaOf?: (shareId: string) => Promise<string>;
+  /** Keeps what a peer says it has taken over. */
+  readonly takenBy?: (shareId: string, peerId: string) => Map<string, TakenFile>;
   /** Hears of the transfers under way, now and then. */
   readonly onProgress?: (transfer: FileShareTransfer) => void;
   readonly now?: () => number;
@@ -63,6 +69,7 @@ export function createWsp3ShareEngine({
   isOwnDevice = async () => false,
   nameOf = async () => undefined,
   replicaOf,
+  takenBy,
   onProgress = () => undefined,
   now = Date.now,
 }: ShareEngineOptions = {}): Wsp3ShareEngine {
@@ -185,6 +192,16 @@ export function createWsp3ShareEngine({
     return {};
   }
 
+  /** Without it, a file that is taken over and deleted between two passes would never be deleted here. */
+  async function recordTaken(call: PeerCall) {
+    const { id } = await shareFor(call);
+    const { filePath, state, replica } = asRecord(call.body);
+    const taken = takenBy?.(id, call.peerId);
+    if (taken && taken.size < COPY_LIMITS.maxEntries)
+      taken.set(cutText(filePath, 4_096), { state: cutText(state, 64), replica: cutText(replica, 64) });
+    return {};
+  }
+
   async function readChunk(call: PeerCall) {
     const share = await shareFor(call);
     // The copy was whole, and is catching up with a change now.
@@ -298,6 +315,7 @@ export function createWsp3ShareEngine({
       "share.browse": browse,
       "share.readChunk": readChunk,
       "share.copied": recordCopy,
+      "share.taken": recordTaken,
     }),
 
     async downloadFromPeer(download) {
@@ -314,7 +332,8 @@ export function createWsp3ShareEngine({
         modifiedAt = time;
       });
       await writeOwnerFile(download.destPath, chunks);
-      return modifiedAt === undefined ? {} : { modifiedAt };
+      const { size } = await stat(download.destPath);
+      return { size, ...(modifiedAt !== undefined && { modifiedAt }) };
     },
   };
 }

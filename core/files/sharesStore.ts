@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
 import { capList, cutText, isRecord, oneOf } from "#common/normalise.ts";
+import { pluralize } from "#common/text.ts";
 import { ShareError } from "./errors.ts";
 import { listTree, type ShareFiles, shareFiles, type Tree } from "./listTree.ts";
 import { createOfflineEngine } from "./offlineEngine.ts";
@@ -292,6 +293,13 @@ export function createSharesStore({
       if (missing) missingFiles.set(shareId, missing);
       else missingFiles.delete(shareId);
     },
+
+    /** Tells the user where the files are that another device has deleted. */
+    noteRemoved: (shareId: string, { count, device }: MissingFiles) =>
+      change((shares) => {
+        const text = `Deleted on ${device}: ${pluralize(count, "file")}, now in this computer's trash`;
+        return [shares.map((share) => (share.id === shareId ? noted(share, text) : share)), undefined];
+      }),
 
     setCopyState: (shareId: string, state: ShareState): void => void copyStates.set(shareId, state),
 

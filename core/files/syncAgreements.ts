@@ -6,13 +6,20 @@ import { createHash, randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { asRecord } from "#common/normalise.ts";
 import { readJsonFile, writeOwnerFile } from "#node/ownerFiles.ts";
-import type { Agreed } from "./syncPlan.ts";
+import type { Agreed, FileState } from "./syncPlan.ts";
 
 export interface Agreement {
   /** The other side's folder, as `replica` names it. Another one there begins with no agreement. */
   readonly replica: string;
   readonly files: Map<string, Agreed>;
   readonly folders: Set<string>;
+}
+
+/** A file as it was here when the other side took it over. */
+export interface TakenFile {
+  /** Names the other side's folder. */
+  readonly replica: string;
+  readonly state: FileState;
 }
 
 interface ShareAgreements {
@@ -34,6 +41,8 @@ function readAgreement(value: unknown): [string, Agreement] | undefined {
 
 export function createSyncAgreements(folder: string) {
   const loaded = new Map<string, Promise<ShareAgreements>>();
+  /** By share and peer: what the peer has taken over since the last pass, by path. */
+  const taken = new Map<string, Map<string, TakenFile>>();
   /** A share's id comes from another device. */
   const fileOf = (shareId: string) =>
     join(folder, `${createHash("sha256").update(shareId).digest("hex").slice(0, 32)}.json`);
@@ -67,6 +76,12 @@ export function createSyncAgreements(folder: string) {
 
   return {
     save,
+    takenBy(shareId: string, peerId: string): Map<string, TakenFile> {
+      const key = `${shareId}:${peerId}`;
+      const known = taken.get(key) ?? new Map<string, TakenFile>();
+      taken.set(key, known);
+      return known;
+    },
     replicaOf: async (shareId: string) => (await load(shareId)).replica,
     async with(shareId: string, peerId: string, replica: string): Promise<Agreement> {
       const { peers } = await load(shareId);

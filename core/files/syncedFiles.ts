@@ -51,6 +51,9 @@ async function hashFile(path: string): Promise<string> {
   return hash.digest("hex");
 }
 
+export const haveSameContent = async (one: string, other: string): Promise<boolean> =>
+  (await hashFile(one)) === (await hashFile(other));
+
 /** A free name beside the file that says whose version it is. */
 async function nameVersion(path: string, device: string): Promise<string> {
   const ending = extname(path);
@@ -92,7 +95,7 @@ export async function takeFile({ root, path, here, fetch, keepAs }: Incoming): P
     const { modifiedAt } = await fetch(arriving);
     await setTime(arriving, modifiedAt);
     const beside =
-      keepAs !== undefined && (await hashFile(arriving)) !== (await hashFile(path))
+      keepAs !== undefined && !(await haveSameContent(arriving, path))
         ? await nameVersion(path, keepAs)
         : undefined;
     const mode = await expectState(path, here);
@@ -105,9 +108,14 @@ export async function takeFile({ root, path, here, fetch, keepAs }: Incoming): P
   }
 }
 
-export async function removeFile(path: string, here: FileState): Promise<void> {
+/** With `put`, the file goes where its user can get it back. */
+export async function removeFile(
+  path: string,
+  here: FileState,
+  put: (path: string) => Promise<void>,
+): Promise<void> {
   await expectState(path, here);
-  await rm(path);
+  await put(path);
 }
 
 /** What a killed process left of its transfers. */

@@ -12,6 +12,7 @@ import { createReceivedShares } from "../files/receivedShares.ts";
 import { createWsp3ShareEngine } from "../files/shareEngine.ts";
 import { createSharesStore, type SharesStore } from "../files/sharesStore.ts";
 import { createSyncAgreements } from "../files/syncAgreements.ts";
+import { createTrash } from "../files/trash.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import { dataPath, receivedFolder } from "../paths.ts";
 import { createSharesProvider } from "../runtime/shares.ts";
@@ -113,6 +114,7 @@ export function createSync({
     isOwnDevice: async (peerId) => ownDevices?.isOwnDevice(peerId) ?? false,
     nameOf: async (peerId) => ownDevices?.nameOf(peerId),
     replicaOf: (shareId) => getAgreements().replicaOf(shareId),
+    takenBy: (shareId, peerId) => getAgreements().takenBy(shareId, peerId),
     onProgress: (transfer) => emit("files.transferProgress", transfer),
   });
   /** The share engine starts empty, so the stored shares are handed to it as soon as peers can reach it. */
@@ -231,6 +233,8 @@ export function createSync({
         agreements: getAgreements(),
         ownName: async () => (await getVaultStore().getDevice()).label,
         ask: shares.setMissing,
+        trash: createTrash(),
+        onRemoved: shares.noteRemoved,
       });
       sharesProvider = createSharesProvider({
         store: shares,

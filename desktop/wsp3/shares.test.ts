@@ -8,6 +8,7 @@ import { createReceivedShares } from "#core/files/receivedShares.ts";
 import { createWsp3ShareEngine } from "#core/files/shareEngine.ts";
 import { createSharesStore } from "#core/files/sharesStore.ts";
 import { createSyncAgreements } from "#core/files/syncAgreements.ts";
+import { createTrash } from "#core/files/trash.ts";
 import { createOwnDevices } from "#core/sync/ownDevices.ts";
 import { createTestIdentity } from "#core/sync/testing/testDevice.ts";
 import { createTestDevice, removeTestDevice } from "#core/vault/testing/testDevice.ts";
@@ -33,6 +34,7 @@ async function start(deviceLabel = "A device") {
     getNode: () => transport?.node,
     isOwnDevice: (peerId) => ownDevices.isOwnDevice(peerId),
     replicaOf: agreements.replicaOf,
+    takenBy: agreements.takenBy,
   });
   transport = await createWsp3Transport({
     vaultStore,
@@ -52,6 +54,8 @@ async function start(deviceLabel = "A device") {
     agreements,
     ownName: async () => deviceLabel,
     ask: store.setMissing,
+    trash: createTrash(() => join(device.dir, "Trash")),
+    onRemoved: store.noteRemoved,
   });
   const follow = (getNode: () => typeof node | undefined = () => node) =>
     createReceivedShares({ folder, store, engine, folderSync, getNode, nameOf: ownDevices.nameOf }).refresh;
@@ -261,6 +265,50 @@ test("changes, new files, renames and deletions reach the other side, whichever 
   );
   const states = [desk, laptop].map(async ({ store }) => (await store.listShares()).shares[0]?.syncState);
   expect(await Promise.all(states)).toEqual(["synced", "synced"]);
+});
+
+test("what one side deletes lies in the other's trash, with the place where it was", async () => {
+  const { desk, laptop, docs, copy, expectBoth, shareId } = await shareDocs({
+    "old barn/a.txt": "a",
+    "old barn/in/b.txt": "b",
+    "plan.txt": "green",
+    "new.txt": "n",
+  });
+  renameSync(join(copy, "new.txt"), join(copy, "newer.txt"));
+  rmSync(join(copy, "old barn"), { recursive: true });
+  rmSync(join(copy, "plan.txt"));
+  await expectBoth({ "newer.txt": "n" });
+  const trash = join(desk.dir, "Trash");
+  const lying = readdirSync(join(trash, "files"), { recursive: true }).sort();
+  expect(lying).toEqual(["old barn", "old barn/a.txt", "old barn/in", "old barn/in/b.txt", "plan.txt"]);
+  const note = readFileSync(join(trash, "info/old barn.trashinfo"), "utf8");
+  expect(note).toMatch(
+    /^\[Trash Info\]\nPath=\S+\/docs\/old%20barn\nDeletionDate=\d{4}-\d\d-\d\dT[\d:]{8}\n$/,
+  );
+  expect((await desk.store.getShare(shareId)).activity[0]?.text).toBe(
+    "Deleted on laptop: 3 files, now in this computer's trash",
+  );
+  expect(readdirSync(laptop.dir)).not.toContain("Trash");
+
+  // As the file manager puts it back.
+  renameSync(join(trash, "files/old barn"), join(docs, "old barn"));
+  await expectBoth({ "newer.txt": "n", "old barn/a.txt": "a", "old barn/in/b.txt": "b" });
+});
+
+test("a file that is taken over and deleted or changed at once is deleted or changed on the other side", async () => {
+  const { desk, laptop, docs, copy, write, expectBoth } = await shareDocs({ "a.txt": "a" });
+  write(docs, { "short.txt": "s", "list.txt": "1" });
+  await laptop.follow()();
+  rmSync(join(copy, "short.txt"));
+  await expectBoth({ "a.txt": "a", "list.txt": "1" });
+
+  // Somebody types on the laptop, and each pause saves the file.
+  for (const text of ["12", "123", "1234"]) {
+    write(copy, { "list.txt": text });
+    await desk.follow()();
+  }
+  write(copy, { "list.txt": "12345" });
+  await expectBoth({ "a.txt": "a", "list.txt": "12345" });
 });
 
 test("where both sides have changed a file, both versions stay, and a change outlives a deletion", async () => {
