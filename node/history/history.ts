@@ -35,6 +35,7 @@ export interface ConversationHead {
 export interface ConversationSummary extends ConversationHead {
   readonly scope: string;
   readonly tier: string;
+  /** The first answer's beginning: the title repeats the question. */
   readonly excerpt: string;
   readonly messageCount: number;
 }
@@ -101,9 +102,12 @@ const TABLES = `
   CREATE VIRTUAL TABLE IF NOT EXISTS message_index USING fts5 (content, content = '', contentless_delete = 1);
 `;
 
+const selectBeginning = (which = "") =>
+  `(SELECT substr(content, 1, 280) FROM messages WHERE conversation = conversations.id ${which} ORDER BY key LIMIT 1)`;
+
 const SUMMARY = `
   id, tool, title, timestamp, source, project_id,
-  (SELECT substr(content, 1, 280) FROM messages WHERE conversation = conversations.id ORDER BY key LIMIT 1) AS excerpt,
+  coalesce(${selectBeginning("AND role = 'assistant'")}, ${selectBeginning()}) AS excerpt,
   (SELECT count(*) FROM messages WHERE conversation = conversations.id) AS message_count`;
 
 /** Imported messages get into the index behind the import. */

@@ -51,7 +51,8 @@ export function conversationsOf(
       source: "local",
       scope: "private",
       tier: "draft",
-      excerpt: messages[0]?.content.slice(0, 280) ?? "",
+      excerpt:
+        (messages.find(({ role }) => role === "assistant") ?? messages[0])?.content.slice(0, 280) ?? "",
       messageCount: messages.length,
       messages,
     };

@@ -44,7 +44,7 @@ export function NewShareForm({ onCreated, onCancel }: { onCreated(): void; onCan
       </Checkbox>
       <p className="note">
         {folderSync
-          ? "A change, a new file or a deletion on one device reaches the others. Where two have changed one file, both versions stay."
+          ? "While this device is connected, a change, a new file or a deletion on one of them reaches the others. What one deletes goes to the others' trash, and where two have changed one file, both versions stay."
           : "Sharing with other people is not possible yet."}
       </p>
       {error && <AlertLine>{error}</AlertLine>}

@@ -2,10 +2,9 @@
 
 import { Folder } from "lucide-react";
 import { useEffect, useState } from "react";
-import { pluralize } from "#common/text.ts";
 import { AlertLine, announce, Button, errorText, Notice, SvgIcon, SwitchRow, useLoad } from "#ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
-import { formatDateTime, formatSize } from "../../lib/format.ts";
+import { formatCounted, formatDateTime, formatSize } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { SHARE_FACTS } from "../../planes/planes.ts";
@@ -98,7 +97,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
       </header>
       {share.from && (
         <p>
-          Kept in sync with {share.from}. It lies in <code>{share.path}</code>.
+          Kept in sync while {share.from} is connected. It lies in <code>{share.path}</code>.
         </p>
       )}
       <p>{share.from ? copyText(syncState) : syncText(syncState)}</p>
@@ -181,15 +180,15 @@ function MissingFiles({ missing: { count, device }, onAnswer }: MissingFilesInpu
   return (
     <Notice kind="warning">
       <p>
-        {pluralize(count, "file")} of this {count === 1 ? "is" : "are"} missing on {device} all of a sudden.
-        Delete {count === 1 ? "it" : "them"} here too?
+        {formatCounted(count, "file")} of this {count === 1 ? "is" : "are"} missing on {device} all of a
+        sudden. Move {count === 1 ? "it" : "them"} to the trash here too?
       </p>
       <div className="row">
         <Button small onClick={() => onAnswer(false)}>
           Keep and send back
         </Button>
         <Button variant="danger" small onClick={() => onAnswer(true)}>
-          Delete here too
+          Move to the trash
         </Button>
       </div>
     </Notice>

@@ -26,7 +26,8 @@ const COPY_TEXTS: Record<string, string> = {
 };
 /** How the copy of another device's share stands. */
 export const copyText = (state: string | undefined): string =>
-  COPY_TEXTS[state ?? ""] ?? "Waiting to connect. This copy may be out of date.";
+  COPY_TEXTS[state ?? ""] ??
+  "Waiting for the device that shares this. Until it is connected, this copy may be out of date, and what you change in it stays here.";
 
 const TRANSFER_ROUTE_TEXTS: Record<string, string> = {
   direct: "Direct between devices",
