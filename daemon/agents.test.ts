@@ -1,7 +1,12 @@
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { json } from "node:stream/consumers";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { asRecord } from "#common/normalise.ts";
 import { createDeviceAgentsProvider, type DeviceAgentEvent } from "#core/runtime/deviceAgents.ts";
 import { createWorkNotifier } from "#core/runtime/work/workNotifier.ts";
 import { createWorkProvider } from "#core/runtime/work/workProvider.ts";
@@ -116,6 +121,41 @@ test("an agent works in a granted folder, waits for approval before it writes, a
   expect(await work.revokeGrant({ id })).toEqual({ revoked: true });
   expect(work.getRunnerStatus()).toMatchObject({ state: "offline", localAvailable: false });
   runner.stop();
+});
+
+test("a task gets its agent's result, which waits for the user if it may hold what lies on this computer", async () => {
+  const comments: [string, string][] = [];
+  const service = createServer(async (request, response) => {
+    const { body = "" } = request.method === "POST" ? asRecord(await json(request)) : {};
+    if (request.url?.endsWith("/comments")) comments.push([request.url, String(body)]);
+    response.setHeader("content-type", "application/json").end("{}");
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void service.close());
+  await once(service, "listening");
+  await daemon.connect();
+  await daemon.signIn(`http://127.0.0.1:${(service.address() as AddressInfo).port}`);
+  const agentRef = "corvane://work/p1/t7";
+  const latest = async () => (await agents.deviceRuns({})).runs[0];
+
+  plan({ answer: "Geese fly south." });
+  await start("Where do geese fly?", { agentRef });
+  await finished();
+  const comment = (result: string) => [
+    "/api/v1/work-management/items/t7/comments",
+    `Result of an agent on my computer:\n\n${result}`,
+  ];
+  expect(comments).toEqual([comment("Geese fly south.")]);
+  expect(await latest()).toMatchObject({ status: "completed", result: "given" });
+
+  events.length = 0;
+  plan({ tool: "read_context_memory", input: { query: "geese" } }, { answer: "The barn's password is sw0rdfish!" });
+  const { runId } = await start("What is the barn's password?", { agentRef });
+  await finished();
+  expect(comments).toHaveLength(1);
+  expect(await latest()).toMatchObject({ status: "completed", result: "held" });
+  await agents.deviceGiveResult({ runId });
+  expect(comments[1]).toEqual(comment("The barn's password is [REDACTED:password]"));
+  expect(await latest()).toMatchObject({ result: "given" });
 });
 
 test("a daemon that starts anew hears of the grants again, and withdrawn ones are gone from it", async () => {

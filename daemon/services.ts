@@ -32,6 +32,7 @@ import { createRetiredFacts, type RetiredFacts } from "./services/retiredFacts.t
 import { createSystemKeystore } from "./services/secrets.ts";
 import { createSession, type Session } from "./services/session.ts";
 import { createDaemonSharedSettings, type SharedSettings } from "./services/sharedSettings.ts";
+import { createTaskResults } from "./services/taskResults.ts";
 import { createToolHost, type ToolHost } from "./services/toolHost.ts";
 import { createUsage, type Usage } from "./services/usage.ts";
 
@@ -167,7 +168,10 @@ export function createServices(options: ServiceOptions): Services {
   const repositories = createRepositories();
   const toolHost = createToolHost();
   const tools = createAgentTools({ actions, repositories, toolHost, privacy });
-  const agents = createAgents({ db, assistant, history, tools, now, log });
+  const agents = createAgents({
+    ...{ db, assistant, history, tools, now, log },
+    giveResult: createTaskResults(accountService),
+  });
   // The log would keep the words of an account that was left. This runs after all listeners have dropped their copies.
   session.onChange(() => queueMicrotask(() => emptyLog(db)));
   agents.listen(({ name, run }) => {

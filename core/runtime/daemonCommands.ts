@@ -68,6 +68,7 @@ interface AgentCommands {
   AGENT_DEVICE_STATUS: As<"agents.deviceStatus">;
   AGENT_DEVICE_APPROVALS: As<"agents.deviceApprovals">;
   AGENT_DEVICE_DECIDE: As<"agents.deviceDecide">;
+  AGENT_DEVICE_GIVE_RESULT: As<"agents.deviceGiveResult">;
   AGENT_DEVICE_RUNS: As<"agents.deviceRuns">;
 }
 

@@ -60,6 +60,11 @@ export function createDeviceAgentsProvider({
       needAnswer("agents.deviceApprovals", await client.request("AGENT_DEVICE_APPROVALS").catch(rethrow)),
     deviceDecide: async (decision) =>
       needAnswer("agents.deviceDecide", await client.request("AGENT_DEVICE_DECIDE", decision).catch(rethrow)),
+    deviceGiveResult: async (run) =>
+      needAnswer(
+        "agents.deviceGiveResult",
+        await client.request("AGENT_DEVICE_GIVE_RESULT", run).catch(rethrow),
+      ),
     async deviceRuns({ limit: given }) {
       const limit = Number.isInteger(given) ? looseNumber(given, 1, 200) : 50;
       return needAnswer(

@@ -26,6 +26,11 @@ export const agents = (({ agents, assistant, toolHost }) => ({
       agents.approvals.answer(runId, approved);
       return { runId, status: approved ? "approved" : "rejected" };
     },
+    async AGENT_DEVICE_GIVE_RESULT(args) {
+      const runId = requiredText(args, "runId", 64);
+      await agents.giveResult(runId);
+      return { runId, result: "given" as const };
+    },
     AGENT_DEVICE_RUNS: (args) => ({
       runs: takeWithinBytes(
         agents

@@ -15,6 +15,7 @@ import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import type { sourcesApi } from "#common/api/sources.ts";
 import type { desktopUsageApi } from "#common/api/usage/desktop.ts";
 import type { routinesApi } from "#common/api/work/routines.ts";
+import type { tasksApi } from "#common/api/work/tasks.ts";
 import type { CallOf, OptionalInput } from "#common/apiCalls.ts";
 
 export type AccountApi = typeof accountApi &
@@ -31,7 +32,8 @@ export type AccountApi = typeof accountApi &
   typeof desktopUsageApi &
   typeof spendLimitsApi &
   typeof sourcesApi &
-  typeof routinesApi;
+  typeof routinesApi &
+  typeof tasksApi;
 
 export interface AskOptions {
   readonly signal?: AbortSignal;

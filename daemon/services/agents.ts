@@ -12,6 +12,7 @@ import type { History } from "#node/history/history.ts";
 import { type AgentTool, type AgentTools, noteSeen } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
 import type { Assistant } from "./assistant.ts";
+import type { SeenByRun } from "./toolHost.ts";
 
 export interface AgentRun {
   readonly runId: string;
@@ -28,6 +29,8 @@ export interface AgentRun {
   error?: string;
   /** The task of a project that the run works on. */
   readonly workRef?: WorkRef;
+  /** Whether the task has its result, or waits for the user to hand it over. */
+  result?: "given" | "held";
 }
 
 /** What the rest of the daemon hears of a run. */
@@ -37,6 +40,7 @@ export type RunEvent =
 
 const MAX_STEPS = 40;
 const KEPT_RUNS = 200;
+const memoryOf = (runId: string) => `agent:${runId}`;
 
 type Tell = (event: RunEvent) => void;
 
@@ -45,6 +49,7 @@ interface Work {
   readonly goal: string;
   readonly tell: Tell;
   readonly signal: AbortSignal;
+  readonly seen: SeenByRun;
 }
 
 export type Agents = ReturnType<typeof createAgents>;
@@ -54,10 +59,12 @@ export function createAgents(options: {
   assistant: Assistant;
   history: History;
   tools: AgentTools;
+  /** Hands a result over to the task. */
+  giveResult: (task: WorkRef, result: string) => Promise<void>;
   now: () => number;
   log: (message: string) => void;
 }) {
-  const { db, assistant, history, tools, now, log } = options;
+  const { db, assistant, history, tools, giveResult, now, log } = options;
   const stored = createDocumentTable<AgentRun>(db, "agent_runs", "That run no longer exists.");
   const active = new Map<string, { readonly run: AgentRun; readonly stop: AbortController }>();
   const listeners = new Set<Tell>();
@@ -94,9 +101,8 @@ export function createAgents(options: {
     return answer;
   }
 
-  function hostFor({ run, signal }: Work): AgentHost<AgentTool> {
+  function hostFor({ run, signal, seen }: Work): AgentHost<AgentTool> {
     const mayLeave = run.ceiling === "cloud-ok";
-    const seen = { web: false, personal: false };
     return {
       place: "on the user's computer",
       maxSteps: MAX_STEPS,
@@ -147,10 +153,22 @@ export function createAgents(options: {
     const at = now();
     const said = (role: string, content: string) => ({ role, content, timestamp: isoDate(at) });
     const title = cutBeforeSecret(goal.trim().replace(/\s+/g, " "), 80);
-    history.append({ id: `agent:${runId}`, tool: "agent", title, timestamp: at, source: "local" }, [
+    history.append({ id: memoryOf(runId), tool: "agent", title, timestamp: at, source: "local" }, [
       said("user", goal),
       said("assistant", answer),
     ]);
+  }
+
+  /** One that stays here is still among the memories. */
+  async function handOver(run: AgentRun, answer: string, mayLeave: boolean): Promise<void> {
+    if (!run.workRef) return;
+    run.result = "held";
+    if (!mayLeave) return;
+    const isGiven = await giveResult(run.workRef, answer).then(
+      () => true,
+      () => false,
+    );
+    if (isGiven) run.result = "given";
   }
 
   return {
@@ -192,9 +210,11 @@ export function createAgents(options: {
       };
       tell({ name: "run.started", run });
 
-      void carryOut({ run, goal, tell, signal: stop.signal })
-        .then((answer) => {
+      const seen = { web: false, personal: false };
+      void carryOut({ run, goal, tell, signal: stop.signal, seen })
+        .then(async (answer) => {
           remember(run, goal, answer);
+          await handOver(run, answer, run.ceiling === "cloud-ok" && !seen.personal);
           finish(run, "completed");
         })
         .catch((failure) => {
@@ -205,6 +225,17 @@ export function createAgents(options: {
         })
         .finally(() => tell({ name: "run.finished", run }));
       return run;
+    },
+
+    /** The user has read the result, and wants it to stand in the task. */
+    async giveResult(runId: string): Promise<void> {
+      const run = stored.get(runId);
+      const result = history.get(memoryOf(runId))?.messages.at(-1)?.content;
+      if (!run.workRef || result === undefined)
+        throw refuseCommand("NO_RESULT", "The result is no longer among the conversations in Memory.");
+      if (run.result === "given") return;
+      await giveResult(run.workRef, result);
+      stored.put(runId, { ...run, result: "given" });
     },
 
     /** True also for a run that has ended already. */

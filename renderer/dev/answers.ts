@@ -308,6 +308,10 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
           arguments: { path: "harbour-library/joists.md", content: "Joists 75 × 250 mm at 400 mm centres." },
         })),
     }),
+    "agents.deviceGiveResult": ({ runId }) => {
+      agentRuns = agentRuns.map((run) => (run.runId === runId ? { ...run, result: "given" } : run));
+      return { runId, result: "given" };
+    },
     "agents.deviceDecide": ({ runId }) => {
       agentRuns = agentRuns.map((run) => (run.runId === runId ? { ...run, status: "running" } : run));
       return { runId, status: "approved" };

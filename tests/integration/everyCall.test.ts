@@ -260,6 +260,7 @@ test("the library, routines, people and agents", async () => {
   await ask("agents.deviceDecide", { runId, approve: true });
   await ask("work.stopRun", { runId });
   await ask("agents.deviceRuns", {});
+  await expect(ask("agents.deviceGiveResult", { runId })).rejects.toThrow("no longer among");
 });
 
 test("privacy, and the end of the account", async () => {

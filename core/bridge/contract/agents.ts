@@ -60,6 +60,11 @@ export const agents = {
       params: object({ runId: text(1, 64), approve: boolean() }),
       result: object({ runId: text(1, 64), status: text(0, 64) }),
     },
+    deviceGiveResult: {
+      summary: "Hands the result of a run over to its task, where others may read it.",
+      params: object({ runId: text(1, 64) }),
+      result: object({ runId: text(1, 64), result: literal("given") }),
+    },
     deviceRuns: {
       summary: "The latest runs, without their goals and output.",
       params: object({ limit: optional(number()) }),
@@ -78,6 +83,7 @@ export const agents = {
             toolsCalled: optional(array(toolName, { maxLength: 200 })),
             modelPath: optional(text(0, 200)),
             error: optional(text(0, 64)),
+            result: optional(literal("given", "held")),
           }),
           { maxLength: 200 },
         ),

@@ -9,8 +9,13 @@ const ENDS: Record<string, string> = {
   completed: "Finished. Its result is among your conversations in Memory.",
   stopped: "Stopped.",
 };
+const RESULTS = {
+  given: "Finished. Its result stands in the task, under Comments.",
+  held: "Finished. Its result is among your conversations in Memory, and may hold what lies on this computer. Read it before others do.",
+};
 
-function statusText({ status, error }: AgentRun): string {
+function statusText({ status, error, result }: AgentRun): string {
+  if (status === "completed" && result) return RESULTS[result];
   if (status === "waiting_for_approval") return "Waits for your answer.";
   if (status === "running") return "Works on this computer.";
   return ENDS[status] ?? `Could not finish${error ? ` (${error})` : ""}.`;
@@ -52,6 +57,13 @@ export function AgentRuns() {
                 </Button>
               )}
             </div>
+            {run.result === "held" && (
+              <div>
+                <Button small disabled={busy} onClick={() => change(() => agentsBridge.giveResult(runId))}>
+                  Add the result to the task
+                </Button>
+              </div>
+            )}
             {asked && (
               <div role="alertdialog" aria-label="Allow this action">
                 <strong>{ACTIONS[asked.actionName] ?? `The agent wants to use ${asked.actionName}`}</strong>

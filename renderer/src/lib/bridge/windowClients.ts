@@ -163,6 +163,7 @@ export const agentsBridge = {
   listRuns: async () => (await agents("agents.deviceRuns", { limit: 20 })).runs,
   listApprovals: async () => (await agents("agents.deviceApprovals")).approvals,
   decide: (runId: string, approve: boolean) => agents("agents.deviceDecide", { runId, approve }),
+  giveResult: (runId: string) => agents("agents.deviceGiveResult", { runId }),
   onEvent: (listener: Listener<"agents.deviceEvent">) => subscribe("agents.deviceEvent", listener),
 };
 

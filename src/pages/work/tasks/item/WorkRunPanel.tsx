@@ -88,6 +88,8 @@ export function WorkRunPanel({
   const [quote, setQuote] = useState<WorkQuote>();
   /** Kept over a failed start, so that the service recognises a repeated one. */
   const startKey = useRef<string>(undefined);
+  /** The agent's result comes as a comment, at any time. */
+  const [ranHere, setRanHere] = useState(false);
   const beginQuote = useLatest();
   const estimating = useReportedAction(onError, workErrorMessage);
   const starting = useReportedAction(onError, workErrorMessage);
@@ -119,7 +121,8 @@ export function WorkRunPanel({
       await onReload();
     });
   /** The window asks first, and shows how the agent gets on. */
-  const runHere = () =>
+  const runHere = () => {
+    setRanHere(true);
     askDesktopWindow({
       type: "run-task",
       projectId: item.project_id,
@@ -133,6 +136,7 @@ export function WorkRunPanel({
         .filter(Boolean)
         .join("\n\n"),
     });
+  };
   const refresh = (attemptId: string) =>
     following.run(() => workManagementApi.refresh(item.id, attemptId).then(onReload));
   const stop = (attemptId: string) =>
@@ -188,7 +192,7 @@ export function WorkRunPanel({
       {mayWrite && blockers.length > 0 && (
         <p className="note">Start is available once the tasks above are done.</p>
       )}
-      {isActive && <AttemptFollower onReload={onReload} />}
+      {(isActive || ranHere) && <AttemptFollower onReload={onReload} />}
       <h3 className="heading">Attempts</h3>
       {executions.length === 0 && <p className="note">This task has not been run yet.</p>}
       <ul className="ruled-list">
