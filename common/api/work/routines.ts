@@ -21,6 +21,8 @@ export interface Routine {
   readonly timezone: string;
   readonly next_run_at: string | null;
   readonly last_run_at: string | null;
+  /** At the service. */
+  readonly is_running: boolean;
   readonly dwp_id: string;
   readonly budget_cents_per_run: number;
   /** The computer that keeps its schedule; null when the service does. */
@@ -110,6 +112,8 @@ export const routinesApi = {
   },
   "DELETE /v1/routines/:id": { access, reply: emptyReply },
   "POST /v1/routines/:id/run-now": { access, reply: reply<RoutineRunNowResult>() },
+  /** Ends the run that is under way at the service, if there is one. */
+  "POST /v1/routines/:id/stop": { access, reply: emptyReply },
   "GET /v1/routines/:id/source": { access, reply: reply<RoutineSource>() },
   /** Hands a due run to the routine's computer, once. Null when it is off, not due, or another's by now. */
   "POST /v1/routines/:id/claim": {

@@ -3,7 +3,7 @@ import { Repeat } from "lucide-react";
 import { useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import type { Routine } from "#common/api/work/routines.ts";
-import { AlertLine, errorText, LoadingState, Notice } from "#ui/index.ts";
+import { AlertLine, errorText, LoadingState, Notice, usePoll } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { KeptKeyOffer } from "../../components/keptKeys/KeptKeyOffer.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
@@ -15,6 +15,7 @@ import { RoutineImportForm } from "./routines/RoutineImportForm.tsx";
 import { type PanelKind, RoutineRow } from "./routines/RoutineRow.tsx";
 
 const CACHE_KEY = "routines";
+const POLL_MS = 5_000;
 
 export default function Routines() {
   const {
@@ -24,6 +25,9 @@ export default function Routines() {
     refetch,
     setData,
   } = useCachedQuery(CACHE_KEY, routineRequests.list);
+  usePoll(async () => {
+    if (routines.some(({ is_running }) => is_running)) await refetch();
+  }, POLL_MS);
   const [open, setOpen] = useState<{ id: string; panel: PanelKind | undefined }>();
   /** A notice leads to its run, so that is in the address. */
   const [search, setSearch] = useSearchParams();
@@ -108,6 +112,7 @@ export default function Routines() {
             onPanel={(panel) => setOpen({ id: routine.id, panel })}
             onConfirming={(isConfirming) => setConfirmingId(isConfirming ? routine.id : undefined)}
             onRan={(last_status) => patch(routine.id, { last_status })}
+            onStopped={refetch}
             onToggle={() => toggle(routine)}
             onDelete={() => remove(routine)}
           />

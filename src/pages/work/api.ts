@@ -27,6 +27,7 @@ export const routineRequests = {
   setEnabled: (id: string, enabled: boolean) =>
     call(enabled ? "PATCH /v1/routines/:id/enable" : "PATCH /v1/routines/:id/disable", byId(id)),
   runNow: (id: string) => callModel("POST /v1/routines/:id/run-now", byId(id)),
+  stop: (id: string) => call("POST /v1/routines/:id/stop", byId(id)),
   remove: (id: string) => call("DELETE /v1/routines/:id", byId(id)),
   listRuns: async (id: string) =>
     listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),

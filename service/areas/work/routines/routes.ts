@@ -37,8 +37,8 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
       })();
       return {};
     },
-    "DELETE /v1/routines/:id": ({ account, params }) => {
-      routines.remove(store.get(account.id, params.id));
+    "DELETE /v1/routines/:id": async ({ account, params }) => {
+      await routines.remove(store.get(account.id, params.id));
       return {};
     },
 
@@ -46,6 +46,10 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
       const { id, status, text, costCents } = await routines.run(store.get(account.id, params.id));
       if (status !== "success") throw refuse(422, "routine_failed", text);
       return { run_id: id, output: text, cost_cents: costCents };
+    },
+    "POST /v1/routines/:id/stop": async ({ account, params }) => {
+      await routines.stop(store.get(account.id, params.id).id);
+      return {};
     },
     "GET /v1/routines/:id/source": ({ account, params }) =>
       routines.readSource(store.get(account.id, params.id)),

@@ -55,6 +55,36 @@ test("after a kill the cut-off run has failed with a notice, and three missed da
   ]);
 });
 
+test("a scheduled run can be stopped from any page, and deleting a routine ends its run", async () => {
+  const { ada, id, history, vendors, runDueAt } = await startWithRoutine(
+    "2031-05-05T08:59Z",
+    'schedule: {cron: "0 9 * * *"}',
+  );
+  const isRunning = async () => (await ada.get("/v1/routines")).body.routines[0]?.is_running;
+  const stopOnceAsked = async (start: () => Promise<unknown>, stop: () => Promise<{ status: number }>) => {
+    vendors.answerNext({ text: "Never", ending: "stall" });
+    const asked = vendors.nextQuestion();
+    const ended = start();
+    await asked;
+    expect(await isRunning()).toBe(true);
+    expect((await stop()).status).toBe(200);
+    await ended;
+  };
+  await stopOnceAsked(
+    () => runDueAt("2031-05-05T09:00Z"),
+    () => ada.post(`/v1/routines/${id}/stop`),
+  );
+  expect(await isRunning()).toBe(false);
+  expect((await ada.get(history)).body.runs).toMatchObject([
+    { status: "error", error_message: "The run was stopped." },
+  ]);
+  expect((await ada.get("/v1/notifications")).body.notifications).toEqual([]);
+  await stopOnceAsked(
+    () => ada.post(`/v1/routines/${id}/run-now`),
+    () => ada.delete(`/v1/routines/${id}`),
+  );
+});
+
 test("a result waits for the end of the quiet hours and goes to the account's own address", async () => {
   const { cloud, vendors, runDueAt, logged } = await startWithRoutine(
     "2031-05-05T10:00Z",

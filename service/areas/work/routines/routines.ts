@@ -10,6 +10,7 @@ import { sha256Hex } from "#node/sha256Hex.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
+import { createAccountRemoval } from "../../../services/accountRemoval.ts";
 import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createItemHomes } from "../../../services/itemHomes.ts";
 import { createPreferences } from "../../../services/preferences.ts";
@@ -18,6 +19,8 @@ import { createCronJobs, pickNextStart, requireValidSchedule } from "../schedule
 import { createWorkTools } from "../tools.ts";
 import { createRoutineDelivery, requireDeliverable } from "./delivery.ts";
 import { createRoutineStore, type StoredRoutine } from "./store.ts";
+
+const STOPPED = "The run was stopped.";
 
 const scheduleOf = ({ schedule, timezone, jitterMinutes }: StoredRoutine) => ({
   cron: schedule,
@@ -84,12 +87,18 @@ export function createRoutines(context: ServiceContext) {
       return { id, message: `"${name}" is among your routines. ${next}` };
     },
   });
-  const running = new Map<string, { runId: string; done: Promise<unknown> }>();
-  const closing = new AbortController();
+  const running = new Map<
+    string,
+    { accountId: string; runId: string; stop: AbortController; done: Promise<unknown> }
+  >();
+  let isClosing = false;
   onClose(() => {
-    closing.abort();
-    return Promise.allSettled([...running.values()].map(({ done }) => done));
+    isClosing = true;
+    return Promise.all([...running.keys()].map(stop));
   });
+  use(createAccountRemoval).onRemoval((accountId) =>
+    Promise.all([...running].map(([id, run]) => run.accountId === accountId && stop(id))),
+  );
   db.transaction(() => {
     for (const { id, accountId, routineId } of store.failCutOffRuns())
       deliver(store.get(accountId, routineId), id);
@@ -111,6 +120,7 @@ export function createRoutines(context: ServiceContext) {
       enabled: routine.enabled,
       last_status: lastRun?.status ?? null,
       last_run_at: lastRun?.startedAt ?? null,
+      is_running: running.has(routine.id),
       schedule_cron: routine.schedule,
       timezone: routine.timezone,
       next_run_at: routine.dueAt ? isoDate(routine.dueAt) : jobs.findNextRun(routine.id),
@@ -154,11 +164,15 @@ export function createRoutines(context: ServiceContext) {
     },
   });
 
-  async function carryOut(routine: StoredRoutine, runId: string) {
+  async function carryOut(routine: StoredRoutine, runId: string, signal: AbortSignal) {
     const { accountId, budgetCentsPerRun } = routine;
     const budget = { accountId, runId, purpose: "routine", limitUsd: budgetCentsPerRun / 100 };
     store.beginRun(routine, budget.runId);
-    const outcome = await executeRoutine(routine, hostFor(budget), closing.signal);
+    const outcome = await executeRoutine(routine, hostFor(budget), signal).catch((failure) => {
+      // The next start of the service finds it cut off.
+      if (isClosing) throw failure;
+      return { status: "error" as const, errorMessage: STOPPED };
+    });
     const run = {
       id: budget.runId,
       accountId,
@@ -198,10 +212,17 @@ export function createRoutines(context: ServiceContext) {
 
   function run(routine: StoredRoutine) {
     if (running.has(routine.id)) throw refuse(409, "routine_running", "This routine is running already.");
-    const runId = randomUUID();
-    const done = carryOut(routine, runId).finally(() => running.delete(routine.id));
-    running.set(routine.id, { runId, done });
+    const [runId, stop] = [randomUUID(), new AbortController()];
+    const done = carryOut(routine, runId, stop.signal).finally(() => running.delete(routine.id));
+    running.set(routine.id, { accountId: routine.accountId, runId, stop, done });
     return done;
+  }
+
+  /** Resolves when the run has ended. */
+  async function stop(id: string): Promise<void> {
+    const run = running.get(id);
+    run?.stop.abort();
+    await run?.done.catch(() => {});
   }
 
   jobs.handle(async (accountId, id) => {
@@ -210,11 +231,16 @@ export function createRoutines(context: ServiceContext) {
     plan(routine);
     const earlier = running.get(id);
     if (earlier) tellLeftOut(routine, earlier.runId);
-    else deliver(routine, (await run(routine)).id);
+    else {
+      const { id: runId, text } = await run(routine);
+      // Whoever has stopped it knows.
+      if (text !== STOPPED) deliver(routine, runId);
+    }
   });
 
   return {
     run,
+    stop,
     save,
     readSource,
     add,
@@ -239,9 +265,11 @@ export function createRoutines(context: ServiceContext) {
       if (isNew && run.is_scheduled) deliver(routine, id);
     },
 
-    remove(routine: StoredRoutine): void {
+    /** Resolves when its run has ended too. */
+    async remove(routine: StoredRoutine): Promise<void> {
       store.remove(routine);
       plan({ ...routine, enabled: false });
+      await stop(routine.id);
     },
   };
 }

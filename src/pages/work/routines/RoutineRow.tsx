@@ -4,6 +4,7 @@ import { useState } from "react";
 import type { Routine, RoutineRunNowResult } from "#common/api/work/routines.ts";
 import { Badge, Button, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { StopButton } from "../agents/StopButton.tsx";
 import { routineRequests } from "../api.ts";
 import { formatDateTime } from "../parts.tsx";
 import { RoutineHistoryPanel, RoutineOutputPanel, RoutineRunPanel, toneOfRun } from "./RoutinePanels.tsx";
@@ -38,6 +39,8 @@ interface RoutineRowProps {
   onPanel(panel: PanelKind | undefined): void;
   onConfirming(isConfirming: boolean): void;
   onRan(status: string): void;
+  /** A run was stopped, perhaps one that another page has started. */
+  onStopped(): unknown;
   onOpenRun(runId: string | undefined): void;
   onMove(): Promise<unknown>;
   onToggle(): void;
@@ -52,6 +55,7 @@ export function RoutineRow({
   onPanel,
   onConfirming,
   onRan,
+  onStopped,
   onOpenRun,
   onMove,
   onToggle,
@@ -61,6 +65,8 @@ export function RoutineRow({
   const isOverdue = runner && next_run_at && Date.parse(next_run_at) < Date.now();
   const [result, setResult] = useState<RoutineRunNowResult>();
   const [running, moving] = [useAction(), useAction()];
+  const [stopError, setStopError] = useState("");
+  const isRunning = running.busy || routine.is_running;
   const runNow = () =>
     running.run(async () => {
       setResult(undefined);
@@ -91,9 +97,16 @@ export function RoutineRow({
         <Reach routine={routine} />
       </div>
       <div className="row">
-        <Button small title="Runs it once, at the service" busy={running.busy && "…"} onClick={runNow}>
+        <Button small title="Runs it once, at the service" busy={isRunning && "Running…"} onClick={runNow}>
           <SvgIcon of={Play} small /> Run
         </Button>
+        {isRunning && (
+          <StopButton
+            agent={name}
+            stop={() => routineRequests.stop(id)}
+            report={{ setError: setStopError, onStopped }}
+          />
+        )}
         {runner && (
           <Button
             small
@@ -127,7 +140,7 @@ export function RoutineRow({
           <SvgIcon of={X} small />
         </InlineConfirm>
       </div>
-      <ActionError text={running.error || moving.error} />
+      <ActionError text={running.error || moving.error || stopError} />
       {runId && <RoutineRunPanel runId={runId} onClose={() => onOpenRun(undefined)} />}
       {panel === "history" && (
         <RoutineHistoryPanel routineId={id} onOpen={onOpenRun} onClose={() => onPanel(undefined)} />
