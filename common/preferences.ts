@@ -39,6 +39,8 @@ export interface AccountPreferences {
   favorite_models: FavoriteModel[];
   /** Nothing that the account asks goes to these. */
   blocked_vendors?: string[];
+  /** By vendor: how many US dollars it may cost in a day before nothing more goes to it. */
+  vendor_daily_usd?: Record<string, number>;
   /** The model of the shared settings: changing either changes both. */
   default_model: ModelRef | null;
   /** Who stands in for the default model on the account's desktops. */

@@ -25,6 +25,7 @@ const PREFERENCES = {
   appearance: null,
   avatar_data_url: null,
   blocked_vendors: null,
+  vendor_daily_usd: null,
   clean_prompts: null,
   default_model: null,
   default_privacy_mode: null,

@@ -40,6 +40,7 @@ export const preferenceChange = z
     favorite_vendors: z.array(name).max(100),
     favorite_models: z.array(z.object(modelRef).catchall(z.unknown())).max(MAX_FAVORITE_MODELS),
     blocked_vendors: z.array(name).max(100),
+    vendor_daily_usd: z.record(name, z.number().min(0).max(1_000_000)),
     default_model: z.object(modelRef).nullable(),
     ai_preference: z.string().max(200),
     response_style: z.enum(RESPONSE_STYLES),

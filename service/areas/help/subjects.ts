@@ -22,7 +22,7 @@ const ACTIONS = new Set(
 
 /** Each line's first word stands for all of them. */
 export const SYNONYMS = `
-  delete remove erase wipe clear rid
+  delete remove erase wipe clear rid forget
   chat conversation thread discussion talk
   cost price pricing priced expensive cheap cheaper cheapest fee charge pay payment paid payed bill billing invoice subscription money dollar euro cent
   spend spending spent
@@ -30,7 +30,7 @@ export const SYNONYMS = `
   phone mobile smartphone iphone android tablet ipad
   computer laptop pc desktop device machine
   picture image photo screenshot
-  person people colleague coworker teammate member friend somebody someone
+  person people colleague coworker teammate member friend somebody someone wife husband spouse partner
   web internet online website browse
   theme color colour dark appearance
   small tiny little
@@ -39,8 +39,9 @@ export const SYNONYMS = `
   login signin logon
   mail email
   export download
+  data stuff
   import migrate migration transfer
-  remember memory memories recall fact forget forgot
+  remember memory memories recall fact forgot
   model models llm
   vendor provider company companies
   safe secure safety security protect

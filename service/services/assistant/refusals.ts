@@ -25,7 +25,7 @@ export const vendorBlocked = (vendorLabel = "Every vendor that could answer") =>
   refuse(
     403,
     "vendor_blocked",
-    `${vendorLabel} is blocked. You can change this in the settings, under Vendor preferences, unless a rule blocks it.`,
+    `${vendorLabel} is blocked or has reached its daily limit. You can change both in the settings, under Vendor preferences, unless a rule blocks it.`,
   );
 
 export const START_LOCAL_MODEL =

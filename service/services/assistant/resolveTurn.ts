@@ -1,6 +1,7 @@
 /** Turns a request into a turn: loads the account's settings, checks its project, and fills in the defaults. */
 import { randomUUID } from "node:crypto";
 import type { ServiceContext } from "../../context.ts";
+import { createBudgets } from "../budgets/budgets.ts";
 import { createPersonas } from "../personas.ts";
 import { createPreferences } from "../preferences.ts";
 import { createProjects } from "../projects.ts";
@@ -14,7 +15,7 @@ const MEMORY_LAYERS: readonly ContextLayer[] = ["memory", "history", "team"];
 export function createTurnResolver({ use }: ServiceContext) {
   const [projects, preferences] = [use(createProjects), use(createPreferences)];
 
-  const personas = use(createPersonas);
+  const [personas, budgets] = [use(createPersonas), use(createBudgets)];
 
   function choosePersona({ accountId, personaId, layers }: TurnRequest) {
     const named = personaId ? personas.find(accountId, personaId) : undefined;
@@ -29,7 +30,11 @@ export function createTurnResolver({ use }: ServiceContext) {
     const project = projectId ? projects.admit(accountId, projectId, "read") : undefined;
     const persona = choosePersona(request);
     const stored = preferences.get(accountId);
-    const blockedVendors = [...(request.routing?.blockedVendors ?? []), ...(stored.blocked_vendors ?? [])];
+    const blockedVendors = [
+      ...(request.routing?.blockedVendors ?? []),
+      ...(stored.blocked_vendors ?? []),
+      ...budgets.listSpentVendors(accountId, stored.vendor_daily_usd),
+    ];
     return applyTeamRules({
       ...request,
       ...chooseAudience(request),

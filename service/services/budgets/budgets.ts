@@ -217,6 +217,14 @@ export function createBudgets({ now, use }: ServiceContext) {
       return undefined;
     },
 
+    /** The vendors that have cost as much today as the account allows each of them. */
+    listSpentVendors(accountId: string, dailyUsd: Readonly<Record<string, number>> = {}): string[] {
+      if (Object.keys(dailyUsd).length === 0) return [];
+      const groups = reports.group({ accountId, since: startOfDay(now()) }, ["vendor"], ["cost_usd"]);
+      const spent = new Map(groups.map(({ vendor, cost_usd }) => [vendor, cost_usd]));
+      return Object.keys(dailyUsd).filter((vendor) => (spent.get(vendor) ?? 0) >= (dailyUsd[vendor] ?? 0));
+    },
+
     /** Whether the team's own caps have room for the expense. */
     hasTeamRoom: (expense: Expense): boolean =>
       envelopes

@@ -1,20 +1,17 @@
 /** The account's default model: who answers where nothing else is picked. */
+import { Link } from "react-router";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { vendorLabel } from "#common/vendors.ts";
-import { SaveButton, Select, useLoad } from "#ui/index.ts";
+import { Notice, SaveButton, Select, useLoad } from "#ui/index.ts";
 import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
 import { modelName } from "../../lib/chat/modelLabels.ts";
 import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
-import { loadModels, loadPreferences, type PreferenceChange, savePreferences } from "./api.ts";
-import { SETTINGS_VENDORS } from "./local/VendorModelPicker.tsx";
+import { loadPreferencesWithModels, type PreferenceChange, savePreferences } from "./api.ts";
+import { AUTOMATIC_VENDOR } from "./local/VendorModelPicker.tsx";
+import { canAnswer, listVendorChoices } from "./local/vendorChoices.ts";
 import { ErrorLine, SettingsCard, SettingsPage, SettingsRow, WhenLoaded } from "./parts/index.ts";
 
-const loadChoice = async () => {
-  const [stored, models] = await Promise.all([loadPreferences(), loadModels()]);
-  return { stored, models };
-};
-
-function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadChoice>>) {
+function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadPreferencesWithModels>>) {
   const form = useRecordForm(
     "settings:answer-model",
     stored,
@@ -23,9 +20,10 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadChoic
   );
   const { default_model: chosen } = form.values;
   const listOf = (vendor: string) => models.filter((model) => model.vendor === vendor && !model.secondary);
-  const vendors = SETTINGS_VENDORS.filter(([id]) => id === "auto" || listOf(id).length > 0);
   // Another page may have set one that is not offered here.
-  const isListed = !chosen || vendors.some(([id]) => id === chosen.vendor);
+  const vendors = listVendorChoices(models, chosen ? [chosen.vendor] : []).filter(
+    ([id]) => id === chosen?.vendor || listOf(id).length > 0,
+  );
   const offered = chosen ? listOf(chosen.vendor) : [];
   const isOffered = offered.some(({ model_id }) => model_id === chosen?.model_id);
 
@@ -41,7 +39,7 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadChoic
           <Select<string>
             aria-label="Vendor"
             value={chosen?.vendor ?? "auto"}
-            options={isListed ? vendors : [...vendors, [chosen.vendor, vendorLabel(chosen.vendor)] as const]}
+            options={[AUTOMATIC_VENDOR, ...vendors]}
             onPick={pickVendor}
           />
           {chosen && (
@@ -56,6 +54,12 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadChoic
             />
           )}
         </SettingsRow>
+        {chosen && !canAnswer(models, chosen.vendor) && (
+          <Notice kind="warning">
+            {vendorLabel(chosen.vendor)} can't answer you yet, so another model does. Its key belongs under{" "}
+            <Link to="/app/settings/plan?section=providers">Model vendors</Link>.
+          </Notice>
+        )}
       </SettingsCard>
       <SaveConflictNotice conflict={form.conflict} />
       <ErrorLine text={form.save.error} />
@@ -69,7 +73,7 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadChoic
 }
 
 export default function AnswerModel() {
-  const choice = useLoad(loadChoice);
+  const choice = useLoad(loadPreferencesWithModels);
   return (
     <SettingsPage
       title="Answer model"

@@ -1,21 +1,18 @@
-/** The vendors that the account's questions prefer and never go to, and daily amounts as a note in this browser. */
+/** The vendors that the account's questions prefer and never go to, and what each may cost in a day. */
 import { useState } from "react";
-import { Link } from "react-router";
 import { amountOf, readAmount } from "#common/amounts.ts";
+import type { OfferedModel } from "#common/api/models.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { AmountField, Chip, DataTable, SaveButton, useLoad } from "#ui/index.ts";
 import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../lib/drafts/useRecordForm.ts";
-import { loadPreferences, type PreferenceChange, savePreferences } from "./api.ts";
-import { loadUserPreferences, saveUserPreferences } from "./local/userPreferences.ts";
-import { SETTINGS_VENDORS } from "./local/VendorModelPicker.tsx";
+import { loadPreferencesWithModels, type PreferenceChange, savePreferences } from "./api.ts";
+import { listVendorChoices, type VendorChoice } from "./local/vendorChoices.ts";
 import { ErrorLine, SettingsCard, SettingsPage, WhenLoaded } from "./parts/index.ts";
 import { toggleItem } from "./parts/lists.ts";
-import { STORAGE_REFUSED } from "./parts/texts.ts";
 
-const OFFERED = SETTINGS_VENDORS.filter(([id]) => id !== "auto").map(([id]) => id);
-const CAP_RANGE = { min: 0 };
+const LIMIT_RANGE = { min: 0, max: 1_000_000 };
 
 interface Lists {
   readonly favored: readonly string[];
@@ -25,14 +22,18 @@ interface Lists {
 function VendorChips({
   list,
   lists,
+  offered,
   onChange,
 }: {
   list: keyof Lists;
   lists: Lists;
+  offered: readonly VendorChoice[];
   onChange(lists: Lists): void;
 }) {
   const other = list === "favored" ? "blocked" : "favored";
-  const vendors = [...new Set([...OFFERED, ...lists[list]])].filter((id) => !lists[other].includes(id));
+  const vendors = [...new Set([...offered.map(([id]) => id), ...lists[list]])].filter(
+    (id) => !lists[other].includes(id),
+  );
   function toggle(vendor: string) {
     const chosen = toggleItem([...lists[list]], vendor);
     const left = lists[other].filter((id) => !chosen.includes(id));
@@ -57,91 +58,86 @@ function VendorChips({
   );
 }
 
-/** As they are typed, by vendor. */
-type Caps = Readonly<Record<string, string>>;
-
-const readCaps = (): Caps => {
-  const { rate_limits = {} } = Object(loadUserPreferences().vendor_prefs);
-  return Object.fromEntries(Object.entries(rate_limits).map(([vendor, cap]) => [vendor, String(cap)]));
-};
-
-function saveCaps(caps: Caps): void {
-  const fault = Object.values(caps)
-    .map((typed) => readAmount(typed, CAP_RANGE))
-    .find((read) => "error" in read);
-  if (fault && "error" in fault) throw new Error(fault.error);
-  const amounts = Object.entries(caps).flatMap(([vendor, typed]) => {
-    const amount = amountOf(typed, CAP_RANGE);
-    return amount === null ? [] : [[vendor, amount]];
-  });
-  const vendor_prefs = { rate_limits: Object.fromEntries(amounts) };
-  if (!("vendor_prefs" in saveUserPreferences({ vendor_prefs }))) throw new Error(STORAGE_REFUSED);
-}
-
-function DailyCaps({ caps, onChange }: { caps: Caps; onChange(caps: Caps): void }) {
-  return (
-    <DataTable
-      label="Rate limits"
-      rows={OFFERED}
-      rowKey={(id) => id}
-      columns={[
-        { key: "vendor", header: "Vendor", cell: (id) => vendorLabel(id) },
-        {
-          key: "cap",
-          header: "Daily limit (USD)",
-          numeric: true,
-          cell: (id) => (
-            <AmountField
-              className="settings-number"
-              fieldClassName="settings-amount"
-              label={<span className="unseen">Daily USD limit for {vendorLabel(id)}</span>}
-              placeholder="—"
-              range={CAP_RANGE}
-              value={caps[id] ?? ""}
-              onChange={(typed) => onChange({ ...caps, [id]: typed })}
-            />
-          ),
-        },
-      ]}
-    />
+const toAmounts = (typed: Readonly<Record<string, string>>): Record<string, number> =>
+  Object.fromEntries(
+    Object.entries(typed).flatMap(([vendor, text]) => {
+      const amount = amountOf(text, LIMIT_RANGE);
+      return amount === null ? [] : [[vendor, amount]];
+    }),
   );
+
+function requireAmounts(typed: Readonly<Record<string, string>>): void {
+  for (const text of Object.values(typed)) {
+    const read = readAmount(text, LIMIT_RANGE);
+    if ("error" in read) throw new Error(read.error);
+  }
 }
 
-function VendorPreferencesForm({ stored }: { stored: AccountPreferences }) {
-  const [caps, setCaps] = useState(readCaps);
+function VendorPreferencesForm({ stored, models }: { stored: AccountPreferences; models: OfferedModel[] }) {
+  /** As far as the user has changed them; what is no amount yet must stay as it is typed. */
+  const [typed, setTyped] = useState<Readonly<Record<string, string>>>({});
   const form = useRecordForm(
     "settings:vendor-preferences",
     stored,
     async (change: Partial<AccountPreferences>) => {
-      saveCaps(caps);
+      requireAmounts(typed);
       await savePreferences(change as PreferenceChange);
     },
     2000,
   );
-  const lists = { favored: form.values.favorite_vendors, blocked: form.values.blocked_vendors ?? [] };
-  const change = ({ favored, blocked }: Lists) =>
+  const { favorite_vendors: favored, blocked_vendors: blocked = [], vendor_daily_usd = {} } = form.values;
+  const lists = { favored, blocked };
+  const change = (next: Lists) =>
     form.change({
-      ...(favored !== lists.favored && { favorite_vendors: [...favored] }),
-      ...(blocked !== lists.blocked && { blocked_vendors: [...blocked] }),
+      ...(next.favored !== favored && { favorite_vendors: [...next.favored] }),
+      ...(next.blocked !== blocked && { blocked_vendors: [...next.blocked] }),
     });
+  const limits = {
+    ...Object.fromEntries(Object.entries(vendor_daily_usd).map(([id, amount]) => [id, String(amount)])),
+    ...typed,
+  };
+  function changeLimit(vendor: string, text: string) {
+    setTyped({ ...typed, [vendor]: text });
+    form.change({ vendor_daily_usd: toAmounts({ ...limits, [vendor]: text }) });
+  }
+  const offered = listVendorChoices(models);
+  const paid = listVendorChoices(models, Object.keys(limits)).filter(([id]) => id !== "ollama");
   return (
     <>
       <SettingsCard title="Favorite vendors" hint="Routing prefers these when quality is comparable.">
-        <VendorChips list="favored" lists={lists} onChange={change} />
+        <VendorChips list="favored" lists={lists} offered={offered} onChange={change} />
       </SettingsCard>
       <SettingsCard title="Blocked vendors" hint="Routing will never use these vendors.">
-        <VendorChips list="blocked" lists={lists} onChange={change} />
+        <VendorChips list="blocked" lists={lists} offered={offered} onChange={change} />
       </SettingsCard>
       <SettingsCard
         title="Rate limits"
-        hint={
-          <>
-            A note in this browser, which stops nothing. <Link to="/app/usage?tab=budgets">A budget</Link>{" "}
-            does.
-          </>
-        }
+        hint="Per-vendor daily spend caps. Empty = no limit. A vendor that has cost this much gets no more questions until midnight UTC."
       >
-        <DailyCaps caps={caps} onChange={setCaps} />
+        <DataTable
+          label="Rate limits"
+          rows={paid}
+          rowKey={([id]) => id}
+          columns={[
+            { key: "vendor", header: "Vendor", cell: ([, label]) => label },
+            {
+              key: "cap",
+              header: "Daily limit (USD)",
+              numeric: true,
+              cell: ([id, label]) => (
+                <AmountField
+                  className="settings-number"
+                  fieldClassName="settings-amount"
+                  label={<span className="unseen">Daily USD limit for {label}</span>}
+                  placeholder="—"
+                  range={LIMIT_RANGE}
+                  value={limits[id] ?? ""}
+                  onChange={(text) => changeLimit(id, text)}
+                />
+              ),
+            },
+          ]}
+        />
       </SettingsCard>
       <SaveConflictNotice conflict={form.conflict} />
       <ErrorLine text={form.save.error} />
@@ -155,14 +151,14 @@ function VendorPreferencesForm({ stored }: { stored: AccountPreferences }) {
 }
 
 export default function VendorPreferences() {
-  const preferences = useLoad(loadPreferences);
+  const preferences = useLoad(loadPreferencesWithModels);
   return (
     <SettingsPage
       title="Vendor preferences"
       subtitle="Shape Corvane's vendor routing decisions for every chat."
     >
       <WhenLoaded query={preferences} what="your vendor preferences">
-        {(stored) => <VendorPreferencesForm stored={stored} />}
+        {(loaded) => <VendorPreferencesForm {...loaded} />}
       </WhenLoaded>
     </SettingsPage>
   );

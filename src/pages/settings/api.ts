@@ -20,6 +20,7 @@ import type { StoredGuidelines } from "#common/guidelines.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { continueModelInNewChats } from "../../lib/chat/conversationSettings.ts";
+import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 
 type Api = typeof preferencesApi &
   typeof notificationSettingsApi &
@@ -53,7 +54,11 @@ export async function savePreferences(body: PreferenceChange): Promise<void> {
 }
 export const loadAppPrefs = () => call("GET /v1/prefs");
 export const saveAppPrefs = (body: Body<"PATCH /v1/prefs">) => call("PATCH /v1/prefs", { body });
-export const loadModels = async () => (await call("GET /v1/models")).models;
+export const loadModels = async () => (await withOwnKeys(call)("GET /v1/models")).models;
+export async function loadPreferencesWithModels() {
+  const [stored, models] = await Promise.all([loadPreferences(), loadModels()]);
+  return { stored, models };
+}
 export const loadStaleFavorites = async () => (await call("GET /v1/models/favorites/validate")).stale;
 export const loadGuidelines = async () => (await call("GET /v1/rooms/users/me/guidelines")).body;
 export const saveGuidelines = (body: StoredGuidelines & { base: Record<string, unknown> }) =>

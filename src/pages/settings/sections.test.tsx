@@ -173,7 +173,7 @@ test("a new backup folder shows its key at once", async () => {
   screen.getByText((await account.get("/v1/sync/backup")).body.key);
 });
 
-test("a blocked vendor and the answer model hold for the account, and amounts stay in this browser", async () => {
+test("a blocked vendor, a daily limit and the answer model hold for the account", async () => {
   const { account, fail } = await startTestService();
   await account.post("/v1/account/preferences", { favorite_vendors: ["mistral", "openai"] });
   const { unmount } = renderPage(<VendorPreferences />);
@@ -187,9 +187,6 @@ test("a blocked vendor and the answer model hold for the account, and amounts st
   mend();
   await press("Save");
   await screen.findByText("✓ Saved");
-  expect(JSON.parse(localStorage.getItem("dw_user_preferences") ?? "").vendor_prefs.rate_limits).toEqual({
-    google: 2.5,
-  });
   unmount();
 
   renderPage(<AnswerModel />);
@@ -199,6 +196,7 @@ test("a blocked vendor and the answer model hold for the account, and amounts st
   await screen.findByText("✓ Saved");
   expect((await account.get("/v1/account/preferences")).body).toMatchObject({
     blocked_vendors: ["google"],
+    vendor_daily_usd: { google: 2.5 },
     favorite_vendors: ["mistral", "openai"],
     default_model: { vendor: "openai", model_id: GPT },
   });

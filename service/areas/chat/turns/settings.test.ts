@@ -647,6 +647,16 @@ const ROWS: Record<string, Row> = {
     question: { vendor: "openai" },
     reply: { fallback: { from: "google", to: "openai", reason: "vendor_blocked" } },
   },
+  "a vendor at its daily limit, with a pin": {
+    set: (user) => {
+      bookCall(scene.cloud, user.id, { vendor: "google", costUsd: 2 });
+      bookCall(scene.cloud, user.id, { vendor: "openai", costUsd: 2 });
+      return prefer({ vendor_daily_usd: { google: 2, openai: 2.5 } })(user);
+    },
+    turn: { endpoints: keysFor("openai", "google"), ...options({ model_pin: `google:${GEMINI}` }) },
+    question: { vendor: "openai" },
+    reply: { fallback: { from: "google", to: "openai", reason: "vendor_blocked" } },
+  },
   "every vendor blocked": {
     set: prefer({ blocked_vendors: ["openai"] }),
     refused: "vendor_blocked",

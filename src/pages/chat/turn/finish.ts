@@ -38,7 +38,7 @@ const FALLBACK_CAUSES = new Map([
   ["provider_limit_reached", "it reached the length limit"],
   ["provider_empty_response", "it gave no answer"],
   ["no_vendor_key", "it has no key"],
-  ["vendor_blocked", "it is blocked"],
+  ["vendor_blocked", "it is blocked or has reached its daily limit"],
 ]);
 
 export function fallbackReason({

@@ -13,13 +13,10 @@ import {
   type PreferenceChange,
   savePreferences,
 } from "../api.ts";
+import { listVendorChoices, type VendorChoice } from "../local/vendorChoices.ts";
 import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
 import { moveItem, toggleItem } from "../parts/lists.ts";
 import "./favorites.css";
-
-const FAVORITE_ENGINES = (["anthropic", "openai", "google", "deepseek", "openrouter"] as const).map(
-  (id) => [id, vendorLabel(id)] as const,
-);
 
 type Favorites = Pick<AccountPreferences, "favorite_vendors" | "favorite_models" | "default_model">;
 type Change = (fields: Partial<Favorites>) => void;
@@ -55,11 +52,19 @@ function Arrows<T>({
   );
 }
 
-function FavoriteEngines({ vendors, change }: { vendors: string[]; change: Change }) {
+function FavoriteEngines({
+  vendors,
+  offered,
+  change,
+}: {
+  vendors: string[];
+  offered: readonly VendorChoice[];
+  change: Change;
+}) {
   const setVendors = (favorite_vendors: string[]) => change({ favorite_vendors });
   return (
     <ul>
-      {FAVORITE_ENGINES.map(([id, label]) => {
+      {offered.map(([id, label]) => {
         const index = vendors.indexOf(id);
         return (
           <li key={id} className="favorite">
@@ -172,7 +177,11 @@ function FavoritesEditor({ stored, models, staleModels }: Awaited<ReturnType<typ
         title="Favorite vendors"
         hint="When Corvane auto-picks a model, it tries your favorites first in this order. Shown as options in the Chat model dropdown. Changes are saved automatically."
       >
-        <FavoriteEngines vendors={favorites.favorite_vendors} change={change} />
+        <FavoriteEngines
+          vendors={favorites.favorite_vendors}
+          offered={listVendorChoices(models, favorites.favorite_vendors)}
+          change={change}
+        />
       </SettingsCard>
       {models.length > 0 && (
         <SettingsCard

@@ -1,15 +1,10 @@
 /** Chooses a vendor and, within it, a model. An empty model is the automatic choice. */
-import { vendorLabel } from "#common/vendors.ts";
 import { Select } from "#ui/index.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
 import { useModelPreferences } from "../../../lib/preferences/useModelPreferences.ts";
+import { listVendorChoices, type VendorChoice } from "./vendorChoices.ts";
 
-type Choices = readonly (readonly [id: string, label: string])[];
-
-export const SETTINGS_VENDORS: Choices = [
-  ["auto", "Auto (we pick)"],
-  ...["anthropic", "openai", "google", "deepseek", "openrouter"].map((id) => [id, vendorLabel(id)] as const),
-];
+export const AUTOMATIC_VENDOR: VendorChoice = ["auto", "Auto (we pick)"];
 
 export interface VendorModel {
   vendor: string;
@@ -30,7 +25,7 @@ export function VendorModelPicker({
       <Select
         aria-label="Vendor"
         value={vendor}
-        options={SETTINGS_VENDORS}
+        options={[AUTOMATIC_VENDOR, ...listVendorChoices(availableModels)]}
         onPick={(picked) => onChange({ vendor: picked, model: "" })}
       />
       {models.length > 0 && (
