@@ -29,7 +29,7 @@ export const sharedSettings = (({ sharedSettings: settings, choices, assistant }
     commands: defineCommands({
       async RESOLVE_COMMAND(args, { signal }) {
         const prompt = requiredText(args, "prompt", 4_000);
-        const understood = parseSettingsRequest(prompt);
+        const understood = parseSettingsRequest(prompt, choices.models());
         const local = { location: "local", provider: "" } as const;
         if (understood && "question" in understood)
           return { result: { status: "clarification", question: understood.question, processing: local } };

@@ -6,7 +6,7 @@ import type { SettingsEvent } from "#common/api/commands.ts";
 import { isRecord } from "#common/normalise.ts";
 import { VENDOR_IDS } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
-import { listModels, type ModelRef } from "../vendors/catalogue.ts";
+import { type CatalogueModel, listModels, type ModelRef } from "../vendors/catalogue.ts";
 import { vendorOf } from "../vendors/chatModels.ts";
 
 export interface SharedState {
@@ -34,8 +34,8 @@ const plain = (text: string) =>
     .trim()} `;
 
 /** The models that a sentence names in full, the longest names only: "gpt-4o mini" is not "gpt-4o". */
-function modelsIn(sentence: string): ModelRef[] {
-  const named = listModels()
+function modelsIn(sentence: string, offered: readonly CatalogueModel[]): ModelRef[] {
+  const named = offered
     .map((model) => ({
       model,
       length: Math.max(
@@ -52,14 +52,17 @@ function modelsIn(sentence: string): ModelRef[] {
 const WANTS_CHANGE = /\b(use|switch|change|set|select|choose|pick|make|answer with|go (back )?to)\b/i;
 
 /** What a sentence wants changed, or the question that it leaves open. */
-export function parseSettingsRequest(prompt: string): SettingsChange | { question: string } | undefined {
+export function parseSettingsRequest(
+  prompt: string,
+  offered: readonly CatalogueModel[] = listModels(),
+): SettingsChange | { question: string } | undefined {
   if (!WANTS_CHANGE.test(prompt)) return undefined;
   const sentence = plain(prompt);
   const strategy = CHAT_MODES.find((mode) => sentence.includes(` ${mode} `));
   const vendor = VENDOR_IDS.find((id) =>
     [id, vendorOf(id).label].some((name) => sentence.includes(plain(name))),
   );
-  const named = modelsIn(sentence);
+  const named = modelsIn(sentence, offered);
   const models =
     vendor && named.some((model) => model.vendor === vendor)
       ? named.filter((model) => model.vendor === vendor)

@@ -6,6 +6,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { VENDOR_IDS } from "#common/vendors.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
+import { type CatalogueModel, listModelsOf } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { isPublicOrigin } from "../../deployment.ts";
 import { createAccounts } from "../accounts.ts";
@@ -159,6 +160,14 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
         delay(VENDOR_PATIENCE_MS, undefined, { ref: false }),
       ]);
       return resolve(request);
+    },
+
+    /** What the vendors of the account's keys offer today; of all others, what the application knows. */
+    listModels(request: KeyRequest): CatalogueModel[] {
+      const reached = resolve(request);
+      return VENDOR_IDS.flatMap((vendor) =>
+        listModelsOf(reached.find((key) => key.vendor === vendor) ?? { vendor }),
+      );
     },
 
     /** Drops the remembered key of one vendor, or all of them. */

@@ -6,8 +6,10 @@ import { isVendorId, VENDOR_IDS } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { extractJson } from "#node/models/jsonReply.ts";
 import { parseSettingsRequest, type SettingsChange, type SharedState } from "#node/models/sharedSettings.ts";
+import type { CatalogueModel } from "#node/vendors/catalogue.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
 import { parsePin } from "../../../services/assistant/models.ts";
 import { createAccountSharedSettings } from "../../../services/sharedSettings.ts";
 
@@ -44,13 +46,16 @@ const proposal = (args: SettingsChange) => ({
 });
 
 /** What a sentence means. One that only a model can read comes back with the model's reply. */
-function resolve(body: { prompt: string; provider_output?: string | undefined }) {
+function resolve(
+  body: { prompt: string; provider_output?: string | undefined },
+  offered: readonly CatalogueModel[],
+) {
   const { prompt } = body;
   if (typeof body.provider_output === "string") {
     const change = changeIn(extractJson(body.provider_output));
     return change ? proposal(change) : { status: "text", answer: body.provider_output };
   }
-  const understood = parseSettingsRequest(prompt);
+  const understood = parseSettingsRequest(prompt, offered);
   if (!understood)
     return {
       status: "model_required",
@@ -62,6 +67,7 @@ function resolve(body: { prompt: string; provider_output?: string | undefined })
 
 export default defineRoutes(commandsApi, ({ use }) => {
   const settingsOf = use(createAccountSharedSettings).of;
+  const keys = use(createKeys);
 
   return {
     "GET /v1/commands/state": ({ account }) => {
@@ -85,8 +91,8 @@ export default defineRoutes(commandsApi, ({ use }) => {
       return { ...result, state: stateReply(result.state) };
     },
 
-    "POST /v1/commands/resolve": ({ body }) => ({
-      ...resolve(body),
+    "POST /v1/commands/resolve": ({ account, body }) => ({
+      ...resolve(body, keys.listModels({ accountId: account.id })),
       processing: { location: "cloud", provider: "Corvane" },
     }),
   };

@@ -208,6 +208,8 @@ test("a model that came out after this version answers within a limit, at an est
   const [call] = user.listCalls();
   expect(call).toMatchObject({ model: modelId, is_price_unknown: 1, cost_usd: answer.usage.cost_usd });
   expect(call?.cost_usd).toBeGreaterThan(0);
+  const { body: command } = await user.post("/v1/commands/resolve", { prompt: "Switch to GPT 8 Sol" });
+  expect(command.request.args).toEqual({ vendor: "openai", model: modelId });
   await user.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "block" });
   expect((await user.ask(turn)).body.error).toBe("cost_cap_exceeded");
 });

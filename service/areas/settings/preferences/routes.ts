@@ -1,6 +1,6 @@
 /** Settings that follow the account from browser to browser. */
 import { preferencesApi, type SyncSettings } from "#common/api/settings/preferences.ts";
-import { findModel } from "#node/vendors/catalogue.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { isOffered } from "#node/vendors/chatModels.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
@@ -35,7 +35,7 @@ export default defineRoutes(preferencesApi, ({ use }) => {
       return {
         stale: favorite_models.filter(({ vendor, model_id }) => {
           const connection = reached.find((key) => key.vendor === vendor);
-          return connection?.models ? !isOffered(connection, model_id) : !findModel(vendor, model_id);
+          return isVendorId(vendor) && !isOffered(connection ?? { vendor }, model_id);
         }),
       };
     },

@@ -2,7 +2,9 @@
 import type { LeaderboardEntry } from "#common/api/usage/community.ts";
 import { groupBy, roundTo, sumBy } from "#common/figures.ts";
 import { LEADERBOARD_MIN_SAMPLES } from "#common/usage.ts";
-import { findModel } from "#node/vendors/catalogue.ts";
+import { isVendorId } from "#common/vendors.ts";
+import { listKnownNames } from "#node/vendors/chatModels.ts";
+import { countStrangeWords } from "#node/vendors/modelNames.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createCallReports } from "../../../services/ledger/callReports.ts";
 
@@ -22,6 +24,12 @@ const CATEGORIES = new Map([
   ["translation", "translation"],
 ]);
 
+/** Newer models have the words of known ones, and trained ones their owner's as well. */
+const isPublicName = (vendor: string, model: string) =>
+  isVendorId(vendor) &&
+  !model.includes(":") &&
+  listKnownNames(vendor).some((known) => countStrangeWords(known, model) === 0);
+
 export function createLeaderboard({ now, use }: ServiceContext) {
   const reports = use(createCallReports);
   let kept = { until: 0, board: {} as Record<string, LeaderboardEntry[]> };
@@ -30,7 +38,7 @@ export function createLeaderboard({ now, use }: ServiceContext) {
     const groups = reports
       .group({ only: "judged" }, ["task_class", "vendor", "model"], ["calls", "preferred"])
       // The name of somebody's own deployment must not become public.
-      .filter(({ vendor, model }) => findModel(vendor, model));
+      .filter(({ vendor, model }) => isPublicName(vendor, model));
     const categories = [...groupBy(groups, ({ task_class }) => CATEGORIES.get(task_class) ?? "other")];
     const rank = (rows: typeof groups) =>
       [...groupBy(rows, ({ model }) => model)]

@@ -6,9 +6,10 @@ import { DAY_MS, lastDayOf, readPeriod } from "#common/periods.ts";
 import { answersInEurope } from "#common/residency.ts";
 import { USD_TO_EUR_RATE } from "#common/usage.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
-import { costOf, listModels } from "#node/vendors/catalogue.ts";
+import { type CatalogueModel, costOf } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../../context.ts";
 import type { Account } from "../../../services/accounts.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
 import { CHARGE_FIGURES, CHARGE_KEYS, toFocusCsv } from "./focus.ts";
@@ -20,19 +21,20 @@ const HIGH_PRIORITY_SHARE = 0.1;
 
 const toEur = (usd: number) => roundUsd(usd * USD_TO_EUR_RATE);
 
-const findCheapestModel = (vendor: string) =>
-  listModels()
-    .filter((model) => model.vendor === vendor && model.pricing && !model.deprecated)
+const findCheapestModel = (models: readonly CatalogueModel[], vendor: string) =>
+  models
+    .filter((model) => model.vendor === vendor && model.pricing && !model.deprecated && !model.further)
     .sort((a, b) => costOf(a, 1_000, 1_000) - costOf(b, 1_000, 1_000))[0];
 
 export function createInsights({ now, use }: ServiceContext) {
-  const [reports, budgets] = [use(createCallReports), use(createBudgets)];
+  const [reports, budgets, keys] = [use(createCallReports), use(createBudgets), use(createKeys)];
 
-  function recommend(scope: CallScope, totalUsd: number): Recommendation[] {
+  function recommend(scope: CallScope & { accountId: string }, totalUsd: number): Recommendation[] {
+    const models = keys.listModels(scope);
     return reports
       .group(scope, ["vendor", "model", "task_class"], CHARGE_FIGURES)
       .flatMap(({ vendor, model, task_class, calls, tokens_in, tokens_out, cost_usd }): Recommendation[] => {
-        const cheapest = LIGHT_TASKS.has(task_class) ? findCheapestModel(vendor) : undefined;
+        const cheapest = LIGHT_TASKS.has(task_class) ? findCheapestModel(models, vendor) : undefined;
         if (!cheapest || cheapest.modelId === model) return [];
         const saving =
           cost_usd - costOf(cheapest, Math.round(tokens_in / calls), Math.round(tokens_out / calls)) * calls;
