@@ -63,7 +63,7 @@ const SHOWN = 200;
 
 function growToPassage(text: string, start: number, end: number): [start: number, end: number] {
   const before = text.slice(Math.max(0, start - BEFORE), start);
-  const sentence = /[^.!?\n]*$/u.exec(before)?.[0] ?? "";
+  const sentence = /(?<![^.!?\n])[^.!?\n]*$/u.exec(before)?.[0] ?? "";
   const rest = text.slice(end, end + BEHIND);
   const line = rest.search(/\n/u);
   return [start - sentence.length, end + (line < 0 ? rest.length : line)];

@@ -44,13 +44,21 @@ function textsIn(value: unknown): string[] {
 }
 
 /** Private mode's prompt is one text, in which the question stands after instructions and excerpts. */
-const QUESTION = /<user-question>([\s\S]*)<\/user-question>/;
+const [QUESTION_BEGIN, QUESTION_END] = ["<user-question>", "</user-question>"];
+function splitPrompt(prompt: string): { question: string; around: string } {
+  const [begin, end] = [prompt.indexOf(QUESTION_BEGIN), prompt.lastIndexOf(QUESTION_END)];
+  if (begin < 0 || end < begin) return { question: prompt, around: "" };
+  return {
+    question: prompt.slice(begin + QUESTION_BEGIN.length, end),
+    around: prompt.slice(0, begin) + prompt.slice(end + QUESTION_END.length),
+  };
+}
 
 /** The beginning of the last thing that the body of a request asks a model. */
 export function previewPrompt(body: string): string | undefined {
   const { messages, contents, input, prompt } = asRecord(parseJson(body));
   const last = textsIn(messages ?? contents ?? input ?? prompt).at(-1) ?? "";
-  const asked = (QUESTION.exec(last)?.[1] ?? last).replace(/\s+/g, " ").trim();
+  const asked = splitPrompt(last).question.replace(/\s+/g, " ").trim();
   if (!asked) return undefined;
   return asked.length > PREVIEW_MAX ? `${asked.slice(0, PREVIEW_MAX)}…` : asked;
 }
@@ -61,9 +69,7 @@ function describeBody(body: string): string | undefined {
   const { system, systemInstruction, instructions, messages, contents, input } = asRecord(parseJson(body));
   const texts = textsIn(messages ?? contents ?? input);
   const before = [...textsIn(system ?? systemInstruction ?? instructions), ...texts.slice(0, -1)];
-  const last = texts.at(-1) ?? "";
-  const around = QUESTION.test(last) ? last.replace(QUESTION, "").trim().length : 0;
-  const more = before.join("").length + around;
+  const more = before.join("").length + splitPrompt(texts.at(-1) ?? "").around.trim().length;
   return preview && more > 0
     ? `${preview} [and ${more.toLocaleString("en-US")} characters of instructions, context and earlier messages]`
     : preview;

@@ -17,7 +17,7 @@ import { createMailbox, type SentMail } from "./services/mailbox.ts";
 
 /** The web app's own look: its page names the style sheet of its build. */
 const lookOf = (webFolder: string) =>
-  raw(/<link rel="stylesheet"[^>]*>/.exec(readFileSync(join(webFolder, "index.html"), "utf8"))?.[0] ?? "");
+  raw(/<link rel="stylesheet"[^<>]*>/.exec(readFileSync(join(webFolder, "index.html"), "utf8"))?.[0] ?? "");
 
 export function createLocalPage({ config: { webOrigin, webFolder }, use }: ServiceContext) {
   const [accounts, mailbox] = [use(createAccounts), use(createMailbox)];

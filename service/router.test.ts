@@ -8,6 +8,7 @@ import { z } from "zod";
 import { type Contract, reply } from "#common/api/contract.ts";
 import { createRouter } from "./router.ts";
 import { defineRoutes } from "./routes.ts";
+import { MOST_OPEN } from "./services/openConnections.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "./testing/testCloud.ts";
 
 let cloud: TestCloud;
@@ -153,4 +154,26 @@ test("a request that is sent again, since its answer was lost, gets that answer 
   expect(new Set(ids).size).toBe(3);
   expect((await add("", "three")).status).toBe(400);
   expect((await add("Now it has a name", "three")).status).toBe(200);
+});
+
+test("one account keeps so many streams open, which leaves room for the others", async () => {
+  const server = createAdaptorServer({ fetch: cloud.fetch, overrideGlobalObjects: false }) as Server;
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const { port } = server.address() as AddressInfo;
+  const open = async (account: TestAccount) => {
+    const sent = request({
+      port,
+      path: "/v1/notifications/stream",
+      headers: { cookie: account.cookieHeader() },
+    }).end();
+    const [{ statusCode }] = (await once(sent, "response")) as [IncomingMessage];
+    return { statusCode, close: () => sent.destroy() };
+  };
+  const ben = await register(cloud, "streams@example.org");
+  const [first] = await Promise.all(Array.from({ length: MOST_OPEN }, () => open(ben)));
+  expect((await open(ben)).statusCode).toBe(429);
+  expect((await open(ada)).statusCode).toBe(200);
+  first?.close();
+  await expect.poll(async () => (await open(ben)).statusCode).toBe(200);
 });

@@ -1,5 +1,6 @@
 /** Mounts routes: checks `access`, parses query and body, and turns a handler's result into the reply. */
 
+import type { HttpBindings } from "@hono/node-server";
 import { type Context, Hono, type MiddlewareHandler } from "hono";
 import { every } from "hono/combine";
 import {
@@ -28,6 +29,7 @@ import { createSignIn } from "./services/auth/signIn.ts";
 import { createByteRoom } from "./services/byteRoom.ts";
 import { createErasure } from "./services/erasure.ts";
 import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
+import { createOpenConnections } from "./services/openConnections.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
 import { createRepeatedRequests } from "./services/repeatedRequests.ts";
 
@@ -58,14 +60,22 @@ function listSpellings(routes: readonly Route[]) {
     .sort((a, b) => a.specificity.localeCompare(b.specificity));
 }
 
+const tooManyOpen = () =>
+  refuse(
+    429,
+    "rate_limited",
+    "Too many pages and programs of your account are connected at once. Close some of them.",
+  );
+
 export function createRouter({ use, config }: ServiceContext, routes: readonly Route[]) {
   const [accounts, signIn] = [use(createAccounts), use(createSignIn)];
   const [programs, accessLog] = [use(createPrograms), use(createAccessLog)];
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const [heavyWork, bodies, byteRoom] = [use(createHeavyWork), use(createBodies), use(createByteRoom)];
+  const connections = use(createOpenConnections);
   const takeTurn = createLoopTurns();
   const answerOnce = use(createRepeatedRequests);
-  const app = new Hono();
+  const app = new Hono<{ Bindings: Partial<HttpBindings> }>();
   const endpoints: MountedEndpoint[] = [];
 
   function requireAccess(c: Context, { key, endpoint }: Route) {
@@ -133,7 +143,10 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   for (const { method, path, route } of listSpellings(routes)) {
     const { access, acceptsOtherSites } = route.endpoint;
     const admit: MiddlewareHandler = (c, next) => {
-      c.set("caller", requireAccess(c, route));
+      const caller = requireAccess(c, route);
+      c.set("caller", caller);
+      const { outgoing } = c.env ?? {};
+      if (caller.account && outgoing && !connections.hold(caller.account.id, outgoing)) throw tooManyOpen();
       return next();
     };
     // Nothing of a stranger's body is read.

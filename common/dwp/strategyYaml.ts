@@ -144,7 +144,7 @@ export function buildStrategyYaml({
 }
 
 const readFlowList = (written: string): string[] | undefined =>
-  /\[(.*)\]/
+  /^[^[]*\[(.*)\]/
     .exec(written)?.[1]
     ?.match(/"(?:\\.|[^"\\])*"|[^,\s][^,]*/g)
     ?.map(readScalar);

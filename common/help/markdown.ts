@@ -63,7 +63,7 @@ export function parseHelpMarkdown(markdown = ""): HelpBlock[] {
   return blocks;
 }
 
-const INLINE_MARK = /\*\*(.+?)\*\*|\*(.+?)\*|`([^`]+)`|\[([^\]]+)\]\(([^)]+)\)/g;
+const INLINE_MARK = /\*\*(.+?)\*\*|\*(.+?)\*|`([^`]+)`|\[([^[\]]+)\]\(([^()]+)\)/g;
 
 export function formatHelpInline(line: string): HelpInline[] {
   const pieces: HelpInline[] = [];

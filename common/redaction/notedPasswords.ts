@@ -46,8 +46,8 @@ const FOREIGN = new RegExp(
 );
 /** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */
 const NO_PASSWORD =
-  /\dArray\b|^0x[\da-f]+$|[(){}[\]/\\…]|@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d{1,4}(?:\p{L}{0,4}\d?$|[^\p{L}\d])/iu;
-const DIGIT_AND_LETTER = /(?=.*\d).*\p{L}/u;
+  /\dArray\b|^0x[\da-f]+$|[(){}[\]/\\…]|^[^@]*@.+\.|%%|%[\d.$-]*s|^(?:sha|md|argon|bcrypt|scrypt|pbkdf|aes|rsa|base|utf|oauth|socksv|pkcs#|x\.|iso|iso-8859|v)-?\d{1,4}(?:\p{L}{0,4}\d?$|[^\p{L}\d])/iu;
+const DIGIT_AND_LETTER = /^(?=.*\d).*\p{L}/u;
 /** For a value that nothing but white space parts from the word before it. */
 const LOOKS_INVENTED = /[\p{L}\d][!@#$%^&+~?][\p{L}\d]|^(?=.*\p{Ll})(?=.*\p{Lu})(?=.*\d.*\d)/u;
 
@@ -56,7 +56,7 @@ const NEXT =
   /["'`*_]{0,3}(?:[ \t]{0,3}(?:[,;/|]|\r?\n[ \t]{0,8}[-*•])[ \t]{0,3}(?:(?:and|or|und|oder|et|ou|y|o)[ \t])?|[ \t](?:and|or|und|oder|et|ou|y|o)[ \t])["'`*_]{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/duy;
 
 const spanOf = (start: number, value: string) =>
-  [start, start + value.replace(/[.:।。]+$/, "").length] as const;
+  [start, start + value.replace(/(?<![.:।。])[.:।。]+$/, "").length] as const;
 
 /** What follows a single password may be anything else, so that must look like a password by itself. */
 function* findNextInList(text: string, end: number, looks: RegExp) {
@@ -86,7 +86,7 @@ const NUMBERED =
 
 function looksLikeLogin(name: string, between: string, value: string): boolean {
   // Behind an address nothing else has a digit.
-  if (/@.+\./.test(name)) return DIGIT_AND_LETTER.test(value);
+  if (/^[^@]*@.+\./.test(name)) return DIGIT_AND_LETTER.test(value);
   const isPair = /[/|:]/.test(between) && WORD_AND_NUMBER.test(value) && !NUMBERED.test(value);
   return isPair || HAS_DIGIT_INSIDE.test(value);
 }

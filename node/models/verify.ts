@@ -21,7 +21,7 @@ const CLAIM_STATUSES = ["corroborated", "contradicted", "unverified"] as const;
 
 const LINK = /https?:\/\/[^\s<>"')\]]+/g;
 const linksIn = (text: string) => [
-  ...new Set((text.match(LINK) ?? []).map((link) => link.replace(/[.,;:!?]+$/, ""))),
+  ...new Set((text.match(LINK) ?? []).map((link) => link.replace(/(?<![.,;:!?])[.,;:!?]+$/, ""))),
 ];
 
 const REVIEW = `Review the answer to the question for errors. Reply with one JSON object and nothing else:

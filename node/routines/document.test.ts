@@ -30,3 +30,14 @@ test("a routine whose text was not kept is written with all that it says", () =>
   };
   expect(parseRoutine(writeRoutine(routine))).toEqual(routine);
 });
+
+const HEAD = 'meta: {kind: routine, id: "@me/geese"}\nprompt: Count them.\n';
+test.each([
+  ["lists within lists", `x: ${"[".repeat(100_000)}`, "nested too deeply"],
+  ["lists below lists", `x:\n${"- ".repeat(50_000)}`, "nested too deeply"],
+  ["many values", "- 1\n".repeat(50_000), "too many values"],
+  ["unknown escapes", `x: "${"\\q".repeat(90_000)}"`, "unknown escapes"],
+  ["a key that stands twice", "prompt: Shoot them.", "must be unique at line 3, column 1"],
+])("%s are refused before they hold anybody up", (_, yaml, reason) => {
+  expect(() => parseRoutine(HEAD + yaml)).toThrow(reason);
+});

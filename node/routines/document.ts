@@ -3,10 +3,12 @@
  * reads first (`inputs`), what the model is to do (`prompt`) and what that may cost (`constraints`).
  */
 import { Cron } from "croner";
-import { parseDocument, stringify } from "yaml";
+import { type Document, stringify } from "yaml";
+import { parseYaml } from "#common/dwp/parseYaml.ts";
 import { asRecord, capList, clampNumber, cutText, isRecord, trimText } from "#common/normalise.ts";
 import { capitalize } from "#common/text.ts";
 import { isoDate, refuseCommand } from "../commands.ts";
+import { messageOf } from "../errors.ts";
 import { parseInput, type RoutineInput } from "./inputs.ts";
 
 export interface RoutineDocument {
@@ -34,6 +36,8 @@ export interface RoutineDocument {
   readonly subject?: string;
 }
 
+/** A routine has some forty values. They are read where others wait for it. */
+const MAX_PARTS = 5_000;
 const DEFAULT_BUDGET_CENTS = 25;
 const MAX_WALL_SECONDS = 24 * 60 * 60;
 const MAX_JITTER_MINUTES = 24 * 60;
@@ -53,9 +57,12 @@ const titleOf = (dwpId: string) => {
 };
 
 function readYaml(yaml: string): unknown {
-  const document = parseDocument(yaml);
-  const [problem] = document.errors;
-  if (problem) throw unreadable(problem.message.split("\n")[0] ?? "");
+  let document: Document;
+  try {
+    document = parseYaml(yaml, MAX_PARTS);
+  } catch (failure) {
+    throw unreadable(messageOf(failure));
+  }
   try {
     return document.toJS({ maxAliasCount: 100 });
   } catch {

@@ -167,7 +167,7 @@ export type KeyCheck = "accepted" | "refused" | "unchecked";
 
 /** These vendors tell of a wrong key as of any other wrong request. */
 const NAMES_THE_KEY =
-  /api[ _-]?key[^.]*(?:not valid|invalid|incorrect)|(?:invalid|incorrect)[^.]*api[ _-]?key/i;
+  /api[ _-]?key[^.]{0,200}(?:not valid|invalid|incorrect)|(?:invalid|incorrect)[^.]{0,200}api[ _-]?key/i;
 
 /** Vendors look at the key before anything else that they refuse so. */
 const KEY_WAS_TAKEN = [

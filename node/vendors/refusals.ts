@@ -58,7 +58,7 @@ export function readReason(reply: unknown): string | undefined {
 /** A refusal's body. A server between here and the vendor answers with a web page, whose title says what it wants. */
 export function parseRefusal(text: string): unknown {
   if (!text.trimStart().startsWith("<")) return parseJson(text) ?? text;
-  return /<title[^>]*>([^<]*)/i.exec(text)?.[1]?.trim() || "It came as a web page, maybe from a firewall.";
+  return /<title[^<>]*>([^<]*)/i.exec(text)?.[1]?.trim() || "It came as a web page, maybe from a firewall.";
 }
 
 /** The reason fit to be shown. */

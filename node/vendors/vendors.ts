@@ -117,7 +117,7 @@ export function originsFromEnvironment(env: NodeJS.ProcessEnv): Partial<Record<V
   return Object.fromEntries(
     VENDOR_IDS.flatMap((id) => {
       const origin = env[`CORVANE_VENDOR_URL_${id.toUpperCase()}`];
-      return origin ? [[id, origin.replace(/\/+$/, "")]] : [];
+      return origin ? [[id, origin.replace(/(?<!\/)\/+$/, "")]] : [];
     }),
   );
 }
@@ -172,7 +172,7 @@ export function questionAddress(
   const isAzure = place.vendor === "azure";
   if (isAzure && !((origin || place.endpoint) && place.deployment))
     throw new CodedError("PROVIDER_NOT_CONNECTED", "Azure needs an endpoint and a deployment.");
-  const base = (origin ?? (isAzure ? azureHostOf(place.endpoint ?? "") : own)).replace(/\/+$/, "");
+  const base = (origin ?? (isAzure ? azureHostOf(place.endpoint ?? "") : own)).replace(/(?<!\/)\/+$/, "");
   // No dated version that users still name has this form whole.
   if (isAzure) return `${base}${protocol === "responses" ? "/openai/v1/responses" : azurePath(place)}`;
   const method = protocol === "google" && stream ? ":streamGenerateContent?alt=sse" : ":generateContent";

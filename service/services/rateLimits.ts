@@ -49,7 +49,8 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
 
   function refuseUntil(until: number) {
     const minutes = Math.ceil((until - now()) / MINUTE_MS);
-    const wait = minutes === 1 ? "a minute" : `${minutes} minutes`;
+    const hours = Math.ceil(minutes / 60);
+    const wait = minutes === 1 ? "a minute" : minutes < 120 ? `${minutes} minutes` : `${hours} hours`;
     return refuse(429, "rate_limited", `Too many attempts. Wait ${wait} and try again.`, {
       retry_after: Math.ceil((until - now()) / 1_000),
     });

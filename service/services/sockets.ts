@@ -6,6 +6,7 @@ import type { ServiceContext } from "../context.ts";
 import { isOwnHost } from "../deployment.ts";
 import type { Session } from "./auth/sessions.ts";
 import { createSignIn } from "./auth/signIn.ts";
+import { createOpenConnections } from "./openConnections.ts";
 
 /** Gets the rest of the path. It answers with what takes the open socket, or with nothing for a stranger. */
 export type SocketEndpoint = (id: string, session: Session) => ((socket: WebSocket) => void) | undefined;
@@ -14,7 +15,7 @@ export type SocketEndpoint = (id: string, session: Session) => ((socket: WebSock
 const MAX_FRAME_BYTES = 2 * 1_024 * 1_024;
 
 export function createSockets({ config, log, use, onClose }: ServiceContext) {
-  const signIn = use(createSignIn);
+  const [signIn, connections] = [use(createSignIn), use(createOpenConnections)];
   const endpoints = new Map<string, SocketEndpoint>();
   let server: WebSocketServer | undefined;
   onClose(() => {
@@ -22,12 +23,13 @@ export function createSockets({ config, log, use, onClose }: ServiceContext) {
   });
 
   /** What takes the socket, or the status of the refusal. */
-  function admit({ url = "", headers: { host, origin = "", cookie } }: IncomingMessage) {
+  function admit({ url = "", headers: { host, origin = "", cookie }, socket }: IncomingMessage) {
     const own = `http://${host}`;
     if (!URL.canParse(own) || !isOwnHost(new URL(own).hostname, config.webOrigin)) return 421;
     if (![own, config.webOrigin, ...config.desktopOrigins].includes(origin)) return 403;
     const session = signIn.sessionOfCookies(cookie);
     if (!session) return 401;
+    if (!connections.hold(session.account_id, socket)) return 429;
     const idStart = url.lastIndexOf("/") + 1;
     return endpoints.get(url.slice(0, idStart))?.(url.slice(idStart), session) ?? 404;
   }

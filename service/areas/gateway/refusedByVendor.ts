@@ -14,7 +14,7 @@ import { revealTexts } from "./texts.ts";
 import type { Form } from "./vendorRequest.ts";
 
 const IS_TOO_LONG =
-  /context[_ ](?:length|window)|maximum context|too long|exceeds? the (?:maximum|model's) .*token/i;
+  /context[_ ](?:length|window)|maximum context|too long|exceeds? the (?:maximum|model's) .{0,200}token/i;
 
 /** These words start the program's own way out, such as making its conversation shorter. */
 const TOO_LONG_WORDS = "prompt is too long";

@@ -25,7 +25,7 @@ export interface KnownNames {
 /** The first whose words the question has. */
 const TOPICS: readonly (readonly [UsageTopic, RegExp])[] = [
   ["limits", /\b(budgets?|caps?|limits?|left|remaining)\b/],
-  ["vendors", /\b(which|what|favou?rite|most)\b.*\b(vendors?|providers?|compan(y|ies))\b/],
+  ["vendors", /\b(which|what|favou?rite|most)\b.{0,200}\b(vendors?|providers?|compan(y|ies))\b/],
   ["models", /\b(which|favou?rite|most)\b/],
   ["cost", /\b(spen[dt]|spending|costs?|pa(y|id)|bill|expenses|dollars?|money)\b/],
   ["tokens", /\btokens?\b/],

@@ -233,6 +233,27 @@ test("a code works once, in time, for the program and the address that it was ma
     expect((await user.post("/oauth/register", { redirect_uris: [address] })).status, address).toBe(400);
 });
 
+test("a program that nobody lets in is forgotten after a week, and any other one never", async () => {
+  const user = await scene.newUser();
+  const register = async () =>
+    (await user.post("/oauth/register", { redirect_uris: [CALLBACK] })).body.client_id;
+  const exchange = async (client_id: string) => {
+    const form = new URLSearchParams({ client_id, grant_type: "refresh_token" });
+    const reply = await fetch(`${origin}/oauth/token`, { method: "POST", body: form });
+    return ((await reply.json()) as { error: string }).error;
+  };
+  const program = createProgram(user);
+  await program.signIn();
+  const { client_id } = program.held.client as { client_id: string };
+  const unused = await register();
+  scene.cloud.clock.now += 6 * DAY_MS;
+  await register();
+  expect(await exchange(unused)).toBe("invalid_grant");
+  scene.cloud.clock.now += 2 * DAY_MS;
+  await register();
+  expect([await exchange(unused), await exchange(client_id)]).toEqual(["invalid_client", "invalid_grant"]);
+});
+
 test("an API key opens the same tools, as actions too, until it expires", async () => {
   const user = await scene.newUser();
   const { key } = (await user.post("/v1/api-keys", { label: "My editor", expires_in_days: 1 })).body;

@@ -1,5 +1,5 @@
 /** Whole YAML documents in the service. Anybody may have written them, so reading has limits. */
-import { type Document, isScalar, LineCounter, parseDocument, visit } from "yaml";
+import { type Document, isScalar, parseDocument, visit } from "yaml";
 import { MAX_DOCUMENT_LENGTH } from "#common/api/artifacts.ts";
 import {
   countAliases,
@@ -9,6 +9,7 @@ import {
   YAML_READING,
   type YamlChange,
 } from "#common/dwp/changeYaml.ts";
+import { parseYaml } from "#common/dwp/parseYaml.ts";
 import { isRecord } from "#common/normalise.ts";
 import { badRequest, Refusal } from "../../errors.ts";
 import { createTimeLimit } from "../userPatterns.ts";
@@ -48,13 +49,7 @@ function requireBoundedSize(root: unknown): void {
 }
 
 function readValue(text: string): unknown {
-  const lineCounter = new LineCounter();
-  const document = parseDocument(text, { ...YAML_READING, lineCounter });
-  const [error] = document.errors;
-  if (error) {
-    const { line, col } = lineCounter.linePos(error.pos[0]);
-    throw new Error(`${error.message} at line ${line}, column ${col}`);
-  }
+  const document = parseYaml(text);
   requireUniqueKeys(document);
   if (countAliases(document) > MAX_ALIASES) throw badRequest(`A document may have ${MAX_ALIASES} aliases.`);
   const value: unknown = document.toJS({ maxAliasCount: -1 });

@@ -5,6 +5,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { Context } from "hono";
 import { type AccessQuestion, type AccessRequest, MEMORY_RIGHTS, type MemoryRight } from "#common/api/mcp.ts";
+import { DAY_MS } from "#common/periods.ts";
 import { migrate } from "#node/database.ts";
 import { isLoopbackHost } from "#node/privateAddress.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -19,6 +20,8 @@ export const ACCESS_SECONDS = 3_600;
 
 const CODE_MINUTES = 5;
 const REGISTRATIONS_AN_HOUR = 60;
+/** A program registers when its user connects it. One that nobody has let in by then was given up, or made up. */
+const MOST_UNUSED_MS = 7 * DAY_MS;
 /** Of editors that take the answer through an address of their own. */
 const EDITOR_SCHEMES = ["cursor:", "vscode:", "vscode-insiders:"];
 
@@ -66,13 +69,21 @@ const invalidGrant = (message: string) =>
 export function createPrograms({ db, now, config, use }: ServiceContext) {
   const [sessions, apiKeys] = [use(createSessions), use(createApiKeys)];
   const [codes, limits] = [use(createOneTimeTokens), use(createRateLimits)];
-  // Hosted assistants register once and keep their id, so a client never expires.
+  // Hosted assistants register once and keep their id, so a client that somebody has let in never expires.
   migrate(db, "oauth-clients", [
     `CREATE TABLE oauth_clients (
       id TEXT PRIMARY KEY, name TEXT NOT NULL, redirect_uris TEXT NOT NULL, created_at INTEGER NOT NULL
     ) STRICT`,
+    // Whether anybody has let in the older ones is not known.
+    `ALTER TABLE oauth_clients ADD COLUMN was_let_in INTEGER NOT NULL DEFAULT 0;
+    UPDATE oauth_clients SET was_let_in = 1;
+    CREATE INDEX unused_oauth_clients ON oauth_clients (created_at) WHERE was_let_in = 0`,
   ]);
-  const insert = db.prepare("INSERT INTO oauth_clients VALUES (?, ?, ?, ?)");
+  const insert = db.prepare(
+    "INSERT INTO oauth_clients (id, name, redirect_uris, created_at) VALUES (?, ?, ?, ?)",
+  );
+  const markLetIn = db.prepare("UPDATE oauth_clients SET was_let_in = 1 WHERE id = ?");
+  const removeUnused = db.prepare("DELETE FROM oauth_clients WHERE was_let_in = 0 AND created_at < ?");
   const select = db.prepare<[string], Client>("SELECT * FROM oauth_clients WHERE id = ?");
 
   /** The service's address as its caller knows it. */
@@ -119,6 +130,7 @@ export function createPrograms({ db, now, config, use }: ServiceContext) {
     )
       throw invalidGrant("This code was issued for another request.");
     const { name, id } = requireClient(found);
+    markLetIn.run(id);
     return toReply(
       apiKeys.letIn(found.accountId, { clientId: id, name, rights: found.rights }),
       found.rights,
@@ -154,6 +166,7 @@ export function createPrograms({ db, now, config, use }: ServiceContext) {
         throw refuse(400, "invalid_redirect_uri", "An address must be https, or lie on this computer.");
       limits.take(`registrations of programs ${strangerOf(c)}`, REGISTRATIONS_AN_HOUR, 60);
       const [id, name] = [randomUUID(), cleanName(client_name) || "A program without a name"];
+      removeUnused.run(now() - MOST_UNUSED_MS);
       insert.run(id, name, JSON.stringify(redirect_uris), now());
       return {
         client_id: id,

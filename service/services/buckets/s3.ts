@@ -38,7 +38,7 @@ async function send(
 ): Promise<void> {
   const { endpoint, bucket, region, accessKeyId, secretAccessKey, fetch: send } = access;
   const { url, headers } = await new AwsV4Signer({
-    url: `${endpoint.replace(/\/+$/, "")}/${bucket}/${name}`,
+    url: `${endpoint.replace(/(?<!\/)\/+$/, "")}/${bucket}/${name}`,
     method,
     service: "s3",
     ...(region && { region }),

@@ -16,4 +16,4 @@ const ANSWERS =
 export const mayBeOrder = (text: string): boolean =>
   ANSWERS.test(text) ||
   DEMAND.test(text) ||
-  text.split(/[.!?;:]+\s+|\n+/).some((sentence) => ORDER.test(sentence.trim()));
+  text.split(/(?<![.!?;:])[.!?;:]+\s+|\n+/).some((sentence) => ORDER.test(sentence.trim()));

@@ -35,7 +35,9 @@ const WISH_LENGTH = 500;
 /** What is sensitive never goes along with every question. */
 export const isAnswerWish = (text: string): boolean =>
   text.length < WISH_LENGTH &&
-  text.split(/[.!?;]+\s+|\n+/).some((sentence) => WISH.test(sentence.trim()) && ANSWERS.test(sentence)) &&
+  text
+    .split(/(?<![.!?;])[.!?;]+\s+|\n+/)
+    .some((sentence) => WISH.test(sentence.trim()) && ANSWERS.test(sentence)) &&
   !subjectsOf(text).some(isSensitiveTopic);
 
 export const isSensitiveTopic = (topic: string): boolean => SENSITIVE_TOPICS.includes(topic);

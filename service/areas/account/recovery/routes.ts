@@ -5,6 +5,7 @@ import type { RewrappedSecrets } from "#common/api/vendorKeys.ts";
 import { isPublicOrigin } from "../../../deployment.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { strangerOf } from "../../../sender.ts";
 import { createAccounts, type PasswordProof } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { createReclaim } from "../../../services/auth/reclaim.ts";
@@ -17,6 +18,10 @@ import { createBrowserSecrets } from "../../../services/browserSecrets.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
+
+/** What one stranger causes to one address. Its owner needs a mail or two, and asks from elsewhere. */
+const MAILS_A_DAY = 10;
+const DAY_MINUTES = 24 * 60;
 
 interface ForAccount {
   readonly accountId: string;
@@ -55,7 +60,8 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
   });
 
   return {
-    "POST /v1/auth/password-reset/request": ({ body: { email } }) => {
+    "POST /v1/auth/password-reset/request": ({ body: { email }, c }) => {
+      limits.take(`password reset ${email} by ${strangerOf(c)}`, MAILS_A_DAY, DAY_MINUTES);
       limits.take(`password reset ${email}`, 5, 15);
       const accountId = accounts.find(email)?.id;
       // The answer is the same either way: nobody learns here who has an account.

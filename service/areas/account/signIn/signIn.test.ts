@@ -203,6 +203,21 @@ test("a browser has one row among the devices, however often it signs in", async
   expect(await devices()).toHaveLength(2);
 });
 
+test("one stranger causes ten mails a day to an address, whose owner still gets one", async () => {
+  const { email } = await register(cloud, "a@example.org");
+  const askFrom = async (sender: string) => {
+    const browser = cloud.browser({ "x-forwarded-for": sender });
+    return (await browser.post("/v1/auth/password-reset/request", { email })).status;
+  };
+  const statuses: number[] = [];
+  for (let times = 0; times < 12; times++) {
+    statuses.push(await askFrom("192.0.2.7"));
+    cloud.clock.now += 5 * MINUTE;
+  }
+  expect(statuses).toEqual([...Array<number>(10).fill(200), 429, 429]);
+  expect(await askFrom("198.51.100.1")).toBe(200);
+});
+
 test("a new password that its owner sets while signed in ends no application's access", async () => {
   const { email, ...browser } = await register(cloud, "a@example.org");
   const stranger = await register(cloud, "b@example.org");

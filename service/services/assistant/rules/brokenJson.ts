@@ -21,7 +21,7 @@ function findPlace(json: string, problem: string): number {
   const [, position] = /at position (\d+)/.exec(problem) ?? [];
   if (position !== undefined) return Number(position);
   const [, token = "", dots, around = ""] =
-    /^Unexpected token '(.+?)', (\.{3})?"(.*?)"(?:\.{3})? is not valid JSON$/s.exec(problem) ?? [];
+    /^Unexpected token '(.{1,4}?)', (\.{3})?"(.*?)"(?:\.{3})? is not valid JSON$/s.exec(problem) ?? [];
   return around === "" ? json.length : json.indexOf(around) + (dots ? 10 : around.indexOf(token));
 }
 

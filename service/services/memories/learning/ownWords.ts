@@ -16,8 +16,17 @@ export type Certainty = keyof OwnWords;
 /** Stands for what was left out, so that words on its two sides never join into a quote. */
 const GAP = " […] ";
 const FOREIGN_PARTS = [/```[\s\S]*?(?:```|$)/g, /~~~[\s\S]*?(?:~~~|$)/g, /^[ \t]*>.*$/gm];
-const QUOTATIONS =
-  /"[^"\n]*"|“[^”]*”|„[^“”]*[“”]|«[^»]*»|»[^«]*«|「[^」]*」|『[^』]*』|(?<![\p{L}\p{N}])(?:'(?:[^'\n]|(?<=\p{L})'(?=\p{L}))+'|‘(?:[^’\n]|(?<=\p{L})’(?=\p{L}))+’)(?![\p{L}\p{N}])/gu;
+/** A whole quotation within a line, or the opening sign of one that may have several paragraphs. */
+const QUOTATION =
+  /"[^"\n]*"|[“„«»「『]|(?<![\p{L}\p{N}])(?:'(?:[^'\n]|(?<=\p{L})'(?=\p{L}))+'|‘(?:[^‘’\n]|(?<=\p{L})’(?=\p{L}))+’)(?![\p{L}\p{N}])/gu;
+const CLOSING: Readonly<Record<string, RegExp>> = {
+  "“": /”/g,
+  "„": /[“”]/g,
+  "«": /»/g,
+  "»": /«/g,
+  "「": /」/g,
+  "『": /』/g,
+};
 /** A shorter quotation is a name or a title, which belongs to the sentence around it. */
 const QUOTED_WORDS = 4;
 /** As before a quotation, not as in "8:30". */
@@ -29,9 +38,34 @@ const SALUTATION =
 const HANDED_OVER_LENGTH = 600;
 const MESSAGE_LENGTH = 6_000;
 
+function replaceQuotations(text: string, replace: (quotation: string) => string): string {
+  // What nothing closes from here on is looked for once: a text may have thousands of opening signs.
+  const unclosed = new Set<string>();
+  let [replaced, done] = ["", 0];
+  QUOTATION.lastIndex = 0;
+  for (let match = QUOTATION.exec(text); match; match = QUOTATION.exec(text)) {
+    const [sign] = match;
+    const closing = CLOSING[sign];
+    if (closing) {
+      if (unclosed.has(sign)) continue;
+      closing.lastIndex = QUOTATION.lastIndex;
+      if (!closing.test(text)) {
+        unclosed.add(sign);
+        continue;
+      }
+      QUOTATION.lastIndex = closing.lastIndex;
+    }
+    replaced += text.slice(done, match.index) + replace(text.slice(match.index, QUOTATION.lastIndex));
+    done = QUOTATION.lastIndex;
+  }
+  return replaced + text.slice(done);
+}
+
 export function readOwnWords(message: string): OwnWords {
-  const spoken = FOREIGN_PARTS.reduce((text, part) => text.replace(part, GAP), message)
-    .replace(QUOTATIONS, (quotation) => (splitWords(quotation).length < QUOTED_WORDS ? quotation : GAP))
+  const written = FOREIGN_PARTS.reduce((text, part) => text.replace(part, GAP), message);
+  const spoken = replaceQuotations(written, (quotation) =>
+    splitWords(quotation).length < QUOTED_WORDS ? quotation : GAP,
+  )
     .slice(0, MESSAGE_LENGTH)
     .toWellFormed();
   const colon = COLON.exec(spoken);

@@ -52,7 +52,7 @@ const API_SITES: readonly [pages: RegExp, api: string][] = [
 
 export function normaliseSite(address: string): string {
   const { origin, pathname } = new URL(address);
-  return API_SITES.find(([pages]) => pages.test(origin))?.[1] ?? origin + pathname.replace(/\/+$/, "");
+  return API_SITES.find(([pages]) => pages.test(origin))?.[1] ?? origin + pathname.replace(/(?<!\/)\/+$/, "");
 }
 export const siteAddress = z
   .string("The site address is missing.")

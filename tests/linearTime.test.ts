@@ -1,0 +1,167 @@
+/** Whoever sends a text decides what stands in it: nothing that reads one may take more than its length's share of time. */
+import { readdirSync, readFileSync } from "node:fs";
+import { parseAst } from "vite";
+import { expect, test } from "vitest";
+import { holdBackTricks } from "#common/knownTricks.ts";
+import { mergeEdits } from "#common/people/edits.ts";
+import { createPseudonyms, createStreamRevealer } from "#common/redaction/pseudonyms.ts";
+import { quotePassages } from "#node/recall/passages.ts";
+import { findGrowth, type HostileText, listHostile, writeHostile } from "./hostileTexts.ts";
+
+const ROOT = new URL("../", import.meta.url);
+const NOT_SHIPPED = /\.test\.|\.config\.|\/testing\//;
+const MODULES = import.meta.glob<Record<string, unknown>>([
+  "../{common,node,service}/**/*.ts",
+  "!**/{*.test,*.config,*.d}.ts",
+  "!**/testing/**",
+]);
+
+interface Node {
+  readonly type: string;
+  readonly start: number;
+  readonly [field: string]: unknown;
+}
+const isNode = (value: unknown): value is Node => typeof value === "object" && value !== null;
+
+const files = ["common", "node", "service"]
+  .flatMap((folder) =>
+    readdirSync(new URL(folder, ROOT), { recursive: true, encoding: "utf8" }).map(
+      (file) => `${folder}/${file}`,
+    ),
+  )
+  .filter((file) => file.endsWith(".ts") && !NOT_SHIPPED.test(file))
+  .map((file) => {
+    const source = readFileSync(new URL(file, ROOT), "utf8");
+    return { file, source, program: parseAst(source, { lang: "ts" }) as unknown as Node };
+  });
+
+function* listPatterns(node: unknown): Generator<{ start: number; pattern: RegExp }> {
+  if (!isNode(node)) return;
+  if (node.regex) {
+    const { pattern, flags } = node.regex as { pattern: string; flags: string };
+    yield { start: node.start, pattern: new RegExp(pattern, flags) };
+  } else for (const part of Object.values(node)) yield* listPatterns(part);
+}
+
+test("each regular expression searches a hostile text in a time that grows with its length", () => {
+  const slow: string[] = [];
+  for (const { file, source, program } of files)
+    for (const { start, pattern } of listPatterns(program)) {
+      const { flags } = pattern;
+      const search = new RegExp(pattern.source, /[gy]/.test(flags) ? flags : `${flags}g`);
+      const hostile = listHostile(pattern).find((text) => findGrowth((it) => it.replace(search, ""), text));
+      const line = source.slice(0, start).split("\n").length;
+      if (hostile) slow.push(`${file}:${line} takes too long for many ${JSON.stringify(hostile)}`);
+    }
+  expect(slow).toEqual([]);
+});
+
+/** What a function calls the text that somebody else has written. */
+const TEXT =
+  /^(?:text|question|prompt|markup|html|markdown|source|message|written|answer|yaml|json|xml|wording|query|content|original|reply|script|title|value|document)$/;
+
+/** The names of a module's functions that take a text, and at most numbers and texts besides. */
+function* listReaders({ body }: Node): Generator<{ name: string; types: string[] }> {
+  for (const { declaration } of body as Node[]) {
+    if (!isNode(declaration)) continue;
+    const functions = declaration.declarations
+      ? (declaration.declarations as Node[]).map(({ id, init }) => ({
+          id: id as Node,
+          made: init as Node | null,
+        }))
+      : [{ id: declaration.id as Node, made: declaration }];
+    for (const { id, made } of functions) {
+      if (!made || !/Function/.test(made.type) || made.async) continue;
+      const parameters = (made.params as Node[]).filter(
+        ({ type, optional }) => type !== "AssignmentPattern" && !optional,
+      );
+      const types = parameters.map(
+        ({ typeAnnotation }) =>
+          (typeAnnotation as { typeAnnotation?: Node } | undefined)?.typeAnnotation?.type ?? "",
+      );
+      const reads = TEXT.test(String(parameters[0]?.name)) && /String|Unknown/.test(types[0] ?? "");
+      if (reads && types.every((type) => /^TS(?:String|Number|Unknown)Keyword$/.test(type)))
+        yield { name: String(id.name), types };
+    }
+  }
+}
+
+/** The YAML library takes quadratic time. The service reads documents in a thread for heavy work, with a limit. */
+const READS_YAML = /^(?:common\/dwp\/changeYaml|service\/services\/artifacts\/(?:yaml|validate))\.ts$/;
+
+type Read = (text: string) => unknown;
+
+/** They take more than a text. */
+const OTHER_READERS: Readonly<Record<string, Read>> = {
+  holdBackTricks: (text) => holdBackTricks(text, []),
+  "hide in strict mode": (text) => createPseudonyms("strict").hide(text),
+  "reveal a stream": (text) => {
+    const revealer = createStreamRevealer(
+      (piece) => piece,
+      () => {},
+    );
+    for (let at = 0; at < text.length; at += 20) revealer.push(text.slice(at, at + 20));
+  },
+  quotePassages: (text) => quotePassages([{ role: "user", content: text }]),
+  mergeEdits: (text) => mergeEdits(text, [`${text} and`, `but ${text}`]),
+};
+
+/** These open long texts with nothing in them, which patterns say nothing about. */
+const USUAL: readonly HostileText[] = " |a|0|a.|\n|[|{|<|<a>|\"|'|[[|- |> |é|語|\u0301|-----BEGIN A"
+  .split("|")
+  .map((unit) => ({ unit }));
+
+/** The expressions that search while the text is read. */
+function watchPatterns(read: Read, text: string, seen: Map<string, RegExp>): void {
+  const { exec } = RegExp.prototype;
+  RegExp.prototype.exec = function watched(searched) {
+    seen.set(String(this), this);
+    return exec.call(this, searched);
+  };
+  try {
+    read(text);
+  } catch {
+    // It has refused the text.
+  } finally {
+    RegExp.prototype.exec = exec;
+  }
+}
+
+/** Each expression was tried with all of them by itself. */
+const pickSome = (texts: readonly HostileText[]) =>
+  texts.filter((_, at) => at % Math.ceil(texts.length / 6) === 0);
+
+const ORDINARY = `# Title\n\nDear Ada, my password is hunter2! Call +49 170 1234567 on 3 May 2026. "Quoted" <b>words</b>: ada@example.org\n`;
+
+test("each function that reads a text takes a time that grows with its length", async () => {
+  const readers = new Map<string, Read>(Object.entries(OTHER_READERS));
+  for (const { file, program } of files) {
+    const found = READS_YAML.test(file) ? [] : [...listReaders(program)];
+    if (found.length === 0) continue;
+    const module = await MODULES[`../${file}`]?.();
+    for (const { name, types } of found) {
+      const read = module?.[name] as (...values: unknown[]) => unknown;
+      readers.set(`${file} ${name}`, (text) => {
+        const result = read(...types.map((type) => (type === "TSNumberKeyword" ? 1_000 : text)));
+        if (isNode(result) && "next" in result) for (const _ of result as unknown as Iterable<unknown>);
+      });
+    }
+  }
+  const slow: string[] = [];
+  for (const [name, read] of readers) {
+    const seen = new Map<string, RegExp>();
+    for (const text of [ORDINARY, ...USUAL.map((one) => writeHostile(one, 500))])
+      watchPatterns(read, text, seen);
+    const texts = [...USUAL, ...[...seen.values()].flatMap((pattern) => pickSome(listHostile(pattern)))];
+    const refuseQuietly = (text: string) => {
+      try {
+        read(text);
+      } catch {
+        // Refusing takes time, too.
+      }
+    };
+    const hostile = texts.find((text) => findGrowth(refuseQuietly, text, 15_360));
+    if (hostile) slow.push(`${name} takes too long for many ${JSON.stringify(hostile)}`);
+  }
+  expect(slow).toEqual([]);
+});
