@@ -17,7 +17,9 @@ function* findValues(
 
 /** Unlike a name in code or a page's address, chance mixes letters and digits. */
 const isRandom = (value: string) =>
-  /\d.*[a-z].*\d|[a-z].*\d.*[a-z]/i.test(value) && isSecret(value, "text") && !isOtherThing(value);
+  /^[^\da-z]*(?:\d[^a-z]*[a-z]\D*\d|[a-z]\D*\d[^a-z]*[a-z])/i.test(value) &&
+  isSecret(value, "text") &&
+  !isOtherThing(value);
 
 const LINKS = [
   /[?&;\s](?:app_?id|sig|(?:x-amz-)?signature|x-amz-(?:credential|security-token)|_?auth|code)=["']?(?<value>[\w%.~+/=-]{16,2000})/dgi,
