@@ -237,6 +237,17 @@ test("Claude keeps another vendor's program's conversation in its cache, and rea
   expect(vendors.questions[1]?.body).toMatchObject({ cache_control: { type: "ephemeral" } });
 });
 
+test("a program reads each time why its own request was refused", async () => {
+  const refuse = (message: string) => ({ status: 400, body: { type: "error", error: { message } } });
+  const limit = "max_tokens: 100000 > 64000, which is the maximum for this model";
+  for (let time = 0; time < 2; time++) {
+    vendors.answerNext(refuse(limit), refuse("max_tokens: Field required"));
+    const reply = await ask("anthropic", { max_tokens: 100_000 });
+    expect([reply.status, at(asRecord(await reply.json()), "error", "message")]).toEqual([400, limit]);
+    vendors.reset();
+  }
+});
+
 test("GPT-6 is offered a program's tools in the form in which it takes them, and ends at its stop words", async () => {
   const tools = [{ type: "function", function: { name: TOOL.name, parameters: TOOL.input_schema } }];
   const reading = { text: "", call: { id: "call_1", name: TOOL.name, input: ["{}"] } };

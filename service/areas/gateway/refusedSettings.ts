@@ -37,14 +37,16 @@ function leaveOut(json: string, body: Json, name: string): string {
   return other && body[other] === undefined ? setField(without, other, body[name]) : without;
 }
 
+const isRefused = ({ status }: Response) => status === 400 || status === 422;
+
 export function createRefusedSettings() {
   /** By model. Each setting stands with its value, as a model mostly takes another one. */
   const refused = new Map<string, Set<string>>();
   const nameSetting = (name: string, value: unknown) => `${name} ${JSON.stringify(value)}`;
 
-  function remember(model: string, setting: string): void {
+  function remember(model: string, settings: readonly string[]): void {
     if (refused.size === MOST_MODELS) refused.clear();
-    refused.set(model, (refused.get(model) ?? new Set()).add(setting));
+    refused.set(model, new Set([...(refused.get(model) ?? []), ...settings]));
   }
 
   /** The request without what the model has refused before. */
@@ -60,20 +62,23 @@ export function createRefusedSettings() {
   return {
     /** Asks the model with `send`, and again without what it refuses. */
     async ask(model: string, json: string, send: (json: string) => Promise<Response>): Promise<Response> {
-      let asked = prepare(model, json);
-      const first = await send(asked);
-      let response = first;
-      for (let repeats = 0; repeats < MOST_REPEATS; repeats++) {
-        if (response.status !== 400 && response.status !== 422) return response;
+      const prepared = prepare(model, json);
+      const first = await send(prepared);
+      let [asked, response] = [prepared, first];
+      const leftOut: string[] = [];
+      for (let repeats = 0; isRefused(response) && repeats < MOST_REPEATS; repeats++) {
         const body = asRecord(parseJson(asked));
         const name = findRefused(body, await response.clone().text());
         if (!name) break;
         asked = leaveOut(asked, body, name);
         response = await send(asked);
-        remember(model, nameSetting(name, body[name]));
+        leftOut.push(nameSetting(name, body[name]));
       }
+      // Only what has helped: the request may have been refused for another reason.
+      if (response.ok && leftOut.length > 0) remember(model, leftOut);
+      if (!isRefused(response)) return response;
       // The program reads why its own request was refused.
-      return response.ok ? response : first;
+      return prepared === json ? first : send(json);
     },
   };
 }
