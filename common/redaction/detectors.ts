@@ -150,7 +150,7 @@ const PHONE =
 /** Only alphabets: in a script without spaces, the sentence around an address would count as part of it. */
 const LETTERS = String.raw`\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}`;
 const DOMAIN = new RegExp(
-  String.raw`(?:[${LETTERS}\d-]{1,63}\.){1,8}[${LETTERS}]{2,24}(?![${LETTERS}\w])`,
+  String.raw`(?:[${LETTERS}\d-]{1,63}\.){1,8}[${LETTERS}]{2,24}(?![${LETTERS}\d])`,
   "uy",
 );
 const IN_LOCAL_PART = new RegExp(String.raw`[${LETTERS}\w.+-]`, "u");

@@ -2,7 +2,7 @@
  * Hides values that were found before, also where nothing around them gives them away. An answer gets its hidden details
  * back and returns with the next question: "It is x7-Qq." holds no word that marks a password.
  */
-import type { Pseudonym } from "./pseudonyms.ts";
+import { PLACEHOLDER, type Pseudonym } from "./pseudonyms.ts";
 
 const MIN_LENGTH = 6;
 const WORD_CHARACTER = /[\p{L}\p{N}_]/u;
@@ -12,13 +12,11 @@ const isTelling = ({ value }: Pseudonym) => value.length >= MIN_LENGTH && /[^\p{
 
 const joins = (one = "", other = "") => WORD_CHARACTER.test(one) && WORD_CHARACTER.test(other);
 
-function replaceAlone(text: string, { value, token }: Pseudonym, tokens: ReadonlySet<string>): string {
+function replaceAlone(text: string, { value, token }: Pseudonym): string {
   let replaced = "";
   let done = 0;
   for (let at = text.indexOf(value); at !== -1; at = text.indexOf(value, at + value.length)) {
     const end = at + value.length;
-    // "PASSWORD_1" is a password of many an example, and also what a placeholder is made of.
-    if (tokens.has(text.slice(at - 1, end + 1))) continue;
     if (joins(text[at - 1], value[0]) || joins(value.at(-1), text[end])) continue;
     replaced += text.slice(done, at) + token;
     done = end;
@@ -26,10 +24,26 @@ function replaceAlone(text: string, { value, token }: Pseudonym, tokens: Readonl
   return replaced + text.slice(done);
 }
 
+/** "PASSWORD_1" is a password of many an example, and also what a placeholder is made of. */
+function* splitAtTokens(text: string, tokens: ReadonlySet<string>): Generator<string> {
+  let done = 0;
+  for (const { 0: found, index } of text.matchAll(PLACEHOLDER)) {
+    if (!tokens.has(found)) continue;
+    yield text.slice(done, index);
+    yield found;
+    done = index + found.length;
+  }
+  yield text.slice(done);
+}
+
 export function hideKnown(text: string, found: readonly Pseudonym[]): string {
   const tokens = new Set(found.map(({ token }) => token));
+  const replaceAround = (hidden: string, one: Pseudonym) =>
+    Array.from(splitAtTokens(hidden, tokens), (piece) =>
+      tokens.has(piece) ? piece : replaceAlone(piece, one),
+    ).join("");
   return found
-    .filter(isTelling)
+    .filter((one) => isTelling(one) && text.includes(one.value))
     .sort((a, b) => b.value.length - a.value.length)
-    .reduce((hidden, one) => replaceAlone(hidden, one, tokens), text);
+    .reduce(replaceAround, text);
 }

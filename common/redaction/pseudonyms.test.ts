@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { RedactionMode } from "../vocabulary.ts";
+import { hideKnown } from "./knownValues.ts";
 import { createPseudonyms, createStreamRevealer, type PseudonymMode } from "./pseudonyms.ts";
 import { CREDENTIALS, HARMLESS, PERSONAL, type Sample, STRICT_DETAILS } from "./testing/samples.ts";
 
@@ -12,6 +13,7 @@ const balanced: [string, string][] = [
     "Card 4111 1111 1111 1111, order 4111 1111 1111 1112 of 2026.",
     "Card [CREDIT_CARD_1], order 4111 1111 1111 1112 of 2026.",
   ],
+  ["Open ada@example.com_2026.pdf", "Open [EMAIL_ADDRESS_1]_2026.pdf"],
   ["Call +49 170 1234567 at 10:30, room 12.", "Call [PHONE_NUMBER_1] at 10:30, room 12."],
   [
     'password: "hunter2!x" and my password is hunter3!x',
@@ -93,6 +95,20 @@ test("spans say where each token belongs, and a stream is revealed across its pi
   for (const piece of ["Write to [EMAIL", "_ADDRESS_1] or [PERSON_001", "] [A"]) revealer.push(piece);
   revealer.flush();
   expect(pieces).toEqual(["Write to ", "ada@example.com or ", "[PERSON_001] ", "[A"]);
+});
+
+test.each([
+  ["It is barn-Door7.", "It is [PASSWORD_1]."],
+  [
+    "Set PWD=[PASSWORD_1] or PASSWORD_1 for barn-Door77",
+    "Set PWD=[PASSWORD_1] or [PASSWORD_3] for barn-Door77",
+  ],
+])("a known value is hidden where it stands alone, and breaks no placeholder: %s", (text, hidden) => {
+  const found = ["barn-Door7", "PWD=[", "PASSWORD_1"].map((value, at) => ({
+    ...{ label: "Password", value },
+    token: `[PASSWORD_${at + 1}]`,
+  }));
+  expect(hideKnown(text, found)).toBe(hidden);
 });
 
 const modes: [PseudonymMode, hidden: readonly Sample[], left: readonly Sample[]][] = [

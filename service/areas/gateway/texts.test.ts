@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import { anthropic } from "./dialects/anthropic.ts";
+import { google } from "./dialects/google.ts";
 import { createEventRevealer, hideTexts, PLAIN_TEXT } from "./texts.ts";
 
 const ADDRESS = "ada@example.org";
@@ -60,6 +61,14 @@ test("leaves alone what a vendor has sealed or needs as it is", () => {
     ],
   };
   expect(hide(technical)).toEqual(technical);
+});
+
+test("a call that comes whole is not cut, whatever its arguments are called", () => {
+  const revealer = createEventRevealer(google, (text) => text);
+  const call = { functionCall: { name: "write", args: { text: "See [NOTES" } } };
+  const event = { candidates: [{ content: { parts: [call] } }] };
+  const data = JSON.stringify(event);
+  expect(revealer.rewrite({ text: `data: ${data}\n\n`, data }, event)).toEqual([`data: ${data}\n\n`]);
 });
 
 test("a placeholder that is cut anywhere comes back whole, and what only looks like one is not kept back", () => {

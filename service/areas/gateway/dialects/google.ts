@@ -139,7 +139,9 @@ export const google: Dialect = {
     };
   },
 
-  continues: (_event, path) => (path[0] === "candidates" && path.at(-1) === "text" ? "text" : undefined),
+  // A call comes whole, and a tool may have an argument of that name.
+  continues: (_event, [list, , , parts, , name, ...deeper]) =>
+    list === "candidates" && parts === "parts" && name === "text" && deeper.length === 0 ? "text" : undefined,
   endsTexts: (event) => records(event.candidates).some(({ finishReason }) => finishReason),
 
   /** A call is written once its arguments are whole. */
