@@ -24,6 +24,9 @@ const citationsOf = (passages: readonly Passage[]): DocsCitation[] =>
     .slice(0, CITATIONS)
     .map(({ slug, title }) => ({ slug, title, url: helpArticlePath(slug) }));
 
+/** As long as a question may be. */
+const LONGEST_EARLIER = 2_000;
+
 export function createDocsChat({ use }: ServiceContext) {
   const [assistant, findPassages] = [use(createAssistant), use(createPassageSearch)];
 
@@ -58,7 +61,9 @@ export function createDocsChat({ use }: ServiceContext) {
   return {
     /** `payerId` is the account whose key may be used; without one no model is asked. */
     async answer(asked: AskedQuestion, payerId: string | undefined, signal: AbortSignal) {
-      const earlier = asked.history.findLast(({ role }) => role === "user")?.content;
+      const earlier = asked.history
+        .findLast(({ role }) => role === "user")
+        ?.content.slice(0, LONGEST_EARLIER);
       const question = earlier && goesOn(asked.question) ? `${earlier} ${asked.question}` : asked.question;
       const passages = await findPassages(question, PASSAGES);
       const [best] = passages;

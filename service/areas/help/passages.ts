@@ -124,6 +124,8 @@ function indexPassage(passage: Passage): IndexedPassage {
   };
 }
 
+const MOST_RARITIES = 10_000;
+
 export function createPassageSearch({ db, use, log }: ServiceContext) {
   const sentences = use(createSentences);
   const indexed: IndexedPassage[] = [];
@@ -180,6 +182,8 @@ export function createPassageSearch({ db, use, log }: ServiceContext) {
       indexed.filter(({ phrases }) => phrases.some((phrase) => phrase.has(subject))).length ||
       indexed.filter(({ text }) => text.has(subject)).length;
     const rarity = holders === 0 ? UNKNOWN_WORD : Math.log(2 + indexed.length / holders);
+    // Strangers ask, too, and may make up words without end.
+    if (rarities.size >= MOST_RARITIES) rarities.clear();
     rarities.set(subject, rarity);
     return rarity;
   }

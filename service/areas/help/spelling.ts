@@ -1,6 +1,7 @@
 /** Typing mistakes: a word that no article has is taken for the one that differs by a letter or two. */
 
 const WORD = /\p{L}{4,}/gu;
+const MOST_CORRECTED = 12;
 /** A second mistake is likelier in a long word, and two letters make another word of a short one. */
 const allowedIn = (word: string) => (word.length < 7 ? 1 : 2);
 
@@ -36,7 +37,6 @@ export function createSpelling(texts: Iterable<string>, isWord: (word: string) =
 
   function correct(typed: string): string {
     const word = typed.toLowerCase();
-    if (counts.has(word) || isWord(word)) return typed;
     const allowed = allowedIn(word);
     let best: { known: string; mistakes: number; count: number } | undefined;
     for (const [known, count] of counts) {
@@ -47,5 +47,10 @@ export function createSpelling(texts: Iterable<string>, isWord: (word: string) =
     }
     return best?.known ?? typed;
   }
-  return (text: string): string => text.replace(WORD, correct);
+  const isKnown = (word: string) => counts.has(word.toLowerCase()) || isWord(word.toLowerCase());
+  return (text: string): string => {
+    // Each is compared with all words there are. A text with more of them is in another language, or made up.
+    let unknown = 0;
+    return text.replace(WORD, (word) => (isKnown(word) || ++unknown > MOST_CORRECTED ? word : correct(word)));
+  };
 }
