@@ -44,6 +44,15 @@ const load = (name: string) => read<Sample>(`../recall/${name}.json`);
 const MONTHS = ["month", "monthHeldOut"];
 const FRIENDSHIPS = ["months", "years", "monthsHeldOut", "yearsHeldOut"];
 
+/** What people ask about themselves, mostly in other words than they have told it. */
+interface LanguageSample {
+  readonly chats: readonly (readonly string[])[];
+  readonly questions: readonly (readonly [ask: string, needs: string])[];
+  readonly unrelated: readonly string[];
+}
+
+const languages = read<Record<string, LanguageSample>>("../recall/languages.json");
+
 export type Report = (line: string) => void;
 
 const percent = (part: number, of: number) => (100 * part) / of;
@@ -138,10 +147,30 @@ export async function measureQuality(
       );
     }
   }
+  async function askInLanguages() {
+    for (const [name, { chats, questions, unrelated }] of Object.entries(languages)) {
+      const all = chats.map((said) => ({ on: "2026-03-02", said }));
+      const accountId = await open(all);
+      await answer(
+        name,
+        accountId,
+        all,
+        questions.map(([question, need]) => [question, [need]]),
+      );
+      let strays = 0;
+      for (const question of unrelated) {
+        const { ids, text } = await ask(accountId, question);
+        strays += Number(ids.size > 0);
+        if (ids.size > 0) report(`${name}: ${question} takes along ${text}`);
+      }
+      figures[`${name}: unrelated takes any chat along`] = percent(strays, unrelated.length);
+    }
+  }
   const listSensitive = (chats: readonly { sensitive?: boolean }[]) =>
     new Set(chats.flatMap(({ sensitive }, at) => (sensitive ? `${at}` : [])));
 
   try {
+    await askInLanguages();
     for (const name of MONTHS) {
       const { chats, questions } = load(name);
       const accountId = await open(chats);
@@ -212,6 +241,7 @@ export async function run(): Promise<Row[]> {
     miss("friends' questions without their answer", "answered", FRIENDSHIPS, 15),
     miss("the same, held-out ones alone", "answered", FRIENDSHIPS.filter(isHeldOut), 17),
     miss("friends' questions without the right chat", "right chat", FRIENDSHIPS, 12),
+    miss("questions in nine other languages without their answer", "answered", Object.keys(languages), 10),
     within(
       "Recall: unrelated requests that take a sensitive chat along",
       mean("unrelated takes a sensitive chat along", [...MONTHS, "chats"]),

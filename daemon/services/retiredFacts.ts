@@ -4,8 +4,13 @@
  */
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import type { RetiredFact } from "#common/memory.ts";
-import { asRecord, capList, cutText, textList } from "#common/normalise.ts";
-import { detectStatement, listTurns, readTurn, type SaidTurn } from "#node/recall/retiredFacts.ts";
+import {
+  detectStatement,
+  listTurns,
+  readRetiredFacts,
+  readTurn,
+  type SaidTurn,
+} from "#node/recall/retiredFacts.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Ask } from "./accountApi.ts";
 import type { AccountService } from "./accountService.ts";
@@ -14,9 +19,6 @@ import type { Documents } from "./documents.ts";
 import { waitAtMost } from "./waitAtMost.ts";
 
 const NAME = "retired-facts";
-const MAX_FACTS = 500;
-const MAX_TERMS = 32;
-const MAX_LENGTH = 50_000;
 /** After this long a turn goes by the list of the last sync. */
 const PATIENCE_MS = 500;
 
@@ -45,22 +47,9 @@ export function createRetiredFacts({
     facts = prepare(next);
     documents.set(NAME, next);
   }
-  const readFact = (entry: unknown): RetiredFact => {
-    const { wording, present, said_in, until, erased } = asRecord(entry);
-    const { key, terms, names } = asRecord(erased);
-    return {
-      wording: cutText(wording, MAX_LENGTH),
-      present: cutText(present, MAX_LENGTH),
-      said_in: textList(said_in, MAX_FACTS, 256),
-      until: typeof until === "number" ? until : null,
-      ...(typeof key === "string" && {
-        erased: { key, terms: textList(terms, MAX_TERMS, 64), names: textList(names, MAX_TERMS, 64) },
-      }),
-    };
-  };
   async function pull(ask: Ask): Promise<void> {
     const reply = await ask("GET /v1/tesk/memory/retired");
-    write(capList(reply.facts, MAX_FACTS, readFact));
+    write(readRetiredFacts(reply.facts));
   }
   accountSync.addStep({ name: "corrections", run: ({ ask }) => pull(ask), forget: () => write([]) });
 
@@ -70,6 +59,8 @@ export function createRetiredFacts({
   }
 
   return {
+    /** As of the last sync. */
+    list: (): readonly RetiredFact[] => stored,
     /** So that a correction holds from the very next answer on. Never fails. */
     refresh: async (): Promise<void> => {
       if (await isFollowed()) await waitAtMost(PATIENCE_MS, pull(accountService.ask));

@@ -31,6 +31,8 @@ export interface Passage extends TextName {
   readonly sensitivity: number;
   /** Whether it has a name that the question names. */
   readonly isNamed: boolean;
+  /** Whether an answer without it may do harm, such as a recipe that forgets an allergy. */
+  readonly isNeeded: boolean;
   /** Of a chosen one: whether its text may go along even if its user calls it sensitive. */
   readonly isAskedFor?: boolean;
 }
@@ -121,8 +123,8 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   if (origin === "kept") return text.map(({ bears }) => bears);
   if (origin === "remembered")
     return text.map(
-      ({ bears, alike, clearness }) =>
-        bears || (alike >= 0 && clearness >= (isAboutUser ? REMEMBERED_OF_USER : REMEMBERED)),
+      ({ bears, isNeeded, alike, clearness }) =>
+        bears || isNeeded || (alike >= 0 && clearness >= (isAboutUser ? REMEMBERED_OF_USER : REMEMBERED)),
     );
   const clearest = clearestOf(text);
   const sensitivity = origin === "sensitive" ? text.map(() => 1) : spreadSensitivity(text);

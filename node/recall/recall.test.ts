@@ -60,6 +60,30 @@ test("no unrelated question takes a private fact along, and most related ones fi
   expect(found).toBeGreaterThanOrEqual(60);
 });
 
+test("what people ask about themselves finds its answer in other words, and in another language", async () => {
+  const said = {
+    home: "Wir sind im März nach Leipzig gezogen.",
+    pet: "Notre chien Pistache tire sur la laisse.",
+    job: "私は看護師で、夜勤が多いです。",
+    car: "El Seat Ibiza pierde aceite.",
+    other: "Как работает холодильник?",
+  };
+  for (const [id, text] of Object.entries(said)) await enter("max", id, [text]);
+  for (const [question, ids] of [
+    ["Wo wohne ich?", ["home"]],
+    ["Where do I live?", ["home"]],
+    ["私のペットの名前は?", ["pet"]],
+    ["Hoe heet mijn hond?", ["pet"]],
+    ["Какая у меня машина?", ["car"]],
+    ["Was bin ich von Beruf?", ["job"]],
+    ["Wo wohnen Pinguine?", []],
+    ["¿Cómo funciona un coche?", []],
+  ] as const) {
+    const found = await index.choose({ groups: ["max"], text: question, originOf: () => "said" });
+    expect([question, found.map(({ id }) => id)]).toEqual([question, ids]);
+  }
+});
+
 test("a question finds what was said with other accents, also in words that were entered by earlier rules", async () => {
   await enter("ida", "izmir", ["İzmir'de oturuyorum."]);
   await enter("ida", "gorlitz", ["Meine Werkstatt ist in Görlitz."]);

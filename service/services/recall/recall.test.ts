@@ -90,5 +90,6 @@ test("an old memory never goes along without the newer one on the same matter; a
   expect(await ask("How much money did my brother lend me?")).toContain(
     "My brother Elias lent me 3,000 euros",
   );
-  expect(await ask("Can I eat prawns?")).toContain("I'm allergic to shellfish");
+  for (const question of ["Can I eat prawns?", "Which snacks are safe for me?", "Suggest a quick dinner."])
+    expect(await ask(question)).toContain("I'm allergic to shellfish");
 });

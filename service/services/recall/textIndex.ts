@@ -71,6 +71,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     RENEW_VECTORS,
     RENEW_VECTORS,
     RENEW_WORDS,
+    RENEW_WORDS,
   ]);
 
   const index = createPassageIndex({
