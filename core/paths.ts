@@ -9,6 +9,7 @@ import type { Shell } from "./shell/types.ts";
 
 const DATA_FILES = {
   agentBrowserSites: "agent-browser-sites.json",
+  conversationRecall: "conversation-recall",
   daemonLog: "driftwell-runtime.log",
   identityState: "identity-state.json",
   privacySettings: "privacy-settings.json",

@@ -1,6 +1,8 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { defineConfig } from "vite";
+// biome-ignore lint/correctness/useImportExtensions: a file with its types lies beside the script
+import { sentenceWorkerPlugin } from "../tools/modelWorkers.mjs";
 
 const { nativeDependencies } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
 
@@ -9,6 +11,7 @@ const { nativeDependencies } = JSON.parse(readFileSync(join(import.meta.dirname,
  * a few files load faster than hundreds, and run without node_modules.
  */
 export default defineConfig({
+  plugins: [sentenceWorkerPlugin],
   ssr: { noExternal: true, external: nativeDependencies },
   build: {
     ssr: "launch.ts",

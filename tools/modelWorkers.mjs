@@ -1,6 +1,6 @@
 /** The threads of models as files of their own, which lie beside every program that starts them. */
 import { readFileSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, join, posix } from "node:path";
 import { build } from "esbuild";
 
 const root = join(import.meta.dirname, "..");
@@ -35,7 +35,19 @@ export const bundleSentenceWorker = () => bundleWorker("node/recall/sentenceWork
 
 const RUNTIME = "ort-wasm-simd-threaded.wasm";
 
-/** For the service, which Vite builds. The model that finds names needs its runtime beside it. */
+/** For the window's process, which Vite builds: the thread's file lies beside the one that starts it. */
+export const sentenceWorkerPlugin = {
+  name: "sentence-worker",
+  async generateBundle(_, bundle) {
+    const starter = Object.values(bundle).find(({ moduleIds = [] }) =>
+      moduleIds.some((id) => id.endsWith("node/recall/sentenceModel.ts")),
+    );
+    const { name, source } = await bundleSentenceWorker();
+    this.emitFile({ type: "asset", fileName: posix.join(posix.dirname(starter.fileName), name), source });
+  },
+};
+
+/** For the service. The model that finds names needs its runtime beside it. */
 export const modelWorkersPlugin = {
   name: "model-workers",
   async generateBundle() {

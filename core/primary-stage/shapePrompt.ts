@@ -7,6 +7,7 @@ import { mergeFindings, type RedactionFinding, redact } from "#common/redaction/
 import type { RedactionMode } from "#common/vocabulary.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Payload } from "../bridge/contract.ts";
+import type { ConversationRecall } from "../retrieval/conversationRecall.ts";
 import { dedupeSources, type RetrievalSource, type VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 
@@ -30,9 +31,6 @@ export interface ShapedPrompt {
   readonly redactions: number;
   readonly findings: RedactionFinding[];
 }
-
-/** So much of a question tells that a stored turn is one of the open chat. */
-const KNOWN_BY = 200;
 
 const isExcerpt = (excerpt: unknown) =>
   typeof excerpt === "string" || typeof asRecord(excerpt).text === "string";
@@ -100,9 +98,11 @@ export interface ProjectContext {
 
 export interface ShaperOptions {
   readonly store: VectorStore;
+  /** Those of the vault. */
+  readonly conversations?: Pick<ConversationRecall, "choose"> | undefined;
   readonly readRedactionMode?: () => Promise<RedactionMode>;
   readonly readProject?: (projectId: string) => Promise<ProjectContext>;
-  /** The imported chats and those of the account, which are not in `store`. */
+  /** The imported chats and those of the account, which are not in the vault. */
   readonly recallChats?: (question: string) => Promise<readonly Passage[]>;
   readonly recallFiles?: (question: string) => Promise<readonly Passage[]>;
 }
@@ -123,17 +123,17 @@ const byDay = <Dated extends { readonly saidOn?: string | undefined }>(passages:
  * the one source to ask, whose closest excerpts then go along. With context off, the question goes alone.
  */
 export async function shapeQuestion(
-  { store, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
+  { store, conversations, readRedactionMode, readProject, recallChats, recallFiles }: ShaperOptions,
   { question, shareId, projectId, contextEnabled = true, messages = [] }: Payload<"primaryStage.shapePrompt">,
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
-  const options = { limit: 5, surroundings: LONGEST_SECRET };
-  const ask = () =>
-    shareId ? store.query(question, { ...options, sourceId: shareId }) : store.choose(question, options);
-  const isUnderWay = (text: string) =>
-    messages.some(
-      ({ role, content }) => role === "user" && text.startsWith(`user: ${content.slice(0, KNOWN_BY)}`),
-    );
-  const matches = contextEnabled ? (await ask()).filter(({ text }) => !isUnderWay(text)) : [];
+  const ask = async () =>
+    shareId
+      ? store.query(question, { limit: 5, surroundings: LONGEST_SECRET, sourceId: shareId })
+      : ((await conversations?.choose(
+          question,
+          messages.map(({ content }) => content),
+        )) ?? []);
+  const matches = contextEnabled ? await ask() : [];
   const files = contextEnabled && !shareId ? ((await recallFiles?.(question)) ?? []) : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId) : undefined;
   const { brief = "", pinned = [] } = project ?? {};

@@ -8,8 +8,10 @@ import { parsePrivacySettings } from "#node/privacySettings.ts";
 import { AZURE_VERSION } from "#node/vendors/testing/sampleModels.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
+import { createConversationRecall } from "../retrieval/conversationRecall.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createLiveAnswers } from "../runtime/models/liveAnswers.ts";
+import { conversation } from "../vault/testing/testDevice.ts";
 import { createChoiceStore } from "./choices.ts";
 import { createProviderKeyring } from "./keyring.ts";
 import { createOutgoing } from "./outgoing.ts";
@@ -109,20 +111,23 @@ test("no secret reaches the vendor or the disk, and the ledger shows the one req
   const ledger = createTraceLedger({ filePath });
   const privacy = { read: async () => parsePrivacySettings({}) };
   const uninstall = createOutgoing({ privacy, ledger, serviceOrigin: "" }).guardGlobalFetch();
-  const { ask, store } = await start();
+  const conversations = createConversationRecall({
+    folder: join(folder, "recall"),
+    deriveSecret: async () => "ab".repeat(32),
+    model: { embed: async () => undefined, close: () => undefined },
+    log: () => undefined,
+  });
+  const { ask } = await start({ conversations });
   const body = Array.from({ length: 40 }, (_, at) => `${at}aB3dE5fG7hJ9kL1mN2pQ4+geese+S6tU8vW0xYzA1bC2dE3f`);
   const pem = ["-----BEGIN RSA PRIVATE KEY-----", ...body, "-----END RSA PRIVATE KEY-----"].join("\n");
-  await store.addDocument({
-    sourceId: "conversation:notes",
-    text: `The barn server keeps the key of the geese:\n${pem}\nThe barn server counts geese: 12.`,
-  });
+  const said = `The barn server keeps the key of the geese:\n${pem}\nThe barn server counts geese: 12.`;
+  await conversations.follow([conversation("notes", said)]);
   const secret = `sk-proj-${"aB3dE5fG7h".repeat(4)}`;
   const question = `How many geese does the barn server count? My key is ${secret}, my card 4111 1111 1111 1111.`;
   const answer = await ask("anthropic", question).finally(uninstall);
 
   expect(answer).toMatchObject({ model: "claude-haiku-5-5", sources: [{ id: "conversation:notes" }] });
-  // The private key goes through three excerpts, and one of them holds nothing else.
-  expect(answer).toMatchObject({ redactions: 5, sourceCount: 3 });
+  expect(answer).toMatchObject({ redactions: 3, sourceCount: 1 });
   const sent = vendors.questions.at(-1)?.turns[0]?.content ?? "";
   expect(sent).toContain("My key is [REDACTED:openai_key], my card [REDACTED:credit_card].");
   expect(sent).toContain("[REDACTED:private_key]");

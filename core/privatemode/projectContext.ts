@@ -1,7 +1,9 @@
 /** What the daemon adds to private mode's prompt: a project's brief and pinned memories, and the chats of its history. */
 
+import type { RetiredFact } from "#common/memory.ts";
 import { asRecord, capList, cutText } from "#common/normalise.ts";
 import { CodedError } from "#node/errors.ts";
+import { readRetiredFacts } from "#node/recall/retiredFacts.ts";
 import type { Passage, ProjectContext } from "../primary-stage/shapePrompt.ts";
 import type { ReplyOf, UnreadItem } from "../runtime/daemonCommands.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
@@ -35,3 +37,15 @@ export const recallChats = (client: Pick<IpcClient, "request">, question: string
     ({ excerpts }) => parsePassages(excerpts),
     () => [],
   );
+
+/** A stopped daemon is no reason to repeat what it has said before to be outdated. */
+export function createRetiredFactsReader(client: Pick<IpcClient, "request">): () => Promise<RetiredFact[]> {
+  let last: RetiredFact[] = [];
+  return async () => {
+    last = await client.request("LIST_RETIRED_FACTS").then(
+      ({ facts }) => readRetiredFacts(facts),
+      () => last,
+    );
+    return last;
+  };
+}

@@ -1,5 +1,4 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import { createTestClient } from "../runtime/testing/testClient.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import {
@@ -58,31 +57,6 @@ test("conversations are indexed, and those that left the vault go; files stay", 
   expect(addDocument).toHaveBeenCalledTimes(1);
 });
 
-test("what was said in private mode is indexed for private mode's later questions, with its day", async () => {
-  const { vaults, vectorStore, indexer } = start();
-  const { vaultId } = await vaults.ensurePersonalVault();
-  const said = {
-    ...conversation("Cello", "My cello teacher is Agnieszka."),
-    created_at: "2027-01-05T10:00:00Z",
-  };
-  await vaults.addBundle(vaultId, {
-    ...said,
-    tags: ["private"],
-    metadata: { "example.corvane.session": "s" },
-  });
-  await indexer.reindex();
-  expect(await vectorStore.choose("Who is my cello teacher?")).toMatchObject([
-    { sourceId: "conversation:Cello", saidOn: "2027-01-05" },
-  ]);
-  expect(await vectorStore.choose("What is the capital of Peru?")).toEqual([]);
-  const question = "Who is my cello teacher?";
-  const { sources } = await shapeQuestion({ store: vectorStore }, { question });
-  expect(sources).toEqual([{ id: "conversation:Cello", title: "Cello" }]);
-  const messages = [{ role: "user" as const, content: "My cello teacher is Agnieszka." }];
-  const inTheSameChat = await shapeQuestion({ store: vectorStore }, { question, messages });
-  expect(inTheSameChat.sources).toEqual([]);
-});
-
 test("calls during a run lead to one more, whose counts all of them get", async () => {
   const { vaults, indexer, phases } = start();
   const { vaultId } = await vaults.ensurePersonalVault();
@@ -124,10 +98,16 @@ test("questions are answered from the index, whose state counts the daemon's too
   const { client } = createTestClient({
     GET_CODE_STATS: [{ symbols: 7, lastIndexedAt: "2027-02-01T00:00:00.000Z" }, new Error("stopped")],
   });
-  const provider = createRetrievalProvider({ client, store });
+  const texts: string[] = [];
+  const conversations = {
+    choose: async () =>
+      texts.map((text) => ({ sourceId: text, sourceTitle: text, chunkIndex: 0, text, score: 1 })),
+  };
+  const provider = createRetrievalProvider({ client, store, conversations });
   await expect(provider.ask({ question: "geese?" })).rejects.toMatchObject({ code: "RETRIEVAL_NOT_READY" });
   for (const id of ["a", "b"])
     await store.addDocument({ sourceId: `conversation:${id}`, text: `user: Where do geese ${id} fly?` });
+  texts.push("South", "North");
   expect(await provider.ask({ question: "Where do the geese fly?" })).toMatchObject({ sourceCount: 2 });
   expect(await provider.getIndexStatus()).toEqual({
     chunkCount: 9,

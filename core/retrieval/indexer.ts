@@ -3,13 +3,17 @@
 import { cutText } from "#common/normalise.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { EmitEvent } from "../bridge/eventBus.ts";
+import { compareBundles } from "../runtime/history/privateConversations.ts";
 import { isForModels } from "../runtime/history/sharedHistory.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import type { VaultStore } from "../vault/types.ts";
+import type { ConversationRecall } from "./conversationRecall.ts";
 import { CONVERSATION_SOURCE_PREFIX, type VectorStore } from "./types.ts";
 
 /** The index is one file, so it is not written for each conversation. A crash costs no more than this. */
 const WRITE_EVERY_MS = 1_000;
+/** Of a vault's file. The whole index lies in memory, many times as large as its texts, so it has the newest alone. */
+const MOST_BYTES = 32 * 1024 * 1024;
 
 export interface IndexCounts {
   readonly processed: number;
@@ -24,6 +28,17 @@ export const bundleToText = ({ messages = [] }: Partial<TeskConversation>): stri
     .map(({ role, content }) => `${role}: ${typeof content === "string" ? content : JSON.stringify(content)}`)
     .join("\n");
 
+/** As many as have room. They are told by the size of the vault, so that none is read for it. */
+function takeNewest<Entry extends readonly [string, TeskConversation]>(
+  bundles: readonly Entry[],
+  sizeBytes: number,
+): readonly Entry[] {
+  if (sizeBytes <= MOST_BYTES) return bundles;
+  return bundles
+    .toSorted(([, one], [, other]) => compareBundles(one, other))
+    .slice(-Math.floor((bundles.length * MOST_BYTES) / sizeBytes));
+}
+
 export interface Indexer {
   /** Calls during a run lead to one more run, and all of them wait for it. */
   reindex(): Promise<IndexCounts>;
@@ -32,10 +47,13 @@ export interface Indexer {
 export function createIndexer({
   vaultStore,
   vectorStore,
+  recall,
   emit,
 }: {
   vaultStore: Pick<VaultStore, "listVaults" | "readBundles">;
   vectorStore: VectorStore;
+  /** Chooses what goes to a model, and reads the conversations by itself. */
+  recall?: Pick<ConversationRecall, "follow">;
   emit: EmitEvent;
 }): Indexer {
   let running: Promise<IndexCounts> | undefined;
@@ -57,6 +75,7 @@ export function createIndexer({
   async function run(): Promise<IndexCounts> {
     const vault = (await vaultStore.listVaults()).find(({ kind }) => kind === "personal");
     if (!vault) {
+      await recall?.follow([]);
       report("idle", NOTHING);
       return NOTHING;
     }
@@ -66,7 +85,9 @@ export function createIndexer({
         .filter(isForModels)
         .map((bundle) => [`${CONVERSATION_SOURCE_PREFIX}${bundle.id}`, bundle]),
     );
-    const fresh = [...bundles].filter(([sourceId, bundle]) => indexed.get(sourceId) !== bundle);
+    await recall?.follow([...bundles.values()]);
+    const kept = new Map(takeNewest([...bundles], vault.sizeBytes));
+    const fresh = [...kept].filter(([sourceId, bundle]) => indexed.get(sourceId) !== bundle);
     let counts: IndexCounts = { ...NOTHING, processed: bundles.size - fresh.length, total: bundles.size };
     report("running", counts);
     const yieldIfDue = createYielder();
@@ -93,7 +114,7 @@ export function createIndexer({
         }
         await yieldIfDue();
       }
-      await removeOthers(new Set(bundles.keys()));
+      await removeOthers(new Set(kept.keys()));
     } finally {
       await vectorStore.save();
     }

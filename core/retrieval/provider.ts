@@ -5,6 +5,7 @@ import { CodedError } from "#node/errors.ts";
 import type { Provider } from "../bridge/providers.ts";
 import type { FilesProvider } from "../files/filesProvider.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
+import type { ConversationRecall } from "./conversationRecall.ts";
 import { dedupeSources, type VectorStore } from "./types.ts";
 import { createVectorStore } from "./vectorStore.ts";
 
@@ -14,10 +15,12 @@ const MAX_ID = 256;
 export function createRetrievalProvider({
   client = createDriftwellIpcClient(),
   store = createVectorStore(),
+  conversations,
   files,
 }: {
   client?: Pick<IpcClient, "request">;
   store?: VectorStore;
+  conversations?: Pick<ConversationRecall, "choose">;
   /** Reads the added files as they are now. */
   files?: Pick<FilesProvider, "recall" | "recallFrom">;
 } = {}): Provider<"retrieval"> {
@@ -28,7 +31,7 @@ export function createRetrievalProvider({
     /** A share's id is the path that the user has added. Without one, the conversations answer too. */
     async ask({ question, shareId }) {
       const passages = await askFiles(question, shareId);
-      const matches = shareId === undefined ? await store.choose(question, { limit: 5 }) : [];
+      const matches = shareId === undefined ? ((await conversations?.choose(question)) ?? []) : [];
       const sources = [
         ...passages.map(({ name }) => ({ id: name.slice(-MAX_ID), title: basename(name).slice(0, 240) })),
         ...dedupeSources(matches),

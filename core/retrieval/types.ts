@@ -13,7 +13,7 @@ export interface RetrievalMatch {
   /** What stands around the text in its document, when the query asked for it. */
   readonly before?: string;
   readonly after?: string;
-  /** The day of a conversation. */
+  /** The day of a conversation, or its first and last one. */
   readonly saidOn?: string | undefined;
 }
 
@@ -61,8 +61,6 @@ export interface VectorStore {
   save(): Promise<void>;
   /** Best first, and always as many as there are. */
   query(text: string, options?: QueryOptions): Promise<RetrievalMatch[]>;
-  /** What the conversations say about a question: nothing where nothing bears on it. */
-  choose(question: string, options?: Pick<QueryOptions, "limit" | "surroundings">): Promise<RetrievalMatch[]>;
   listSources(): Promise<{ sourceId: string; contentHash: string }[]>;
   stats(): Promise<IndexStats>;
 }

@@ -225,7 +225,6 @@ export function createVaultBackedVectorStore({
     removeDocument: async (source, options) => (await theStore()).removeDocument(source, options),
     save: async () => opened?.save(),
     query: (text, options) => read((store) => store.query(text, options), []),
-    choose: (question, options) => read((store) => store.choose(question, options), []),
     listSources: () => read((store) => store.listSources(), []),
     stats: () => read((store) => store.stats(), { chunkCount: 0, sourceCount: 0, engine: "locked" }),
     followKey,

@@ -5,7 +5,6 @@
 
 import { cosineSimilarity, embedText } from "#node/embedding.ts";
 import { type OwnerFs, writeOwnerFile } from "#node/ownerFiles.ts";
-import { createTextRecall } from "#node/recall/textRecall.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { createYielder } from "#node/yielder.ts";
 import {
@@ -16,12 +15,7 @@ import {
   surroundingsOf,
 } from "./documents.ts";
 import { openIndex, sealIndex } from "./indexFile.ts";
-import {
-  CONVERSATION_SOURCE_PREFIX,
-  type RetrievalMatch,
-  type VectorEngine,
-  type VectorStore,
-} from "./types.ts";
+import type { RetrievalMatch, VectorEngine, VectorStore } from "./types.ts";
 
 const KEY_BYTES = 32;
 
@@ -70,7 +64,6 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
   const documents = new Map<string, StoredDocument>();
   let lastIndexedAt: string | undefined;
   const owedToEngine = new Set<string>();
-  const conversations = createTextRecall("said");
   let changes = 0;
   let written = 0;
   let writing: Promise<void> | undefined;
@@ -85,7 +78,6 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
       ...(!engine && { vectors: Float64Array.from(chunks.flatMap(({ vector }) => vector)) }),
       json,
     });
-    if (sourceId.startsWith(CONVERSATION_SOURCE_PREFIX)) conversations.owe(sourceId);
   }
 
   function settleEngine(): void {
@@ -160,7 +152,6 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
       if (removed) {
         changes++;
         owedToEngine.add(sourceId);
-        conversations.owe(sourceId);
       }
       settleEngine();
       if (!later) await save();
@@ -203,18 +194,6 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
         return [
           { sourceId: id, sourceTitle, chunkIndex, text: found, score, ...(surroundings > 0 && around) },
         ];
-      });
-    },
-
-    async choose(question, { limit = 5, surroundings = 0 } = {}) {
-      const chosen = await conversations.choose(question, (sourceId) => documents.get(sourceId)?.texts);
-      return chosen.slice(0, limit).flatMap(({ id: sourceId, at: chunkIndex, fit: score }) => {
-        const document = documents.get(sourceId);
-        const text = document?.texts[chunkIndex];
-        if (!document || text === undefined) return [];
-        const around = surroundingsOf(document.texts, chunkIndex, surroundings, chunkOverlap);
-        const { sourceTitle, saidOn } = document;
-        return [{ sourceId, sourceTitle, chunkIndex, text, score, saidOn, ...around }];
       });
     },
 

@@ -3,6 +3,7 @@
  * Both sides take their types from here, so a renamed field fails to compile wherever it is written or read. There are
  * only types in this file: the daemon imports nothing else of `core`.
  */
+import type { RetiredFact } from "#common/memory.ts";
 import type { VendorId } from "#common/vendors.ts";
 import type { PrivacySettings } from "#node/privacySettings.ts";
 import type { TraceLedger } from "#node/traceRequests.ts";
@@ -197,6 +198,7 @@ interface HistoryCommands {
   SEARCH_CONVERSATIONS: Command<Payload<"history.search">, Conversations["reply"]>;
   GET_CONVERSATION: As<"history.get">;
   RECALL_CHATS: Command<{ question: string }, { excerpts: (Passage & { saidOn: string })[] }>;
+  LIST_RETIRED_FACTS: Command<Nothing, { facts: readonly RetiredFact[] }>;
   RETRACT_CONVERSATION: As<"history.retract">;
   RETRACT_ALL_CONVERSATIONS: As<"history.retractAll">;
   UPLOAD_CONVERSATIONS: As<"history.upload">;

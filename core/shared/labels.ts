@@ -25,3 +25,6 @@ export const LAN_BEACON_KEY_LABEL = "corvane-lan-beacon-key-v1";
 
 /** The on-device index takes its key from the personal vault under this context. */
 export const RETRIEVAL_KEY_CONTEXT = "crvretrv";
+
+/** And the search of the vault's conversations from the device's seed: no other device reads it. */
+export const CONVERSATION_RECALL_CONTEXT = "crvrecal";

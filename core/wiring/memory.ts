@@ -2,9 +2,12 @@
 
 import { messageOf } from "#node/errors.ts";
 import { log } from "#node/log.ts";
+import { createSentenceModel } from "#node/recall/sentenceModel.ts";
 import { createFilesProvider } from "../files/filesProvider.ts";
 import { createIndexedPaths } from "../files/indexedPaths.ts";
 import { dataPath } from "../paths.ts";
+import { createRetiredFactsReader } from "../privatemode/projectContext.ts";
+import { createConversationRecall } from "../retrieval/conversationRecall.ts";
 import { createIndexer } from "../retrieval/indexer.ts";
 import { readLegacyIndexKey, retireLegacyIndexKey } from "../retrieval/legacyKey.ts";
 import { createRetrievalProvider } from "../retrieval/provider.ts";
@@ -43,8 +46,22 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       store: getRetrievalStore(),
     }),
   );
+  const getConversationRecall = once(() =>
+    createConversationRecall({
+      folder: dataPath(shell, "conversationRecall"),
+      deriveSecret: stores.getProductionVaultStore().deriveSecret,
+      model: createSentenceModel({ log: log.warn }),
+      listRetired: createRetiredFactsReader(createDriftwellIpcClient()),
+      log: log.warn,
+    }),
+  );
   const getIndexer = once(() =>
-    createIndexer({ vaultStore: stores.getProductionVaultStore(), vectorStore: getRetrievalStore(), emit }),
+    createIndexer({
+      vaultStore: stores.getProductionVaultStore(),
+      vectorStore: getRetrievalStore(),
+      recall: getConversationRecall(),
+      emit,
+    }),
   );
   const getSharedHistory = once(() =>
     createSharedHistory({
@@ -60,8 +77,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     await getSharedHistory().catchUp().catch(report("taking over conversations"));
     if (isFromElsewhere) emit("history.changed", {});
     await getIndexer().reindex().catch(report("conversation indexing"));
-    // An empty question finds nothing, and leaves all words ready for the first real one.
-    await getRetrievalStore().choose("").catch(report("preparing the recall"));
+    await getConversationRecall().prepare().catch(report("preparing the recall"));
   };
   function fillIndex(): void {
     void indexConversations();
@@ -79,7 +95,10 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   let stopFollowing = () => {};
 
   const group: ProviderGroup = {
-    stop: () => stopFollowing(),
+    stop() {
+      stopFollowing();
+      getConversationRecall().close();
+    },
     beforeWindow() {
       const client = createDriftwellIpcClient();
       stopFollowing = followDaemon(client, "HISTORY_CHANGES", () => emit("history.changed", {}));
@@ -87,10 +106,14 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     attachWindow: (window) => void window.onWindow("first-frame", startIndexing),
     providers: () => ({
       filesProvider: getFiles(),
-      retrievalProvider: createRetrievalProvider({ store: getRetrievalStore(), files: getFiles() }),
+      retrievalProvider: createRetrievalProvider({
+        store: getRetrievalStore(),
+        conversations: getConversationRecall(),
+        files: getFiles(),
+      }),
     }),
   };
-  return { ...group, getFiles, getRetrievalStore, getSharedHistory };
+  return { ...group, getFiles, getRetrievalStore, getConversationRecall, getSharedHistory };
 }
 
 export type MemoryGroup = ReturnType<typeof createMemoryGroup>;

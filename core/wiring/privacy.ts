@@ -26,7 +26,7 @@ import type { MemoryGroup } from "./memory.ts";
 
 export function createPrivacyGroup(
   { shell, events, stores }: Core,
-  { getFiles, getRetrievalStore, getSharedHistory }: MemoryGroup,
+  { getFiles, getRetrievalStore, getConversationRecall, getSharedHistory }: MemoryGroup,
 ) {
   const { emit } = events;
 
@@ -66,6 +66,7 @@ export function createPrivacyGroup(
       return {
         primaryStageProvider: createPrivateModeProvider({
           store: getRetrievalStore(),
+          conversations: getConversationRecall(),
           keyring,
           found,
           choices,

@@ -21,7 +21,7 @@ function filterOf(args: Args): HistoryFilter {
   };
 }
 
-export const history = (({ history, recall, projects, accountHistory }) => {
+export const history = (({ history, recall, projects, accountHistory, retiredFacts }) => {
   history.wipeRemoved();
   // What fails is tried again by the next daemon.
   history.renewIndex().catch(() => {});
@@ -76,6 +76,8 @@ export const history = (({ history, recall, projects, accountHistory }) => {
           })),
         };
       },
+      /** For the chats of the vault, which stay in the window's process. */
+      LIST_RETIRED_FACTS: () => ({ facts: retiredFacts.list() }),
       RETRACT_CONVERSATION(args) {
         const id = requiredText(args, "id", 256);
         const retracted = history.remove({ id }) > 0;

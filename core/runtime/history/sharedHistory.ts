@@ -59,7 +59,8 @@ export interface SharedHistory extends TurnKeeper {
   catchUp(): Promise<void>;
 }
 
-const sessionOf = ({ metadata }: TeskConversation): string => String(metadata?.[SESSION] ?? "");
+/** Empty for what was not said in this window. */
+export const sessionOf = ({ metadata }: TeskConversation): string => String(metadata?.[SESSION] ?? "");
 /** Other tools may use the tag in a sense of their own. */
 const isPrivate = (bundle: TeskConversation) =>
   sessionOf(bundle) !== "" && bundle.tags?.includes("private") === true;
@@ -67,7 +68,8 @@ const modelOf = ({ messages }: TeskConversation) =>
   Object(messages.at(-1)?.model) as { id?: string; provider?: string };
 /** No model is told that none was there. What was said in private mode is recalled in private mode alone, which this index serves. */
 export const isForModels = (bundle: TeskConversation): boolean => modelOf(bundle).provider !== NO_VENDOR;
-const conversationOf = (bundle: TeskConversation) =>
+/** A turn's conversation as the history names it. */
+export const conversationOf = (bundle: TeskConversation): string =>
   `${isPrivate(bundle) ? "private" : RECORDING_TOOL}:${sessionOf(bundle)}`;
 
 /** Imported and captured conversations never go into the vault. */

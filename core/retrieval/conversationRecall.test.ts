@@ -1,0 +1,143 @@
+/** What Private mode recalls of the vault, with the real sentence model. */
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, expect, onTestFinished, test } from "vitest";
+import type { RetiredFact } from "#common/memory.ts";
+import { createSentenceModel } from "#node/recall/sentenceModel.ts";
+import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
+import type { TeskConversation } from "../vault/tesk.ts";
+import { createTestDevice, removeTestDevice } from "../vault/testing/testDevice.ts";
+import { createConversationRecall } from "./conversationRecall.ts";
+import { createIndexer } from "./indexer.ts";
+import { createVectorStore } from "./vectorStore.ts";
+
+const model = createSentenceModel();
+afterAll(() => model.close());
+
+/** A turn as the window keeps it. */
+const turn = (session: string, day: string, question: string, answer: string): TeskConversation => ({
+  tesk: "0.6.0",
+  id: `${session}-${day}`,
+  tool: "corvane-desktop",
+  title: question.slice(0, 40),
+  tags: ["private"],
+  created_at: `${day}T10:00:00.000Z`,
+  messages: [
+    { role: "user", content: question },
+    { role: "assistant", content: answer },
+  ],
+  metadata: { "example.corvane.session": session },
+});
+
+const SECRET = `${"aB3dE5fG7h".repeat(60)}`;
+const SAID = [
+  turn(
+    "home",
+    "2027-01-04",
+    "We live in Ghent now, near the river.",
+    "Congratulations on the new home, Ghent is lovely.",
+  ),
+  turn("home", "2027-01-09", "The landlord is called Wouters.", "Noted."),
+  turn("car", "2026-05-02", "My car is a 2014 Ford Fiesta, and it squeals.", "Have the brakes looked at."),
+  turn("mind", "2027-01-05", "My therapist says that my panic attacks get better.", "Good to hear."),
+  turn("server", "2027-01-06", `The barn server's token is eyJ${SECRET}.eyJ${SECRET}.x`, "Keep it safe."),
+];
+
+async function start() {
+  const device = createTestDevice();
+  onTestFinished(() => removeTestDevice(device));
+  const { vaultId } = await device.store.ensurePersonalVault();
+  for (const bundle of SAID) await device.store.addBundle(vaultId, bundle);
+  const folder = join(device.dir, "conversation-recall");
+  const retired: RetiredFact[] = [];
+  const embedded: string[] = [];
+  const open = () =>
+    createConversationRecall({
+      folder,
+      deriveSecret: device.store.deriveSecret,
+      model: {
+        embed(text, options) {
+          embedded.push(text);
+          return model.embed(text, options);
+        },
+        close: () => undefined,
+      },
+      listRetired: async () => retired,
+      log: () => undefined,
+    });
+  const follow = (recall: ReturnType<typeof open>) =>
+    createIndexer({
+      vaultStore: device.store,
+      vectorStore: createVectorStore(),
+      recall,
+      emit: () => undefined,
+    }).reindex();
+  return { device, vaultId, folder, retired, embedded, open, follow };
+}
+
+test("a private question draws on earlier chats by meaning, and on sensitive ones only where it is about them", async () => {
+  const { open, follow, retired } = await start();
+  const recall = open();
+  await follow(recall);
+  await recall.settle();
+  const textsFor = async (question: string, known?: string[]) =>
+    (await recall.choose(question, known)).map(({ text }) => text).join("\n");
+
+  expect(await recall.choose("Where do we live?")).toContainEqual(
+    expect.objectContaining({
+      sourceId: "conversation:home-2027-01-04",
+      sourceTitle: "We live in Ghent now, near the river.",
+      text: expect.stringContaining("user: We live in Ghent now, near the river.\nassistant: Congrat"),
+      saidOn: "2027-01-04 to 2027-01-09",
+    }),
+  );
+  expect(await textsFor("Which vehicle do I drive?")).toContain("Ford Fiesta");
+  expect(await textsFor("What is the capital of Peru?")).toBe("");
+  expect(await textsFor("What's a good gift for my boss?")).not.toContain("panic");
+  expect(await textsFor("What did my therapist say about the panic attacks?")).toContain("get better");
+  expect(
+    await textsFor("Which vehicle do I drive?", [SAID[2]?.messages[0]?.content as string]),
+  ).not.toContain("Fiesta");
+
+  retired.push({ wording: "My car is a 2014 Ford Fiesta", present: "", said_in: [], until: null });
+  expect(await textsFor("Which vehicle do I drive?")).not.toContain("Fiesta");
+
+  const question = "What is the token of the barn server?";
+  const { prompt, sources } = await shapeQuestion(
+    { store: createVectorStore(), conversations: recall },
+    { question },
+  );
+  expect(sources).toContainEqual({ id: "conversation:server-2027-01-06", title: SAID[4]?.title });
+  expect(prompt).toContain("The barn server's token is [REDACTED");
+  expect(prompt).not.toContain("aB3dE5fG7h");
+  recall.close();
+});
+
+test("the disk holds no word, name or day of it; a restart reads nothing again, and what leaves the vault goes", async () => {
+  const { device, vaultId, folder, embedded, open, follow } = await start();
+  const first = open();
+  await follow(first);
+  await first.settle();
+  first.close();
+  const written = readdirSync(folder)
+    .map((name) => readFileSync(join(folder, name), "latin1"))
+    .join("");
+  expect(written.length).toBeGreaterThan(10_000);
+  expect(written).not.toMatch(/Ghent|ghent|wouter|home-2027|2027-01/);
+
+  embedded.length = 0;
+  const second = open();
+  await follow(second);
+  await second.settle();
+  const question = "Where do we live?";
+  expect((await second.choose(question)).map(({ text }) => text).join()).toContain("Ghent");
+  expect(embedded).toEqual([question]);
+
+  await device.store.removeBundles(vaultId, ({ id }) => id.startsWith("home"));
+  await follow(second);
+  expect((await second.choose(question)).map(({ text }) => text).join()).not.toContain("Ghent");
+  await device.store.removeBundles(vaultId, () => true);
+  await follow(second);
+  expect(readdirSync(device.dir)).not.toContain("conversation-recall");
+  second.close();
+});
