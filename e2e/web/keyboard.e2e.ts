@@ -37,6 +37,11 @@ const patternOf = (path: string) =>
 const AREAS = [
   /^\/app\/(project|agents|routines)/,
   /^\/app\/(library|memory|prompts|playbooks|artifacts|import)/,
+  /^\/app\/settings/,
+  /^\/app\/(admin|review|contributor|usage|billing|digest|dashboard|benchmarks)/,
+  /^\/app\/(feed|connections|groups|rooms|whiteboard|team|shared|marketplace)/,
+  /^\/app\/(help|sources|advanced|__components)/,
+  /^\/app\//,
 ];
 const areaOf = (path: string) => AREAS.findIndex((area) => area.test(path));
 

@@ -1,6 +1,7 @@
 /** What answers can draw on besides conversations, and how each of those is doing. */
 import { Library } from "lucide-react";
 import { useState } from "react";
+import { Link } from "react-router";
 import type { SourceRecord } from "#common/api/sources.ts";
 import { Button, LinkButton, Notice, Skeleton, useLoad, usePoll } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
@@ -64,9 +65,9 @@ export default function Sources() {
         Manage imported sources and connected services. Health states never include captured content.
       </PageIntro>
       <p className="note">
-        Desktop & mobile devices: <a href="/app/settings/security">Manage paired devices</a> ·{" "}
-        <a href="/app/help/tray-app">Install Corvane Desktop, CLI & Connector</a> ·{" "}
-        <a href="/app/import">Import history archive</a>
+        Desktop & mobile devices: <Link to="/app/settings/security">Manage paired devices</Link> ·{" "}
+        <Link to="/app/help/tray-app">Install Corvane Desktop, CLI & Connector</Link> ·{" "}
+        <Link to="/app/import">Import history archive</Link>
       </p>
       {sources.loading && !sources.data && <Skeleton />}
       {failures.map(
