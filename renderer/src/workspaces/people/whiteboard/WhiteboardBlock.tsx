@@ -2,14 +2,14 @@
 import { X } from "lucide-react";
 import { type ChangeEvent, memo, useEffect } from "react";
 import { IconButton } from "#ui/index.ts";
-import { CONTENT_MAX, type DesktopWhiteboardBlock, TITLE_MAX, X_MAX, Y_MAX } from "./blocks.ts";
+import { CONTENT_MAX, type DesktopWhiteboardBlock, TITLE_MAX, wordsOf, X_MAX, Y_MAX } from "./blocks.ts";
 import { useSteadyCaret } from "./useSteadyCaret.ts";
 
 interface BlockInput {
   block: DesktopWhiteboardBlock;
   /** The user has just added it, and it may lie under others until it has the focus. */
   fresh: boolean;
-  onWrite(block: DesktopWhiteboardBlock): void;
+  onWrite(block: DesktopWhiteboardBlock, caret?: number): void;
   onRemove(id: string): void;
 }
 
@@ -20,12 +20,13 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
   onRemove,
 }: BlockInput) {
   const { id, type, title, content, x, y } = block;
-  const titleCaret = useSteadyCaret<HTMLInputElement>(title);
-  const contentCaret = useSteadyCaret<HTMLTextAreaElement>(content);
+  const titleCaret = useSteadyCaret<HTMLInputElement>(wordsOf(block, "title"));
+  const contentCaret = useSteadyCaret<HTMLTextAreaElement>(wordsOf(block, "content"));
   useEffect(() => {
     if (fresh) titleCaret.ref.current?.select();
   }, [fresh, titleCaret.ref]);
-  const write = (changes: Partial<DesktopWhiteboardBlock>) => onWrite({ ...block, ...changes });
+  const write = (changes: Partial<DesktopWhiteboardBlock>, caret?: number | null) =>
+    onWrite({ ...block, ...changes }, caret ?? undefined);
   const number = (field: "x" | "y") => (event: ChangeEvent<HTMLInputElement>) =>
     write({ [field]: Number(event.target.value) });
 
@@ -44,7 +45,7 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
         onSelect={titleCaret.remember}
         onChange={(event) => {
           titleCaret.remember();
-          write({ title: event.target.value });
+          write({ title: event.target.value }, event.target.selectionStart);
         }}
       />
       <textarea
@@ -57,7 +58,7 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
         onSelect={contentCaret.remember}
         onChange={(event) => {
           contentCaret.remember();
-          write({ content: event.target.value });
+          write({ content: event.target.value }, event.target.selectionStart);
         }}
       />
       <footer className="note">

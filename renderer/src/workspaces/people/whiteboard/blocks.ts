@@ -1,5 +1,7 @@
 /** The notes and tasks of a whiteboard, and how they stand in its shared document: as JSON text under their id. */
 import type * as Y from "yjs";
+import { isRecord } from "#common/normalise.ts";
+import { readWords, type Words } from "#common/people/letters.ts";
 
 export interface DesktopWhiteboardBlock {
   readonly id: string;
@@ -9,7 +11,14 @@ export interface DesktopWhiteboardBlock {
   /** In pixels from the canvas's corner. */
   readonly x: number;
   readonly y: number;
+  /** Who wrote which letters of the texts. Earlier versions left none. */
+  readonly letters?: Readonly<Partial<Record<WrittenField, Words["letters"]>>>;
 }
+
+export type WrittenField = "title" | "content";
+
+export const wordsOf = ({ letters, ...block }: DesktopWhiteboardBlock, field: WrittenField): Words =>
+  readWords(block[field], letters?.[field]);
 
 export const TITLE_MAX = 255;
 /** However it is written, one block stays far below what one bridge call carries. */
@@ -26,7 +35,7 @@ function place(value: unknown, max: number): number {
 }
 
 export function normalizeWhiteboardBlock(value: unknown): DesktopWhiteboardBlock | undefined {
-  const { id, type, title, content, x, y } = (value ?? {}) as Record<string, unknown>;
+  const { id, type, title, content, x, y, letters } = (value ?? {}) as Record<string, unknown>;
   if (typeof id !== "string") return undefined;
   return {
     id: id.slice(0, 80),
@@ -35,6 +44,7 @@ export function normalizeWhiteboardBlock(value: unknown): DesktopWhiteboardBlock
     content: cut(content, CONTENT_MAX),
     x: place(x, X_MAX),
     y: place(y, Y_MAX),
+    ...(isRecord(letters) && { letters }),
   };
 }
 

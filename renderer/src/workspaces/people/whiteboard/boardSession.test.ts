@@ -1,7 +1,7 @@
 /** Whiteboards over a service that several participants share, and from which each can be cut off. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { movePlace } from "#common/people/edits.ts";
-import { CONTENT_MAX, type DesktopWhiteboardBlock } from "./blocks.ts";
+import { moveCaret } from "#common/people/letters.ts";
+import { CONTENT_MAX, type DesktopWhiteboardBlock, wordsOf } from "./blocks.ts";
 import { type BoardSessionOptions, type BoardView, openBoard } from "./boardSession.ts";
 import type { Unsent } from "./unsent.ts";
 
@@ -140,17 +140,20 @@ async function writeTogether(start: string, people: { at: number; says: string }
   });
   await settle();
   for (const { link } of writers) link.held = true;
-  const read = ({ blocks }: Pick<(typeof writers)[number], "blocks">) => blocks()[0]?.content ?? "";
+  type Board = Pick<(typeof writers)[number], "blocks">;
+  const readWords = ({ blocks }: Board) => wordsOf(blocks()[0] ?? block("note", ""), "content");
+  const read = (board: Board) => readWords(board).text;
   while (writers.some(({ says, waiting }) => says.length + waiting.length > 0)) {
     const writer = writers[random(writers.length)] as (typeof writers)[number];
-    const before = read(writer);
+    const before = readWords(writer);
     const letter = random(5) < 2 && writer.says.shift();
     if (letter) {
-      writer.write(block("note", before.slice(0, writer.caret) + letter + before.slice(writer.caret)));
+      const text = before.text.slice(0, writer.caret) + letter + before.text.slice(writer.caret);
       writer.caret += 1;
+      writer.write(block("note", text), writer.caret);
     } else {
       writer.waiting.shift()?.();
-      writer.caret = movePlace(writer.caret, before, read(writer));
+      writer.caret = moveCaret(writer.caret, before, readWords(writer));
     }
     await settle();
   }
@@ -167,6 +170,26 @@ test("what several people write in one note at the same time stays, once and in 
   const whole = "Ada opens the list. First line. Dan adds the date.\nLast line. Ben writes his words.";
   for (let seed = 1; seed <= 20; seed++)
     expect(await writeTogether(start, people, seed), `seed ${seed}`).toEqual(Array(4).fill(whole));
+});
+
+test("what each of three people writes in one go at one place stays in one piece", async () => {
+  const start = "First line.";
+  const says = [
+    " Somebody must call the harbour office.",
+    " Please order twelve brass lamps today.",
+    " Some lamps are still in the shed.",
+  ];
+  const broken: string[] = [];
+  for (let seed = 1; seed <= 20; seed++) {
+    const texts = await writeTogether(
+      start,
+      says.map((one) => ({ at: start.length, says: one })),
+      seed,
+    );
+    expect(new Set(texts).size, "all see the same").toBe(1);
+    if (!says.every((one) => texts[0]?.includes(one))) broken.push(texts[0] ?? "");
+  }
+  expect(broken).toEqual([]);
 });
 
 test("what could not be sent is there again when the board is opened the next time", async () => {

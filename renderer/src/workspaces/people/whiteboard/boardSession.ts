@@ -174,9 +174,10 @@ export function openBoard({
   return {
     /** The blocks as they are drawn; the same list as long as nothing has changed. */
     blocks: readBlocks,
-    write(block: DesktopWhiteboardBlock): void {
+    /** The caret stands behind what was typed. */
+    write(block: DesktopWhiteboardBlock, caret?: number): void {
       const sound = normalizeWhiteboardBlock(block);
-      if (sound) change(() => ownEdits.type(sound.id, JSON.stringify(sound)));
+      if (sound) change(() => ownEdits.type(sound.id, sound, caret));
     },
     /** For when the service is known to answer again: a board that has given up tries anew. */
     resume(): void {

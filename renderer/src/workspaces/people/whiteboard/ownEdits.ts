@@ -3,8 +3,11 @@
  * puts back what they typed themselves, over the version that was kept, so that the words of both stand there.
  */
 import * as Y from "yjs";
+import { mergeWords, type Words, type Writer, writeWords } from "#common/people/letters.ts";
 import { mergeField } from "#common/people/mergeFields.ts";
-import { type DesktopWhiteboardBlock, normalizeWhiteboardBlock, parseBlock } from "./blocks.ts";
+import { type DesktopWhiteboardBlock, parseBlock, type WrittenField, wordsOf } from "./blocks.ts";
+
+const WRITTEN_FIELDS: readonly WrittenField[] = ["title", "content"];
 
 /** Blocks as they stand in the document. */
 interface Edit {
@@ -44,19 +47,45 @@ function shorten({ edits, versions }: History): History {
   };
 }
 
+function writeBlock(
+  block: DesktopWhiteboardBlock,
+  makeWords: (field: WrittenField) => Words | undefined,
+): string {
+  const words = WRITTEN_FIELDS.flatMap((field) => {
+    const made = makeWords(field);
+    return made ? [[field, made] as const] : [];
+  });
+  return JSON.stringify({
+    ...block,
+    ...Object.fromEntries(words.map(([field, { text }]) => [field, text])),
+    letters: Object.fromEntries(words.map(([field, { letters }]) => [field, letters])),
+  });
+}
+
+/** By the letters where their writers have left them, and otherwise by the texts alone. */
 function repeatEdit(text: string, { before, after }: Edit): string {
   const [seen, theirs, mine] = [before, text, after].map(parseBlock);
   if (!seen || !theirs || !mine) return text;
-  const merge = <Name extends keyof DesktopWhiteboardBlock>(name: Name) =>
-    mergeField(name === "title" || name === "content" ? "text" : name, seen[name], theirs[name], mine[name]);
   const names = Object.keys(theirs) as (keyof DesktopWhiteboardBlock)[];
-  return JSON.stringify(
-    normalizeWhiteboardBlock(Object.fromEntries(names.map((name) => [name, merge(name)]))),
+  const merged = Object.fromEntries(
+    names.map((name) => [
+      name,
+      mergeField(
+        name === "title" || name === "content" ? "text" : name,
+        seen[name],
+        theirs[name],
+        mine[name],
+      ),
+    ]),
+  ) as unknown as DesktopWhiteboardBlock;
+  return writeBlock(merged, (field) =>
+    mergeWords(wordsOf(seen, field), wordsOf(theirs, field), wordsOf(mine, field)),
   );
 }
 
 export function createOwnEdits(document: Y.Doc, map: Y.Map<string>) {
   const histories = new Map<string, History>();
+  const writer: Writer = { id: String(document.clientID), written: 0 };
   const currentOf = (key: string) => map._map.get(key);
 
   /** The newest version that this one was written over, among those that were seen here. */
@@ -84,12 +113,16 @@ export function createOwnEdits(document: Y.Doc, map: Y.Map<string>) {
 
   return {
     /** Writes what the user has just typed. */
-    type(key: string, after: string): void {
+    type(key: string, block: DesktopWhiteboardBlock, caret?: number): void {
       const [before, id] = [map.get(key), currentOf(key)?.lastId];
-      if (before === undefined || !id) {
-        map.set(key, after);
+      const seen = before === undefined ? undefined : parseBlock(before);
+      if (before === undefined || !seen || !id) {
+        map.set(key, JSON.stringify(block));
         return;
       }
+      const after = writeBlock(block, (field) =>
+        writeWords(wordsOf(seen, field), block[field], writer, caret),
+      );
       const history = histories.get(key) ?? { edits: [], versions: [{ id, count: 0 }] };
       history.edits.push({ before, after });
       write(key, after, history);
