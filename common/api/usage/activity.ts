@@ -15,6 +15,8 @@ export interface ActivityRow {
   context: string;
   /** What asked with an API key, as its key is labelled. */
   program?: string;
+  /** The answer was refused, stopped, or broke off. */
+  is_unfinished?: true;
   cost: number;
   is_price_unknown: boolean;
   latency_ms: number;

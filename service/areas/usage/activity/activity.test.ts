@@ -43,6 +43,12 @@ test.each([
   expect((await listRows(user))[0]).not.toHaveProperty("prompt_preview");
 });
 
+test("a call that ended early says so", async () => {
+  const user = await scene.newUser();
+  await user.ask({ prompt: "[[refuse]]" });
+  expect((await listRows(user)).at(-1)).toMatchObject({ is_unfinished: true });
+});
+
 test("the preview of a conversation that was never uploaded goes after a day", async () => {
   const { ada, runDueAt } = await startWorkScene();
   const readLog = async (browser: Pick<typeof ada, "get">) => (await browser.get("/v1/trace")).text;

@@ -115,6 +115,7 @@ export function createCallLog({ db, use }: ServiceContext) {
       context:
         projectTitles.get(call.project_id) ?? (call.purpose === DESKTOP_PURPOSE ? "desktop" : "personal"),
       ...(call.program !== null && { program: call.program }),
+      ...(call.status === "error" && { is_unfinished: true as const }),
       cost: roundUsd(call.cost_usd),
       is_price_unknown: call.is_price_unknown === 1,
       latency_ms: call.latency_ms,

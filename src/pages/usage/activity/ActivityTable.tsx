@@ -68,7 +68,16 @@ export interface ActivityTableProps {
 export function ActivityTable({ rows, openId, onOpen }: ActivityTableProps) {
   const columns: Column<ActivityRow>[] = [
     { key: "time", header: "Time", cell: (row) => formatRelativeTime(row.at) },
-    { key: "model", header: "Model", cell: (row) => <VendorBadge model={row.model} size="sm" /> },
+    {
+      key: "model",
+      header: "Model",
+      cell: ({ model, is_unfinished }) => (
+        <>
+          <VendorBadge model={model} size="sm" />
+          {is_unfinished && <div className="note">No whole answer</div>}
+        </>
+      ),
+    },
     { key: "task", header: "Task", cell: (row) => row.task_class ?? "—" },
     {
       key: "context",
