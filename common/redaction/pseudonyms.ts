@@ -113,9 +113,12 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
   function spans(text: string): PseudonymSpan[] {
     const found = known.get(text);
     const detections = found ? detect(text, [extraDetectors], found) : detect(text, groups);
-    return detections.map((one) => ({
-      ...one,
-      token: nameFor(one.rule.label, text.slice(one.start, one.end)),
+    // A text may hold tens of thousands: copying each by a spread would take most of the time.
+    return detections.map(({ rule, start, end }) => ({
+      rule,
+      start,
+      end,
+      token: nameFor(rule.label, text.slice(start, end)),
     }));
   }
 

@@ -51,6 +51,9 @@ const ANNOUNCE = [
     AND NOT EXISTS (SELECT 1 FROM passage_texts WHERE text_group = ${group} AND id = text.id)`;
 });
 
+/** In bytes. Entering the words of a smaller one takes less than others notice. */
+const LARGE_SOURCE = 20_000;
+
 /** The purpose of the secret that hides the words. */
 export const PASSAGE_SECRET = "passages";
 
@@ -133,17 +136,20 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
 
   /**
    * Its words are in when this returns, so that the next answer knows the text as it is now. Only those of a large
-   * conversation follow in the background.
+   * conversation or source follow in the background.
    */
   function enter(kind: RecallKind, holderId: string, id: string, owner: string): void {
     const name = { group: groupOf(kind, holderId), id };
-    const large = findLarge(name);
-    const text = large ? undefined : read(name);
-    const done = large
-      ? index.announce({ ...name, owner, time: large.updated_at })
-      : text
-        ? index.put({ ...name, owner, ...text })
-        : index.remove(name);
+    const source = kind === "source" ? sources.find(holderId, id) : undefined;
+    const largeSince =
+      source && source.size > LARGE_SOURCE ? (source.ingested_at ?? 0) : findLarge(name)?.updated_at;
+    const text = largeSince === undefined ? read(name) : undefined;
+    const done =
+      largeSince !== undefined
+        ? index.announce({ ...name, owner, time: largeSince })
+        : text
+          ? index.put({ ...name, owner, ...text })
+          : index.remove(name);
     done.then(indexing.start, (failure) => log(`A text could not be indexed: ${failure}`));
   }
 
