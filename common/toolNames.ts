@@ -6,6 +6,8 @@ const OWN_CHATS = new Map([
   ["dw-web", "Corvane Chat"],
   [RECORDING_TOOL, "Corvane Desktop"],
 ]);
+/** What agents on this computer have found. */
+const AGENT = "agent";
 
 /** Every assistant whose export can be read has its name here, beside those whose chats are only captured. */
 const ASSISTANTS: Record<
@@ -29,7 +31,12 @@ const ASSISTANTS: Record<
   markdown: "Markdown",
 };
 
-const LABELS = new Map([...OWN_CHATS, ["corvane", "Corvane"], ...Object.entries(ASSISTANTS)]);
+const LABELS = new Map([
+  ...OWN_CHATS,
+  ["corvane", "Corvane"],
+  [AGENT, "Agent"],
+  ...Object.entries(ASSISTANTS),
+]);
 
 /** A tool that is not known here keeps the name that it gave itself. */
 export const toolLabel = (tool: string): string => LABELS.get(tool) ?? tool;

@@ -17,7 +17,7 @@ const SIZE_UNITS = ["kilobytes", "megabytes", "gigabytes", "terabytes"] as const
 /** A size with its unit spelled out; `largest` is the last unit that is used. */
 export function formatSize(bytes: unknown, largest: (typeof SIZE_UNITS)[number] = "terabytes"): string {
   const size = Number.isFinite(bytes) ? (bytes as number) : 0;
-  if (size < 1024) return `${Math.max(0, Math.round(size))} bytes`;
+  if (size < 1024) return formatCounted(Math.max(0, Math.round(size)), "byte");
   let amount = size / 1024;
   let unit = 0;
   while (amount >= 1024 && SIZE_UNITS[unit] !== largest) {

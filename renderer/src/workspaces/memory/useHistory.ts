@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { DAY_MS } from "#common/periods.ts";
 import { errorText, useLatest } from "#ui/index.ts";
-import { historyBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
+import { agentsBridge, historyBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
 
 type ConversationRow = Result<"history.list">["conversations"][number];
 export type Conversation = Result<"history.get">["conversation"];
@@ -135,6 +135,14 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
   const reload = useCallback(() => setReloads((count) => count + 1), []);
   // Conversations also come from the account, and from the user's other devices.
   useEffect(() => historyBridge.onChanged(reload), [reload]);
+  // What an agent has found is kept as a conversation.
+  useEffect(
+    () =>
+      agentsBridge.onEvent(({ name }) => {
+        if (name === "run.finished") reload();
+      }),
+    [reload],
+  );
   useEffect(
     () =>
       retrievalBridge.onIndexProgress(({ phase }) => {
