@@ -276,3 +276,13 @@ test("one damaged turn hides no other, and deleting all does not claim to have r
   await expect(removeAll(computer)).rejects.toMatchObject({ code: "VAULT_CORRUPT" });
   expect(await titles()).toEqual([]);
 });
+
+test("many changes of the vault in a row are taken over in one go, so that the history's page waits for one only", async () => {
+  const { store, shared, say, titles } = await startComputer();
+  await store.ensurePersonalVault();
+  await say("s1", "Geese");
+  const read = vi.spyOn(store, "readBundles");
+  await Promise.all(Array.from({ length: 50 }, () => shared.catchUp()));
+  expect(read.mock.calls.length).toBeLessThanOrEqual(2);
+  expect(await titles()).toEqual(["Geese"]);
+});

@@ -219,6 +219,9 @@ export function createSharedHistory({
     return new Set(turns.filter(isPrivate).map(conversationOf)).size;
   }
 
+  /** Each change of the vault asks for this, and one run that has yet to begin serves them all. */
+  let nextCatchUp: Promise<void> | undefined;
+
   return {
     async keep(turn, mode) {
       try {
@@ -263,6 +266,12 @@ export function createSharedHistory({
         };
       }),
 
-    catchUp: () => inTurn(bringUpToDate),
+    catchUp() {
+      nextCatchUp ??= inTurn(() => {
+        nextCatchUp = undefined;
+        return bringUpToDate();
+      });
+      return nextCatchUp;
+    },
   };
 }

@@ -14,6 +14,8 @@ type Device = Result<"sync.listDevices">["devices"][number];
 
 const REMOVAL_NOTE =
   "Removing a device re-wraps the keys. That device stops receiving new changes immediately and cannot read anything written after now.";
+const GIVE_AWAY_NOTE =
+  "Giving a computer away? Remove it here on another of your devices, press “Remove all local” on its own Memory page, and erase its disk: until then its keys and your recovery phrase stay on it.";
 const CODE_LENGTH = 8;
 
 /** Why a device may be one that no longer exists. */
@@ -121,6 +123,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
         ))}
       </ul>
       <p className="note">{REMOVAL_NOTE}</p>
+      <p className="note">{GIVE_AWAY_NOTE}</p>
       {blocked && <StatusLine>Back up your recovery phrase before adding another device.</StatusLine>}
       <div className="pairing">
         <form className="stack" onSubmit={approve}>

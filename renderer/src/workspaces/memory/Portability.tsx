@@ -98,8 +98,9 @@ export function Portability({
     const subject = tool ? `${toolLabel(tool)} conversations` : "all conversations";
     const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally.`;
     const kept =
-      (isPaired ? " Your other devices keep theirs." : "") +
-      (hasAccountCopies ? " Your account keeps the conversations that it has." : "");
+      (isPaired ? " Your other devices keep theirs. What you say there from now on still comes here." : "") +
+      (hasAccountCopies ? " Your account keeps the conversations that it has." : "") +
+      (tool ? "" : " Before you give this computer away, see Settings, Vaults.");
     if (!(await confirmed(question + kept, "Remove"))) return;
     void run("remove-all", async () => {
       const { retracted } = await historyBridge.retractAll(tool || undefined);
