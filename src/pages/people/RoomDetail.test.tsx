@@ -45,13 +45,14 @@ test("whoever is removed from a space learns it in the open room", async () => {
   members.add(team.id, ben.id, "member");
   await signInAs(ben);
   renderPage(<RoomDetail />, { at: `/${team.id}/${room.id}`, path: ":spaceId/:roomId" });
-  await screen.findByLabelText("Message");
+  await userEvent.type(await screen.findByLabelText("Message"), "Half a message");
   await waitFor(() => expect(streams).not.toHaveLength(0));
   await act(async () => streams[0]?.onopen?.(new Event("open")));
 
   members.remove(account.id, team.id, ben.id);
   await act(async () => streams[0]?.onerror?.(new Event("error")));
   await screen.findByText("Space not found");
+  screen.getByText("Half a message");
 });
 
 test("who may only read a room finds no field to write in, until their role changes", async () => {

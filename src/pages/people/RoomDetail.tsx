@@ -7,6 +7,7 @@ import { Button, cx, LoadingState, SvgIcon, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { UnsentText } from "../../components/UnsentText.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";
 import { useCatchUp } from "../../lib/useCatchUp.ts";
 import { useEventStream } from "../../lib/useEventStream.ts";
@@ -48,6 +49,7 @@ export default function RoomDetail() {
         <PageIntro trail={<Link to="/app/rooms">Spaces</Link>} title="Space not found">
           It no longer exists, or you no longer take part in it.
         </PageIntro>
+        {roomId && <UnsentText draft={`room:${roomId}`} reason="Not sent." />}
       </div>
     );
 

@@ -30,6 +30,7 @@ import "./parts/parts.css";
 import "./whiteboards/whiteboards.css";
 
 const UNTITLED = "Untitled whiteboard";
+const NOT_SAVED = "This was not saved on the whiteboard.";
 const CONNECTION_BADGES = {
   open: <Badge tone="good">live</Badge>,
   reconnecting: <Badge tone="warning">reconnecting…</Badge>,
@@ -105,6 +106,7 @@ function OpenWhiteboard({ id }: { id: string }) {
         <PageIntro trail={<Link to="/app/whiteboards">Whiteboards</Link>} title="Whiteboard not found">
           It no longer exists, or you no longer take part in it.
         </PageIntro>
+        <UnsentText draft={refusedDraft(id)} reason={NOT_SAVED} />
       </div>
     );
 
@@ -129,7 +131,7 @@ function OpenWhiteboard({ id }: { id: string }) {
         {saveProblem && <AlertLine>{saveProblem}</AlertLine>}
         {!isReadOnly && <DeletedBlocks board={board} />}
         {refusal && <AlertLine onDismiss={board.clearRefusal}>{refusal}</AlertLine>}
-        <UnsentText draft={refusedDraft(id)} reason="This was not saved on the whiteboard." />
+        <UnsentText draft={refusedDraft(id)} reason={NOT_SAVED} />
         {renameError && <AlertLine onRetry={() => rename(data?.title ?? "")}>{renameError}</AlertLine>}
         {inviteLink && (
           <Notice

@@ -86,6 +86,8 @@ export function createLiveBoard(boardId: string) {
       if (cursors.delete(frame.user_id)) showCursors();
     } else if (frame.type === "removed") {
       socket?.close();
+      for (const lost of sync.takeUnconfirmed())
+        if (lost.type === "object_update") keepRefused(lost.data, lost.base);
       store.setState({ isRemoved: true });
     } else {
       if (frame.type === "refused") store.setState({ refusal: frame.message });
@@ -119,7 +121,9 @@ export function createLiveBoard(boardId: string) {
   }
 
   function save(block: WhiteboardBlock, base?: Record<string, unknown>): void {
-    if (JSON.stringify(block).length > MAX_BLOCK_LENGTH) {
+    // The field in which the user was writing goes away, and hands over its last words.
+    if (store.getState().isRemoved) keepRefused(block, base);
+    else if (JSON.stringify(block).length > MAX_BLOCK_LENGTH) {
       store.setState({ refusal: BLOCK_TOO_LARGE });
       keepRefused(block, base);
     } else
