@@ -237,6 +237,27 @@ test("Claude keeps another vendor's program's conversation in its cache, and rea
   expect(vendors.questions[1]?.body).toMatchObject({ cache_control: { type: "ephemeral" } });
 });
 
+test("calls that a vendor writes at the same time reach a program one after the other", async () => {
+  const write = (index: number, input: string, id?: string) => {
+    const called = { index, ...(id && { id }), function: { ...(id && { name: id }), arguments: input } };
+    return `data: ${JSON.stringify({ choices: [{ delta: { tool_calls: [called] } }] })}\n\n`;
+  };
+  const end = `data: ${JSON.stringify({ choices: [{ delta: {}, finish_reason: "tool_calls" }] })}\n\n`;
+  const calls = [
+    write(0, "", "read"),
+    write(1, "", "list"),
+    write(0, '{"a":'),
+    write(1, '{"b":'),
+    write(0, "1}"),
+  ];
+  vendors.answerNext({ contentType: "text/event-stream", pieces: [...calls, write(1, "2}"), end] });
+  const reply = await (await ask("openai", { stream: true })).text();
+  const read = Array.from(reply.matchAll(/"name":"(\w+)"|"partial_json":("(?:[^"\\]|\\.)*")/g));
+  expect(read.map(([, name, json]) => name ?? JSON.parse(String(json))).join("")).toBe(
+    'read{"a":1}list{"b":2}',
+  );
+});
+
 test("a program reads each time why its own request was refused", async () => {
   const refuse = (message: string) => ({ status: 400, body: { type: "error", error: { message } } });
   const limit = "max_tokens: 100000 > 64000, which is the maximum for this model";

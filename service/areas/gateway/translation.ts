@@ -1,10 +1,11 @@
 /** A vendor's answer on its way into another form: read in pieces, with what was hidden put back, and checked by rules. */
+import { parseJson } from "#common/normalise.ts";
 import type { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import { refuse } from "../../errors.ts";
 import type { TurnPolicies } from "../../services/assistant/rules/policies.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import { collect, type Piece } from "./dialects/dialect.ts";
-import { createAnswerRevealer, PLAIN_TEXT } from "./texts.ts";
+import { createAnswerRevealer, type Expected, PLAIN_TEXT } from "./texts.ts";
 import { createArgumentsRevealer } from "./toolCalls.ts";
 
 type Pieces = AsyncIterable<Piece> | Iterable<Piece>;
@@ -40,48 +41,85 @@ export async function* endInTime(
   yield* release(held);
 }
 
-/** Calls get the numbers 0, 1, 2 …: vendors count them in different ways. */
+type CallPiece = Extract<Piece, { kind: "call" }>;
+
+interface OpenCall {
+  readonly piece: CallPiece;
+  readonly input: ReturnType<typeof createStreamRevealer>;
+  received: string;
+}
+
+/**
+ * Some vendors write several calls at a time, and count them in different ways. Programs read one after the other, with the
+ * numbers 0, 1, 2 …, so a call waits until the arguments of the one before it are whole.
+ */
+function createCallOrder(reveal: Screen["reveal"], { schemas }: Expected, release: (piece: Piece) => void) {
+  const byIndex = new Map<number, OpenCall>();
+  /** The first one is being read. */
+  const open: OpenCall[] = [];
+  let count = 0;
+
+  function start({ piece, input, received }: OpenCall): void {
+    release(piece);
+    input.push(received);
+  }
+  const isWhole = ({ received }: OpenCall) => received.endsWith("}") && parseJson(received) !== undefined;
+  function proceed(isEnd = false): void {
+    while (open[0] && (isEnd || (open.length > 1 && isWhole(open[0])))) {
+      open.shift()?.input.flush();
+      if (open[0]) start(open[0]);
+    }
+  }
+
+  return {
+    begin(piece: CallPiece): void {
+      // Some repeat its name with each of its pieces.
+      if (byIndex.get(piece.index)?.piece.id === piece.id) return;
+      const index = count++;
+      const input = createArgumentsRevealer(reveal, schemas.get(piece.name), (text) =>
+        release({ kind: "input", index, text }),
+      );
+      const call = { piece: { ...piece, index }, input, received: "" };
+      byIndex.set(piece.index, call);
+      open.push(call);
+      if (open[0] === call) start(call);
+      proceed();
+    },
+    add({ index, text }: Extract<Piece, { kind: "input" }>): void {
+      const call = byIndex.get(index);
+      if (!call) return;
+      call.received += text;
+      if (open[0] === call) call.input.push(text);
+      proceed();
+    },
+    end: () => proceed(true),
+  };
+}
+
 export async function* revealPieces(
   pieces: Pieces,
   reveal: Screen["reveal"],
   expected = PLAIN_TEXT,
 ): AsyncGenerator<Piece> {
-  const numbers = new Map<number, number>();
-  const numberOf = (index: number) => {
-    const number = numbers.get(index) ?? numbers.size;
-    numbers.set(index, number);
-    return number;
-  };
   let released: Piece[] = [];
-  const text = createAnswerRevealer(reveal, expected, (piece) =>
-    released.push({ kind: "text", text: piece }),
-  );
-  /** Some vendors write several calls at a time. */
-  const inputs = new Map<number, ReturnType<typeof createStreamRevealer>>();
-  const openInput = (index: number, tool: string) =>
-    createArgumentsRevealer(reveal, expected.schemas.get(tool), (piece) =>
-      released.push({ kind: "input", index, text: piece }),
-    );
+  const release = (piece: Piece) => void released.push(piece);
+  const words = createAnswerRevealer(reveal, expected, (text) => release({ kind: "text", text }));
+  const calls = createCallOrder(reveal, expected, release);
   for await (const piece of pieces) {
-    if (piece.kind !== "text") text.flush();
-    if (piece.kind === "text") text.push(piece.text);
-    else if (piece.kind === "stop") {
-      for (const input of inputs.values()) input.flush();
-      released.push(piece);
-    } else {
-      const index = numberOf(piece.index);
-      for (const [other, input] of inputs) if (other !== index) input.flush();
-      if (piece.kind === "input") inputs.get(index)?.push(piece.text);
-      else {
-        inputs.set(index, openInput(index, piece.name));
-        released.push({ ...piece, index });
-      }
+    if (piece.kind === "text") calls.end();
+    else words.flush();
+    if (piece.kind === "text") words.push(piece.text);
+    else if (piece.kind === "call") calls.begin(piece);
+    else if (piece.kind === "input") calls.add(piece);
+    else {
+      calls.end();
+      release(piece);
     }
     yield* released;
     released = [];
   }
-  text.flush();
-  for (const input of inputs.values()) input.flush();
+  words.flush();
+  calls.end();
   yield* released;
 }
 
