@@ -5,6 +5,7 @@
 import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { HELP_ARTICLES, type HelpArticle } from "#common/help/articles.ts";
 import { formatHelpInline, type HelpBlock, parseHelpMarkdown } from "#common/help/markdown.ts";
+import { VENDOR_IDS } from "#common/vendors.ts";
 import { migrate } from "#node/database.ts";
 import { compareVectors } from "#node/recall/vectors.ts";
 import { indexTermsOf, isCommonWord, questionTermsOf } from "#node/recall/words.ts";
@@ -80,9 +81,15 @@ export function passagesOf(article: HelpArticle): Passage[] {
 type Subjects = ReadonlySet<string>;
 type Words = ReadonlyMap<string, number>;
 
-/** "Log out" and "turn off" are one word each, and "settings" are no form of "set". */
+const VENDOR_NAMES = new RegExp(`\\b(?:${VENDOR_IDS.join("|")})\\b`, "gi");
+/**
+ * "Log out" and "turn off" are one word each, "settings" are no form of "set", and "Windows" none of "window".
+ * Whoever speaks of one vendor means what holds for any.
+ */
 const join = (text: string) =>
   text
+    .replace(VENDOR_NAMES, "$& vendor")
+    .replace(/\bwindows\b/gi, "macos")
     .replace(/\b(log|sign)(?:ged|ging|ned|ning)? (in|out)\b/gi, "$1$2")
     .replace(/\bsettings\b/gi, "preferences")
     .replace(/\b(turn|switch)(?:ed|ing)? (?:it |this |that )?off\b/gi, "disable")

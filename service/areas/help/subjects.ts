@@ -13,9 +13,9 @@ const STOP_WORDS = new Set(
     .map(stemmer),
 );
 
-/** What one can do with almost anything: "delete" says less of the subject than "memory". */
+/** What one can do with almost anything, and when: "delete" and "week" say less of the subject than "memory". */
 const ACTIONS = new Set(
-  "delete disable enable add connect change create open start show choose select save set install read write use start"
+  "delete disable enable add connect change create open start show choose select save set install read write use start old today week month"
     .split(" ")
     .map(stemmer),
 );
@@ -40,6 +40,7 @@ export const SYNONYMS = `
   mail email
   export download
   data stuff
+  macos mac linux
   import migrate migration transfer
   remember memory memories recall fact forgot
   model models llm

@@ -56,7 +56,7 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadPrefe
         </SettingsRow>
         {chosen && !canAnswer(models, chosen.vendor) && (
           <Notice kind="warning">
-            {vendorLabel(chosen.vendor)} can't answer you yet, so another model does. Its key belongs under{" "}
+            {vendorLabel(chosen.vendor)} has no key here, so another vendor answers. Add one under{" "}
             <Link to="/app/settings/plan?section=providers">Model vendors</Link>.
           </Notice>
         )}

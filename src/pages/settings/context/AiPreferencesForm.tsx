@@ -2,7 +2,7 @@
 
 import { useState } from "react";
 import { Link } from "react-router";
-import { type AccountPreferences, formatAIPreference, PROMPT_DEFAULT_KEYS } from "#common/preferences.ts";
+import { formatAIPreference, PROMPT_DEFAULT_KEYS } from "#common/preferences.ts";
 import { Button, ChoiceList, SaveButton, Select, SwitchRow, useAction, useLoad } from "#ui/index.ts";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
@@ -10,15 +10,15 @@ import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import {
   clearRoutingTelemetry,
   loadAppPrefs,
-  loadPreferences,
+  loadPreferencesWithModels,
   type PreferenceChange,
   savePreferences,
 } from "../api.ts";
 import { FavoritesManager } from "../chat/FavoritesManager.tsx";
+import { canAnswer, listVendorChoices } from "../local/vendorChoices.ts";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 import {
   AI_MODES,
-  PREFERRED_VENDORS,
   PROMPT_DEFAULT_LABELS,
   QUALITY_SWITCHES,
   RESPONSE_STYLE_CHOICES,
@@ -72,7 +72,11 @@ function PlanExecution() {
   return data ? PLAN_EXECUTIONS[data.prefs.plan_approval_policy ?? "risky"] : "…";
 }
 
-function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferences }) {
+function Form({
+  stored,
+  models,
+  onTelemetryCleared,
+}: Props & Awaited<ReturnType<typeof loadPreferencesWithModels>>) {
   const form = useRecordForm(
     "settings:ai-preferences",
     stored,
@@ -83,6 +87,9 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
   const { save, change } = form;
   const values = toFormValues(form.values);
   const { mode, vendor } = values;
+  // Whoever turns to one AI should get an answer from it.
+  const answering = models.find((model) => model.available)?.vendor ?? vendor;
+  const proposed = mode.startsWith("solo") || canAnswer(models, vendor) ? vendor : answering;
 
   return (
     <div className="settings-stack">
@@ -91,14 +98,14 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
           label="AI mode"
           value={mode}
           options={AI_MODES}
-          onPick={(picked) => change({ ai_preference: formatAIPreference(picked, vendor) })}
+          onPick={(picked) => change({ ai_preference: formatAIPreference(picked, proposed) })}
         />
         {mode.startsWith("solo") && (
           <SettingsRow label="Preferred vendor">
             <Select<string>
               aria-label="Preferred vendor"
               value={vendor}
-              options={PREFERRED_VENDORS}
+              options={listVendorChoices(models, [vendor])}
               onPick={(picked) => change({ ai_preference: formatAIPreference(mode, picked) })}
             />
           </SettingsRow>
@@ -169,10 +176,10 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
 }
 
 export function AiPreferencesForm(props: Props) {
-  const preferences = useLoad(loadPreferences);
+  const preferences = useLoad(loadPreferencesWithModels);
   return (
     <WhenLoaded query={preferences} what="your AI preferences">
-      {(stored) => <Form stored={stored} {...props} />}
+      {(loaded) => <Form {...loaded} {...props} />}
     </WhenLoaded>
   );
 }

@@ -7,7 +7,6 @@ import {
   type PromptDefaults,
   parseAIPreference,
 } from "#common/preferences.ts";
-import { vendorLabel } from "#common/vendors.ts";
 
 export const AI_MODES = [
   {
@@ -31,10 +30,6 @@ export const AI_MODES = [
     note: "Run the same prompt through multiple models and compare.",
   },
 ] as const;
-
-export const PREFERRED_VENDORS = (["anthropic", "openai", "google", "deepseek"] as const).map(
-  (id) => [id, vendorLabel(id)] as const,
-);
 
 export const RESPONSE_STYLE_CHOICES = [
   {
