@@ -1,6 +1,7 @@
 /** The sections of a trace that tell who answered, under which rules, how fast and at what cost. */
 
 import { Flag, Scissors, Zap } from "lucide-react";
+import { markEstimate } from "#common/figures.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { isSafeUrl } from "#ui/helpers/isSafeUrl.ts";
 import { Badge, SvgIcon } from "#ui/index.ts";
@@ -114,7 +115,11 @@ export function CostSection({ trace: { usage, cache_hit, latency_ms } }: { trace
       <FactList
         facts={{
           Tokens: usage.input_tokens == null && grouped(usage.total_tokens),
-          Cost: usage.cost_usd != null && <span className="cost">{dollars(usage.cost_usd)}</span>,
+          Cost: usage.cost_usd != null && (
+            <span className="cost">
+              {markEstimate(String(dollars(usage.cost_usd)), usage.cost_unknown === true)}
+            </span>
+          ),
           Latency: milliseconds(latency_ms),
         }}
       />

@@ -9,5 +9,9 @@ export function addUsage(one: Usage | null | undefined, other: Usage): Usage {
     sum("output_tokens"),
     sum("cost_usd"),
   ];
-  return { ...one, input_tokens, output_tokens, total_tokens: input_tokens + output_tokens, cost_usd };
+  const cost_unknown = one?.cost_unknown || other.cost_unknown;
+  return {
+    ...{ ...one, input_tokens, output_tokens, total_tokens: input_tokens + output_tokens, cost_usd },
+    ...(cost_unknown && { cost_unknown }),
+  };
 }

@@ -53,7 +53,7 @@ export type TracedReply = TimingFields &
         | "total_tokens"
         | "cost_usd",
         number
-      >
+      > & { cost_unknown: boolean }
     >;
     cache_hit: boolean;
     latency_ms: number;

@@ -2,7 +2,7 @@
 
 import { Suspense } from "react";
 import { Link } from "react-router";
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatFixedUsd, markEstimate } from "#common/figures.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { Badge, Button, cx, Notice, textDirection } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
@@ -143,7 +143,7 @@ function ReplyHeader({ msg, switchedFrom, modelNames }: MessageItemProps) {
       <span className="reply__end">
         {typeof usage?.total_tokens === "number" && <span>{usage.total_tokens.toLocaleString()} tokens</span>}
         {typeof usage?.cost_usd === "number" && (
-          <span className="cost">{formatFixedUsd(usage.cost_usd)}</span>
+          <span className="cost">{markEstimate(formatFixedUsd(usage.cost_usd), usage.cost_unknown)}</span>
         )}
       </span>
     </header>

@@ -1,7 +1,7 @@
 /** What the page tells about a finished answer: notices above the thread, and lines of the session log. */
 
 import type { OrchestrateResult } from "#common/chat/wire.ts";
-import { formatFixedUsd } from "#common/figures.ts";
+import { formatFixedUsd, markEstimate } from "#common/figures.ts";
 import { pluralize } from "#common/text.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { streamErrorMessage } from "../../../lib/api/errors.ts";
@@ -69,7 +69,7 @@ function answerLine({ attribution, vendor, model, usage, latency_ms }: Orchestra
     input != null && output != null
       ? `${input.toLocaleString()}↑ ${output.toLocaleString()}↓ (${tokens})`
       : total > 0 && tokens,
-    cost > 0 && formatFixedUsd(cost),
+    cost > 0 && markEstimate(formatFixedUsd(cost), usage?.cost_unknown),
     latency && `${latency}ms`,
   ];
   return parts.filter(Boolean).join(" — ");

@@ -32,6 +32,8 @@ export function ChatControlStrip() {
   const shared = useChat((state) => state.shared);
   const anonymous = useChat(isAnonymous);
   const isPaired = usePrivatePlane() === "private-synced";
+  // The choice leads to another model from then on.
+  const retired = useChat((state) => state.thread.findLast(({ meta }) => meta)?.meta?.retired);
   const [openItem, setOpenItem] = useState<OpenItem | null>(null);
   const [openModels, setOpenModels] = useState(0);
   const buttons = {
@@ -79,7 +81,7 @@ export function ChatControlStrip() {
       <ModelSwitcher
         openSignal={openModels}
         isPrivate={mode === "private"}
-        revision={`${anonymous} ${shared?.revision}`}
+        revision={`${anonymous} ${shared?.revision} ${retired}`}
         onActiveChange={(activeModel) => workbench.store.setState({ activeModel })}
       />
       <ControlStripPill
