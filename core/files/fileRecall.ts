@@ -13,7 +13,7 @@ import { joinPassages, splitPassages } from "#node/recall/passages.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
 import { MAX_FILE_CHARACTERS, READ_BYTES } from "./contextText.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
-import { MAX_FILES, readText, textFiles } from "./textFiles.ts";
+import { MAX_FILE_BYTES, MAX_FILES, readText, textFiles } from "./textFiles.ts";
 
 type Entry = Pick<IndexedPathEntry, "path" | "sourceType">;
 
@@ -33,17 +33,21 @@ export interface FilePassages {
 
 /** Of all files together. */
 const CHARACTERS = 3_600;
-/** So long a question waits while many files are read for the first time; then those that are known count. */
-const PATIENCE_MS = 1_000;
+/**
+ * So long a question waits while many files are read for the first time; then those that are known count. A busy computer
+ * takes several seconds, and an answer without the files would be wrong.
+ */
+const PATIENCE_MS = 10_000;
 const READ_TOGETHER = 32;
 /** Once very many are read, each question waits only so long for what has changed among them. */
-const FOLLOWING_PATIENCE_MS = 200;
+const FOLLOWING_PATIENCE_MS = 2_000;
 const VERY_MANY = 1_000;
 
 const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => []);
 
 async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
-  if (sourceType === "folder") yield* textFiles(path, { list: listReadable });
+  if (sourceType === "folder")
+    yield* textFiles(path, { list: listReadable, most: Number.POSITIVE_INFINITY, areSizesUnchecked: true });
   else yield path;
 }
 
@@ -78,7 +82,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
 
   async function follow(path: string, added: string): Promise<boolean> {
     const info = await stat(path).catch(() => undefined);
-    if (!info) return false;
+    if (!info?.isFile() || (path !== added && info.size > MAX_FILE_BYTES)) return false;
     const state = `${info.mtimeMs} ${info.size}`;
     if (known.get(path)?.state === state) return true;
     const text = await readText(path, READ_BYTES).catch(() => undefined);

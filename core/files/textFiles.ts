@@ -11,7 +11,7 @@ import { isCredentialFolder, isSensitivePath } from "#node/sensitivePaths.ts";
 
 /** Of all added folders together: each question looks whether one of them has changed. */
 export const MAX_FILES = 10_000;
-const MAX_FILE_BYTES = 512 * 1024;
+export const MAX_FILE_BYTES = 512 * 1024;
 
 const SKIP_DIRS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
 const CODE = /.\.(?:[cm]?js|jsx|tsx?|py|go|rs)$/is;
@@ -28,8 +28,11 @@ export async function leadsToSecrets(path: string): Promise<boolean> {
 }
 
 /** A link leads anywhere. Of all else in a folder, the folder's own place tells where it lies. */
-async function isReadableText(path: string, realPath: string, isLink: boolean): Promise<boolean> {
-  if (isLink ? await leadsToSecrets(path) : isSensitivePath(path) || isSensitivePath(realPath)) return false;
+async function isAllowed(path: string, realPath: string, isLink: boolean): Promise<boolean> {
+  return isLink ? !(await leadsToSecrets(path)) : !isSensitivePath(path) && !isSensitivePath(realPath);
+}
+
+async function isSmallFile(path: string): Promise<boolean> {
   const info = await stat(path).catch(() => undefined);
   return info?.isFile() === true && info.size <= MAX_FILE_BYTES;
 }
@@ -44,6 +47,8 @@ export interface LeftOut {
 interface TextFilesOptions {
   readonly list?: (folder: string) => Promise<Dirent[]>;
   readonly most?: number;
+  /** The caller looks at each file itself, and leaves out what is large or none. */
+  readonly areSizesUnchecked?: boolean;
   /** Is filled. Without it the walk ends with the last file that is read. */
   readonly leftOut?: LeftOut;
 }
@@ -55,12 +60,14 @@ export async function* textFiles(
     list = (folder) => readdir(folder, { withFileTypes: true }),
     most = MAX_FILES,
     leftOut,
+    areSizesUnchecked = false,
   }: TextFilesOptions = {},
 ): AsyncGenerator<string> {
   let left = most;
   const isText = async (entry: Dirent, folder: string, realFolder: string) =>
     (isCode(entry.name) || NOTE.test(entry.name)) &&
-    (await isReadableText(join(folder, entry.name), join(realFolder, entry.name), entry.isSymbolicLink()));
+    (await isAllowed(join(folder, entry.name), join(realFolder, entry.name), entry.isSymbolicLink())) &&
+    (areSizesUnchecked || (await isSmallFile(join(folder, entry.name))));
   async function* visit(folder: string, realFolder: string): AsyncGenerator<string> {
     for (const entry of await list(folder)) {
       if (left === 0 && !leftOut) return;
