@@ -3,13 +3,14 @@ import { X } from "lucide-react";
 import { type ChangeEvent, memo, useEffect } from "react";
 import { IconButton } from "#ui/index.ts";
 import { CONTENT_MAX, type DesktopWhiteboardBlock, TITLE_MAX, wordsOf, X_MAX, Y_MAX } from "./blocks.ts";
+import type { Typing } from "./ownEdits.ts";
 import { useSteadyCaret } from "./useSteadyCaret.ts";
 
 interface BlockInput {
   block: DesktopWhiteboardBlock;
   /** The user has just added it, and it may lie under others until it has the focus. */
   fresh: boolean;
-  onWrite(block: DesktopWhiteboardBlock, caret?: number): void;
+  onWrite(block: DesktopWhiteboardBlock, typing: Typing): void;
   onRemove(id: string): void;
 }
 
@@ -26,7 +27,7 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
     if (fresh) titleCaret.ref.current?.select();
   }, [fresh, titleCaret.ref]);
   const write = (changes: Partial<DesktopWhiteboardBlock>, caret?: number | null) =>
-    onWrite({ ...block, ...changes }, caret ?? undefined);
+    onWrite({ ...block, ...changes }, { seen: block, caret: caret ?? undefined });
   const number = (field: "x" | "y") => (event: ChangeEvent<HTMLInputElement>) =>
     write({ [field]: Number(event.target.value) });
 

@@ -150,7 +150,7 @@ async function writeTogether(start: string, people: { at: number; says: string }
     if (letter) {
       const text = before.text.slice(0, writer.caret) + letter + before.text.slice(writer.caret);
       writer.caret += 1;
-      writer.write(block("note", text), writer.caret);
+      writer.write(block("note", text), { caret: writer.caret });
     } else {
       writer.waiting.shift()?.();
       writer.caret = moveCaret(writer.caret, before, readWords(writer));
@@ -190,6 +190,20 @@ test("what each of three people writes in one go at one place stays in one piece
     if (!says.every((one) => texts[0]?.includes(one))) broken.push(texts[0] ?? "");
   }
   expect(broken).toEqual([]);
+});
+
+test("what others wrote since the note was drawn is not deleted by the next key press", async () => {
+  const service = createService();
+  const [mine, theirs] = [service.join().open(), service.join().open()];
+  await settle();
+  mine.write(block("note", "Lamps"));
+  await settle();
+  const [seen] = mine.blocks() as [DesktopWhiteboardBlock];
+  theirs.write(block("note", "Twelve Lamps"), { caret: 7 });
+  await settle();
+  mine.write({ ...seen, content: "Lamps!" }, { seen, caret: 6 });
+  await settle();
+  for (const board of [mine, theirs]) expect(board.blocks()[0]?.content).toBe("Twelve Lamps!");
 });
 
 test("what could not be sent is there again when the board is opened the next time", async () => {

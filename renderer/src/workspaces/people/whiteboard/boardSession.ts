@@ -7,7 +7,7 @@ import { createBase64Reader, toBase64 } from "#ui/helpers/base64.ts";
 import { errorText } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { createBlockReader, type DesktopWhiteboardBlock, normalizeWhiteboardBlock } from "./blocks.ts";
-import { createOwnEdits } from "./ownEdits.ts";
+import { createOwnEdits, type Typing } from "./ownEdits.ts";
 import { createUnsent, type Unsent } from "./unsent.ts";
 
 export type WhiteboardConnectionState = "connecting" | "reconnecting" | "live" | "offline";
@@ -174,10 +174,9 @@ export function openBoard({
   return {
     /** The blocks as they are drawn; the same list as long as nothing has changed. */
     blocks: readBlocks,
-    /** The caret stands behind what was typed. */
-    write(block: DesktopWhiteboardBlock, caret?: number): void {
+    write(block: DesktopWhiteboardBlock, typing?: Typing): void {
       const sound = normalizeWhiteboardBlock(block);
-      if (sound) change(() => ownEdits.type(sound.id, sound, caret));
+      if (sound) change(() => ownEdits.type(sound.id, sound, typing));
     },
     /** For when the service is known to answer again: a board that has given up tries anew. */
     resume(): void {

@@ -15,6 +15,13 @@ interface Edit {
   readonly after: string;
 }
 
+export interface Typing {
+  /** The block as it was drawn when the user typed. Others may have changed it since. */
+  readonly seen?: DesktopWhiteboardBlock;
+  /** It stands behind what was typed. */
+  readonly caret?: number | undefined;
+}
+
 interface History {
   /** What was typed here, one key press each. */
   edits: Edit[];
@@ -113,16 +120,17 @@ export function createOwnEdits(document: Y.Doc, map: Y.Map<string>) {
 
   return {
     /** Writes what the user has just typed. */
-    type(key: string, block: DesktopWhiteboardBlock, caret?: number): void {
+    type(key: string, block: DesktopWhiteboardBlock, { seen, caret }: Typing = {}): void {
       const [before, id] = [map.get(key), currentOf(key)?.lastId];
-      const seen = before === undefined ? undefined : parseBlock(before);
-      if (before === undefined || !seen || !id) {
+      const drawn = seen ?? parseBlock(before);
+      if (before === undefined || !drawn || !id) {
         map.set(key, JSON.stringify(block));
         return;
       }
-      const after = writeBlock(block, (field) =>
-        writeWords(wordsOf(seen, field), block[field], writer, caret),
+      const typed = writeBlock(block, (field) =>
+        writeWords(wordsOf(drawn, field), block[field], writer, caret),
       );
+      const after = repeatEdit(before, { before: JSON.stringify(drawn), after: typed });
       const history = histories.get(key) ?? { edits: [], versions: [{ id, count: 0 }] };
       history.edits.push({ before, after });
       write(key, after, history);
