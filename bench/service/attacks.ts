@@ -111,5 +111,13 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
     upload([{ role: "user", content: textOf(50 * MB) }]),
   ),
   "40 uploads that never end": leaveUploadsOpen,
+  "a question without a blank or a full stop": repeat(
+    "/api/v1/orchestrate",
+    JSON.stringify({ prompt: "語".repeat(300_000), session_id: randomUUID() }),
+  ),
+  "a routine that is nested without end": repeat(
+    "/api/v1/routines/import",
+    JSON.stringify({ yaml: `x: ${"[".repeat(199_000)}` }),
+  ),
   "small frames to a whiteboard": floodWhiteboard,
 };
