@@ -6,6 +6,7 @@ import { asRecord, asText, parseJson } from "#common/normalise.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { findMostCharacters } from "#node/vendors/capabilities.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
+import { hideCredential } from "#node/vendors/refusals.ts";
 import { readEventData } from "#node/vendors/replies.ts";
 import type { VendorProtocol } from "#node/vendors/vendors.ts";
 import { describeFailure } from "../../dialectErrors.ts";
@@ -68,6 +69,9 @@ export const passHeaders = ({ headers }: Response): Record<string, string> =>
 const brokeOff = (reason = "The model's vendor broke off its answer.") =>
   refuse(502, "provider_broke_off", reason);
 
+const brokeOffBecause = (reason: string) =>
+  brokeOff(`The model's vendor broke off its answer: ${reason.slice(0, 300)}`);
+
 export const writeError = (form: Form, data: object): string =>
   writeEvent({ ...(FORMS[form].name === "anthropic" && { name: "error" }), data });
 
@@ -95,7 +99,7 @@ async function* follow(
   try {
     yield* texts;
     // The program reads in its own way that a passed answer is not whole.
-    errorCode = meter.hasFailed() || !meter.hasEnded() ? "PROVIDER_BROKE_OFF" : undefined;
+    errorCode = meter.findFailure() !== undefined || !meter.hasEnded() ? "PROVIDER_BROKE_OFF" : undefined;
   } catch (failure) {
     if (relay.signal.aborted) return;
     errorCode = failure instanceof Refusal && failure.status < 500 ? undefined : "PROVIDER_BROKE_OFF";
@@ -115,7 +119,7 @@ async function readWhole<Result>(
   let errorCode: string | undefined = "PROVIDER_BROKE_OFF";
   try {
     const result = await read(await response.text());
-    if (!meter.hasFailed()) errorCode = undefined;
+    if (meter.findFailure() === undefined) errorCode = undefined;
     return result;
   } catch (failure) {
     if (relay.signal.aborted) errorCode = "ABORTED";
@@ -233,6 +237,7 @@ export async function translateAnswer(
   const { relay, form, body, isStream, sentLength, response, record, stop } = exchange;
   const { screen, candidate } = relay;
   const meter = createMeter(modelOf(candidate), FORMATS[protocol], sentLength);
+  const { credential } = candidate.connection;
   const ending = {
     stop: question.stop,
     mostCharacters: findMostCharacters(modelOf(candidate), question),
@@ -243,7 +248,9 @@ export async function translateAnswer(
       if (part === "[DONE]") continue;
       const event = parseJson(part);
       const pieces = meter.take(asRecord(event));
-      if (event === undefined || meter.hasFailed()) throw brokeOff();
+      const failure = meter.findFailure();
+      if (failure !== undefined) throw brokeOffBecause(hideCredential(failure, credential));
+      if (event === undefined) throw brokeOff();
       yield* pieces;
     }
     if (!meter.hasEnded()) throw brokeOff();

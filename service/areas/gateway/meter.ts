@@ -15,7 +15,7 @@ export function createMeter(
   let counts: Json = {};
   let receivedLength = 0;
   let isWhole = false;
-  let hasFailed = false;
+  let failure: string | undefined;
   return {
     /** Takes a whole reply or one event, and answers what it adds. */
     take(part: Json): Piece[] {
@@ -23,14 +23,14 @@ export function createMeter(
       return readPieces(format, part).flatMap((piece): Piece[] => {
         if (piece.kind === "text" || piece.kind === "input") receivedLength += piece.text.length;
         if (piece.kind === "stop") isWhole = true;
-        if (piece.kind === "failure") hasFailed = true;
+        if (piece.kind === "failure") failure = piece.reason;
         if (piece.kind === "refusal") return [{ kind: "text", text: piece.text }];
         return piece.kind === "failure" ? [] : [piece];
       });
     },
     hasEnded: () => isWhole,
-    /** Whether the answer ended in an error. Its beginning must not pass for a whole one. */
-    hasFailed: () => hasFailed,
+    /** Why the answer ended in an error, if it did. Its beginning must not pass for a whole one. */
+    findFailure: () => failure,
     spent: (): TokenUsage => spentOn(model, { counts, sentLength, receivedLength, isWhole }),
   };
 }
