@@ -24,11 +24,23 @@ export function findAddress(profile: {
 /** A whole tag, also that of the declaration. No part of it can go on beyond the next "<", so the search is quick. */
 const TAG = /<[/?]?[^\s<>"'/=?]+(?:\s+[^\s<>"'/=?]+\s*=\s*(?:"[^"<]*"|'[^'<]*'))*\s*[/?]?>/g;
 
+/** An answer has some hundred, a dozen deep. */
+const [MOST_TAGS, DEEPEST] = [5_000, 50];
+
 /**
- * Anybody can post an answer, and the parser takes minutes for open comments and tags. Providers write neither these nor
- * comments.
+ * Anybody can post an answer, and the parser takes minutes for comments, tags and elements that nothing closes. Providers
+ * write none of these.
  */
-export const hasOnlyTags = (xml: string): boolean => !xml.replace(TAG, "").includes("<");
+export function hasOnlyElements(xml: string): boolean {
+  const open: string[] = [];
+  let count = 0;
+  for (const [tag] of xml.matchAll(TAG)) {
+    const [, mark, name = ""] = /^<([/?]?)([^\s/>]+)/.exec(tag) ?? [];
+    if (++count > MOST_TAGS || (mark === "/" && open.pop() !== name)) return false;
+    if (mark === "" && !tag.endsWith("/>") && open.push(name) > DEEPEST) return false;
+  }
+  return open.length === 0 && !xml.replace(TAG, "").includes("<");
+}
 
 /** A request's id follows from its trip's state, so an answer fits only the browser that asked for it. */
 const requestIdOf = (state: string) => `_${hashToken(state)}`;
@@ -88,7 +100,7 @@ export function createServiceProvider({ config: { webOrigin }, use }: ServiceCon
       if (!request || request === "expired" || request.org !== org)
         throw new Error("It answers no open request.");
       tokens.spend(requestId);
-      if (!hasOnlyTags(Buffer.from(SAMLResponse, "base64").toString()))
+      if (!hasOnlyElements(Buffer.from(SAMLResponse, "base64").toString()))
         throw new Error("It is not written as an identity provider writes it.");
       const { profile } = await connect(org, config, requestId).validatePostResponseAsync({ SAMLResponse });
       const address = findAddress(profile ?? {});

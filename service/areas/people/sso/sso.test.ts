@@ -138,6 +138,7 @@ test.each([
   ["comments", "<!--"],
   ["tags", "<"],
   ["attributes", '<a b="'],
+  ["elements", "<a>"],
 ])("open %s, for which the parser would take minutes, never reach it", async (_name, open) => {
   const login = await startLogin({ edit: () => open.repeat(100) });
   expect((await login.post()).code).toBe("refused");
