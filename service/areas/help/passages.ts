@@ -22,8 +22,11 @@ export interface Passage {
   readonly asked: readonly string[];
 }
 
-/** What the three ways to fit a question count: to be asked alike, to hold its words, and to mean the same. */
-const [PHRASE_WEIGHT, TEXT_WEIGHT, MEANING_WEIGHT] = [1, 0.6, 1];
+/**
+ * What the three ways to fit a question count: to be asked alike, to hold its words, and to mean the same. People
+ * rarely use the words of the articles, so the meaning tells most.
+ */
+const [PHRASE_WEIGHT, TEXT_WEIGHT, MEANING_WEIGHT] = [1, 0.6, 3];
 /** What stands in a title is the subject of the whole article, and only partly the passage's. */
 const IN_TITLE = 0.6;
 /** Of the words that say nothing of the subject: "who" and "how" tell two questions about one thing apart. */
@@ -33,7 +36,7 @@ const ACTION_WORDS = 0.4;
 const LEAST_FIT = 0.35;
 const JUST_SO = 0.8;
 /** A question that is this much alike needs no word in common. */
-const MUCH_ALIKE = 0.6;
+const MUCH_ALIKE = 0.5;
 /** The rarity of a word that no passage has: much of the question is then about something else. */
 const UNKNOWN_WORD = 4;
 /** The model starts within a second. */

@@ -70,6 +70,10 @@ const QUESTIONS: readonly (readonly [question: string, ...articles: string[]])[]
   ["Can I send a chat to a freind?", "faq", "page-history"],
   ["How do I turn on the second code when signing in?", "settings-account-security"],
   ["Why is it so slow today?", "common-issues"],
+  ["i dont trust google, never use them", "picking-your-ais"],
+  ["how do i install the thing on windows", "tray-app"],
+  ["it stopped halfway trough the sentence", "common-issues"],
+  ["how to see what it cost me last week", "page-billing", "your-analytics"],
 ];
 
 test("strangers' questions lead to the article that answers them", async () => {

@@ -54,7 +54,7 @@ function AnswerModelForm({ stored, models }: Awaited<ReturnType<typeof loadPrefe
             />
           )}
         </SettingsRow>
-        {chosen && !canAnswer(models, chosen.vendor) && (
+        {chosen && chosen.vendor !== "ollama" && !canAnswer(models, chosen.vendor) && (
           <Notice kind="warning">
             {vendorLabel(chosen.vendor)} has no key here, so another vendor answers. Add one under{" "}
             <Link to="/app/settings/plan?section=providers">Model vendors</Link>.
