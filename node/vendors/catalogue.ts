@@ -3,7 +3,7 @@
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { listFurther, listOffered } from "./chatModels.ts";
 import { findNearestPriced } from "./nearestPrice.ts";
-import { isFree, type ModelRef, priceOf, type ReachedModel } from "./prices.ts";
+import { isFree, type ModelRef, ONE_OF_EACH, priceOf, type ReachedModel } from "./prices.ts";
 import type { ListedModel, VendorConnection } from "./vendors.ts";
 
 export {
@@ -71,7 +71,7 @@ export function describeModel(model: ReachedModel): CatalogueModel {
 
 function describePriced(model: ReachedModel): CatalogueModel {
   const { vendor, modelId, listed } = model;
-  const price = priceOf(model, { input_tokens: 1, output_tokens: 1 });
+  const price = priceOf(model, ONE_OF_EACH);
   const known = price?.isEstimate ? undefined : price?.model;
   const perMillion = (part: unknown) =>
     typeof part === "number" ? part : ((part as { base?: number } | undefined)?.base ?? 0);

@@ -42,13 +42,12 @@ function readTable(vendor: VendorId): readonly Row[] {
 const OTHER_WORK = 100;
 
 const MOST_KEPT = 5_000;
+/** By vendor and kind: hundreds of names have a few dozen kinds. */
 const nearest = new Map<string, ModelInfo | undefined>();
 
-function findNearest(vendor: VendorId, modelId: string): ModelInfo | undefined {
+function findNearest(vendor: VendorId, kind: readonly string[], isChat: boolean): ModelInfo | undefined {
   const rows = tables.get(vendor) ?? readTable(vendor);
   tables.set(vendor, rows);
-  const kind = readKind(modelId);
-  const isChat = isForChats(modelId);
   let found: ModelInfo | undefined;
   let most = Number.NEGATIVE_INFINITY;
   for (const row of rows) {
@@ -61,10 +60,11 @@ function findNearest(vendor: VendorId, modelId: string): ModelInfo | undefined {
 
 /** The model of the same vendor whose name has the most words of this one's. */
 export function findNearestPriced(vendor: VendorId, modelId: string): ModelInfo | undefined {
-  const name = `${vendor}:${modelId}`;
+  const [kind, isChat] = [readKind(modelId), isForChats(modelId)];
+  const name = [vendor, isChat, ...kind].join(" ");
   if (!nearest.has(name)) {
     if (nearest.size >= MOST_KEPT) nearest.clear();
-    nearest.set(name, findNearest(vendor, modelId));
+    nearest.set(name, findNearest(vendor, kind, isChat));
   }
   return nearest.get(name);
 }

@@ -53,6 +53,9 @@ function calculate(usage: Counts, modelId: string, by: PriceOptions): Price | un
   }
 }
 
+/** By these a model's price is looked up, without any call. */
+export const ONE_OF_EACH: Counts = { input_tokens: 1, output_tokens: 1 };
+
 const calculateBy = (
   usage: Counts,
   prices: ModelInfo["prices"],
@@ -72,10 +75,25 @@ function calculateListed({ listed, modelId }: ReachedModel, usage: Counts): Pric
   return calculateBy(usage, { input_mtok: inputPerMillion, output_mtok: outputPerMillion }, { id: modelId });
 }
 
+/** Searching the tables for a name takes a moment, and a vendor's list has hundreds that they lack. */
+const missing = new Set<string>();
+const MOST_KEPT = 10_000;
+
+function calculateByTables({ vendor, modelId }: ModelRef, usage: Counts): Price | undefined {
+  const name = `${vendor}:${modelId}`;
+  if (missing.has(name)) return undefined;
+  const price = calculate(usage, modelId, { providerId: providerIdOf(vendor) });
+  // Other counts may have no price because they contradict each other.
+  if (!price && usage === ONE_OF_EACH) {
+    if (missing.size >= MOST_KEPT) missing.clear();
+    missing.add(name);
+  }
+  return price;
+}
+
 /** What the tables or the vendor's list say. Undefined for a model that neither knows. */
 export const knownPriceOf = (model: ReachedModel, usage: Counts): Price | undefined =>
-  calculate(usage, model.modelId, { providerId: providerIdOf(model.vendor) }) ??
-  calculateListed(model, usage);
+  calculateByTables(model, usage) ?? calculateListed(model, usage);
 
 /** A router's shared models, also those that are newer than the tables. */
 const isNamedFree = (modelId: string) => modelId.endsWith(":free") || modelId === "openrouter/free";
@@ -88,8 +106,6 @@ export function priceOf(model: ReachedModel, usage: Counts): Price | undefined {
   const price = nearest && calculateBy(usage, nearest.prices, nearest);
   return price && { ...price, isEstimate: true };
 }
-
-const ONE_OF_EACH = { input_tokens: 1, output_tokens: 1 };
 
 export const isFree = (model: ReachedModel): boolean =>
   isNamedFree(model.modelId) || knownPriceOf(model, ONE_OF_EACH)?.total_price === 0;

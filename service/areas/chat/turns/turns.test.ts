@@ -208,6 +208,9 @@ test("a model that came out after this version answers within a limit, at an est
   const [call] = user.listCalls();
   expect(call).toMatchObject({ model: modelId, is_price_unknown: 1, cost_usd: answer.usage.cost_usd });
   expect(call?.cost_usd).toBeGreaterThan(0);
+  // The page's list waits for the vendor's.
+  const { body: list } = await user.get("/v1/models");
+  expect(list.models.map((model: { model_id: string }) => model.model_id)).toContain(modelId);
   const { body: command } = await user.post("/v1/commands/resolve", { prompt: "Switch to GPT 8 Sol" });
   expect(command.request.args).toEqual({ vendor: "openai", model: modelId });
   await user.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "block" });
