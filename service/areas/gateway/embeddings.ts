@@ -10,6 +10,7 @@ import { at } from "#node/vendors/fields.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
 import { addressOf } from "#node/vendors/request.ts";
 import { VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
+import { createYielder } from "#node/yielder.ts";
 import { refuse } from "../../errors.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import type { Relay } from "../../services/assistant/relay.ts";
@@ -20,14 +21,44 @@ import { setField } from "./jsonText.ts";
 /** What Google's packages call at the end of a model's address. */
 export const GOOGLE_EMBEDDINGS = ["embedContent", "batchEmbedContents"];
 
-/** Some packages send the numbers of tokens in place of a text. */
-export function refuseTokens({ input }: Json): void {
-  if (Array.isArray(input) && input.flat().some((part) => typeof part === "number"))
-    throw refuse(
-      400,
-      "not_supported",
-      'Send texts in place of tokens, in which no secret could be found. Packages have a setting for it, such as "check_embedding_ctx_length".',
-    );
+interface TokenQuestion {
+  readonly raw: string;
+  readonly body: Json;
+}
+
+/** The bytes that each number stands for, in base64. The package's own decoder takes a second to set up. */
+let encoding: Promise<readonly string[]> | undefined;
+
+const isTokens = (part: unknown): part is number[] =>
+  Array.isArray(part) && part.length > 0 && part.every((token) => typeof token === "number");
+
+/**
+ * Some packages send the numbers of a text's tokens in its place. They become the text again, in which a secret can be
+ * found. All models that take them count in this encoding.
+ */
+export async function writeTokensAsTexts<Question extends TokenQuestion>(
+  question: Question,
+): Promise<Question> {
+  const { input } = question.body;
+  const texts = isTokens(input) ? [input] : input;
+  if (!Array.isArray(texts) || !texts.some(isTokens)) return question;
+  encoding ??= import("js-tiktoken/ranks/cl100k_base").then(({ default: { bpe_ranks } }) =>
+    // Two words stand before the first token.
+    bpe_ranks.split(" ").slice(2),
+  );
+  const known = await encoding;
+  const yieldIfDue = createYielder();
+  const written: unknown[] = [];
+  for (const part of texts) {
+    const bytes = isTokens(part) && part.map((token) => Buffer.from(known[token] ?? "", "base64"));
+    written.push(bytes ? Buffer.concat(bytes).toString() : part);
+    await yieldIfDue();
+  }
+  return {
+    ...question,
+    raw: setField(question.raw, "input", written),
+    body: { ...question.body, input: written },
+  };
 }
 
 /** How each protocol's address of a question becomes that of its embeddings, and in whose form they are asked for. */

@@ -357,8 +357,12 @@ test("packages get their vendors' embeddings, and no secret is embedded", async 
   expect(vendors.questions).toHaveLength(2);
   for (const { raw } of vendors.questions) expect(raw).toMatch(/^(?!.*hunter).*\[PASSWORD_1\]/s);
 
+  // "Two geese", as packages write it that count tokens themselves.
+  const tokens = [11874, 3980, 2423];
+  for (const input of [tokens, [tokens]]) await openai.embeddings.create({ model, input });
+  for (const { raw } of vendors.questions.slice(2)) expect(JSON.parse(raw).input).toEqual(["Two geese"]);
+
   const refused = (asked: object) => openai.embeddings.create({ model, input: "Hello", ...asked });
-  await expect(refused({ input: [1, 2] })).rejects.toThrow(/Send texts/);
   await expect(refused({ model: "corvane/auto" })).rejects.toThrow(/Name the model/);
   await expect(refused({ model: "gemini-embedding-001" })).rejects.toThrow(/Google takes no request/);
   const poor = await newUser();

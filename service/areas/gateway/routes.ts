@@ -36,7 +36,12 @@ import { createAnswerRecord, passAnswer, translateAnswer } from "./answers.ts";
 import { createContinuations } from "./continuations.ts";
 import { isNewerForm, writeChatBody } from "./dialects/chatFromResponses.ts";
 import type { Question as AskedQuestion, Json } from "./dialects/dialect.ts";
-import { GOOGLE_EMBEDDINGS, passEmbeddings, refuseTokens, writeEmbeddingRequest } from "./embeddings.ts";
+import {
+  GOOGLE_EMBEDDINGS,
+  passEmbeddings,
+  writeEmbeddingRequest,
+  writeTokensAsTexts,
+} from "./embeddings.ts";
 import { FORMS, findServing } from "./forms.ts";
 import { createNewerForm } from "./newerForm.ts";
 import { answerInTime } from "./patience.ts";
@@ -236,8 +241,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
   }
 
   /** `action` is the end of the address in Google's form. */
-  async function embed(question: Question, action?: string): Promise<Response> {
-    refuseTokens(question.body);
+  async function embed(asked: Question, action?: string): Promise<Response> {
+    const question = await writeTokensAsTexts(asked);
     const { relay, hidden } = await openRequest(question, true);
     const { candidate, signal } = relay;
     let response: Response;
