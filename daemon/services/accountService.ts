@@ -1,7 +1,9 @@
 /** Requests to the account's service whose failures the user gets to read, and the events that it streams. */
 
+import { randomUUID } from "node:crypto";
 import { buildRequest, type UntypedCall } from "#common/apiCalls.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
+import { createRequestKeys } from "#common/unansweredRequests.ts";
 import { type Listener, type Reply, refuseCommand } from "#node/commands.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { createLineReader, parseLine } from "#node/jsonLines.ts";
@@ -13,7 +15,12 @@ import type { Session } from "./session.ts";
 const SILENCE_MS = 60_000;
 const LINE_CAP = 8 * 1024 * 1024;
 
+/** Commands that add something, which must not be there twice. */
+const ADDS = /^(?:CREATE|INVITE|POST)_/;
+
 interface ServiceRequest extends AskOptions {
+  /** Names the request when it is sent once more. */
+  readonly repeatKey?: string | undefined;
   readonly method?: string;
   readonly body?: object;
 }
@@ -31,6 +38,10 @@ export function createAccountService(
   session: Pick<Session, "cloud" | "onChange">,
   privacy: Pick<Privacy, "isLocalOnly" | "onChange">,
 ) {
+  const sendOnce = createRequestKeys(
+    randomUUID,
+    (failure) => isCodedError(failure) && failure.code === "CLOUD_UNREACHABLE",
+  );
   let sessions = 0;
   session.onChange(() => {
     sessions++;
@@ -38,13 +49,19 @@ export function createAccountService(
 
   async function send(
     path: string,
-    { method = "GET", body, signal, aboutAccount = false }: ServiceRequest = {},
+    { method = "GET", body, signal, aboutAccount = false, repeatKey }: ServiceRequest = {},
   ): Promise<Response> {
     const response = await session
       .cloud(path, {
         method,
         aboutAccount,
-        ...(body && { headers: { "content-type": "application/json" }, body: JSON.stringify(body) }),
+        ...(body && {
+          headers: {
+            "content-type": "application/json",
+            ...(repeatKey && { "idempotency-key": repeatKey }),
+          },
+          body: JSON.stringify(body),
+        }),
         ...(signal && { signal }),
       })
       .catch((failure) => {
@@ -88,8 +105,11 @@ export function createAccountService(
     }) as Ask,
 
     /** For teams, rooms and whiteboards, whose commands here and there are the same. */
-    askPeople: (command: string, args: object, signal: AbortSignal): Promise<Reply> =>
-      askPath(`/v1/people/${command}`, { method: "POST", body: args, signal }),
+    askPeople(command: string, args: object, signal: AbortSignal): Promise<Reply> {
+      const ask = (repeatKey?: string) =>
+        askPath(`/v1/people/${command}`, { method: "POST", body: args, signal, repeatKey });
+      return ADDS.test(command) ? sendOnce(`${command} ${JSON.stringify(args)}`, ask) : ask();
+    },
 
     /** Answers once the stream stands. However it ends, the listener is ended too, and so knows to come again. */
     async follow(path: string, body: object, listener: Listener): Promise<void> {

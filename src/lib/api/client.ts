@@ -4,6 +4,7 @@
  * the sign-in page by then.
  */
 import { asRecord, parseJson } from "#common/normalise.ts";
+import { createRequestKeys } from "#common/unansweredRequests.ts";
 import { randomId } from "../randomId.ts";
 import { type AnswerOptions, readAnswer } from "./answerStream.ts";
 import { resolveApiBase } from "./base.ts";
@@ -51,7 +52,7 @@ export interface Answer<T> {
   headers: Headers;
 }
 
-const MAX_UNANSWERED = 20;
+const UNANSWERED = new Set<string | undefined>(["unreachable", "request_timeout"]);
 
 export interface ApiClientOptions {
   base?: string;
@@ -66,8 +67,10 @@ export function createApiClient({
   refresh = refreshSession,
   endSession = hardLogout,
 }: ApiClientOptions = {}) {
-  /** Requests whose answer was lost, by their words, with the keys under which the service knows them. */
-  const unanswered = new Map<string, string>();
+  const sendOnce = createRequestKeys(
+    randomId,
+    (failure) => !(failure instanceof ApiError) || UNANSWERED.has(failure.code),
+  );
 
   /** Sends the request, after a 401 once more with a renewed session. No reply: the session has ended. */
   async function exchange(
@@ -166,23 +169,6 @@ export function createApiClient({
     return (await readJson(reply)) as T;
   }
 
-  /** Whoever sends the same once more, since no answer came, does not do it twice. */
-  async function postOnce<T>(path: string, body: unknown, options?: ApiRequestOptions) {
-    const words = `${path} ${JSON.stringify(body)}`;
-    const key = unanswered.get(words) ?? randomId();
-    unanswered.delete(words);
-    try {
-      return await requestJson<T>("POST", path, body, options, key);
-    } catch (failure) {
-      const isAnswered =
-        failure instanceof ApiError && !["unreachable", "request_timeout"].includes(failure.code ?? "");
-      if (!isAnswered) unanswered.set(words, key);
-      const [oldest = ""] = unanswered.keys();
-      if (unanswered.size > MAX_UNANSWERED) unanswered.delete(oldest);
-      throw failure;
-    }
-  }
-
   return {
     get: <T = Json>(path: string, options?: ApiRequestOptions) =>
       requestJson<T>("GET", path, undefined, options),
@@ -203,7 +189,7 @@ export function createApiClient({
     },
 
     post: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>
-      postOnce<T>(path, body, options),
+      sendOnce(`${path} ${JSON.stringify(body)}`, (key) => requestJson<T>("POST", path, body, options, key)),
     put: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>
       requestJson<T>("PUT", path, body, options),
     patch: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>

@@ -10,7 +10,8 @@ interface BlockInput {
   block: DesktopWhiteboardBlock;
   /** The user has just added it, and it may lie under others until it has the focus. */
   fresh: boolean;
-  onWrite(block: DesktopWhiteboardBlock, typing: Typing): void;
+  /** Answers where the caret stands after it. */
+  onWrite(block: DesktopWhiteboardBlock, typing: Typing): number | undefined;
   onRemove(id: string): void;
 }
 
@@ -46,7 +47,7 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
         onSelect={titleCaret.remember}
         onChange={(event) => {
           titleCaret.remember();
-          write({ title: event.target.value }, event.target.selectionStart);
+          titleCaret.expect(write({ title: event.target.value }, event.target.selectionStart));
         }}
       />
       <textarea
@@ -59,7 +60,7 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
         onSelect={contentCaret.remember}
         onChange={(event) => {
           contentCaret.remember();
-          write({ content: event.target.value }, event.target.selectionStart);
+          contentCaret.expect(write({ content: event.target.value }, event.target.selectionStart));
         }}
       />
       <footer className="note">

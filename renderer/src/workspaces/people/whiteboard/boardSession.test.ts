@@ -201,7 +201,7 @@ test("what others wrote since the note was drawn is not deleted by the next key 
   const [seen] = mine.blocks() as [DesktopWhiteboardBlock];
   theirs.write(block("note", "Twelve Lamps"), { caret: 7 });
   await settle();
-  mine.write({ ...seen, content: "Lamps!" }, { seen, caret: 6 });
+  expect(mine.write({ ...seen, content: "Lamps!" }, { seen, caret: 6 })).toBe("Twelve Lamps!".length);
   await settle();
   for (const board of [mine, theirs]) expect(board.blocks()[0]?.content).toBe("Twelve Lamps!");
 });

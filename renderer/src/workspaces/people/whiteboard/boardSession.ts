@@ -174,9 +174,15 @@ export function openBoard({
   return {
     /** The blocks as they are drawn; the same list as long as nothing has changed. */
     blocks: readBlocks,
-    write(block: DesktopWhiteboardBlock, typing?: Typing): void {
+    /** Answers where the caret stands after it. */
+    write(block: DesktopWhiteboardBlock, typing?: Typing): number | undefined {
       const sound = normalizeWhiteboardBlock(block);
-      if (sound) change(() => ownEdits.type(sound.id, sound, typing));
+      let caret = typing?.caret;
+      if (sound)
+        change(() => {
+          caret = ownEdits.type(sound.id, sound, typing);
+        });
+      return caret;
     },
     /** For when the service is known to answer again: a board that has given up tries anew. */
     resume(): void {

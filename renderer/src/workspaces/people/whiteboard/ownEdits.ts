@@ -3,7 +3,7 @@
  * puts back what they typed themselves, over the version that was kept, so that the words of both stand there.
  */
 import * as Y from "yjs";
-import { mergeWords, type Words, type Writer, writeWords } from "#common/people/letters.ts";
+import { mergeWords, moveCaret, type Words, type Writer, writeWords } from "#common/people/letters.ts";
 import { mergeField } from "#common/people/mergeFields.ts";
 import { type DesktopWhiteboardBlock, parseBlock, type WrittenField, wordsOf } from "./blocks.ts";
 
@@ -119,13 +119,13 @@ export function createOwnEdits(document: Y.Doc, map: Y.Map<string>) {
   }
 
   return {
-    /** Writes what the user has just typed. */
-    type(key: string, block: DesktopWhiteboardBlock, { seen, caret }: Typing = {}): void {
+    /** Writes what the user has just typed, and answers where their caret stands now among others' words. */
+    type(key: string, block: DesktopWhiteboardBlock, { seen, caret }: Typing = {}): number | undefined {
       const [before, id] = [map.get(key), currentOf(key)?.lastId];
       const drawn = seen ?? parseBlock(before);
       if (before === undefined || !drawn || !id) {
         map.set(key, JSON.stringify(block));
-        return;
+        return caret;
       }
       const typed = writeBlock(block, (field) =>
         writeWords(wordsOf(drawn, field), block[field], writer, caret),
@@ -134,6 +134,11 @@ export function createOwnEdits(document: Y.Doc, map: Y.Map<string>) {
       const history = histories.get(key) ?? { edits: [], versions: [{ id, count: 0 }] };
       history.edits.push({ before, after });
       write(key, after, history);
+      const [own, merged] = [parseBlock(typed), parseBlock(after)];
+      const field = WRITTEN_FIELDS.find((name) => block[name] !== drawn[name]);
+      return caret !== undefined && field && own && merged
+        ? moveCaret(caret, wordsOf(own, field), wordsOf(merged, field))
+        : caret;
     },
 
     /** After others' changes: the blocks that lack something typed here, each with the function that puts it back. */

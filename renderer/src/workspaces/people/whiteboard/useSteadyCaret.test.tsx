@@ -6,7 +6,12 @@ import { WhiteboardBlock } from "./WhiteboardBlock.tsx";
 test("the caret stays between its letters while others write before it", () => {
   const block = { ...newWhiteboardBlock("note"), content: "The geese" };
   const show = (content: string) => (
-    <WhiteboardBlock block={{ ...block, content }} fresh={false} onWrite={() => {}} onRemove={() => {}} />
+    <WhiteboardBlock
+      block={{ ...block, content }}
+      fresh={false}
+      onWrite={() => undefined}
+      onRemove={() => {}}
+    />
   );
   const { rerender } = render(show("The geese"));
   const field = screen.getByLabelText<HTMLTextAreaElement>("Block content");
