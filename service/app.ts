@@ -100,7 +100,7 @@ export function createCloud(options: ServiceOptions) {
     ],
   });
   const corsForAnybody = cors({
-    allowHeaders: ["Content-Type", "X-Intake-Token"],
+    allowHeaders: ["Content-Type", "Idempotency-Key", "X-Intake-Token"],
     allowMethods: ["GET", "POST"],
   });
   // Packages send headers of their own, which the answer to a preflight repeats.
