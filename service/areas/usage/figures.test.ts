@@ -285,6 +285,15 @@ test("the summary bears the workspace's and the personas' own names, in any scri
   ]);
 });
 
+test("the summary draws names that no usual font has", async () => {
+  const draw = async (owner: string) =>
+    execFileSync("pdftoppm", ["-r", "50", "-gray", "-"], {
+      input: await renderSpendPdf({ owner, period: "March", tables: {} }),
+    });
+  const blank = await draw("\u3000");
+  for (const name of ["日本語", "בית ספר"]) expect(blank.equals(await draw(name)), name).toBe(false);
+});
+
 test("the usage report is mailed on the user's own request, not on another site's", async () => {
   expect(
     (await ada.send("GET", "/v1/reports/usage", undefined, { "sec-fetch-site": "cross-site" })).status,

@@ -23,12 +23,15 @@ const { resolve } = createRequire(import.meta.url);
 const FONTS = {
   usual: () => resolve("pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf"),
   bold: () => resolve("pdfjs-dist/standard_fonts/LiberationSans-Bold.ttf"),
-  /** Plain to look at, but it has every script. */
-  any: () => resolve("@fontsource/unifontex/files/unifontex-latin-400-normal.woff2"),
+  /** Plain to look at, but it has every script. Of the smaller WOFF2 file the library embeds no shapes. */
+  any: () => resolve("@fontsource/unifontex/files/unifontex-latin-400-normal.woff"),
 };
 /** European languages in the Latin, Greek and Cyrillic scripts. */
 const IN_USUAL_FONT =
   /^[\u0020-\u007e\u00a0-\u017f\u0386\u0388-\u038a\u038c\u038e-\u03a1\u03a3-\u03ce\u0400-\u045f\u2010\u2011\u2013-\u2015\u2018-\u201e\u2020-\u2022\u2026\u20ac]*$/;
+/** Words are drawn one after the other from the left, so those that are read from the right must come as one. */
+const joinRightToLeft = (text: string) =>
+  text.replace(/(?<=[\p{sc=Hebrew}\p{sc=Arabic}]) (?=[\p{sc=Hebrew}\p{sc=Arabic}])/gu, "\u00a0");
 const fontFor = (text: string) => (IN_USUAL_FONT.test(text) ? FONTS.usual() : FONTS.any());
 
 export async function renderSpendPdf({
@@ -44,7 +47,7 @@ export async function renderSpendPdf({
     .font(fontFor(owner))
     .fontSize(10)
     .moveDown(0.5)
-    .text(owner)
+    .text(joinRightToLeft(owner))
     .font(FONTS.usual())
     .text(`${period} (UTC). Amounts in US dollars.`);
 
@@ -60,7 +63,7 @@ export async function renderSpendPdf({
       data: [
         [heading, "Calls", "Tokens", "Cost"],
         ...rows.map((row) => [
-          { text: row.dimension, font: { src: fontFor(row.dimension) } },
+          { text: joinRightToLeft(row.dimension), font: { src: fontFor(row.dimension) } },
           ...figureCells(row),
         ]),
         ["Total", ...figureCells(totals)],
