@@ -55,12 +55,10 @@ test("any number of reads needs one connection, and a restarted credential servi
     const before = open();
     for (let read = 0; read < 200; read++) await keystore.getSecret("phrase:a");
     console.log(open() - before < 10);
-    const owner = () => String(execSync(
-      "gdbus call -e -d org.freedesktop.DBus -o / -m org.freedesktop.DBus.GetNameOwner org.freedesktop.secrets 2>/dev/null || true",
+    const service = String(execSync(
+      "gdbus call -e -d org.freedesktop.DBus -o / -m org.freedesktop.DBus.GetConnectionUnixProcessID org.freedesktop.secrets",
     ));
-    const first = owner();
-    execSync("printf test | gnome-keyring-daemon --replace --unlock --components=secrets", { stdio: "ignore" });
-    while ([first, ""].includes(owner()));
+    process.kill(Number(/uint32 (.+),/.exec(service)[1]), "SIGKILL");
     console.log(await keystore.getSecret("phrase:a"));`;
   const node = [process.execPath, "--import", "tsx", "--input-type=module", "-e", program];
   const { stdout } = spawnSync("dbus-run-session", ["--", "tools/withKeyring.sh", ...node], {

@@ -77,8 +77,9 @@ export function VaultContainers() {
           />
           {vault.sizeBytes > NEARLY_FULL_BYTES && (
             <AlertLine>
-              This container nears 2 GB, beyond which it can't be paired. Export it, and then remove old
-              conversations on the Memory page of each device.
+              From about 2 GB on, a container can be neither paired nor exported here. “Export” on the Memory
+              page still saves all conversations: use that one, and then remove old conversations there, on
+              each of your devices.
             </AlertLine>
           )}
           {vault.kind === "team" && <ContainerMembers vaultId={vault.vaultId} name={vault.name} />}
