@@ -61,6 +61,17 @@ test("the code from the new device's screen brings the vaults over and replaces 
   expect(old.pairing.pendingCount()).toBe(0);
 });
 
+test("a code counts also when another one was shown after it", async () => {
+  const old = await join("Desk");
+  await old.vaultStore.ensurePersonalVault();
+  const fresh = await join("Laptop");
+  const { pairingCode: code } = await fresh.pairing.requestPairing();
+  await fresh.pairing.requestPairing();
+  await pending(old.pairing, 2);
+  await old.pairing.approve(code);
+  await settled(() => fresh.events).toEqual([["sync.pairingCompleted", { vaultCount: 1 }]]);
+});
+
 test("five wrong codes lock approval for a minute, also for the right one", async () => {
   const old = await join("Desk");
   const fresh = await join("Laptop");

@@ -74,7 +74,8 @@ export function createPairing({
   now = Date.now,
   ttlMs = TTL_MS,
 }: PairingOptions): Pairing {
-  let outgoing: { nonce: string; expiresAt: number } | undefined;
+  /** Each code that was shown counts until it expires: the user may type an earlier one than the last. */
+  let outgoing: readonly { nonce: string; expiresAt: number }[] = [];
   let undelivered: Record<string, unknown> | undefined;
   let incoming: Asking[] = [];
   const seen = new Set<string>();
@@ -111,12 +112,13 @@ export function createPairing({
   }
 
   async function receiveGrant(message: DeviceMessage): Promise<boolean> {
-    const request = outgoing;
-    if (!request) return false;
+    const requests = outgoing;
+    if (requests.length === 0) return false;
     const grant = await openMessage(message);
-    if (!grant || grant.requestNonce !== request.nonce || now() > request.expiresAt) return false;
+    const request = requests.find(({ nonce }) => nonce === grant?.requestNonce);
+    if (!grant || !request || now() > request.expiresAt) return false;
     await takeIn(grant);
-    if (outgoing === request) outgoing = undefined;
+    if (outgoing === requests) outgoing = [];
     return true;
   }
 
@@ -179,7 +181,7 @@ export function createPairing({
       const nonce = randomBytes(16).toString("hex");
       const issuedAt = now();
       const expiresAt = issuedAt + ttlMs;
-      outgoing = { nonce, expiresAt };
+      outgoing = [...outgoing.filter((request) => request.expiresAt >= issuedAt), { nonce, expiresAt }];
       const body = {
         identityPublicKey,
         deviceId,
