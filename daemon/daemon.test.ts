@@ -56,7 +56,8 @@ test("without a connected model a turn says so and repeats what it was given", a
   await turn("Which goose?", { saveHistory: true });
   const { conversations, total } = await createConversationHistoryProvider(client).search({ query: "goose" });
   expect(total).toBe(1);
-  expect(conversations[0]?.messageCount).toBe(2);
+  // The title repeats the question already.
+  expect(conversations[0]).toMatchObject({ messageCount: 2, excerpt: expect.stringContaining("No model") });
   expect((await turn("Is no model connected?")).context.count).toBe(0);
   expect(await client.request("LIST_CAPTURES")).toMatchObject({
     tools: [{ toolId: "corvane-desktop", enabled: true, eventsPerMin: 2 }],

@@ -20,6 +20,7 @@ export function modelSays({ system, turns }: ReceivedQuestion): string {
   if (told.startsWith("Group the notes"))
     return '{"groups": [{"title": "Corn", "notes": [1, 3]}, {"title": "Gate", "notes": [2]}]}';
   if (!system.startsWith("You are an agent")) return "To the marshes.";
+  if (system.includes("Count the swans")) return '{"answer": "Forty swans."}';
   if (told === "Begin.") return use("navigate", { url: "http://shop.example/" });
   if (told.startsWith("Result of browser__navigate")) return use("click", { target: "Buy now" });
   return use("read", {});

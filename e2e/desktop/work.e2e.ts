@@ -72,6 +72,16 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
     await expect(frame.getByText("Status: Done")).toBeVisible();
 
     await follow("← Back to the task board");
+    await frame.getByLabel("New task title").fill("Count the swans");
+    await press("Add task");
+    await follow("Count the swans");
+    await press("Run on this computer");
+    await page.getByRole("button", { name: "Run", exact: true }).click();
+    await expect(agents).toContainText("Its result stands in the task, under Comments.");
+    await expect(frame.getByText("Forty swans.")).toBeVisible();
+    await agents.getByRole("button", { name: "Close" }).click();
+
+    await follow("← Back to the task board");
     await follow("Plan and report");
     await press("Add tasks from Weekly review");
     await expect(frame.getByRole("img", { name: "Timeline of 3 tasks" })).toHaveCSS("height", "72px");
