@@ -9,6 +9,7 @@ import type { RetiredFact } from "#common/memory.ts";
 import { cutText } from "#common/normalise.ts";
 import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate, openOrReplaceDatabase } from "#node/database.ts";
+import { messageOf } from "#node/errors.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { createBackgroundIndexing } from "#node/recall/backgroundIndexing.ts";
 import { createPassageIndex, type Passage, passageTables } from "#node/recall/passageIndex.ts";
@@ -29,6 +30,8 @@ const CHARACTERS = 6_000;
 const QUESTION_LENGTH = 4_000;
 /** So long a question waits for the words of what was said a moment ago. */
 const PATIENCE_MS = 100;
+/** The longest that the window takes. */
+const MAX_TITLE = 240;
 const NOTHING = Buffer.alloc(0);
 
 export interface ConversationRecallOptions {
@@ -102,6 +105,9 @@ export function createConversationRecall({
 }: ConversationRecallOptions) {
   /** By the ids under which the index knows them. */
   let conversations = new Map<string, Turns>();
+  /** On the disk stands which conversation is newer, and not when it was. */
+  let order = new Map<string, number>();
+  const orderOf = (id: string) => order.get(id) ?? 0;
   let opened: ReturnType<typeof open> | undefined;
   const changes = createKeyedQueue();
 
@@ -139,10 +145,6 @@ export function createConversationRecall({
     return { db, index, indexing, listIds, hidden };
   }
 
-  /** On the disk stands which conversation is newer, and not when it was. */
-  const order = new Map<string, number>();
-  const orderOf = (id: string) => order.get(id) ?? 0;
-
   function close(): void {
     opened?.indexing.close();
     opened?.index.close();
@@ -161,14 +163,12 @@ export function createConversationRecall({
     const { index, indexing, listIds, hidden } = opened;
     const yieldIfDue = createYielder();
     const next = new Map<string, Turns>();
-    order.clear();
     for (const turns of groupTurns(bundles)) {
-      const id = createHmac("sha256", hidden).update(describeState(turns)).digest("hex");
-      order.set(id, next.size);
-      next.set(id, turns);
+      next.set(createHmac("sha256", hidden).update(describeState(turns)).digest("hex"), turns);
       await yieldIfDue();
     }
     conversations = next;
+    order = new Map([...next.keys()].map((id, at) => [id, at]));
     const known = new Set(listIds.all() as string[]);
     // Those of another key, as on a copied computer, go too.
     for (const id of known) {
@@ -218,7 +218,7 @@ export function createConversationRecall({
         return [
           {
             sourceId: `${CONVERSATION_SOURCE_PREFIX}${first.id}`,
-            sourceTitle: first.title ?? first.id,
+            sourceTitle: cutText(first.title ?? first.id, MAX_TITLE),
             chunkIndex: at,
             text: text.slice(start, end),
             score: found.find((one) => one.id === id)?.fit ?? 0,
@@ -231,28 +231,37 @@ export function createConversationRecall({
     });
   }
 
+  async function choose(question: string, known: readonly string[]): Promise<RetrievalMatch[]> {
+    if (!opened) return [];
+    const { index, indexing } = opened;
+    await indexing.enterWords(PATIENCE_MS);
+    const [found, isRetired] = await Promise.all([
+      index.choose({
+        groups: [GROUP],
+        text: question.slice(-QUESTION_LENGTH),
+        now: Date.now(),
+        timeOf: (id) => timeOf(conversations.get(id)?.at(-1)),
+        originOf: () => "said",
+      }),
+      createRetiredTest(),
+    ]);
+    return quote(found, isRetired, known);
+  }
+
   return {
     /** Takes over what the vault holds now. The texts are read behind the answers, the newest first. */
     follow: (bundles: readonly TeskConversation[]): Promise<void> =>
       changes.run("follow", () => follow(bundles)),
 
-    /** What may go to a model with the question. `known` is what goes along anyway, such as the open chat. */
-    async choose(question: string, known: readonly string[] = []): Promise<RetrievalMatch[]> {
-      const here = opened;
-      if (!here) return [];
-      await here.indexing.enterWords(PATIENCE_MS);
-      const [found, isRetired] = await Promise.all([
-        here.index.choose({
-          groups: [GROUP],
-          text: question.slice(-QUESTION_LENGTH),
-          now: Date.now(),
-          timeOf: (id) => timeOf(conversations.get(id)?.at(-1)),
-          originOf: () => "said",
-        }),
-        createRetiredTest(),
-      ]);
-      return quote(found, isRetired, known);
-    },
+    /**
+     * What may go to a model with the question. `known` is what goes along anyway, such as the open chat. A damaged index is
+     * no reason to leave a question without its answer.
+     */
+    choose: (question: string, known: readonly string[] = []): Promise<RetrievalMatch[]> =>
+      choose(question, known).catch((failure) => {
+        log(`Earlier chats could not be searched: ${messageOf(failure)}`);
+        return [];
+      }),
 
     /** Loads what the first question needs. */
     prepare: async (): Promise<void> => opened?.index.prepare([GROUP]),
