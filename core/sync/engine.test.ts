@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { IdentityFacade } from "../identity/types.ts";
 import { conversation } from "../vault/testing/testDevice.ts";
 import type { VaultStore } from "../vault/types.ts";
@@ -168,7 +168,9 @@ test("a page that opens later finds who is asking, until any device has let that
   for (const device of [desk, laptop]) await settled(() => asking(device)).toBeUndefined();
 });
 
-test("a device that never answered is marked, and so is one whose computer was paired again", async () => {
+test("a device that never answered is marked in time, and so is one whose computer was paired again", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const desk = await join("Desk");
   const lost = await join("Laptop");
   const vaultId = await pair(desk, lost);
@@ -177,13 +179,16 @@ test("a device that never answered is marked, and so is one whose computer was p
   await pair(desk, again);
   const { publicKey, kemPublicKey } = await lost.vaultStore.getDevice();
   await desk.vaultStore.addHolder(vaultId, { id: "never", label: "Phone", publicKey, kemPublicKey });
-  const { devices } = await desk.engine.listDevices();
-  expect(devices.map(({ deviceId, doubt }) => [deviceId, doubt])).toEqual([
+  const doubts = async () =>
+    (await desk.engine.listDevices()).devices.map(({ deviceId, doubt }) => [deviceId, doubt]);
+  const early = [
     [desk.id, undefined],
     [lost.id, "replaced"],
     [again.id, undefined],
-    ["never", "unanswered"],
-  ]);
+  ];
+  expect(await doubts()).toEqual([...early, ["never", undefined]]);
+  vi.setSystemTime(Date.now() + 11 * 60_000);
+  expect(await doubts()).toEqual([...early, ["never", "unanswered"]]);
   await desk.engine.revokeDevice({ deviceId: lost.id });
   await desk.engine.revokeDevice({ deviceId: "never" });
   expect((await desk.engine.listDevices()).devices.map(({ label }) => label)).toEqual([

@@ -15,6 +15,8 @@ import type { DeviceSyncStatus, DeviceTransport, EmitEvent } from "./types.ts";
 type Device = Result<"sync.listDevices">["devices"][number];
 
 const INTERVAL_MS = 30_000;
+/** Devices that are on find each other within seconds. Whoever takes longer than this may be off, or gone. */
+const TIME_TO_ANSWER_MS = 10 * 60_000;
 const ALONE_INTERVAL_MS = 5 * 60_000;
 /** A device that is connected but can't open its vault answers no pass. After this long it is not in step. */
 const SILENCE_MS = 3 * INTERVAL_MS;
@@ -205,6 +207,7 @@ export function createSyncEngine({
     async listDevices() {
       const { deviceId: own, copyOf } = await vaultStore.getDevice();
       const { holders } = await personalHolders(await vaultStore.listVaults());
+      const joinedAt = holders.find(({ deviceId }) => deviceId === own)?.addedAt ?? 0;
       const devices = holders.map((holder) => {
         const { deviceId, label, addedAt } = holder;
         const name = nameDevice(holder, holders, deviceId);
@@ -213,7 +216,9 @@ export function createSyncEngine({
         const lastSeenAt = vaultStore.peerLastSeen(deviceId);
         const heardUntil = Math.max(addedAt, Date.parse(lastSeenAt ?? "") || 0);
         const isReplaced = holders.some((other) => other.label === label && other.addedAt > heardUntil);
-        const doubt: Device["doubt"] = isReplaced ? "replaced" : lastSeenAt ? undefined : "unanswered";
+        const hadTime = now() - Math.max(addedAt, joinedAt) > TIME_TO_ANSWER_MS;
+        const isSilent = lastSeenAt === undefined && hadTime;
+        const doubt: Device["doubt"] = isReplaced ? "replaced" : isSilent ? "unanswered" : undefined;
         return { deviceId, label: name, ...(lastSeenAt && { lastSeenAt }), ...(doubt && { doubt }) };
       });
       // Another device may have let it in meanwhile.
