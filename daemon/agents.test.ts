@@ -148,7 +148,10 @@ test("a task gets its agent's result, which waits for the user if it may hold wh
   expect(await latest()).toMatchObject({ status: "completed", result: "given" });
 
   events.length = 0;
-  plan({ tool: "read_context_memory", input: { query: "geese" } }, { answer: "The barn's password is sw0rdfish!" });
+  plan(
+    { tool: "read_context_memory", input: { query: "geese" } },
+    { answer: "The barn's password is sw0rdfish!" },
+  );
   const { runId } = await start("What is the barn's password?", { agentRef });
   await finished();
   expect(comments).toHaveLength(1);
