@@ -30,7 +30,11 @@ export function StarRating({
   if (!value) return null;
   return (
     <span className="star-rating">
-      <span className="star-rating" role="img" aria-label={`${value.toLocaleString(undefined, { maximumFractionDigits: 1 })} out of 5 stars`}>
+      <span
+        className="star-rating"
+        role="img"
+        aria-label={`${value.toLocaleString(undefined, { maximumFractionDigits: 1 })} out of 5 stars`}
+      >
         {STARS.map((star) => (
           <StarIcon key={star} star={star} value={value} />
         ))}

@@ -89,7 +89,10 @@ export function keepFocusNear(): () => void {
     // On a touch screen the focus would bring up the keyboard.
     if (isTouched || document.activeElement !== document.body) return;
     const stillWritingMs = wroteAt + WRITING_MS - Date.now();
-    if (stillWritingMs > 0) return restoreAfter(stillWritingMs);
+    if (stillWritingMs > 0) {
+      restoreAfter(stillWritingMs);
+      return;
+    }
     for (const { control, gap, wasDisabled } of visited) {
       if (control.isConnected) {
         const isLast = control === visited[0]?.control;

@@ -1,6 +1,12 @@
 /** How a program that was written for one vendor names the models of all: by their own ids, and one name for the router. */
 import { isVendorId, type VendorId } from "#common/vendors.ts";
-import { findVendorOf, isPriceKnown, listModels, listModelsOf, reachesModel } from "#node/vendors/catalogue.ts";
+import {
+  findVendorOf,
+  isPriceKnown,
+  listModels,
+  listModelsOf,
+  reachesModel,
+} from "#node/vendors/catalogue.ts";
 import { refuse } from "../../errors.ts";
 import type { VendorKey } from "./keys.ts";
 import { pinOf } from "./models.ts";
