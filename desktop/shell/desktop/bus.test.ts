@@ -35,6 +35,8 @@ beforeAll(async () => {
   const address = `unix:path=${join(folder, "bus")}`;
   daemon = spawn("dbus-daemon", ["--session", "--nofork", "--print-address", `--address=${address}`], {
     stdio: ["ignore", "pipe", "ignore"],
+    // Here it would find the open keyring of the tests.
+    env: { ...process.env, XDG_DATA_HOME: folder },
   });
   await new Promise((resolve) => daemon.stdout?.once("data", resolve));
   vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", address);
