@@ -1,7 +1,7 @@
 /** Settings that follow the account from browser to browser. */
 import { preferencesApi, type SyncSettings } from "#common/api/settings/preferences.ts";
 import { isVendorId } from "#common/vendors.ts";
-import { isOffered } from "#node/vendors/chatModels.ts";
+import { isOffered, listKnownNames } from "#node/vendors/chatModels.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
@@ -35,7 +35,8 @@ export default defineRoutes(preferencesApi, ({ use }) => {
       return {
         stale: favorite_models.filter(({ vendor, model_id }) => {
           const connection = reached.find((key) => key.vendor === vendor);
-          return isVendorId(vendor) && !isOffered(connection ?? { vendor }, model_id);
+          if (connection) return !isOffered(connection, model_id);
+          return isVendorId(vendor) && !listKnownNames(vendor).includes(model_id);
         }),
       };
     },

@@ -1,17 +1,21 @@
-/** Whoever sends a text decides what stands in it: nothing that reads one may take more than its length's share of time. */
+/**
+ * Whoever sends a text decides what stands in it: nothing that reads one may take more than its length's share of time.
+ * This finds every regular expression and every function that reads a text by itself, and names those that do.
+ */
+/// <reference types="vite/client" />
 import { readdirSync, readFileSync } from "node:fs";
 import { parseAst } from "vite";
-import { expect, test } from "vitest";
 import { holdBackTricks } from "#common/knownTricks.ts";
 import { mergeEdits } from "#common/people/edits.ts";
 import { createPseudonyms, createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import { quotePassages } from "#node/recall/passages.ts";
+import type { Row } from "../row.ts";
 import { findGrowth, type HostileText, listHostile, writeHostile } from "./hostileTexts.ts";
 
-const ROOT = new URL("../", import.meta.url);
+const ROOT = new URL("../../", import.meta.url);
 const NOT_SHIPPED = /\.test\.|\.config\.|\/testing\//;
 const MODULES = import.meta.glob<Record<string, unknown>>([
-  "../{common,node,service}/**/*.ts",
+  "../../{common,node,service}/**/*.ts",
   "!**/{*.test,*.config,*.d}.ts",
   "!**/testing/**",
 ]);
@@ -43,7 +47,7 @@ function* listPatterns(node: unknown): Generator<{ start: number; pattern: RegEx
   } else for (const part of Object.values(node)) yield* listPatterns(part);
 }
 
-test("each regular expression searches a hostile text in a time that grows with its length", () => {
+function findSlowPatterns(): string[] {
   const slow: string[] = [];
   for (const { file, source, program } of files)
     for (const { start, pattern } of listPatterns(program)) {
@@ -53,8 +57,8 @@ test("each regular expression searches a hostile text in a time that grows with 
       const line = source.slice(0, start).split("\n").length;
       if (hostile) slow.push(`${file}:${line} takes too long for many ${JSON.stringify(hostile)}`);
     }
-  expect(slow).toEqual([]);
-});
+  return slow;
+}
 
 /** What a function calls the text that somebody else has written. */
 const TEXT =
@@ -133,12 +137,12 @@ const pickSome = (texts: readonly HostileText[]) =>
 
 const ORDINARY = `# Title\n\nDear Ada, my password is hunter2! Call +49 170 1234567 on 3 May 2026. "Quoted" <b>words</b>: ada@example.org\n`;
 
-test("each function that reads a text takes a time that grows with its length", async () => {
+async function findSlowReaders(): Promise<string[]> {
   const readers = new Map<string, Read>(Object.entries(OTHER_READERS));
   for (const { file, program } of files) {
     const found = READS_YAML.test(file) ? [] : [...listReaders(program)];
     if (found.length === 0) continue;
-    const module = await MODULES[`../${file}`]?.();
+    const module = await MODULES[`../../${file}`]?.();
     for (const { name, types } of found) {
       const read = module?.[name] as (...values: unknown[]) => unknown;
       readers.set(`${file} ${name}`, (text) => {
@@ -163,5 +167,20 @@ test("each function that reads a text takes a time that grows with its length", 
     const hostile = texts.find((text) => findGrowth(refuseQuietly, text, 15_360));
     if (hostile) slow.push(`${name} takes too long for many ${JSON.stringify(hostile)}`);
   }
-  expect(slow).toEqual([]);
-});
+  return slow;
+}
+
+export async function run(): Promise<Row[]> {
+  const found = { "regular expressions": findSlowPatterns(), functions: await findSlowReaders() };
+  return Object.entries(found).map(([what, slow]) => {
+    for (const line of slow) console.log(line);
+    return {
+      what: `Service: ${what} that a hostile text keeps busy`,
+      ours: slow.length,
+      plain: 0,
+      ratio: slow.length,
+      limit: 0,
+      unit: "",
+    };
+  });
+}
