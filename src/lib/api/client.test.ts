@@ -133,6 +133,11 @@ describe("a lapsed session", () => {
   });
 });
 
+it("a list is answered as a list", async () => {
+  const client = createApiClient({ base: "", send: async () => json(200, [{ id: "a" }]) });
+  expect(await client.get("/a")).toEqual([{ id: "a" }]);
+});
+
 describe("a failed call", () => {
   const failing = (response: () => Response) =>
     createApiClient({
@@ -149,6 +154,8 @@ describe("a failed call", () => {
     ],
     [json(401, { error: "invalid" }), { message: "invalid", status: 401 }],
     [json(422, {}), { message: "Request failed" }],
+    // It had begun before it failed.
+    [json(200, { error: "x", message: "Too late", late_status: 502 }), { message: "Too late", status: 502 }],
     [new Response("<html>", { status: 502 }), { code: "NON_JSON_RESPONSE", status: 502 }],
   ])("says what the service said (%#)", async (response, expected) => {
     await expect(failing(() => response).post("/v1/auth/login", {})).rejects.toMatchObject(expected);

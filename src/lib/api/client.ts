@@ -132,10 +132,11 @@ export function createApiClient({
   async function readJson(reply: PendingReply): Promise<Json> {
     const text = await readText(reply);
     if (!isJson(reply.response)) return {};
-    const body = asRecord(parseJson(text));
+    const body = parseJson(text);
+    const { late_status: lateStatus } = asRecord(body);
     // The reply had begun before it failed.
-    if (typeof body.late_status === "number") throw errorFromBody(body, body.late_status);
-    return body;
+    if (typeof lateStatus === "number") throw errorFromBody(asRecord(body), lateStatus);
+    return (body ?? {}) as Json;
   }
 
   async function refuseFailure(method: Method, path: string, reply: PendingReply): Promise<void> {
