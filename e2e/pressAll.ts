@@ -170,7 +170,9 @@ export async function pressAll(page: Page, { open, done, partsMs, withFrame = fa
     if (text) await page.keyboard.type(text);
     else await page.keyboard.press(press);
     await settle();
-    if (!isNewDocument && !(await regainsFocus(page))) lost.push(`${home}: ${name}`);
+    const isLost = !isNewDocument && !(await regainsFocus(page));
+    // A way back to another document takes a while.
+    if (isLost && !isNewDocument) lost.push(`${home}: ${name}`);
     if (addressOf() === home) continue;
     leadsTo.add(addressOf());
     await start();

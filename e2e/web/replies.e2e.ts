@@ -33,7 +33,7 @@ test("a reply is rated, rewritten, followed up and tried with another model", as
 
   await button(page, "Rewrite ⤺").click();
   await button(page, "Shorter").click();
-  await expect(page.getByText(/^~\d+ in \/ ~\d+ out · est\. \$/)).toBeVisible();
+  await expect(page.getByText(/^~\d+ in \/ ~\d+ out · est\. <?\$/)).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);
   vendors.answerNext("A fifth more.");
   await button(page, "Rewrite").click();
