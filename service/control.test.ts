@@ -43,6 +43,7 @@ test("whoever is removed is shut out at once, and the operator reads what ended 
 
   // Whoever was only invited can't come in any more either.
   await ben.post(`/v1/teams/${team.id}/invites`, { email: "dora@example.org", role: "member" });
+  await ben.post(`/v1/whiteboards/${board}/invite`, { email: "dora@example.org" });
   expect((await sendCommand(cloud.folder, "remove", "dora@example.org"))[0]).toContain("has no account here");
   const dora = { email: "dora@example.org", ...newProof() };
   expect((await cloud.browser().post("/v1/auth/register", dora)).status).toBe(403);

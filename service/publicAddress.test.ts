@@ -7,6 +7,7 @@ import { readDeployment } from "./deployment.ts";
 import { createAccounts } from "./services/accounts.ts";
 import { createKeys } from "./services/assistant/keys.ts";
 import { createAccessRequests } from "./services/auth/accessRequests.ts";
+import { createDeparture } from "./services/departure.ts";
 import { createAccountPeople } from "./services/people.ts";
 import { findSettingFaults } from "./settingFaults.ts";
 import { newProof, register, startTestCloud, type TestCloud } from "./testing/testCloud.ts";
@@ -129,6 +130,36 @@ test("a mailed invitation lets in whom it names, whose address is then confirmed
   const { body } = await ben.post("/v1/auth/register", { ...forMallory, invitation: accept.split("/")[3] });
   expect(body.user).toMatchObject({ email: "ben@example.org", email_verified: true });
   expect((await ben.post(accept)).status).toBe(200);
+});
+
+test("whom a member has invited can't come in after that member's removal, and the operator reads who is in already", async () => {
+  const cloud = startTestCloud({ webOrigin: PUBLIC });
+  onTestFinished(() => cloud.close());
+  await openFirstAccount(cloud);
+  const eve = await register(cloud, "eve@example.org");
+  const { team } = (await eve.post("/v1/teams", { name: "Team" })).body;
+  const { id: board } = (await eve.post("/v1/whiteboards", { title: "Board" })).body;
+  const invitees = [];
+  for (const [email, path] of [
+    ["in@example.org", `/v1/whiteboards/${board}/invite`],
+    ["board@example.org", `/v1/whiteboards/${board}/invite`],
+    ["team@example.org", `/v1/teams/${team.id}/invites`],
+  ] as const) {
+    expect((await eve.post(path, { email, role: "member" })).status).toBe(200);
+    // The mail is sent once more to whoever asks, which must not make a lasting invitation of it.
+    const asked = { legalName: "Eve", isAdult: true, notSanctioned: true, agreedTerms: true, dataAck: true };
+    const again = await eve.post("/api/tester/signup", { email, ...asked, voluntaryAck: true });
+    expect(again.body).toMatchObject({ alreadyApproved: true });
+    invitees.push(invitee(cloud, email));
+  }
+  const [already, ...others] = invitees;
+  const join = async (one: object | undefined) =>
+    (await cloud.browser().post("/v1/auth/register", one)).status;
+  expect(await join(already)).toBe(200);
+  expect(await cloud.use(createDeparture).remove("eve@example.org")).toContain(
+    "They had let in in@example.org. Remove whom you do not know, too.",
+  );
+  for (const one of others) expect(await join(one), one.email).toBe(403);
 });
 
 test("whoever registered somebody's address first keeps nothing that runs or reads once its owner has come by mail", async () => {

@@ -44,9 +44,15 @@ export function createBoardParticipants(db: Database, now: () => number) {
     `SELECT p.account_id AS accountId, title FROM whiteboard_participants p JOIN whiteboards ON id = board_id
      WHERE ${OF_OWNER} AND p.account_id != ? AND status = 'active' ORDER BY title`,
   );
-  const removeFromOwner = db.prepare(
-    `DELETE FROM whiteboard_participants WHERE ${OF_OWNER} AND account_id = ?`,
-  );
+  const removeFromOwner = db
+    .prepare<[string, string], string>(
+      `DELETE FROM whiteboard_participants WHERE ${OF_OWNER} AND account_id = ? RETURNING board_id`,
+    )
+    .pluck();
+  const farewells: ((boardId: string, accountId: string) => void)[] = [];
+  const sayFarewell = (boardId: string, accountId: string) => {
+    for (const listener of farewells) listener(boardId, accountId);
+  };
 
   return {
     /** The one of longest standing first. */
@@ -63,11 +69,17 @@ export function createBoardParticipants(db: Database, now: () => number) {
       upsert.run({ boardId, accountId, sponsorId: null, spendCapUsd: 0, ...terms, at: isoDate(now()) });
     },
     save: (participant: Participant): void => void update.run(participant),
-    remove: (participant: Participant): void => void remove.run(participant),
+    /** For what still lets somebody in who no longer takes part: an open page, an invitation. */
+    onLeave: (listener: (typeof farewells)[number]): void => void farewells.push(listener),
+    remove(participant: Participant): void {
+      remove.run(participant);
+      sayFarewell(participant.boardId, participant.accountId);
+    },
     /** Who takes part in the boards of one person, with a board's title each. */
     listGuestsOf: (ownerId: string) => selectGuests.all(ownerId, ownerId),
-    removeFromBoardsOf: (ownerId: string, accountId: string): void =>
-      void removeFromOwner.run(ownerId, accountId),
+    removeFromBoardsOf(ownerId: string, accountId: string): void {
+      for (const boardId of removeFromOwner.all(ownerId, accountId)) sayFarewell(boardId, accountId);
+    },
     markActive: (boardId: string, accountId: string): void =>
       noteUse(() => touch.run({ boardId, accountId, at: isoDate(now()) })),
     addSpending: (participant: Participant, usd: number): void => void spend.run({ ...participant, usd }),

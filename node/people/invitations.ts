@@ -63,7 +63,8 @@ export function createSpaceInvitations(options: {
   return {
     pendingIn,
     revoke,
-    isPendingFor: (email: string): boolean => toAddress.all(isoDate(now()), email).some(isBackedBySender),
+    pendingFor: (email: string): Invitation[] =>
+      toAddress.all(isoDate(now()), email).filter(isBackedBySender),
     find: (id: string): Invitation | undefined => one.all(isoDate(now()), id).find(isBackedBySender),
 
     /** A new one to the same address takes the place of the old one. */

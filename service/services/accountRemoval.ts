@@ -6,6 +6,7 @@ import { HOUR_MS } from "#common/periods.ts";
 import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
 import { type Account, createAccounts } from "./accounts.ts";
+import { createOneTimeTokens } from "./auth/tokens.ts";
 import { createScheduler } from "./scheduler.ts";
 import { FIRST_TIES, LARGE_TIES } from "./ties.ts";
 
@@ -31,7 +32,7 @@ const HEIR = `SELECT id FROM accounts WHERE id != $accountId
 type ReleaseSome = (accountId: string, rows: number) => number;
 
 export function createAccountRemoval({ db, now, use }: ServiceContext) {
-  const [accounts, scheduler] = [use(createAccounts), use(createScheduler)];
+  const [accounts, scheduler, tokens] = [use(createAccounts), use(createScheduler), use(createOneTimeTokens)];
   const farewells: ((accountId: string) => unknown)[] = [];
   const releases: ReleaseSome[] = [];
   const hasOtherOwner = db.prepare<[string]>("SELECT 1 FROM accounts WHERE is_admin = 1 AND id != ?");
@@ -53,6 +54,7 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
       const [table, column] = tie.split(".");
       db.prepare(`DELETE FROM ${table} WHERE ${column} = ?`).run(column === "email" ? email : id);
     }
+    tokens.revokeWith("whiteboard-invite", "$.guest.email", email, () => true);
     if (id) scheduler.schedule({ kind: REMOVAL_JOB, key: id, dueAt: now() + HOUR_MS });
   });
 

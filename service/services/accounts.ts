@@ -67,6 +67,9 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
     "ALTER TABLE accounts ADD COLUMN key_check TEXT",
     // While what it had is being removed, the account is there for that alone.
     "ALTER TABLE accounts ADD COLUMN is_shut_out INTEGER NOT NULL DEFAULT 0",
+    // For the operator who removes somebody, and wonders whom that person has let in.
+    `ALTER TABLE accounts ADD COLUMN invited_by TEXT REFERENCES accounts ON DELETE SET NULL;
+    CREATE INDEX accounts_by_inviter ON accounts (invited_by) WHERE invited_by NOT NULL`,
   ]);
   const byEmail = db.prepare<[string], Account>("SELECT * FROM accounts WHERE email = ? AND is_shut_out = 0");
   const byId = db.prepare<[string], Account>("SELECT * FROM accounts WHERE id = ?");
@@ -104,13 +107,15 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
       provider?: string;
       dateOfBirth?: string | undefined;
       isChild?: boolean;
+      /** The member whose invitation has let this person in. */
+      invitedBy?: string | undefined;
     }): Account {
       const { email, name = null, password, provider = null, dateOfBirth = null, isChild = false } = fields;
       const id = randomUUID();
       db.prepare(
         `INSERT INTO accounts (id, email, name, auth_key_hash, argon2_salt, provider, is_admin, is_child,
-           date_of_birth, created_at, email_verified_at)
-         VALUES (?, ?, ?, ?, ?, ?, (SELECT count(*) = 0 FROM accounts), ?, ?, ?, ?)`,
+           date_of_birth, created_at, email_verified_at, invited_by)
+         VALUES (?, ?, ?, ?, ?, ?, (SELECT count(*) = 0 FROM accounts), ?, ?, ?, ?, ?)`,
       ).run(
         id,
         email,
@@ -122,6 +127,7 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
         dateOfBirth,
         now(),
         provider ? now() : null,
+        fields.invitedBy ?? null,
       );
       return get(id);
     },
@@ -173,6 +179,13 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
 
     setName: (id: string, name: string | null) =>
       db.prepare("UPDATE accounts SET name = ? WHERE id = ?").run(name, id),
+
+    /** The addresses of those whom a member has let in. */
+    listInvitedBy: (id: string): string[] =>
+      db
+        .prepare<[string], string>("SELECT email FROM accounts WHERE invited_by = ? AND is_shut_out = 0")
+        .pluck()
+        .all(id),
 
     listShutOut: () => db.prepare<[], string>("SELECT id FROM accounts WHERE is_shut_out = 1").pluck().all(),
     markShutOut: (id: string) => db.prepare("UPDATE accounts SET is_shut_out = 1 WHERE id = ?").run(id),

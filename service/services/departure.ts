@@ -87,6 +87,7 @@ export function createDeparture({ db, use }: ServiceContext) {
       // A whiteboard's title is for those who take part in it.
       const boards = listOwned("SELECT id, 'A whiteboard' AS name FROM whiteboards WHERE account_id = ?", id);
       const operators = new Set(accounts.listOperators().map((one) => one.id));
+      const invited = accounts.listInvitedBy(id);
       const hadSingleSignOn = count("records WHERE account_id = ? AND kind = 'sso-config'", id);
 
       const copiesLeft = await end(account).finished;
@@ -98,6 +99,9 @@ export function createDeparture({ db, use }: ServiceContext) {
         ...accounts
           .listOperators()
           .flatMap((one) => (operators.has(one.id) ? [] : `${one.email} now runs this service.`)),
+        ...(invited.length > 0
+          ? [`They had let in ${invited.join(", ")}. Remove whom you do not know, too.`]
+          : []),
         ...(hadSingleSignOn ? ["The single sign-on that they had set up has ended. Set it up anew."] : []),
         ...(copiesLeft > 0
           ? [`${pluralize(copiesLeft, "copy", "copies")} could not be deleted from their bucket.`]

@@ -100,6 +100,7 @@ export const TIES_OF_ACCOUNT = {
   "team_memories.author_id": "stays",
   "work_comments.author_id": "stays",
   "social_threads.account_id": "stays",
+  "accounts.invited_by": "stays",
   "budget_envelopes.set_by": "stays",
   "whiteboard_participants.sponsor_id": "stays",
   "calls.account_id": "stays",

@@ -5,13 +5,16 @@ import { refuse } from "../../errors.ts";
 import { createAccounts } from "../accounts.ts";
 import { createMailbox } from "../mailbox.ts";
 import { createAccountPeople } from "../people.ts";
-import { createOneTimeTokens, hashToken, type TokenKind } from "./tokens.ts";
+import { createBoardInvitations } from "./boardInvitations.ts";
+import { createOneTimeTokens, hashToken } from "./tokens.ts";
 
 const LINK_MINUTES = 30 * 24 * 60;
+const ifValid = <Data>(data: Data | "expired" | undefined) => (data === "expired" ? undefined : data);
 
 export function createInvitations({ db, now, use }: ServiceContext) {
   const tokens = use(createOneTimeTokens);
   const [accounts, mailbox, people] = [use(createAccounts), use(createMailbox), use(createAccountPeople)];
+  const boardInvitations = use(createBoardInvitations);
   migrate(db, "invitations", [
     `CREATE TABLE IF NOT EXISTS invitations (email TEXT PRIMARY KEY, invited_at INTEGER NOT NULL) STRICT;
     CREATE TABLE IF NOT EXISTS parental_consents (email TEXT PRIMARY KEY, given_at INTEGER NOT NULL) STRICT`,
@@ -27,12 +30,24 @@ export function createInvitations({ db, now, use }: ServiceContext) {
   const linkFor = (email: string): string =>
     `/register?invitation=${tokens.issue("registration", { address: hashToken(email) }, { minutes: LINK_MINUTES })}`;
 
-  const isInvited = (email: string) =>
-    invited.get(email) !== undefined || people.invitations.isPendingFor(email);
+  /** The member who has invited somebody to a space or a whiteboard, and may still do so. */
+  const findInviter = (email: string): string | undefined =>
+    [...people.invitations.pendingFor(email), ...boardInvitations.listFor(email)][0]?.inviterId;
 
-  /** For somebody who gets another mail that leads here. */
+  const isInvited = (email: string) => invited.get(email) !== undefined || findInviter(email) !== undefined;
+
+  /** Lasts, whatever becomes of others' invitations. */
   const letRegister = (email: string) =>
     void db.prepare("INSERT OR IGNORE INTO invitations VALUES (?, ?)").run(email, now());
+
+  function sendLink(email: string): void {
+    mailbox.send({
+      to: email,
+      subject: "Your invitation to Corvane",
+      text: "You can create your account now, with exactly this email address.",
+      path: linkFor(email),
+    });
+  }
 
   return {
     areNeeded: () => !accounts.isEmpty(),
@@ -40,31 +55,25 @@ export function createInvitations({ db, now, use }: ServiceContext) {
     letRegister,
     invite(email: string): void {
       letRegister(email);
-      mailbox.send({
-        to: email,
-        subject: "Your invitation to Corvane",
-        text: "You can create your account now, with exactly this email address.",
-        path: linkFor(email),
-      });
+      sendLink(email);
     },
+    /** To somebody who is invited, and has lost the mail. */
+    sendLink,
 
     isInvited,
+    findInviter,
     linkFor,
 
     /** Whether the token stands in a mail that has invited this address, to the service, a space or a whiteboard. */
     isProvenBy(email: string, token: string | undefined): boolean {
-      const read = <T>(kind: TokenKind) => {
-        const data = tokens.read<T>(kind, token);
-        return data === "expired" ? undefined : data;
-      };
-      const inSpace = read<{ id: string }>("space-invite");
+      const registration = ifValid(tokens.read<{ address: string }>("registration", token));
       // Nobody's address stays in the token of an account that was deleted, or never made.
-      if (read<{ address: string }>("registration")?.address === hashToken(email)) return true;
-      const invited = [
-        inSpace && people.invitations.find(inSpace.id),
-        read<{ guest?: { email: string } }>("whiteboard-invite")?.guest,
-      ];
-      return invited.some((one) => one?.email === email);
+      if (registration) return registration.address === hashToken(email);
+      const inSpace = ifValid(tokens.read<{ id: string }>("space-invite", token));
+      const invitee = inSpace
+        ? people.invitations.find(inSpace.id)
+        : ifValid(boardInvitations.find(token))?.guest;
+      return invitee?.email === email;
     },
 
     check(email: string): void {

@@ -38,6 +38,9 @@ export function createOneTimeTokens({ db, now, use }: ServiceContext) {
     "SELECT data, expires_at FROM one_time_tokens WHERE hash = ? AND kind = ?",
   );
   const drop = db.prepare("DELETE FROM one_time_tokens WHERE hash = ?");
+  const selectWith = db.prepare<[string, string, string, number], { hash: string; data: string }>(
+    "SELECT hash, data FROM one_time_tokens WHERE kind = ? AND data ->> ? = ? AND expires_at > ?",
+  );
   // Kept for a while after their end, so that an expired link can be told from one that never was.
   const clean = db.prepare("DELETE FROM one_time_tokens WHERE expires_at < ?");
 
@@ -67,6 +70,16 @@ export function createOneTimeTokens({ db, now, use }: ServiceContext) {
     read<T>(kind: TokenKind, token: unknown): T | "expired" | undefined {
       const row = typeof token === "string" ? find.get(hashToken(token), kind) : undefined;
       return row && (row.expires_at > now() ? (JSON.parse(row.data) as T) : "expired");
+    },
+
+    /** What the valid ones were issued for whose data has this value under a JSON path such as "$.guest.email". */
+    listWith: <T>(kind: TokenKind, path: string, value: string): T[] =>
+      selectWith.all(kind, path, value, now()).map(({ data }) => JSON.parse(data) as T),
+
+    /** Ends those of them that are meant. */
+    revokeWith<T>(kind: TokenKind, path: string, value: string, isMeant: (data: T) => boolean): void {
+      for (const { hash, data } of selectWith.all(kind, path, value, now()))
+        if (isMeant(JSON.parse(data))) drop.run(hash);
     },
 
     spend: (token: string) => void reserve.spend(() => drop.run(hashToken(token))),

@@ -49,7 +49,8 @@ export default defineRoutes(oauthApi, ({ config, log, use }) => {
     if (!account) {
       use(createFirstAccount).check(c);
       invitations.check(email);
-      return [accounts.create({ email, name, provider }), true];
+      const invitedBy = invitations.findInviter(email);
+      return [accounts.create({ email, name, provider, invitedBy }), true];
     }
     if (account.provider === provider) return [account, false];
     if (account.provider)

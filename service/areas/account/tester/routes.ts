@@ -111,13 +111,15 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
       if (mustWait)
         return { message: "Whoever runs this service decides on your request. You will get a mail." };
       if (!account) {
-        invitations.invite(email);
-        if (isPublicOrigin(config.webOrigin))
+        if (isPublicOrigin(config.webOrigin)) {
+          invitations.sendLink(email);
           return {
             alreadyApproved: true,
             message:
               "You are invited. Open the link in the mail that we have sent you to create your account.",
           };
+        }
+        invitations.invite(email);
         return {
           alreadyApproved: true,
           canRegister: true,

@@ -1,52 +1,36 @@
-/** Invitations to a block board: a link for one editor, or a mail to one guest. Each works once. */
-import { BOARD_RIGHTS, type Board } from "#node/people/boards.ts";
+/** Invites to a block board: by a link for one editor, or a mail to one guest. Each works once. */
+import type { Board } from "#node/people/boards.ts";
 import { INVITATION_DAYS } from "#node/people/invitations.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse, sentToOther } from "../../../errors.ts";
-import { type Account, createAccounts } from "../../../services/accounts.ts";
-import { createInvitations } from "../../../services/auth/invitations.ts";
+import type { Account } from "../../../services/accounts.ts";
+import { type BoardInvitation, createBoardInvitations } from "../../../services/auth/boardInvitations.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
 import { createInvitationMail } from "../../../services/invitationMail.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
-interface BoardInvitation {
-  readonly boardId: string;
-  readonly inviterId: string;
-  readonly guest?: { readonly email: string; readonly spendCapUsd: number };
-}
+export function createInviting({ use }: ServiceContext) {
+  const [invitations, tokens] = [use(createBoardInvitations), use(createOneTimeTokens)];
+  const [deliver, verification] = [use(createInvitationMail), use(createVerification)];
+  const { blockBoards, boardParticipants } = use(createAccountPeople);
 
-export function createBoardInvitations({ use }: ServiceContext) {
-  const [accounts, tokens, deliver] = [
-    use(createAccounts),
-    use(createOneTimeTokens),
-    use(createInvitationMail),
-  ];
-  const [registration, { blockBoards, boardParticipants }] = [
-    use(createInvitations),
-    use(createAccountPeople),
-  ];
-  const verification = use(createVerification);
-
-  const issue = (invitation: BoardInvitation, hours: number) =>
-    tokens.issue("whiteboard-invite", invitation, { minutes: hours * 60, accountId: invitation.inviterId });
-
-  /** An invitation ends with its sender's right to invite. */
   function requireInvitation(token: string): BoardInvitation {
-    const invitation = tokens.read<BoardInvitation>("whiteboard-invite", token);
+    const invitation = invitations.find(token);
     if (invitation === "expired") throw refuse(410, "invite_expired", "This invite has expired.");
-    const board = invitation && blockBoards.find(invitation.inviterId, invitation.boardId);
-    if (!invitation || board?.status !== "active" || !BOARD_RIGHTS[board.role].includes("manage"))
-      throw notFound("This invite is no longer valid.");
+    if (!invitation) throw notFound("This invite is no longer valid.");
     return invitation;
   }
 
   return {
     createLink: (board: Board, inviter: Account, hours: number): string =>
-      issue({ boardId: board.id, inviterId: inviter.id }, hours),
+      invitations.issue({ boardId: board.id, inviterId: inviter.id }, hours),
 
     inviteGuest(board: Board, inviter: Account, guest: NonNullable<BoardInvitation["guest"]>): void {
-      const token = issue({ boardId: board.id, inviterId: inviter.id, guest }, INVITATION_DAYS * 24);
+      const token = invitations.issue(
+        { boardId: board.id, inviterId: inviter.id, guest },
+        INVITATION_DAYS * 24,
+      );
       deliver(
         inviter.id,
         {
@@ -57,7 +41,6 @@ export function createBoardInvitations({ use }: ServiceContext) {
         },
         { kind: "whiteboard", id: board.id },
       );
-      if (!accounts.find(guest.email)) registration.letRegister(guest.email);
     },
 
     /** Returns the board's id. */

@@ -280,18 +280,21 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
     }
   });
 
+  /** After a participant was changed or removed: a removed one goes at once, and so does a muted cursor. */
+  function refreshParticipant(boardId: string, userId: string): void {
+    const board = liveBoards.get(boardId);
+    if (!board) return;
+    dismissStrangers(board);
+    if (boardParticipants.find(boardId, userId)?.mutedCursor)
+      send(board.connections, { type: "presence_leave", user_id: userId });
+  }
+  boardParticipants.onLeave(refreshParticipant);
+
   return {
     /** With the changes that are not on disk yet. */
     listBlocks: (boardId: string): WhiteboardBlock[] =>
       JSON.parse((liveBoards.get(boardId)?.blocks ?? blocks.open(boardId)).toJson()),
 
-    /** After a participant was changed or removed: a removed one goes at once, and so does a muted cursor. */
-    refreshParticipant(boardId: string, userId: string): void {
-      const board = liveBoards.get(boardId);
-      if (!board) return;
-      dismissStrangers(board);
-      if (boardParticipants.find(boardId, userId)?.mutedCursor)
-        send(board.connections, { type: "presence_leave", user_id: userId });
-    },
+    refreshParticipant,
   };
 }

@@ -12,7 +12,7 @@ import { createAccountExport } from "../../../services/accountExport.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createBoardInvitations } from "./invitations.ts";
+import { createInviting } from "./invitations.ts";
 import { createLiveBoards } from "./liveBoards.ts";
 
 /** An open page sends a heartbeat every 20 s. */
@@ -29,11 +29,7 @@ const PERMISSIONS: Record<BoardRight, readonly string[]> = {
 export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
   const { blockBoards: boards, boardParticipants: participants } = use(createAccountPeople);
   const directory = use(createDirectory);
-  const [accounts, live, invitations] = [
-    use(createAccounts),
-    use(createLiveBoards),
-    use(createBoardInvitations),
-  ];
+  const [accounts, live, inviting] = [use(createAccounts), use(createLiveBoards), use(createInviting)];
 
   use(createAccountExport).add((accountId) => ({
     block_whiteboards: boards
@@ -103,11 +99,11 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
 
     "POST /v1/whiteboards/:id/invite": ({ account, params, body }) => {
       const board = boards.admitToActive(account.id, params.id, "manage");
-      if (!body.email) return { token: invitations.createLink(board, account, body.expiresInHours) };
-      invitations.inviteGuest(board, account, { email: body.email, spendCapUsd: body.spend_cap_usd });
+      if (!body.email) return { token: inviting.createLink(board, account, body.expiresInHours) };
+      inviting.inviteGuest(board, account, { email: body.email, spendCapUsd: body.spend_cap_usd });
       return {};
     },
-    "POST /v1/whiteboards/join": ({ account, body }) => ({ id: invitations.accept(body.token, account) }),
+    "POST /v1/whiteboards/join": ({ account, body }) => ({ id: inviting.accept(body.token, account) }),
 
     "GET /v1/whiteboards/:id/participants": ({ account, params }) => {
       const { id, role } = boards.admit(account.id, params.id, "read");
@@ -135,7 +131,6 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
       // Whoever takes part may leave.
       const right = params.userId === account.id ? "read" : "manage";
       participants.remove(requireManaged(account.id, params, right));
-      live.refreshParticipant(params.id, params.userId);
       return {};
     },
   };

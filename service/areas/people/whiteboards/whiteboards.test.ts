@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { MAX_BLOCK_LENGTH } from "#common/people/whiteboards.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { newProof, WEB } from "../../../testing/testCloud.ts";
 import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { remember } from "../../memory/testing/memories.ts";
@@ -48,6 +49,25 @@ test("the socket checks origin, session and membership, and each client lists it
   expect((await ada.post("/v1/people/LIST_WHITEBOARDS")).body.whiteboards).toMatchObject([
     { id: whiteboard.id },
   ]);
+});
+
+test("whoever is taken off a board can't come back by an invitation that was made before", async () => {
+  const { ada, ben, id, path } = await shareBoard();
+  const join = async (invitation: object) => (await ben.post("/v1/whiteboards/join", invitation)).status;
+  const links = [];
+  for (const _ of [1, 2]) links.push((await ada.post(`${path}/invite`)).body);
+  await ada.post(`${path}/invite`, { email: ben.email });
+  links.push({ token: scene.cloud.use(createMailbox).list()[0]?.path?.split("/").at(-1) });
+  // A link that is opened by somebody who takes part already isn't used up.
+  for (const link of links) expect(await join(link)).toBe(200);
+  const { socket } = await connect(id, ben);
+  const closed = once(socket, "close");
+  const { team } = (await ada.post("/v1/teams", { name: "Team" })).body;
+  scene.cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+  await ada.delete(`/v1/teams/${team.id}/members/${ben.id}`);
+  await closed;
+  for (const link of links) expect(await join(link)).toBe(404);
+  expect(await join((await ada.post(`${path}/invite`)).body)).toBe(200);
 });
 
 test("changes are confirmed and relayed or else refused, and a removed member goes at once", async () => {
