@@ -87,10 +87,14 @@ export const memoryApi = {
     }),
     reply: reply<{ memories: MemoryRecord[]; next_cursor: string | null }>(),
   },
-  /** What no longer holds, for the account's computers, which quote its conversations too. */
+  /**
+   * What no longer holds, for the account's computers, which quote its conversations too. While `known` is the list's
+   * `revision`, the list is left empty.
+   */
   "GET /v1/tesk/memory/retired": {
     access: "account",
-    reply: reply<{ facts: RetiredFact[] }>(),
+    query: z.object({ known: z.string().max(100).optional() }),
+    reply: reply<{ facts: RetiredFact[]; revision: string }>(),
   },
   /** For the window's chat: what is set for every answer, and the memories that its question needs. */
   "POST /v1/tesk/memory/recall": {

@@ -1,7 +1,7 @@
 /** What the daemon adds to private mode's prompt: a project's brief and pinned memories, and the chats of its history. */
 
 import type { RetiredFact } from "#common/memory.ts";
-import { asRecord, capList, cutText } from "#common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText } from "#common/normalise.ts";
 import { CodedError } from "#node/errors.ts";
 import { readRetiredFacts } from "#node/recall/retiredFacts.ts";
 import type { Passage, ProjectContext } from "../primary-stage/shapePrompt.ts";
@@ -40,12 +40,20 @@ export const recallChats = (client: Pick<IpcClient, "request">, question: string
 
 /** A stopped daemon is no reason to repeat what it has said before to be outdated. */
 export function createRetiredFactsReader(client: Pick<IpcClient, "request">): () => Promise<RetiredFact[]> {
-  let last: RetiredFact[] = [];
+  let last: { readonly facts: RetiredFact[]; readonly mark: string } = { facts: [], mark: "" };
   return async () => {
-    last = await client.request("LIST_RETIRED_FACTS").then(
-      ({ facts }) => readRetiredFacts(facts),
-      () => last,
-    );
-    return last;
+    const facts: RetiredFact[] = [];
+    let mark = "";
+    for (;;) {
+      const asked = { from: facts.length, known: last.mark };
+      const reply = await client.request("LIST_RETIRED_FACTS", asked).catch(() => undefined);
+      if (!reply || (last.mark && reply.mark === last.mark)) return last.facts;
+      const more = readRetiredFacts(reply.facts);
+      facts.push(...more);
+      mark ||= cutText(reply.mark, 64);
+      if (more.length > 0 && facts.length < clampNumber(reply.total)) continue;
+      last = { facts, mark };
+      return facts;
+    }
   };
 }

@@ -62,7 +62,7 @@ async function start() {
         },
         close: () => undefined,
       },
-      listRetired: async () => retired,
+      listRetired: async () => [...retired],
       log: () => undefined,
     });
   const follow = (recall: ReturnType<typeof open>) =>

@@ -14,7 +14,7 @@ import { createKeyedQueue } from "#node/queue.ts";
 import { createBackgroundIndexing } from "#node/recall/backgroundIndexing.ts";
 import { createPassageIndex, type Passage, passageTables } from "#node/recall/passageIndex.ts";
 import { describeDays, pickPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
-import { detectStatement, listTurns, quoteInForce, readTurn } from "#node/recall/retiredFacts.ts";
+import { createFactFinder, listTurns, quoteInForce } from "#node/recall/retiredFacts.ts";
 import type { SentenceModel } from "#node/recall/sentenceModel.ts";
 import { BOX_NONCE_BYTES, deriveKey, fromHex, randomBytes, seal, toHex, unseal } from "#node/sodium.ts";
 import { createYielder } from "#node/yielder.ts";
@@ -105,6 +105,8 @@ export function createConversationRecall({
 }: ConversationRecallOptions) {
   /** By the ids under which the index knows them. */
   let conversations = new Map<string, Turns>();
+  /** Made anew only for another list: an account of years has thousands of them. */
+  let retired = { facts: [] as readonly RetiredFact[], findStated: createFactFinder<RetiredFact>([]) };
   /** On the disk stands which conversation is newer, and not when it was. */
   let order = new Map<string, number>();
   const orderOf = (id: string) => order.get(id) ?? 0;
@@ -183,11 +185,11 @@ export function createConversationRecall({
   }
 
   async function createRetiredTest() {
-    const tests = (await listRetired().catch(() => [])).map(detectStatement);
-    return (question: string, answer: string, begunAt: number) => {
-      const turn = tests.length > 0 && readTurn({ question, answer, begunAt });
-      return turn && tests.some((isStatedIn) => isStatedIn(turn));
-    };
+    const facts = await listRetired().catch(() => []);
+    if (facts !== retired.facts) retired = { facts, findStated: createFactFinder(facts) };
+    const { findStated } = retired;
+    return (question: string, answer: string, begunAt: number) =>
+      findStated({ question, answer, begunAt }).length > 0;
   }
 
   /** What stands side by side is one excerpt, with the text around it: a secret may reach over its ends. */

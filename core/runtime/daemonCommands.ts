@@ -198,7 +198,10 @@ interface HistoryCommands {
   SEARCH_CONVERSATIONS: Command<Payload<"history.search">, Conversations["reply"]>;
   GET_CONVERSATION: As<"history.get">;
   RECALL_CHATS: Command<{ question: string }, { excerpts: (Passage & { saidOn: string })[] }>;
-  LIST_RETIRED_FACTS: Command<Nothing, { facts: readonly RetiredFact[] }>;
+  LIST_RETIRED_FACTS: Command<
+    { from: number; known: string },
+    { facts: readonly RetiredFact[]; total: number; mark: string }
+  >;
   RETRACT_CONVERSATION: As<"history.retract">;
   RETRACT_ALL_CONVERSATIONS: As<"history.retractAll">;
   UPLOAD_CONVERSATIONS: As<"history.upload">;

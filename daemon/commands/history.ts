@@ -76,8 +76,12 @@ export const history = (({ history, recall, projects, accountHistory, retiredFac
           })),
         };
       },
-      /** For the chats of the vault, which stay in the window's process. */
-      LIST_RETIRED_FACTS: () => ({ facts: retiredFacts.list() }),
+      /** For the chats of the vault, which stay in the window's process. It asks on until it has them all. */
+      LIST_RETIRED_FACTS(args) {
+        const { facts, mark } = retiredFacts.list();
+        const rest = args.known === mark ? [] : facts.slice(clampNumber(args.from));
+        return { facts: takeWithinBytes(rest), total: facts.length, mark };
+      },
       RETRACT_CONVERSATION(args) {
         const id = requiredText(args, "id", 256);
         const retracted = history.remove({ id }) > 0;

@@ -2,15 +2,10 @@
  * The facts that the user has corrected or withdrawn in the account. This computer's history may repeat them, and so may
  * the open chat.
  */
+import { randomUUID } from "node:crypto";
 import { ACCOUNT_COPY_PREFIX } from "#common/desktopChats.ts";
 import type { RetiredFact } from "#common/memory.ts";
-import {
-  detectStatement,
-  listTurns,
-  readRetiredFacts,
-  readTurn,
-  type SaidTurn,
-} from "#node/recall/retiredFacts.ts";
+import { createFactFinder, listTurns, readRetiredFacts, type SaidTurn } from "#node/recall/retiredFacts.ts";
 import type { Message } from "#node/vendors/messages.ts";
 import type { Ask } from "./accountApi.ts";
 import type { AccountService } from "./accountService.ts";
@@ -36,40 +31,39 @@ export function createRetiredFacts({
   /** Whether there is an account to ask at the moment. */
   isFollowed: () => Promise<boolean>;
 }) {
-  const prepare = (facts: readonly RetiredFact[]) =>
-    facts.map((fact) => ({ ...fact, isStatedIn: detectStatement(fact) }));
   let stored = documents.get<RetiredFact[]>(NAME, []);
-  let facts = prepare(stored);
+  let findStated = createFactFinder(stored);
+  /** Of the list that is stored, as the account and as this computer's programs know it. */
+  let revision: string | undefined;
+  let mark = randomUUID();
 
-  function write(next: RetiredFact[]): void {
+  function write(next: RetiredFact[], nextRevision?: string): void {
+    revision = nextRevision;
     if (JSON.stringify(next) === JSON.stringify(stored)) return;
     stored = next;
-    facts = prepare(next);
+    findStated = createFactFinder(next);
+    mark = randomUUID();
     documents.set(NAME, next);
   }
   async function pull(ask: Ask): Promise<void> {
-    const reply = await ask("GET /v1/tesk/memory/retired");
-    write(readRetiredFacts(reply.facts));
+    const known = revision;
+    const reply = await ask("GET /v1/tesk/memory/retired", { query: { known } });
+    if (known === undefined || reply.revision !== known) write(readRetiredFacts(reply.facts), reply.revision);
   }
   accountSync.addStep({ name: "corrections", run: ({ ask }) => pull(ask), forget: () => write([]) });
 
-  function listStatedIn(turn: SaidTurn) {
-    const read = readTurn(turn);
-    return facts.filter(({ isStatedIn }) => isStatedIn(read));
-  }
-
   return {
-    /** As of the last sync. */
-    list: (): readonly RetiredFact[] => stored,
+    /** As of the last sync. The mark changes with the list. */
+    list: () => ({ facts: stored, mark }),
     /** So that a correction holds from the very next answer on. Never fails. */
     refresh: async (): Promise<void> => {
       if (await isFollowed()) await waitAtMost(PATIENCE_MS, pull(accountService.ask));
     },
     isStatedIn: ({ conversationId = "", ...turn }: SaidTurn): boolean =>
-      listStatedIn({ ...turn, conversationId: conversationId.replace(ACCOUNT_COPY_PREFIX, "") }).length > 0,
+      findStated({ ...turn, conversationId: conversationId.replace(ACCOUNT_COPY_PREFIX, "") }).length > 0,
     /** For a model that sees these earlier messages; empty when they hold. */
     noteFor(messages: readonly Message[]): string {
-      const stated = new Set(listTurns(messages).flatMap(listStatedIn));
+      const stated = new Set(listTurns(messages).flatMap((turn) => findStated(turn)));
       const lines = [...stated].flatMap(({ wording, present }) => {
         if (!wording) return [];
         return present ? `- ${present} (It was: ${wording})` : `- No longer: ${wording}`;

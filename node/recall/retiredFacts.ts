@@ -20,7 +20,9 @@ export interface SaidTurn {
 
 const NAME = 0.7;
 
-const MAX_FACTS = 500;
+/** Far above what anybody corrects in a lifetime: only a broken list is longer. */
+const MAX_FACTS = 100_000;
+const MAX_SOURCES = 500;
 const MAX_TERMS = 32;
 const MAX_LENGTH = 50_000;
 
@@ -32,7 +34,7 @@ export const readRetiredFacts = (list: unknown): RetiredFact[] =>
     return {
       wording: cutText(wording, MAX_LENGTH),
       present: cutText(present, MAX_LENGTH),
-      said_in: textList(said_in, MAX_FACTS, 256),
+      said_in: textList(said_in, MAX_SOURCES, 256),
       until: typeof until === "number" ? until : null,
       ...(typeof key === "string" && {
         erased: { key, terms: textList(terms, MAX_TERMS, 64), names: textList(names, MAX_TERMS, 64) },
@@ -92,6 +94,34 @@ export function detectStatement({ wording, present, said_in, until, erased }: Re
     // The whole answer may be a name, which the question did not have.
     if (wasGiven && names.some((term) => answer.has(term) && !question.has(term))) return true;
     return terms.length > 0 && terms.every(isSaid);
+  };
+}
+
+/**
+ * The facts that a turn states, without trying all of them on it: a stated one shares its first word with the turn, or
+ * was learned from its conversation.
+ */
+export function createFactFinder<Fact extends RetiredFact>(facts: readonly Fact[]) {
+  const tests = facts.map(detectStatement);
+  const byWord = new Map<string, number[]>();
+  const byConversation = new Map<string, number[]>();
+  const keys = new Set<string>();
+  const note = (places: Map<string, number[]>, name: string, at: number) =>
+    void (places.get(name)?.push(at) ?? places.set(name, [at]));
+  facts.forEach(({ wording, present, said_in, erased }, at) => {
+    const [first] = (erased ?? traceFact(wording, present)).terms;
+    keys.add(erased?.key ?? "");
+    if (first !== undefined) note(byWord, `${erased?.key ?? ""} ${first}`, at);
+    for (const id of said_in) note(byConversation, id, at);
+  });
+  return (said: SaidTurn): Fact[] => {
+    if (facts.length === 0) return [];
+    const turn = readTurn(said);
+    const places = new Set(byConversation.get(said.conversationId ?? ""));
+    for (const key of keys)
+      for (const words of Object.values(turn.wordsUnder(key)))
+        for (const word of words) for (const at of byWord.get(`${key} ${word}`) ?? []) places.add(at);
+    return [...places].sort((a, b) => a - b).flatMap((at) => (tests[at]?.(turn) ? [facts[at] as Fact] : []));
   };
 }
 

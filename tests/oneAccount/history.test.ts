@@ -452,6 +452,26 @@ test("a fact that was corrected in the account is so from the window's next answ
   expect(await sent("Write it again, shorter.", messages)).toContain(`No longer: ${OLD}`);
 });
 
+test("a fact that was deleted in the account comes back through no earlier conversation in the window", async () => {
+  const { daemon, browser, sync } = await start();
+  const OLD = "My dentist is Kim Osei.";
+  const id = await remember(browser, OLD);
+  await uploadConversation(browser, { id: "told", question: OLD, answer: "Noted." });
+  await sync();
+  const chat = createChatRuntimeProvider(daemon.client);
+  async function ask() {
+    await chat.send({
+      ...{ prompt: "Who is my dentist?", messages: [], sessionId: randomUUID(), mode: "single" },
+      ...{ contextEnabled: true, saveHistory: false },
+    });
+    return daemon.questions.at(-1)?.system ?? "";
+  }
+  expect(await ask()).toContain("Osei");
+  await browser.delete(`/v1/tesk/memory/${id}`, { rationale: "Private" });
+  expect(await ask()).not.toContain("Osei");
+  expect((await daemon.client.request("LIST_RETIRED_FACTS", { from: 0, known: "" })).facts).toHaveLength(1);
+});
+
 test("what the web chat said in private is marked, so that the window's chat takes it along nowhere", async () => {
   const { browser, sync, history } = await start();
   const messages = [

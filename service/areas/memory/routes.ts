@@ -63,7 +63,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
       const byMeaning = found.sort((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id));
       return { ...page, memories: [...page.memories, ...byMeaning].slice(0, query.limit) };
     },
-    "GET /v1/tesk/memory/retired": ({ account }) => ({ facts: retiredWordings.list(account.id) }),
+    "GET /v1/tesk/memory/retired": ({ account, query }) => retiredWordings.list(account.id, query.known),
     "POST /v1/tesk/memory/recall": async ({ account, body: { question, project_id } }) => {
       const options = withPromptDefaults({}, preferences.get(account.id).prompt_defaults);
       return {

@@ -1,4 +1,5 @@
 /** Keeps a corrected, withdrawn, expired, moved or deleted fact from coming back through an earlier conversation that states it. */
+import { hash } from "node:crypto";
 import type { RetiredFact } from "#common/memory.ts";
 import {
   detectStatement,
@@ -10,6 +11,7 @@ import {
   type SaidTurn,
 } from "#node/recall/retiredFacts.ts";
 import { indexTermsOf, tellingTermsOf } from "#node/recall/words.ts";
+import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import type { PlainMessage } from "../conversations/readable.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
@@ -40,7 +42,6 @@ export interface Retired {
 }
 
 const MAX_CANDIDATES = 50;
-const LISTED = 500;
 /** Of a question, where its candidates are looked for. */
 const QUESTION_LENGTH = 2_000;
 const UNTITLED = "Untitled";
@@ -168,13 +169,22 @@ export function createRetiredWordings({ use }: ServiceContext) {
         );
     },
 
-    /** For the account's computers, which quote its conversations too. The latest changes come first. */
-    list(accountId: string): RetiredFact[] {
+    /**
+     * For the account's computers, which quote its conversations too and ask before each answer. The latest changes come
+     * first.
+     */
+    async list(accountId: string, known?: string): Promise<{ facts: RetiredFact[]; revision: string }> {
       const readable = scopes.listForTurn(accountId, null);
-      const rows = search.findRevised(readable, LISTED);
-      const ids = rows.map(({ id }) => id);
-      const inForce = new Set(search.findByIds(readable, ids).map(({ id }) => id));
-      return rows.flatMap((row) => listRetired(row, inForce.has(row.id))).slice(0, LISTED);
+      const revised = search.listRevised(readable);
+      const revision = hash("sha256", JSON.stringify(revised));
+      const facts: RetiredFact[] = [];
+      const yieldIfDue = createYielder();
+      for (const { id, isInForce } of revision === known ? [] : revised) {
+        for (const row of search.findAnyByIds(readable, [id]))
+          facts.push(...listRetired(row, isInForce === 1));
+        await yieldIfDue();
+      }
+      return { facts, revision };
     },
   };
 }

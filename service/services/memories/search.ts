@@ -38,6 +38,12 @@ const IN_SCOPES = "scope_id IN (SELECT value FROM json_each($scopes))";
 const IN_FORCE = `${IN_SCOPES} AND status = 'active' AND ${EXPIRY.active}`;
 const QUERY_WORDS = 12;
 
+export interface RevisedMemory {
+  readonly id: string;
+  readonly revision: number;
+  readonly isInForce: number;
+}
+
 export function createMemorySearch({ db, now, use }: ServiceContext) {
   const [store, scopes, index] = [use(createMemoryStore), use(createMemoryScopes), use(createBlindIndex)];
   const within = (readable: readonly Scope[]) => ({
@@ -62,9 +68,9 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     return (readable: readonly Scope[], ids: readonly string[]): MemoryRow[] =>
       select.all({ ...within(readable), ids: JSON.stringify(ids) });
   }
-  const revised = db.prepare<[object], MemoryRow>(
-    `SELECT * FROM memories WHERE ${IN_SCOPES} AND deleted = 0 AND status <> 'pending_review'
-     AND (revision > 1 OR expires_at <= $now) ORDER BY updated_at DESC, key DESC LIMIT $limit`,
+  const revised = db.prepare<[object], RevisedMemory>(
+    `SELECT id, revision, ${IN_FORCE} AS isInForce FROM memories WHERE ${IN_SCOPES} AND status <> 'pending_review'
+     AND (revision > 1 OR expires_at <= $now) ORDER BY updated_at DESC, key DESC`,
   );
   const standing = db.prepare<[object], MemoryRow>(
     `SELECT * FROM memories INDEXED BY memories_standing WHERE standing > 0 AND ${IN_FORCE}
@@ -147,9 +153,8 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     /** Memories of any status, deleted ones too, that are no longer as they were first stored. */
     findChanged: (readable: readonly Scope[], limit: number): MemoryRow[] =>
       changed.all({ ...within(readable), limit }),
-    /** Those that have, or had, another wording than the one in force. The last changed come first. */
-    findRevised: (readable: readonly Scope[], limit: number): MemoryRow[] =>
-      revised.all({ ...within(readable), limit }),
+    /** Those that have, or had, another wording than the one in force, deleted ones too. The last changed come first. */
+    listRevised: (readable: readonly Scope[]): RevisedMemory[] => revised.all(within(readable)),
     findByIds: prepareFindByIds(IN_FORCE),
     /** The same for memories of any status. */
     findAnyByIds: prepareFindByIds(IN_SCOPES),
