@@ -3,9 +3,38 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openControl, sendCommand } from "./control.ts";
+import { createAccounts } from "./services/accounts.ts";
 import { createDeparture } from "./services/departure.ts";
 import { createAccountPeople } from "./services/people.ts";
-import { newProof, register, startTestCloud } from "./testing/testCloud.ts";
+import { newProof, register, startTestCloud, WEB } from "./testing/testCloud.ts";
+
+test("a removal cuts the answers and streams that are still running, and ends what a restored backup brings back", async () => {
+  const webOrigin = "https://corvane.example.org";
+  const cloud = startTestCloud({ webOrigin });
+  onTestFinished(() => cloud.close());
+  cloud.use(createAccounts).create({ email: "ada@example.org" });
+  const eve = await register(cloud, "eve@example.org");
+  const { origin } = await cloud.openLine();
+  const { key } = (await eve.post("/v1/api-keys", { label: "Program" })).body;
+  const stream = await fetch(`${origin}/v1/notifications/stream`, {
+    headers: { authorization: `Bearer ${key}` },
+  });
+  expect(stream.status).toBe(200);
+  const backup = cloud.db.serialize();
+
+  await cloud.use(createDeparture).remove(eve.email);
+  await expect(stream.text()).rejects.toThrow("terminated");
+
+  const files = ["master.key", "removed"].map(
+    (name) => [name, readFileSync(join(cloud.folder, name))] as const,
+  );
+  const restored = startTestCloud({ webOrigin }, new Map([["cloud.sqlite", backup], ...files]));
+  onTestFinished(() => restored.close());
+  const ask = () => restored.request(`${WEB}/v1/models`, { headers: { authorization: `Bearer ${key}` } });
+  expect((await ask()).status, "the backup has the key").toBe(200);
+  restored.use(createDeparture).repeatAll();
+  expect((await ask()).status).toBe(401);
+});
 
 test("whoever is removed is shut out at once, and the operator reads what ended and who has the rest", async () => {
   const cloud = startTestCloud();

@@ -11,8 +11,8 @@ export function listen(
   const server = serve({
     // Test files share their globals, so there the server may not put its own requests in their place.
     fetch: sharesGlobals
-      ? ({ url, method, headers, body, signal }) =>
-          cloud.fetch(new Request(url, { method, headers, body, signal, duplex: "half" }))
+      ? ({ url, method, headers, body, signal }, env) =>
+          cloud.fetch(new Request(url, { method, headers, body, signal, duplex: "half" }), env)
       : cloud.fetch,
     overrideGlobalObjects: !sharesGlobals,
     hostname,

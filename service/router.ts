@@ -146,7 +146,9 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       const caller = requireAccess(c, route);
       c.set("caller", caller);
       const { outgoing } = c.env ?? {};
-      if (caller.account && outgoing && !connections.hold(caller.account.id, outgoing)) throw tooManyOpen();
+      const mayEndSession = method === "DELETE";
+      if (caller.session && outgoing && !connections.hold(caller.session, outgoing, mayEndSession))
+        throw tooManyOpen();
       return next();
     };
     // Nothing of a stranger's body is read.

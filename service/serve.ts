@@ -64,6 +64,7 @@ function run(): void {
   const cloud = start(deployment, db, checkpoints.writeBack);
 
   cloud.use(createDiskReserve).keep();
+  cloud.use(createDeparture).repeatAll();
   // The router sorts its thousand paths with the first request, which then need not be somebody's.
   void cloud.request(`${deployment.webOrigin}/api/health`);
   const server = listen(cloud, deployment.port, { hostname: deployment.hostname });

@@ -7,6 +7,7 @@ import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
 import { type Account, createAccounts } from "./accounts.ts";
 import { createOneTimeTokens } from "./auth/tokens.ts";
+import { createOpenConnections } from "./openConnections.ts";
 import { createScheduler } from "./scheduler.ts";
 import { FIRST_TIES, LARGE_TIES } from "./ties.ts";
 
@@ -33,6 +34,7 @@ type ReleaseSome = (accountId: string, rows: number) => number;
 
 export function createAccountRemoval({ db, now, use }: ServiceContext) {
   const [accounts, scheduler, tokens] = [use(createAccounts), use(createScheduler), use(createOneTimeTokens)];
+  const connections = use(createOpenConnections);
   const farewells: ((accountId: string) => unknown)[] = [];
   const releases: ReleaseSome[] = [];
   const hasOtherOwner = db.prepare<[string]>("SELECT 1 FROM accounts WHERE is_admin = 1 AND id != ?");
@@ -90,7 +92,10 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
   for (const id of accounts.listShutOut()) scheduler.schedule({ kind: REMOVAL_JOB, key: id, dueAt: now() });
 
   return {
-    shutOut: (person: Pick<Account, "id" | "email">): void => shutOut(person),
+    shutOut(person: Pick<Account, "id" | "email">): void {
+      shutOut(person);
+      connections.cutEnded();
+    },
     removeAccount,
     /** For what has to end before its rows do. The account can no longer be signed in to. */
     onRemoval: (sayFarewell: (accountId: string) => unknown): void => void farewells.push(sayFarewell),

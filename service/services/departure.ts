@@ -1,12 +1,15 @@
 /** Ends an account: for the user who deletes it, and for the operator, who removes somebody and is told what that did. */
 import { pluralize } from "#common/text.ts";
+import { messageOf } from "#node/errors.ts";
 import type { ServiceContext } from "../context.ts";
+import { isPublicOrigin } from "../deployment.ts";
 import { createAccountRemoval, REMOVAL_JOB } from "./accountRemoval.ts";
 import { type Account, createAccounts } from "./accounts.ts";
 import { createKeys } from "./assistant/keys.ts";
 import { createBucketCopies } from "./buckets/copies.ts";
 import { createConversations } from "./conversations/conversations.ts";
 import { createErasure } from "./erasure.ts";
+import { createRemovedAccounts, REMOVED_FILE } from "./removedAccounts.ts";
 import { createScheduler } from "./scheduler.ts";
 
 /** What an operator is told of, in its singular and plural. The tables come with other modules. */
@@ -24,7 +27,8 @@ const TOLD = [
 
 type Owned = { id: string; name: string };
 
-export function createDeparture({ db, use }: ServiceContext) {
+export function createDeparture({ db, log, config, use }: ServiceContext) {
+  const removed = use(createRemovedAccounts);
   const [accounts, removal, erasure] = [use(createAccounts), use(createAccountRemoval), use(createErasure)];
   const [bucketCopies, conversations, keys] = [
     use(createBucketCopies),
@@ -47,6 +51,7 @@ export function createDeparture({ db, use }: ServiceContext) {
   function end(account: Account) {
     const conversationCount = conversations.count(account.id);
     removal.shutOut(account);
+    removed.add(account.id);
     keys.forget(account.id);
     return { conversationCount, finished: finish(account.id) };
   }
@@ -67,6 +72,22 @@ export function createDeparture({ db, use }: ServiceContext) {
 
   return {
     end,
+
+    /** After a start: a restored backup can have people who were removed since. Elsewhere it is there for its own user. */
+    repeatAll(): void {
+      if (!isPublicOrigin(config.webOrigin)) return;
+      const underWay = accounts.listShutOut();
+      for (const id of new Set(removed.list())) {
+        const account = accounts.findById(id);
+        if (!account || underWay.includes(id)) continue;
+        log(
+          `${account.email} was removed after this backup had been made, and is removed again. To bring them back, restore the backup once more and delete the file "${REMOVED_FILE}" first.`,
+        );
+        end(account).finished.catch((failure) =>
+          log(`An account's removal is tried again later: ${messageOf(failure)}`),
+        );
+      }
+    },
 
     /** Removes whoever has this address, and says in lines what that did. */
     async remove(address: string): Promise<string[]> {

@@ -29,7 +29,7 @@ export function createSockets({ config, log, use, onClose }: ServiceContext) {
     if (![own, config.webOrigin, ...config.desktopOrigins].includes(origin)) return 403;
     const session = signIn.sessionOfCookies(cookie);
     if (!session) return 401;
-    if (!connections.hold(session.account_id, socket)) return 429;
+    if (!connections.hold(session, socket)) return 429;
     const idStart = url.lastIndexOf("/") + 1;
     return endpoints.get(url.slice(0, idStart))?.(url.slice(idStart), session) ?? 404;
   }
