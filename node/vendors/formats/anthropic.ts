@@ -2,6 +2,7 @@
 import { asRecord, asText } from "#common/normalise.ts";
 import { settingsFor } from "../capabilities.ts";
 import { isPdf, type MediaFile } from "../messages.ts";
+import { fitCallId } from "./callIds.ts";
 import {
   at,
   type Format,
@@ -33,10 +34,15 @@ function writePart(part: Part): Json {
   if (part.kind === "text") return { type: "text", text: part.text };
   if (part.kind === "file") return writeFile(part.file);
   if (part.kind === "call")
-    return { type: "tool_use", id: part.id, name: part.name, input: parseInput(part.input) };
+    return {
+      type: "tool_use",
+      id: fitCallId("anthropic", part.id),
+      name: part.name,
+      input: parseInput(part.input),
+    };
   const { callId, text, files } = part;
   const content = files.length > 0 ? [...writeTexts(text), ...files.map(writeFile)] : text;
-  return { type: "tool_result", tool_use_id: callId, content };
+  return { type: "tool_result", tool_use_id: fitCallId("anthropic", callId), content };
 }
 
 /** An empty text is refused. */

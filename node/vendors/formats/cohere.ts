@@ -32,7 +32,7 @@ export const cohere: Format = {
       ...(question.answerForm && {
         response_format: {
           type: "json_object",
-          ...(question.answerForm.schema && { schema: question.answerForm.schema }),
+          ...(question.answerForm.schema && { json_schema: question.answerForm.schema }),
         },
       }),
       temperature,

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
 import { settingsFor } from "../capabilities.ts";
 import type { MediaFile } from "../messages.ts";
+import { createCallId } from "./callIds.ts";
 import {
   at,
   type Format,
@@ -18,7 +19,7 @@ import {
 } from "./format.ts";
 
 /** Newer models want the signature of each call back. These are the words for a call that another model has made. */
-const NO_SIGNATURE = "skip_thought_signature_validator";
+export const NO_SIGNATURE = "skip_thought_signature_validator";
 
 const writeFile = ({ mediaType, base64 }: MediaFile): Json => ({
   inlineData: { mimeType: mediaType, data: base64 },
@@ -46,7 +47,7 @@ function readPart({ text, thought, functionCall }: Json): ReadPiece[] {
   // Every call comes whole, so none needs its place.
   const index = Number.parseInt(randomUUID().slice(0, 8), 16);
   return [
-    { kind: "call", index, id: asText(id) || `call_${randomUUID()}`, name: asText(name) },
+    { kind: "call", index, id: asText(id) || createCallId(), name: asText(name) },
     { kind: "input", index, text: JSON.stringify(args ?? {}) },
   ];
 }

@@ -1,8 +1,8 @@
 /** The models on this computer: their server's own form, with a context that holds the conversation and the answer. */
-import { randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
 import { settingsFor, supports, thinks } from "../capabilities.ts";
 import { contextLengthFor } from "../localModels.ts";
+import { createCallId } from "./callIds.ts";
 import {
   type Format,
   filesIn,
@@ -85,7 +85,7 @@ export const ollama: Format = {
         const { name, index = place, arguments: input } = asRecord(call.function);
         const of = { index: typeof index === "number" ? index : place };
         return [
-          { kind: "call", ...of, id: `call_${randomUUID()}`, name: asText(name) },
+          { kind: "call", ...of, id: createCallId(), name: asText(name) },
           { kind: "input", ...of, text: JSON.stringify(input ?? {}) },
         ];
       }),

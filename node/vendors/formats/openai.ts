@@ -1,9 +1,10 @@
 /** OpenAI's chat completions, which most vendors speak. */
-import { createHash, randomUUID } from "node:crypto";
 import { asRecord, asText } from "#common/normalise.ts";
+import type { VendorId } from "#common/vendors.ts";
 import { refuses, settingsFor } from "../capabilities.ts";
 import type { ModelRef } from "../catalogue.ts";
 import { isPdf, type MediaFile } from "../messages.ts";
+import { createCallId, fitCallId, takesCallId } from "./callIds.ts";
 import {
   type AnswerForm,
   type Asked,
@@ -24,6 +25,7 @@ import {
   type Turn,
   textIn,
 } from "./format.ts";
+import { NO_SIGNATURE } from "./google.ts";
 
 const writeFile = (file: MediaFile): Json =>
   isPdf(file)
@@ -51,39 +53,71 @@ export function writeTurn({ role, parts }: Turn): Json[] {
   return [...results, ...(content.length > 0 || results.length === 0 ? [{ role, content }] : [])];
 }
 
-/** Mistral takes no other ids than such. */
-const toShortId = (id: unknown) =>
-  /^[a-zA-Z0-9]{9}$/.test(asText(id))
-    ? id
-    : createHash("sha256").update(asText(id)).digest("hex").slice(0, 9);
+/** They take whatever OpenAI adds to its form. */
+const KNOW_ALL: readonly VendorId[] = ["openai", "azure", "openrouter"];
+/** What an answer holds besides its words and calls. */
+const OF_ANSWERS = ["refusal", "annotations", "audio", "parsed"];
 
-/** Mistral refuses a user who speaks right after a tool. */
-const fitMistral = (messages: readonly Json[]): Json[] =>
-  messages.flatMap((message, index): Json[] => {
-    if (message.role === "tool") return [{ ...message, tool_call_id: toShortId(message.tool_call_id) }];
-    const calls = records(message.tool_calls).map((call) => ({ ...call, id: toShortId(call.id) }));
-    const isAfterTool = message.role === "user" && messages[index - 1]?.role === "tool";
-    return [
-      ...(isAfterTool ? [{ role: "assistant", content: "I have read it." }] : []),
-      { ...message, ...(calls.length > 0 && { tool_calls: calls }) },
-    ];
+const isStrange = ([name, value]: readonly [string, unknown]) =>
+  OF_ANSWERS.includes(name) || (value === null && name !== "content");
+
+/** What a model that thinks wants back with its calls. These stand for the thoughts of another one. */
+function writeThoughts({ vendor, modelId }: ModelRef, { reasoning_content, reasoning_details }: Json): Json {
+  if (vendor === "deepseek" && typeof reasoning_content !== "string") return { reasoning_content: "" };
+  if (vendor !== "openrouter" || !modelId.startsWith("google/gemini") || reasoning_details) return {};
+  const detail = { type: "reasoning.encrypted", data: NO_SIGNATURE, format: "google-gemini-v1", index: 0 };
+  return { reasoning_details: [detail] };
+}
+
+function fitMessage(model: ModelRef, message: Json, hasCalls: boolean): Json {
+  const { vendor } = model;
+  const { role, tool_call_id } = message;
+  const calls = records(message.tool_calls);
+  const isTaken = ({ id }: Json) => takesCallId(vendor, asText(id));
+  const isAnswer = role === "assistant" && (vendor === "deepseek" ? hasCalls : calls.length > 0);
+  const changes: Json = {
+    ...(role === "developer" && !KNOW_ALL.includes(vendor) && { role: "system" }),
+    ...(role === "tool" &&
+      !isTaken({ id: tool_call_id }) && { tool_call_id: fitCallId(vendor, asText(tool_call_id)) }),
+    ...(!calls.every(isTaken) && {
+      tool_calls: calls.map((call) => ({ ...call, id: fitCallId(vendor, asText(call.id)) })),
+    }),
+    ...(isAnswer && writeThoughts(model, message)),
+  };
+  const isWhole = KNOW_ALL.includes(vendor) || !Object.entries(message).some(isStrange);
+  if (isWhole) return Object.keys(changes).length > 0 ? { ...message, ...changes } : message;
+  return { ...Object.fromEntries(Object.entries(message).filter((field) => !isStrange(field))), ...changes };
+}
+
+/** A conversation as the model takes it: another vendor's may have answered so far. What fits stays the same object. */
+export function fitMessages(model: ModelRef, messages: readonly Json[]): Json[] {
+  const hasCalls = messages.some(({ tool_calls }) => records(tool_calls).length > 0);
+  return messages.flatMap((message, index) => {
+    const fitted = fitMessage(model, message, hasCalls);
+    // Mistral refuses a user who speaks right after a tool.
+    const isRefused =
+      model.vendor === "mistral" && message.role === "user" && messages[index - 1]?.role === "tool";
+    return isRefused ? [{ role: "assistant", content: "I have read it." }, fitted] : [fitted];
   });
+}
 
-/** Whether the vendor takes messages that were written for another one. */
-export const takesMessages = ({ vendor }: Pick<ModelRef, "vendor">, messages: readonly Json[]): boolean =>
-  vendor !== "mistral" ||
-  !messages.some(({ role }) => role === "tool") ||
-  JSON.stringify(fitMistral(messages)) === JSON.stringify(messages);
+export const takesMessages = (model: ModelRef, messages: readonly Json[]): boolean =>
+  fitMessages(model, messages).every((message, index) => message === messages[index]);
 
 export function writeMessages({ question: { system, turns }, model }: Asked): Json[] {
-  const messages = [...(system ? [{ role: "system", content: system }] : []), ...turns.flatMap(writeTurn)];
-  return model.vendor === "mistral" ? fitMistral(messages) : messages;
+  return fitMessages(model, [
+    ...(system ? [{ role: "system", content: system }] : []),
+    ...turns.flatMap(writeTurn),
+  ]);
 }
+
+/** OpenAI refuses a tool without arguments whose schema does not say so. */
+export const writeToolSchema = (schema: Json): Json => ({ type: "object", properties: {}, ...schema });
 
 export const writeTools = ({ question: { tools } }: Asked): Json[] =>
   tools.map(({ name, description, schema }) => ({
     type: "function",
-    function: { name, description, parameters: schema },
+    function: { name, description, parameters: writeToolSchema(schema) },
   }));
 
 const writeAnswerForm = ({ name, schema, isStrict = false }: AnswerForm) =>
@@ -124,7 +158,7 @@ export function readCalls(calls: unknown, usualIndex?: unknown): ReadPiece[] {
             {
               kind: "call",
               ...of,
-              id: asText(call.id) || `call_${randomUUID()}`,
+              id: asText(call.id) || createCallId(),
               name: asText(name),
             } as const,
           ]

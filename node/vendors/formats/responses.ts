@@ -2,6 +2,7 @@
 import { asRecord, asText } from "#common/normalise.ts";
 import { settingsFor } from "../capabilities.ts";
 import { isPdf, type MediaFile } from "../messages.ts";
+import { fitCallId } from "./callIds.ts";
 import {
   type AnswerForm,
   type Asked,
@@ -20,7 +21,7 @@ import {
   type Turn,
   textIn,
 } from "./format.ts";
-import { openai } from "./openai.ts";
+import { openai, writeToolSchema } from "./openai.ts";
 
 const writeFile = (file: MediaFile): Json =>
   isPdf(file)
@@ -33,13 +34,13 @@ function writeTurn({ role, parts }: Turn): Json[] {
   return [
     ...ofKind(parts, "result").map(({ callId, text: output }) => ({
       type: "function_call_output",
-      call_id: callId,
+      call_id: fitCallId("openai", callId),
       output,
     })),
     ...(content.length > 0 ? [{ role, content }] : []),
     ...ofKind(parts, "call").map(({ id, name, input }) => ({
       type: "function_call",
-      call_id: id,
+      call_id: fitCallId("openai", id),
       name,
       arguments: input,
     })),
@@ -54,7 +55,7 @@ function writeTools({ question, model }: Asked): Json {
       type: "function",
       name,
       description,
-      parameters: schema,
+      parameters: writeToolSchema(schema),
       // Usual here, it refuses many a schema.
       strict: false,
     })),

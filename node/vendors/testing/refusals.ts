@@ -179,6 +179,21 @@ const OPENAI: Rules = function* ({ protocol, model, body }) {
       "unsupported_parameter",
     ] as const;
   if (!isResponses) yield* checkCalls(list(body.messages));
+  const ids = list(body.messages).flatMap(({ tool_calls }) => list(tool_calls).map(({ id }) => String(id)));
+  const long = ids.find((id) => id.length > 40);
+  if (long)
+    yield [
+      `Invalid 'messages[1].tool_calls[0].id': string too long. Expected a string with maximum length 40, but got a string with length ${long.length} instead.`,
+      "string_above_max_length",
+    ];
+  for (const tool of list(body.tools)) {
+    const { name, parameters } = isResponses ? tool : asRecord(tool.function);
+    if (parameters && !asRecord(parameters).properties)
+      yield [
+        `Invalid schema for function '${name}': In context=(), object schema missing properties.`,
+        "invalid_function_parameters",
+      ];
+  }
   if (!isResponses && has(body, "stream_options") && body.stream !== true)
     yield ["The 'stream_options' parameter is only allowed when 'stream' is enabled.", "invalid_value"];
   if (!/^(?:ft:)?gpt-[5-9]/.test(model)) return;
@@ -305,6 +320,7 @@ const COHERE_FIELDS =
 const COHERE: Rules = function* ({ body }) {
   const unknown = Object.keys(body).find((field) => !COHERE_FIELDS.test(field));
   if (unknown) yield [`unknown field: parameter '${unknown}' is not a valid field`, "", 422];
+  if (has(asRecord(body.response_format), "schema")) yield ["unknown field: parameter 'schema'", "", 422];
   if (has(body, "tool_choice") && !["REQUIRED", "NONE"].includes(String(body.tool_choice)))
     yield [`invalid tool_choice: must be one of "REQUIRED", "NONE"`, "", 422];
 };
@@ -342,9 +358,27 @@ const DEEPSEEK: Rules = function* ({ body }) {
       ];
   if (asRecord(body.response_format).type === "json_schema")
     yield ["This response_format type is unavailable now", "invalid_request_error"];
+  const messages = list(body.messages);
+  const isThinking = asRecord(body.thinking).type !== "disabled";
+  const hasCalls = messages.some(({ tool_calls }) => list(tool_calls).length > 0);
+  const isWhole = ({ role, reasoning_content: thoughts }: Json) =>
+    role !== "assistant" || typeof thoughts === "string";
+  if (isThinking && hasCalls && !messages.every(isWhole))
+    yield [
+      "The `reasoning_content` in the thinking mode must be passed back to the API.",
+      "invalid_request_error",
+    ];
+};
+
+const GROQ: Rules = function* ({ body }) {
+  for (const [at, message] of list(body.messages).entries())
+    for (const field of ["refusal", "annotations", "audio"])
+      if (field in message)
+        yield [`'messages.${at}' : property '${field}' is unsupported`, "invalid_request_error"];
 };
 
 const RULES: Partial<Record<VendorId, Rules>> = {
+  groq: GROQ,
   openai: OPENAI,
   deepseek: DEEPSEEK,
   anthropic: ANTHROPIC,

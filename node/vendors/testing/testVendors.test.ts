@@ -9,7 +9,7 @@ beforeAll(async () => {
 });
 afterAll(() => vendors.stop());
 
-const TOOL = { type: "function", function: { name: "read", parameters: {} } };
+const TOOL = { type: "function", function: { name: "read" } };
 const say = (content: unknown, role = "user") => ({ role, content });
 const call = (id: string) => ({
   role: "assistant",

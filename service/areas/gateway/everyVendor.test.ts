@@ -187,6 +187,49 @@ test.each(KEYED)(
   },
 );
 
+test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(
+  "%s goes on where any other vendor's model has called a tool, in each form",
+  async (vendor) => {
+    const model = `${vendor}:${modelOf(vendor)}`;
+    const { name } = TOOL;
+    // As Kimi names its calls, and as long as some names are.
+    for (const id of ["functions.read_file:0", `call_${"7".repeat(36)}`]) {
+      const tool_calls = [{ id, type: "function", function: { name, arguments: "{}" } }];
+      const messages = [
+        { role: "user", content: "How many geese?" },
+        { role: "assistant", content: null, refusal: null, annotations: [], tool_calls },
+        { role: "tool", tool_call_id: id, content: "Twelve" },
+      ];
+      const chat = await askInChatForm(model, {
+        tools: [{ type: "function", function: { name } }],
+        messages,
+      });
+      expect(chat).toHaveProperty("choices");
+      const tools = [{ name, input_schema: { type: "object" } }];
+      const said = { role: "user", content: "How many geese?" };
+      const asked = [
+        said,
+        { role: "assistant", content: [call(id)] },
+        { role: "user", content: [result(id)] },
+      ];
+      expect(await (await ask(vendor, { tools, messages: asked })).json()).toMatchObject({ type: "message" });
+    }
+    const contents: unknown[] = [{ role: "user", parts: [{ text: "How many geese?" }] }];
+    const askInGooglesForm = async (asked: string) => {
+      const reply = await cloud.request(`http://127.0.0.1:4000/v1beta/models/${asked}:generateContent`, {
+        method: "POST",
+        headers: { authorization: `Bearer ${key}` },
+        body: JSON.stringify({ contents, tools: [{ functionDeclarations: [{ name }] }] }),
+      });
+      return at(await reply.json(), "candidates", 0, "content");
+    };
+    vendors.answerNext({ text: "", call: { id: "functions.read_file:0", name, input: ["{}"] } });
+    contents.push(await askInGooglesForm("openai:gpt-5.4"));
+    contents.push({ role: "user", parts: [{ functionResponse: { name, response: { output: "Twelve" } } }] });
+    expect(await askInGooglesForm(model)).toMatchObject({ role: "model" });
+  },
+);
+
 const PDF = "JVBERi0xLjQKJSVFT0Y=";
 
 test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(

@@ -1,12 +1,13 @@
 /** A program's request on its way to the vendor: as it came, or written anew in the vendor's own format. */
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, asText } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { modelOf } from "#node/models/askModels.ts";
 import { refuses, takesFile } from "#node/vendors/capabilities.ts";
 import { type ReachedModel, refer } from "#node/vendors/catalogue.ts";
+import { fitCallId, takesCallId } from "#node/vendors/formats/callIds.ts";
 import type { Part, Question, Turn } from "#node/vendors/formats/format.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
-import { takesMessages } from "#node/vendors/formats/openai.ts";
+import { fitMessages, takesMessages } from "#node/vendors/formats/openai.ts";
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { addressOf, type VendorRequest, writeRequest } from "#node/vendors/request.ts";
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
@@ -37,7 +38,8 @@ export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boole
   if (form === "messages" && isForced && refuses(model, "forcedTool")) return false;
   if (form !== "chat") return true;
   if (asRecord(body.response_format).type === "json_schema" && refuses(model, "schema")) return false;
-  if (!takesMessages(model, records(body.messages))) return false;
+  // It refuses more of what another vendor's models may have read and answered.
+  if (model.vendor === "mistral" && !takesMessages(model, records(body.messages))) return false;
   if (model.vendor !== "openai") return true;
   const tools = body.reasoning_effort === "none" ? [] : records(body.tools);
   const takesTools = tools.length === 0 || !refuses(model, "toolsInChat");
@@ -73,14 +75,18 @@ export const addsCounts = (form: Form, { connection }: KeyedCandidate, body: Jso
   mustAskForCounts(connection) &&
   asRecord(body.stream_options).include_usage !== true;
 
-/** The others refuse OpenAI's newer name for whoever instructs the model. */
-const KNOW_DEVELOPERS: readonly VendorId[] = ["openai", "azure", "openrouter"];
-
-function nameSystem(json: string, { messages }: Json): string {
-  if (!records(messages).some(({ role }) => role === "developer")) return json;
-  return rewriteStrings(json, (text, [field, , name, ...deeper]) =>
-    field === "messages" && name === "role" && deeper.length === 0 && text === "developer" ? "system" : text,
-  );
+/** A conversation in the vendor's own form, in which another one's model may have answered so far. */
+function fitConversation(json: string, form: Form, { messages }: Json, model: ReachedModel): string {
+  if (form === "chat" && !takesMessages(model, records(messages)))
+    return setField(json, "messages", fitMessages(model, records(asRecord(JSON.parse(json)).messages)));
+  if (form !== "messages") return json;
+  const takes = (id: unknown) => id === undefined || takesCallId(model.vendor, asText(id));
+  const parts = records(messages).flatMap(({ content }) => records(content));
+  if (parts.every(({ id, tool_use_id }) => takes(id) && takes(tool_use_id))) return json;
+  return rewriteStrings(json, (text, [field, , content, , name = "", ...deeper]) => {
+    const isId = field === "messages" && content === "content" && /^(?:tool_use_)?id$/.test(String(name));
+    return isId && deeper.length === 0 ? fitCallId(model.vendor, text) : text;
+  });
 }
 
 /** The body as it came, but for the model's real name, a team's limit and the request for counts. */
@@ -96,7 +102,7 @@ export function adjustBody(
   if (form !== "generate" && body.model !== modelId) adjusted = setField(adjusted, "model", modelId);
   // Programs send it where they have no instructions, and newer models refuse every empty text.
   if (form === "messages" && body.system === "") adjusted = removeField(adjusted, "system");
-  if (form === "chat" && !KNOW_DEVELOPERS.includes(connection.vendor)) adjusted = nameSystem(adjusted, body);
+  adjusted = fitConversation(adjusted, form, body, modelOf(candidate));
   if (maxTokens) adjusted = limitAnswer(adjusted, form, connection.vendor, body, maxTokens);
   if (addsCounts(form, candidate, body))
     adjusted = setField(adjusted, "stream_options", {

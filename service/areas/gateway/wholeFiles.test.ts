@@ -92,7 +92,9 @@ const FORMS = {
       },
       { role: "tool", tool_call_id: "c1", content: file },
     ],
-    tools: [{ type: "function", function: { name: "write", parameters: { type: "object" } } }],
+    tools: [
+      { type: "function", function: { name: "write", parameters: { type: "object", properties: {} } } },
+    ],
     readInput: (event: unknown) => at(event, "choices", 0, "delta", "tool_calls", 0, "function", "arguments"),
   },
 };

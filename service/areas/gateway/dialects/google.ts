@@ -1,7 +1,7 @@
 /** Google's generateContent. */
 import { asRecord, asText, isRecord } from "#common/normalise.ts";
 import type { TokenUsage } from "#node/vendors/catalogue.ts";
-import { google as format } from "#node/vendors/formats/google.ts";
+import { google as format, NO_SIGNATURE } from "#node/vendors/formats/google.ts";
 import {
   collect,
   type Dialect,
@@ -89,8 +89,10 @@ const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens }: TokenUsage) 
   ...(cacheReadTokens && { cachedContentTokenCount: cacheReadTokens }),
 });
 
+/** With the signature that the vendor's own models want back, as one of them may answer next. */
 const writeCall = ({ id, name, input }: ToolCall) => ({
   functionCall: { id, name, args: parseInput(input) },
+  thoughtSignature: NO_SIGNATURE,
 });
 
 const writeReply = (parts: readonly Json[], model: string, reason?: StopReason) => ({
