@@ -247,6 +247,12 @@ test("a busy moment is waited for, and where waiting won't help nobody waits", a
     outcome: { code: "PROVIDER_QUOTA", message: expect.stringContaining("only with billing") },
     asked: 1,
   });
+  const late = { text: [], events: [{ error: { message: "Overloaded" } }], ending: "eof" as const };
+  vendors.answerNext(late, "Twelve.");
+  expect(await count(ask("anthropic", "How many?"))).toMatchObject({
+    outcome: { text: "Twelve." },
+    asked: 2,
+  });
   vendors.answerNext({ status: 429, headers: { "retry-after": "3600" } });
   expect(await count(ask("google", "How many?"))).toMatchObject({
     outcome: { code: "PROVIDER_RATE_LIMITED" },
@@ -381,7 +387,9 @@ test.each<[VendorId, object, object, string, string]>([
     "Not geese",
   ],
 ])("%s %o: a stream that fails or declines says why", async (vendor, options, event, code, reason) => {
-  vendors.answerNext({ text: [], events: [event], ending: "eof" });
+  const failed = { text: [], events: [event], ending: "eof" as const };
+  // Before the first word it is asked again twice.
+  vendors.answerNext(...(code === "BROKE_OFF" ? [failed, failed, failed] : [failed]));
   await expect(ask(vendor, "Why?", { ...options, ...STREAMED })).rejects.toMatchObject({
     code: `PROVIDER_${code}`,
     message: expect.stringContaining(reason),

@@ -1,4 +1,5 @@
 /** One question to one vendor. */
+import { setTimeout as delay } from "node:timers/promises";
 
 import type { VendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "../errors.ts";
@@ -10,7 +11,7 @@ import { toTurns } from "./formats/format.ts";
 import { type Message, toAlternatingTurns } from "./messages.ts";
 import { ANSWER_TIMEOUT_MS, createPatience, type Patience } from "./patience.ts";
 import { createReplyReader, readRefusal } from "./replies.ts";
-import { sendQuestion } from "./send.ts";
+import { findUsualPause, sendQuestion } from "./send.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
 import { spentOn } from "./spent.ts";
 import { type CutReason, checkEnding } from "./stopReasons.ts";
@@ -115,6 +116,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
     }),
     latencyMs: Math.round(performance.now() - started),
   });
+  const stopping = signal ? AbortSignal.any([signal, patience.signal]) : patience.signal;
   let response: Response | undefined;
 
   function explain(cause: unknown): unknown {
@@ -125,7 +127,9 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
     return new CodedError("PROVIDER_UNAVAILABLE", `${label} cannot be reached.`, { cause });
   }
 
-  try {
+  async function ask(): Promise<void> {
+    response = undefined;
+    patience.awaitSign();
     const sent = await sendQuestion(
       {
         connection,
@@ -135,11 +139,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
         isStream: true,
         origin: origins?.[vendor],
       },
-      {
-        fetch: send,
-        signal: signal ? AbortSignal.any([signal, patience.signal]) : patience.signal,
-        timeLeft: patience.timeLeft,
-      },
+      { fetch: send, signal: stopping, timeLeft: patience.timeLeft },
     );
     response = sent.response;
     if (!response.ok) throw await readRefusal(connection, response);
@@ -148,7 +148,24 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
       if (reader.received.text) patience.awaitSign();
       if (text) onText?.(text);
     });
+  }
 
+  /** Vendors tell of a busy moment also after they have begun to answer. Before the first word nobody has read anything. */
+  async function askAgainWhileBusy(repeats = 0): Promise<void> {
+    try {
+      await ask();
+    } catch (cause) {
+      const pause = findUsualPause(repeats);
+      const failure = explain(cause);
+      const isEarly = isCodedError(failure) && failure.code === "PROVIDER_BROKE_OFF" && !reader.received.text;
+      if (!isEarly || pause === undefined || pause >= patience.timeLeft()) throw cause;
+      await delay(pause, undefined, { signal: stopping });
+      await askAgainWhileBusy(repeats + 1);
+    }
+  }
+
+  try {
+    await askAgainWhileBusy();
     const { sources } = reader.received;
     const answer = checkEnding(label, reader.received);
     if (sources.length > 0) onText?.(formatSourceList(sources));

@@ -2,7 +2,7 @@
 import { isLoopbackHost } from "../privateAddress.ts";
 import { refuses, searchesWeb } from "./capabilities.ts";
 import { type ModelRef, refer } from "./catalogue.ts";
-import type { Json, Question } from "./formats/format.ts";
+import { type Json, type Question, textIn } from "./formats/format.ts";
 import { FORMATS } from "./formats/formats.ts";
 import {
   assertHttps,
@@ -61,10 +61,21 @@ function fitToolChoice(question: Question, model: ModelRef): Question {
   return { ...others, system: [system, wish].filter(Boolean).join("\n\n") };
 }
 
+/** Several vendors refuse to answer in JSON where nobody has spoken of it. */
+function askForJson(question: Question): Question {
+  const { turns, answerForm } = question;
+  const last = turns.at(-1);
+  const isNamed = turns.some(({ role, parts }) => role === "user" && /json/i.test(textIn(parts)));
+  if (!last || answerForm?.schema || isNamed) return question;
+  const parts = [...last.parts, { kind: "text", text: "Answer in JSON." } as const];
+  return { ...question, turns: [...turns.slice(0, -1), { ...last, parts }] };
+}
+
 /** A vendor that can't be held to a form gets it as an instruction. */
 function fitAnswerForm(question: Question, model: ModelRef): Question {
   const { answerForm, system } = question;
-  if (!answerForm || !refuses(model, answerForm.schema ? "schema" : "json")) return question;
+  if (!answerForm) return question;
+  if (!refuses(model, answerForm.schema ? "schema" : "json")) return askForJson(question);
   const { name, schema } = answerForm;
   const wish = `Answer with one JSON value alone, without a code fence${schema ? `, of this schema: ${JSON.stringify(schema)}` : "."}`;
   return {

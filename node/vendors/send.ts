@@ -25,6 +25,10 @@ export const sendRequest = async (
 ): Promise<Response> =>
   withoutRedirects(send)(url, await withoutHurry({ method: "POST", headers, body, signal }));
 
+/** How long to wait before a question that failed goes out again; undefined after the last time. */
+export const findUsualPause = (repeats: number): number | undefined =>
+  repeats < MOST_REPEATS ? FIRST_PAUSE_MS * 2 ** repeats : undefined;
+
 function readRetryAfter(headers: Headers): number | undefined {
   const ms = Number.parseFloat(headers.get("retry-after-ms") ?? "");
   if (Number.isFinite(ms)) return ms;
@@ -39,9 +43,10 @@ function readRetryAfter(headers: Headers): number | undefined {
 function findPause({ status, headers }: Response, reply: unknown, repeats: number): number | undefined {
   const advice = headers.get("x-should-retry");
   const isBusy = [408, 409, 429].includes(status) || status >= 500;
-  if (repeats === MOST_REPEATS || advice === "false" || !(isBusy || advice === "true")) return undefined;
+  const usual = findUsualPause(repeats);
+  if (usual === undefined || advice === "false" || !(isBusy || advice === "true")) return undefined;
   if (readRefusalCode(status, reply) === "PROVIDER_QUOTA") return undefined;
-  const pause = readRetryAfter(headers) ?? FIRST_PAUSE_MS * 2 ** repeats;
+  const pause = readRetryAfter(headers) ?? usual;
   return pause <= LONGEST_PAUSE_MS ? Math.max(pause, 0) : undefined;
 }
 
