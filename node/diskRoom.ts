@@ -3,11 +3,16 @@ import { statfsSync } from "node:fs";
 
 const NEEDED = 1024 * 1024;
 
+/** For whoever is not root. */
+export function readFreeBytes(folder: string): number {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize;
+}
+
 /** True where nobody can tell. */
 export function hasDiskRoom(folder: string): boolean {
   try {
-    const { bavail, bsize } = statfsSync(folder);
-    return bavail * bsize >= NEEDED;
+    return readFreeBytes(folder) >= NEEDED;
   } catch {
     return true;
   }

@@ -72,7 +72,7 @@ export function createCloud(options: ServiceOptions) {
     c.header("X-Request-Id", randomUUID());
     const refusal = explainFailure(failure);
     if (isDamaged(failure)) log(describeDamage(context.db.name));
-    if (refusal.status === 507)
+    if (refusal.code === "disk_full")
       logRarely(`The disk that holds ${context.db.name} is full, so nothing is saved. Make room on it.`);
     if (refusal.status === 500) log(`${c.req.method} ${c.req.routePath} failed: ${failure.stack}`);
     const dialect = dialectOf(c);

@@ -27,6 +27,7 @@ import { createPrograms } from "./services/auth/programs.ts";
 import { isApplicationKey } from "./services/auth/sessions.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
 import { createByteRoom } from "./services/byteRoom.ts";
+import { createDiskShares } from "./services/diskShares.ts";
 import { createErasure } from "./services/erasure.ts";
 import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
 import { createOpenConnections } from "./services/openConnections.ts";
@@ -67,12 +68,19 @@ const tooManyOpen = () =>
     "Too many pages and programs of your account are connected at once. Close some of them.",
   );
 
+const tooMuchStored = () =>
+  refuse(
+    507,
+    "disk_share_spent",
+    "Nothing was saved: the service's disk is nearly full, and your account has filled most of it lately. Delete what you no longer need.",
+  );
+
 export function createRouter({ use, config }: ServiceContext, routes: readonly Route[]) {
   const [accounts, signIn] = [use(createAccounts), use(createSignIn)];
   const [programs, accessLog] = [use(createPrograms), use(createAccessLog)];
   const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const [heavyWork, bodies, byteRoom] = [use(createHeavyWork), use(createBodies), use(createByteRoom)];
-  const connections = use(createOpenConnections);
+  const [connections, diskShares] = [use(createOpenConnections), use(createDiskShares)];
   const takeTurn = createLoopTurns();
   const answerOnce = use(createRepeatedRequests);
   const app = new Hono<{ Bindings: Partial<HttpBindings> }>();
@@ -142,6 +150,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const blockOtherSites = csrfGuard(config.desktopOrigins);
   for (const { method, path, route } of listSpellings(routes)) {
     const { access, acceptsOtherSites } = route.endpoint;
+    const mayAdd = access !== "public" && method !== "GET" && method !== "DELETE";
     const admit: MiddlewareHandler = (c, next) => {
       const caller = requireAccess(c, route);
       c.set("caller", caller);
@@ -149,6 +158,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
       const mayEndSession = method === "DELETE";
       if (caller.session && outgoing && !connections.hold(caller.session, outgoing, mayEndSession))
         throw tooManyOpen();
+      if (mayAdd && caller.account && diskShares.isSpent(caller.account.id)) throw tooMuchStored();
       return next();
     };
     // Nothing of a stranger's body is read.

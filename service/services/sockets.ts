@@ -6,6 +6,7 @@ import type { ServiceContext } from "../context.ts";
 import { isOwnHost } from "../deployment.ts";
 import type { Session } from "./auth/sessions.ts";
 import { createSignIn } from "./auth/signIn.ts";
+import { createDiskShares } from "./diskShares.ts";
 import { createOpenConnections } from "./openConnections.ts";
 
 /** Gets the rest of the path. It answers with what takes the open socket, or with nothing for a stranger. */
@@ -13,9 +14,11 @@ export type SocketEndpoint = (id: string, session: Session) => ((socket: WebSock
 
 /** A larger frame closes its connection with the code 1009. */
 const MAX_FRAME_BYTES = 2 * 1_024 * 1_024;
+export const TRY_AGAIN_LATER = 1013;
 
 export function createSockets({ config, log, use, onClose }: ServiceContext) {
   const [signIn, connections] = [use(createSignIn), use(createOpenConnections)];
+  const diskShares = use(createDiskShares);
   const endpoints = new Map<string, SocketEndpoint>();
   let server: WebSocketServer | undefined;
   onClose(() => {
@@ -31,7 +34,17 @@ export function createSockets({ config, log, use, onClose }: ServiceContext) {
     if (!session) return 401;
     if (!connections.hold(session, socket)) return 429;
     const idStart = url.lastIndexOf("/") + 1;
-    return endpoints.get(url.slice(0, idStart))?.(url.slice(idStart), session) ?? 404;
+    const accept = endpoints.get(url.slice(0, idStart))?.(url.slice(idStart), session);
+    if (!accept) return 404;
+    const { account_id } = session;
+    return (opened: WebSocket) => {
+      opened.on("message", (data: Buffer) => {
+        diskShares.count(account_id, data.length);
+        // The page keeps what it could not send.
+        if (diskShares.isSpent(account_id)) opened.close(TRY_AGAIN_LATER);
+      });
+      accept(opened);
+    };
   }
 
   return {

@@ -12,7 +12,7 @@ import { readJson } from "../../../requests.ts";
 import { createSessions, type Session } from "../../../services/auth/sessions.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createSockets } from "../../../services/sockets.ts";
+import { createSockets, TRY_AGAIN_LATER } from "../../../services/sockets.ts";
 import { createBlocks, type OpenBlocks } from "./blocks.ts";
 
 const SAVE_DELAY_MS = 1_000;
@@ -26,7 +26,6 @@ const MAX_CONNECTIONS_OF_ACCOUNT = 20;
 /** Between two snapshots for one connection. Questions that come faster get one answer together. */
 const SNAPSHOT_PAUSE_MS = 1_000;
 const MAX_REMEMBERED_EDITS = 1_000;
-const TRY_AGAIN_LATER = 1013;
 
 const objectId = z.string().min(1).max(128);
 const coordinate = z.number().min(-100_000).max(100_000);

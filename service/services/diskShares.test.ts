@@ -1,0 +1,37 @@
+import { randomBytes } from "node:crypto";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { register, startTestCloud } from "../testing/testCloud.ts";
+import { createAccounts } from "./accounts.ts";
+
+const MB = 1_024 * 1_024;
+const disk = vi.hoisted(() => ({ free: Number.POSITIVE_INFINITY }));
+vi.mock("#node/diskRoom.ts", () => ({ readFreeBytes: () => disk.free }));
+
+test("when the disk is nearly full, whoever has filled it saves nothing more, and everybody else goes on", async () => {
+  const log = vi.fn();
+  const cloud = startTestCloud({ webOrigin: "https://corvane.example.org", log });
+  onTestFinished(() => cloud.close());
+  cloud.use(createAccounts).create({ email: "ada@example.org" });
+  const [eve, ben] = [await register(cloud, "eve@example.org"), await register(cloud, "ben@example.org")];
+  const save = async (one: typeof eve) => (await one.post("/v1/projects", { title: "Plan" })).status;
+  const send = (one: typeof eve, id: string) =>
+    one.post("/v1/sync/upload", {
+      conversationId: id,
+      tool: "corvane",
+      storageMode: "e2e",
+      encrypted: true,
+      blob: randomBytes(MB).toString("hex"),
+    });
+  // Ben's client sends one conversation again and again, which takes the place of the old one.
+  for (let round = 0; round < 4; round++) {
+    expect((await send(ben, "same")).status).toBe(200);
+    expect((await send(eve, `new ${round}`)).status).toBe(200);
+  }
+  expect([await save(eve), await save(ben)]).toEqual([200, 200]);
+
+  disk.free = 5 * MB;
+  expect([await save(eve), await save(ben)]).toEqual([507, 200]);
+  expect(log.mock.calls.join("\n")).toContain("eve@example.org has added more");
+  for (let round = 0; round < 4; round++) await eve.delete(`/v1/threads/new ${round}`);
+  expect(await save(eve)).toBe(200);
+});
