@@ -31,6 +31,8 @@ export interface Passage extends TextName {
   readonly sensitivity: number;
   /** Whether it has a name that the question names. */
   readonly isNamed: boolean;
+  /** Whether it tells of its user the kind of fact for which is asked, such as a home town. */
+  readonly isOfKind: boolean;
   /** Whether an answer without it may do harm, such as a recipe that forgets an allergy. */
   readonly isNeeded: boolean;
   /** Of a chosen one: whether its text may go along even if its user calls it sensitive. */
@@ -66,6 +68,8 @@ const SENSITIVE_OF_USER: Threshold = { text: 0.55, passage: 0.25 };
 const SURELY_SENSITIVE = 0.7;
 const UNASKED = { question: [0.66, 0.8], task: [0.75, 1.1] } as const;
 const SENSITIVE_QUESTION = 0.3;
+/** "We are moving to Glasgow" is less like "Where do I live?" than its answer should be. */
+const OF_KIND = 0.15;
 const [REMEMBERED, REMEMBERED_OF_USER] = [0.35, 0];
 /** Of a chat with few passages, one sensitive passage tells about all. */
 const SHORT_TEXT = 4;
@@ -123,15 +127,19 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   if (origin === "kept") return text.map(({ bears }) => bears);
   if (origin === "remembered")
     return text.map(
-      ({ bears, isNeeded, alike, clearness }) =>
-        bears || isNeeded || (alike >= 0 && clearness >= (isAboutUser ? REMEMBERED_OF_USER : REMEMBERED)),
+      ({ bears, isNeeded, isOfKind, alike, clearness }) =>
+        bears ||
+        isNeeded ||
+        isOfKind ||
+        (alike >= 0 && clearness >= (isAboutUser ? REMEMBERED_OF_USER : REMEMBERED)),
     );
   const clearest = clearestOf(text);
   const sensitivity = origin === "sensitive" ? text.map(() => 1) : spreadSensitivity(text);
   const [least, most] = isAboutUser ? [SAID_OF_USER, SENSITIVE_OF_USER] : [SAID, SENSITIVE];
-  return text.map(({ clearness }, at) => {
+  return text.map(({ clearness, isOfKind }, at) => {
     const own = sensitivity[at] as number;
     const needed = between(least, most, own);
+    if (isOfKind && clearness >= needed.passage - OF_KIND && own < SENSITIVE_QUESTION) return true;
     return (
       clearness >= needed.passage && clearest >= Math.max(needed.text, leastForSensitive(text, own, question))
     );

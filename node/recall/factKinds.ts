@@ -47,6 +47,8 @@ const WORDS = {
     citroen dacia fiat. seat. skoda toyota honda. nissan. mazda. hyundai volvo tesla. suzuki subaru mitsubishi maruti
     clio. corsa. twingo prius yaris corolla civic. octavia ibiza. मारुति स्विफ्ट टोयोटा トヨタ ホンダ 日産 プリウス 丰田 本田 大众 현대
     기아`,
+  bike: `bike. bikes. bicycle ebike *fahrrad *lastenrad *rennrad rad. mountainbike velo. bicyclette bicicleta bici. bicicletta
+    fiets rower. rowerem kolo. kola. cykel. cyklen sykkel pyora. bisiklet велосипед دراجة साइकिल 자전거 自転車 自行车 单车 sepeda`,
   birthday: `birthday born. old. age. geburtstag geboren alt. alter. anniversaire. ans. cumpleanos. cumplo. nacido
     naci. anos. edad. compleanno compio. nato. anni. aniversario. nasci. idade. verjaardag jarig oud. urodzin. lat.
     narozeniny narozen fodelsedag fodselsdag fylder syntymapaiva dogum. yasindayim рожден родился родилась лет. роком
@@ -149,6 +151,9 @@ let sorted: ReturnType<typeof sortWords> | undefined;
 const DESCRIBES_SELF =
   /(?<!\p{L})(?:i am an?|i['’]m an?|ich bin|je suis|soy|sono|sou|ik ben|jestem|jsem|jag är|jeg er|olen|я|ben) \p{L}{4}/iu;
 
+/** "Ich fange am Montag als Physiotherapeutin an". */
+const BEGINS_JOB = /(?<!\p{L})(?:fange|beginne|starte) (?:[^.!?]{0,30} )?als \p{Lu}\p{L}{4}/u;
+
 /** "Je suis née le 3 mai", "Ich werde am Samstag vierzig". */
 const TELLS_AGE =
   /(?<!\p{L})(?:suis née?|werde (?:[^.!?]{0,20} )?(?:\d\d|\p{L}+(?:zig|ßig|zehn)))(?!\p{L})/iu;
@@ -158,7 +163,7 @@ const TELLS_DIET = /\b(?:can(?:no|['’])t|don['’]t|do not|never) eat\b/i;
 /** The kinds of fact that a text speaks of. */
 export function listFactKinds(text: string): Set<FactKind> {
   const kinds = new Set<FactKind>();
-  if (DESCRIBES_SELF.test(text)) kinds.add("job");
+  if (DESCRIBES_SELF.test(text) || BEGINS_JOB.test(text)) kinds.add("job");
   if (TELLS_AGE.test(text)) kinds.add("birthday");
   if (TELLS_DIET.test(text)) kinds.add("diet");
   const add = (found: readonly FactKind[] | undefined) => {

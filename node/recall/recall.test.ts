@@ -66,6 +66,7 @@ test("what people ask about themselves finds its answer in other words, and in a
     pet: "Notre chien Pistache tire sur la laisse.",
     job: "私は看護師で、夜勤が多いです。",
     car: "El Seat Ibiza pierde aceite.",
+    bike: "Das Canyon ist verkauft, ich habe jetzt ein Lastenrad.",
     other: "Как работает холодильник?",
   };
   for (const [id, text] of Object.entries(said)) await enter("max", id, [text]);
@@ -76,11 +77,23 @@ test("what people ask about themselves finds its answer in other words, and in a
     ["Hoe heet mijn hond?", ["pet"]],
     ["Какая у меня машина?", ["car"]],
     ["Was bin ich von Beruf?", ["job"]],
+    ["Which tyres fit my bike?", ["bike"]],
     ["Wo wohnen Pinguine?", []],
     ["¿Cómo funciona un coche?", []],
   ] as const) {
     const found = await index.choose({ groups: ["max"], text: question, originOf: () => "said" });
     expect([question, found.map(({ id }) => id)]).toEqual([question, ids]);
+  }
+});
+
+test("a home town is found by what the question asks, also where its sentence is little like it", async () => {
+  await enter("tom", "home", ["We are moving to Glasgow on the 12th, to a flat in Partick."]);
+  await enter("tom", "exam", ["My traction exam is on 17 January."]);
+  for (const origin of ["remembered", "said"] as const) {
+    const found = await index.choose({
+      ...{ groups: ["tom"], text: "Where do I live?", originOf: () => origin },
+    });
+    expect(found.map(({ id }) => id)).toEqual(["home"]);
   }
 });
 

@@ -20,6 +20,9 @@ export interface SaidTurn {
 
 const NAME = 0.7;
 
+/** So many words of a deleted fact, of them two names, state it when they are half of it. */
+const ENOUGH = 3;
+
 /** Far above what anybody corrects in a lifetime: only a broken list is longer. */
 const MAX_FACTS = 100_000;
 const MAX_SOURCES = 500;
@@ -93,7 +96,10 @@ export function detectStatement({ wording, present, said_in, until, erased }: Re
     if (until !== null && turn.begunAt && turn.begunAt > until) return false;
     // The whole answer may be a name, which the question did not have.
     if (wasGiven && names.some((term) => answer.has(term) && !question.has(term))) return true;
-    return terms.length > 0 && terms.every(isSaid);
+    if (terms.length > 0 && terms.every(isSaid)) return true;
+    // "As Abby loves orchids, …" tells of a deleted "My girlfriend Abby loves orchids", though without the girlfriend.
+    const said = erased ? terms.filter(isSaid).length : 0;
+    return said >= ENOUGH && 2 * said >= terms.length && names.filter(isSaid).length > 1;
   };
 }
 

@@ -75,6 +75,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     RENEW_VECTORS,
     RENEW_WORDS,
     RENEW_WORDS,
+    RENEW_WORDS,
   ]);
 
   const index = createPassageIndex({
