@@ -52,6 +52,7 @@ export interface Decision {
 export const CONTRADICTION = "contradicts_a_memory";
 const LISTED = 200;
 const KEPT_EVIDENCE = 50;
+const NAMED_DISPUTES = 3;
 
 /** New words for a memory put it back in force, also after it had expired or was withdrawn. */
 export const reword = (
@@ -277,17 +278,24 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     list,
     get: (accountId: string, id: string): MemoryReview => toReview(requireReview(accountId, id)),
 
-    /** What a model must know of a memory that a newer statement contradicts, until the user has decided; else empty. */
+    /**
+     * What a model must know of a memory that newer statements contradict, until the user has decided; else empty. One memory
+     * can hold two things, of which each has changed since.
+     */
     describeDispute(accountId: string, memoryId: string): string {
-      const [latest] = waitingFor
+      const newer = waitingFor
         .all(memoryId)
         .filter((row) => row.account_id === accountId)
         .map((row) => candidateOf(row).proposed)
-        .sort((a, b) => b.saidAt - a.saidAt);
-      if (!latest) return "";
-      const newer = latest.sensitive ? "something else" : `"${memoryBodyText(latest.words.body)}"`;
-      const day = isoDate(latest.saidAt).slice(0, 10);
-      return `\n(May be outdated: on ${day} the user wrote ${newer} and has not decided yet what holds.)`;
+        .sort((a, b) => b.saidAt - a.saidAt)
+        .slice(0, NAMED_DISPUTES)
+        .map(({ saidAt, sensitive, words }) => {
+          const text = sensitive ? "something else" : `"${memoryBodyText(words.body)}"`;
+          return `on ${isoDate(saidAt).slice(0, 10)} the user wrote ${text}`;
+        });
+      return newer.length > 0
+        ? `\n(May be outdated: ${newer.join(", ")}, and has not decided yet what holds.)`
+        : "";
     },
 
     settleOlder,

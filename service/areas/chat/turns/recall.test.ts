@@ -124,3 +124,16 @@ test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: stri
     for (const text of lacks) expect(sent()).not.toContain(text);
   },
 );
+
+test("a deleted fact stays out where an answer repeats the most of it; what else that person was named for does not", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, "My girlfriend Abby loves orchids");
+  const chat = (name: string, question: string, answer: string) =>
+    uploadConversation(user, { id: name, question, answer });
+  await chat("gift", "What could I give Abby?", "As Abby loves orchids, a rare one.");
+  await chat("helmet", "Which helmet fits my girlfriend Abby?", "Size M.");
+  await user.delete(`${MEMORY}/${id}`, { rationale: "Over" });
+  await user.ask({ prompt: "What could I buy for Abby?" });
+  expect(sent()).toContain("Size M.");
+  expect(sent()).not.toContain("orchids");
+});

@@ -391,6 +391,36 @@ test("a decision of the chat's project is compared with what that project knows,
   expect(await listReviews(user)).toMatchObject([{ candidate: { targetMemoryId: first?.id } }]);
 });
 
+test("what is true of one project alone goes along with no other project's questions", async () => {
+  const user = await scene.newUser();
+  const newProject = async (title: string) => (await user.post("/v1/projects", { title })).body.project.id;
+  const [kestrel, marlow] = [await newProject("Kestrel"), await newProject("Marlow")];
+  const told = "We use MySQL";
+  await user.ask({ prompt: `${told}. How do I set it up?`, session_id: "stack", turn_idx: 0 });
+  await uploadConversation(user, {
+    id: "stack",
+    question: `${told}. How do I set it up?`,
+    projectId: kestrel,
+  });
+  scene.vendors.learn(() => fact(told, { about: "project" }));
+  await rest();
+  expect(await listMemories(user)).toMatchObject([{ body: told, scope_type: "project" }]);
+  const isToldIn = async (project_id: string) => {
+    await user.ask({ prompt: "Which database do we use, MySQL?", prompt_options: { project_id } });
+    return scene.lastQuestion().system?.includes(told) ?? false;
+  };
+  expect([await isToldIn(kestrel), await isToldIn(marlow)]).toEqual([true, false]);
+});
+
+test("of two things in one memory that have both changed, a model is told both", async () => {
+  const user = await scene.newUser();
+  const id = await remember(user, "The portal opens in October and costs 48,000 euros");
+  for (const text of ["The portal opens in November", "The portal costs 55,000 euros"])
+    await chat(user, text, [fact(text, { relation: "contradicts", known: 1 })]);
+  await user.ask({ prompt: "When does the portal open?", prompt_options: { used_memory_ids: [id] } });
+  for (const text of ["in November", "55,000 euros"]) expect(scene.lastQuestion().system).toContain(text);
+});
+
 test("only the same statement is dropped once it was rejected or waits: another name makes another one", async () => {
   const user = await scene.newUser();
   const dentist = (name: string) =>

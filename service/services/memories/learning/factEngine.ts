@@ -127,10 +127,13 @@ export function createFactEngine({ db, log, use }: ServiceContext) {
     return undefined;
   }
 
-  /** Decisions and goals belong to the user's own project in which they were stated; all else is the user's. */
-  function scopeOf(accountId: string, { kind }: StatedFact, projectId: string | null) {
-    const project =
-      kind === "decision" || kind === "goal" ? projects.find(accountId, projectId ?? "") : undefined;
+  /**
+   * What was decided for one piece of work or is true of it alone, such as its client's contact, belongs to the user's own
+   * project in which it was stated: another client's chat must not tell it. All else is the user's.
+   */
+  function scopeOf(accountId: string, { kind, about }: StatedFact, projectId: string | null) {
+    const isOfProject = about === "project" || kind === "decision" || kind === "goal";
+    const project = isOfProject ? projects.find(accountId, projectId ?? "") : undefined;
     return project && !project.team_id
       ? { type: "project", id: project.memory_scope_id }
       : { type: "individual", id: accountId };

@@ -9,7 +9,7 @@ Take only lasting facts, preferences, decisions and goals that the user states a
 Leave out questions, tasks, passing moods and plans for today, general knowledge, and whatever the user only quotes, translates, reviews or asks about. Leave out passwords and keys. When in doubt, leave it out.`;
 
 export const FACT_QUESTION = `List the statements. Answer with one JSON object on each line and nothing else; with the one word NONE when there is none.
-{"text": "the quote, shortened by leaving words out", "quote": "the words of one message that state it and are understood by themselves, copied letter by letter", "kind": "fact" or "preference" or "decision" or "goal", "topic": "one English word, such as health, finance, religion, politics, sexuality, family, food, travel, work, home, hobby", "people": [names], "places": [names], "projects": [names], "confidence": 0 to 1, "sensitive": true for health, money, religion, politics, sexuality, crime or anything the user would hardly tell a stranger, "known": the number of the known memory that it repeats or contradicts, else null, "relation": "same" where that says no other thing, "contradicts" where only one of the two can hold at present, such as two home towns, a sold car and the next one or a date that was moved, else "new"}`;
+{"text": "the quote, shortened by leaving words out", "quote": "the words of one message that state it and are understood by themselves, copied letter by letter", "kind": "fact" or "preference" or "decision" or "goal", "topic": "one English word, such as health, finance, religion, politics, sexuality, family, food, travel, work, home, hobby", "about": "project" for what belongs to one piece of work, such as its budget, its tools or its client's contact, else "user", "people": [names], "places": [names], "projects": [names], "confidence": 0 to 1, "sensitive": true for health, money, religion, politics, sexuality, crime or anything the user would hardly tell a stranger, "known": the number of the known memory that it repeats or contradicts, else null, "relation": "same" where that says no other thing, "contradicts" where only one of the two can hold at present, such as two home towns, a sold car and the next one or a date that was moved, else "new"}`;
 
 const names = z
   .array(z.string().trim().min(2).max(80))
@@ -27,6 +27,7 @@ const statedFact = z.object({
     .regex(/^[a-z][a-z-]{1,31}$/)
     .nullish()
     .catch(null),
+  about: z.enum(["user", "project"]).catch("user"),
   people: names.default([]),
   places: names.default([]),
   projects: names.default([]),
