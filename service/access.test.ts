@@ -74,8 +74,8 @@ async function sendAs(account: TestAccount, method: string, path: string, fields
   return text;
 }
 
-/** Nothing is stored under its id, and each account hears its own. */
-const LIVE_TRACE = "/v1/orchestrate/trace/:sessionId";
+/** Nothing is stored under their ids: each account hears of its own turns. `turns.test.ts` tries a stranger. */
+const OF_LIVE_TURNS = ["/v1/orchestrate/trace/:sessionId", "/v1/orchestrate/turns/:id/usage"];
 
 test("nobody reads, changes or removes what belongs to another account", async () => {
   const owner = await register(cloud, "owner@example.org");
@@ -93,7 +93,7 @@ test("nobody reads, changes or removes what belongs to another account", async (
     ({ path, access }) =>
       access === "account" &&
       /\/:(?:id|\w+Id)\b/.test(path) &&
-      path !== LIVE_TRACE &&
+      !OF_LIVE_TURNS.includes(path) &&
       !fixtures.some(({ paths }) => paths.some((start) => path.startsWith(start))),
   );
   expect(

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { ATTACHMENT_LIMITS } from "../chat/attachmentLimits.ts";
 import type { ReviewEstimate } from "../chat/research.ts";
-import type { ConfirmationRequired, InjectionEstimate, OrchestrateResult } from "../chat/wire.ts";
+import type { ConfirmationRequired, InjectionEstimate, OrchestrateResult, Usage } from "../chat/wire.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../vocabulary.ts";
 import { type Contract, rawReply, reply } from "./contract.ts";
 
@@ -173,6 +173,8 @@ export const chatApi = {
   },
   /** The stages of the conversation's next turn, then "close". */
   "GET /v1/orchestrate/trace/:sessionId": { access: "account", reply: rawReply },
+  /** What a streamed turn has used, for a page that stopped it. The stream's event "turn" has its id. */
+  "GET /v1/orchestrate/turns/:id/usage": { access: "account", reply: reply<{ usage: Usage }>() },
   /** The saved instructions that a chat turn with this prompt and these options would get, by id. */
   "POST /v1/orchestrate/instructions": {
     access: "account",

@@ -1,6 +1,7 @@
 /** The web chat in Chromium, against the real service and the test vendor. */
 
 import type { APIRequestContext, BrowserContext, Page } from "@playwright/test";
+import type { Usage } from "#common/chat/wire.ts";
 import { openDatabase } from "#node/database.ts";
 import { signIn } from "../cloudService.ts";
 import { messageBox } from "../locators.ts";
@@ -210,6 +211,11 @@ test("Stop ends the vendor's request, and an answer that is not whole stays mark
   await expect
     .poll(() => storedMessages(page, id))
     .toMatchObject([{}, { canceled: true }, {}, { interrupted: expect.any(String) }]);
+  // Both have their figures, which make up the conversation's costs.
+  const { totals } = await callApi(page, "GET", `/v1/metering/sessions/${id}/events`);
+  const sumShown = async () =>
+    (await storedMessages(page, id)).reduce((sum, { usage }) => sum + ((usage as Usage)?.cost_usd ?? 0), 0);
+  await expect.poll(sumShown).toBeCloseTo(totals.cost_usd, 6);
 
   await button(page, "Retry").click();
   await expect.poll(() => storedAnswers(page, id)).toEqual([expect.stringContaining("So far"), "Whole."]);

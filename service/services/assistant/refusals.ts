@@ -86,14 +86,15 @@ const STATUSES = new Map<string, ContentfulStatusCode>([
   ["PROVIDER_MODEL_GONE", 422],
 ]);
 
-/** Vendors bill what they had answered when it broke off. */
-function sumUp(calls: readonly BookedCall[]): Usage {
+/** Of all calls of a turn: vendors bill what they had answered when it broke off. */
+export function sumUp(calls: readonly BookedCall[]): Usage {
   const sum = (figure: "inputTokens" | "outputTokens" | "costUsd") =>
     calls.reduce((total, call) => total + call[figure], 0);
   const [input_tokens, output_tokens] = [sum("inputTokens"), sum("outputTokens")];
   return {
     ...{ input_tokens, output_tokens, total_tokens: input_tokens + output_tokens },
     cost_usd: sum("costUsd"),
+    ...(calls.some(({ isPriceUnknown }) => isPriceUnknown) && { cost_unknown: true }),
   };
 }
 

@@ -7,6 +7,7 @@ import { verificationReply } from "#node/models/verify.ts";
 import { CUT_NOTES, withCutNote } from "#node/vendors/stopReasons.ts";
 import { roleOf } from "./ledger.ts";
 import { pinOf } from "./models.ts";
+import { sumUp } from "./refusals.ts";
 import type { RoutedTurn } from "./steps/generate.ts";
 
 /** What the models wrote on the way, in the form that the mode's card shows. */
@@ -88,11 +89,7 @@ function describeRedactions({ screened }: RoutedTurn): OrchestrateResult {
 
 export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateResult {
   const { turn, retrieved, route, ledger, trace } = routed;
-  const [inputTokens, outputTokens, costUsd] = [
-    ledger.sum("inputTokens"),
-    ledger.sum("outputTokens"),
-    ledger.sum("costUsd"),
-  ];
+  const usage = sumUp(ledger.booked);
   const [cachedTokens, reasoningTokens] = [ledger.sum("cacheReadTokens"), ledger.sum("reasoningTokens")];
   const totalMs = trace.elapsedMs();
   const author = ledger.booked.findLast(({ vendor }) => vendor === answer.vendor);
@@ -112,18 +109,14 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     ...(author && author.vendor !== "ollama" && { key_owner: author.keySource }),
     mode: turn.mode === "auto" ? answer.mode : turn.mode,
     usage: {
-      input_tokens: inputTokens,
-      output_tokens: outputTokens,
-      total_tokens: inputTokens + outputTokens,
-      cost_usd: costUsd,
-      ...(ledger.booked.some(({ isPriceUnknown }) => isPriceUnknown) && { cost_unknown: true }),
+      ...usage,
       latency_ms: totalMs,
       ...(cachedTokens > 0 && { cache_read_tokens: cachedTokens }),
       ...(reasoningTokens > 0 && { reasoning_tokens: reasoningTokens }),
     },
     latency_ms: totalMs,
     cache_hit: false,
-    summary: { escalations: 0, total_cost_usd: costUsd, total_ms: totalMs },
+    summary: { escalations: 0, total_cost_usd: usage.cost_usd, total_ms: totalMs },
     timing: {
       scope: "completion",
       total_ms: totalMs,

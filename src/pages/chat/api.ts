@@ -76,6 +76,10 @@ export const rerunVerification = (
 export const traceStreamUrl = (sessionId: string): string =>
   resolveApiBase() + call.path("GET /v1/orchestrate/trace/:sessionId", { params: { sessionId } });
 
+/** What a turn has used whose stream ended without its figures. */
+export const getTurnUsage = async (id: string, options: ApiRequestOptions) =>
+  (await call("GET /v1/orchestrate/turns/:id/usage", { ...options, params: { id } })).usage;
+
 export const previewPseudonyms = (prompt: string, options: ApiRequestOptions) =>
   call("POST /v1/pseudonymize/preview-prompt", { ...options, body: { prompt }, timeoutMs: 8000 });
 

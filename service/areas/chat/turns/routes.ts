@@ -3,7 +3,7 @@
 import type { Context } from "hono";
 import { chatApi, type TurnBody } from "#common/api/chat.ts";
 import type { OrchestrateResult } from "#common/chat/wire.ts";
-import { Refusal } from "../../../errors.ts";
+import { notFound, Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readConversation, readPrivacyMode, readProgramMode } from "../../../services/assistant/callers.ts";
@@ -25,6 +25,7 @@ import { createConfirmations } from "./confirmations.ts";
 import { createEstimates } from "./estimates.ts";
 import { createStrategies } from "./strategies.ts";
 import { streamTurn, streamWhole } from "./stream.ts";
+import { createTurnCosts } from "./turnCosts.ts";
 import {
   type Caller,
   listUnsupported,
@@ -54,6 +55,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
   const [resolveTurn, instructions] = [use(createTurnResolver), use(createInstructions)];
   const originals = use(createKeptOriginals);
   const askOnBoard = use(createBoardQuestions);
+  const costs = createTurnCosts();
 
   function logFault(failure: unknown): void {
     if (!(failure instanceof Refusal)) log(`A turn failed: ${(failure as Error)?.stack}`);
@@ -129,9 +131,9 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       return events.openStream(
         (stream) => {
           stream.onClose(() => stop.abort());
-          streamTurn(stream, routed, (listener) => assistant.run(routed, listener))
-            .catch(logFault)
-            .finally(closeTrace);
+          const running = streamTurn(stream, routed, (listener) => assistant.run(routed, listener));
+          costs.watch(routed, running);
+          running.catch(logFault).finally(closeTrace);
         },
         { headers, heartbeat: {} },
       );
@@ -193,6 +195,12 @@ export default defineRoutes(chatApi, ({ use, log }) => {
         });
         stream.onClose(unsubscribe);
       }),
+
+    "GET /v1/orchestrate/turns/:id/usage": async ({ account, params }) => {
+      const usage = await costs.find(account.id, params.id);
+      if (!usage) throw notFound();
+      return { usage };
+    },
 
     "POST /v1/orchestrate/instructions": ({ account, body }) => {
       const request = { ...readContextOptions(body), accountId: account.id, prompt: body.prompt };

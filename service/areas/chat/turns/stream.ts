@@ -37,7 +37,7 @@ export function streamWhole(stream: EventStream, running: Promise<OrchestrateRes
 /** What `run` throws at once is thrown on, before anything is sent. Resolves when the stream has ended. */
 export function streamTurn(
   stream: EventStream,
-  { route, retrieved, trace }: RoutedTurn,
+  { turn, route, retrieved, trace }: RoutedTurn,
   run: (listener: TurnListener) => Promise<TurnResult>,
 ): Promise<void> {
   let streamed = "";
@@ -54,6 +54,7 @@ export function streamTurn(
   }
 
   const running = run({ onText: sendText });
+  stream.send({ id: turn.id }, "turn");
   trace.watch((stage) => stream.send(stage, "stage"));
   if (route.callCount > 1) {
     const estimate = {

@@ -103,14 +103,26 @@ test("another vendor steps in for an unpinned turn, and never for a pinned one",
   expect(pinned).toMatchObject({ status: 429, body: { error: "provider_rate_limited" } });
 });
 
-test("Stop ends the vendor's request, and what was written so far is booked", async () => {
+test.each([
+  ["one model", 1, { mode: "single" }],
+  ["three models", 3, { mode: "council", endpoints: keysFor("openai", "anthropic", "google") }],
+])("Stop ends the request to %s, and who stopped learns what it cost", async (_, count, body) => {
   const user = await scene.newUser();
-  const { body } = await user.open("/v1/orchestrate", { prompt: "[[stall]]", stream: true });
+  const reply = await user.open("/v1/orchestrate", { ...body, prompt: "[[stall]]", stream: true });
+  await vi.waitFor(() => expect(scene.vendors.questions).toHaveLength(count));
+  let id = "";
   // Leaving the loop cancels the stream.
-  for await (const chunk of body ?? []) if (Buffer.from(chunk).includes('"text"')) break;
+  for await (const chunk of reply.body ?? []) {
+    id ||= /event: turn\ndata: {"id":"(.*?)"/.exec(Buffer.from(chunk).toString())?.[1] ?? "";
+    if (id) break;
+  }
+  const { usage } = (await user.get(`/v1/orchestrate/turns/${id}/usage`)).body;
   expect(await scene.lastQuestion().outcome).toBe("aborted");
-  await vi.waitFor(() => expect(user.listCalls()).toMatchObject([{ status: "error" }]));
-  expect(user.listCalls()[0]?.cost_usd).toBeGreaterThan(0);
+  const calls = user.listCalls();
+  expect(calls.map(({ status }) => status)).toEqual(Array(count).fill("error"));
+  expect(usage.cost_usd).toBeGreaterThan(0);
+  expect(usage.cost_usd).toBeCloseTo(calls.reduce((sum, call) => sum + Number(call.cost_usd), 0));
+  expect((await (await scene.newUser()).get(`/v1/orchestrate/turns/${id}/usage`)).status).toBe(404);
 });
 
 test.each([

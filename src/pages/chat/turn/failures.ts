@@ -1,12 +1,13 @@
 /** What the user sees when a turn is stopped, refused or fails. */
-import type { CapViolation, CapViolationAction } from "#common/chat/wire.ts";
+import type { CapViolation, CapViolationAction, Usage } from "#common/chat/wire.ts";
 import { asRecord } from "#common/normalise.ts";
 import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/api/errors.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { addUsage } from "../../../lib/chat/usage.ts";
 import { formatStart } from "../../../lib/format.ts";
 import { changeSettings } from "../state/conversation.ts";
 import { changePrefs } from "../state/page.ts";
-import { saveTurn } from "./finish.ts";
+import { fetchFigures, saveTurn } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { putBack } from "./putBack.ts";
 import { areSavedKeysLocked } from "./savedKeys.ts";
@@ -90,10 +91,12 @@ export function showStopped(turn: Turn, received: string): void {
     canceled: true,
     model: routedModel(liveStages),
     trace_stages: reportedStages(liveStages),
+    usage: turn.spentBefore.reduce<Usage | undefined>(addUsage, undefined),
     _wireText: received,
     _receivedAt: new Date().toISOString(),
   });
   saveTurn(turn);
+  void fetchFigures(turn);
 }
 
 function switchToAllowedModel({ page, conversation }: Turn, failure: unknown): void {

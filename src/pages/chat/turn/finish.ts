@@ -6,7 +6,8 @@ import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { addUsage } from "../../../lib/chat/usage.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
-import { changeSettings } from "../state/conversation.ts";
+import { getTurnUsage } from "../api.ts";
+import { addCost, changeSettings } from "../state/conversation.ts";
 import { saveToHistory } from "../state/history.ts";
 import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { listMissingFiles } from "./earlierFiles.ts";
@@ -143,6 +144,16 @@ function keepUsualModel({ conversation, plan }: Turn, { vendor, model }: Orchest
     changeSettings(conversation, { usualModel: pin });
 }
 
+/** An answer whose stream ended without its figures gets them from the service, which has ended the turn by then. */
+export async function fetchFigures(turn: Turn): Promise<void> {
+  const { serviceId, privacy, conversation, answerId } = turn;
+  if (!serviceId) return;
+  const usage = await getTurnUsage(serviceId, { privacyMode: privacy }).catch(() => undefined);
+  if (!usage) return;
+  addCost(conversation, answerId, usage);
+  saveTurn(turn);
+}
+
 export function finishTurn(turn: Turn, reply: OrchestrateResult, extra: Partial<ChatMessage> = {}): void {
   keepUsualModel(turn, reply);
   const answer = turn.putAnswer({ ...toMessage(turn, reply), ...extra });
@@ -151,6 +162,7 @@ export function finishTurn(turn: Turn, reply: OrchestrateResult, extra: Partial<
   for (const [type, text] of replyLogLines(reply)) turn.log(type, text);
   if (turn.isOpen()) announceAnswer(turn, answer);
   saveTurn(turn);
+  if (reply.interrupted && !reply.usage) void fetchFigures(turn);
   if (turn.settings.verifyMode && !reply.verification && !reply.interrupted)
     void verifyAcrossModels(turn).then((isChecked) => isChecked && saveTurn(turn));
 }

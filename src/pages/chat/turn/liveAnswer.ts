@@ -17,6 +17,7 @@ const CHARACTERS_PER_TOKEN = 5;
 interface StreamPayload {
   text?: unknown;
   type?: string;
+  id?: string;
   from_token?: number;
   name?: string;
   emoji?: string;
@@ -94,6 +95,7 @@ export function createLiveAnswer(turn: Turn) {
         if (shown) buffer.append(String(payload.text));
         else begin(String(payload.text));
       } else if (name === "retract" || payload.type === "retract") retract(payload.from_token);
+      else if (name === "turn") turn.serviceId = payload.id;
       else if (name === "persona") namePersona(payload);
       else if (name === "cost.estimated") warnOfCost(payload);
       else if (name === "context_meta") keepContext(data);

@@ -45,6 +45,8 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
     startedAt: performance.now(),
     /** What was paid before the answer, for rewording the question. */
     spentBefore: [] as Usage[],
+    /** The service's id of the run, once its stream has begun. */
+    serviceId: undefined as string | undefined,
     /** For every request of the run. */
     requestOptions: { signal, privacyMode: privacy },
 

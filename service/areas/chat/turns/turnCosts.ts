@@ -1,0 +1,35 @@
+/**
+ * What the latest streamed turns have used. A page that stops an answer hangs up, and so never gets the last event with
+ * its figures: it asks for them here.
+ */
+import { setImmediate as nextTurnOfLoop } from "node:timers/promises";
+import type { Usage } from "#common/chat/wire.ts";
+import { sumUp } from "../../../services/assistant/refusals.ts";
+import type { RoutedTurn } from "../../../services/assistant/steps/generate.ts";
+
+const MAX_KEPT = 1_000;
+
+export function createTurnCosts() {
+  /** Only figures stay once a turn has ended. The oldest first. */
+  const known = new Map<string, Promise<Usage>>();
+  const nameOf = (accountId: string, turnId: string) => `${accountId} ${turnId}`;
+
+  async function countOnceEnded(running: Promise<unknown>, { ledger }: RoutedTurn): Promise<Usage> {
+    await running.catch(() => {});
+    // Of several models that are stopped together, the first one ends the turn, and the others are booked right after it.
+    await nextTurnOfLoop();
+    return sumUp(ledger.booked);
+  }
+
+  return {
+    watch(routed: RoutedTurn, running: Promise<unknown>): void {
+      const { accountId, id } = routed.turn;
+      known.set(nameOf(accountId, id), countOnceEnded(running, routed));
+      const [oldest] = known.keys();
+      if (known.size > MAX_KEPT && oldest !== undefined) known.delete(oldest);
+    },
+    /** Waits for the turn's end. */
+    find: (accountId: string, turnId: string): Promise<Usage> | undefined =>
+      known.get(nameOf(accountId, turnId)),
+  };
+}
