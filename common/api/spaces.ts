@@ -24,6 +24,8 @@ export interface SpaceMember {
 export interface SpaceInvitation {
   readonly space_name: string;
   readonly space_type: string;
+  /** Its locked settings and its keys then reach all chats of its members. */
+  readonly is_team: boolean;
   readonly inviter_name?: string;
   readonly inviter_handle?: string;
   readonly role: string;

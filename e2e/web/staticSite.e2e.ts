@@ -24,7 +24,7 @@ const TYPES: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
-const invite = { space_name: "Harbour Library", space_type: "team", role: "member" };
+const invite = { space_name: "Harbour Library", space_type: "team", is_team: true, role: "member" };
 
 /** Each release has another worker; the rest of the site stays the same. */
 let release = "";

@@ -34,9 +34,10 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
   const selectKeys = db.prepare<[string], TeamVendorKey>(
     "SELECT vendor, label, created_at, updated_at FROM team_keys WHERE team_id = ? ORDER BY updated_at, rowid",
   );
+  // The team of longest standing comes first: whoever invites somebody later doesn't get their questions at a vendor's.
   const selectKeysOfMember = db.prepare<[string], { teamId: string; vendor: VendorId; sealed: Buffer }>(
     `SELECT team_id AS teamId, vendor, sealed_key AS sealed FROM team_keys JOIN space_members ON space_id = team_id
-     WHERE account_id = ? ORDER BY key DESC`,
+     WHERE account_id = ? ORDER BY key`,
   );
   const upsertKey = db.prepare(
     `INSERT INTO team_keys VALUES ($teamId, $vendor, $sealed, $label, $at, $at)

@@ -83,6 +83,12 @@ export function InviteAcceptPage() {
       {(state.name === "ready" || state.name === "accepting") && (
         <>
           <InviteFacts invite={state.invite} />
+          {state.invite.is_team && (
+            <p className="note">
+              A team's settings hold for all of your chats. Its keys answer where you have none, and whoever
+              they belong to can read these questions at the vendor.
+            </p>
+          )}
           <div className="entry__form">
             <Button
               variant="send"

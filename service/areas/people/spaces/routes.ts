@@ -67,6 +67,7 @@ export default defineRoutes(spacesApi, ({ use }) => {
       return {
         space_name: space.name,
         space_type: space.type,
+        is_team: space.teamType !== null,
         ...(name ? { inviter_name: name } : { inviter_handle: handle }),
         role,
         expires_at: expiresAt,

@@ -77,6 +77,15 @@ test.each(Object.entries(WAYS))("%s: each call counts for whoever's key it used"
   expect(scene.vendors.questions.filter(({ vendor }) => vendor === "google")).toEqual([]);
 });
 
+test("whoever joins a second team keeps asking on the first one's key, but in the second one's projects", async () => {
+  const [user, other] = [await newMember(), await newMember()];
+  scene.cloud.use(createAccountPeople).members.add(other.teamId, user.id, "member");
+  for (const project_id of [undefined, other.projectId])
+    await user.ask({ prompt_options: { model_pin: PINS[1], project_id } });
+  const payers = user.listCalls().map(({ team_id }) => team_id);
+  expect(payers.sort()).toEqual([user.teamId, other.teamId].sort());
+});
+
 test("while several models answer, the team's budget holds the part on its key alone", async () => {
   const user = await newMember();
   const question = { accountId: user.id, purpose: "chat", prompt: "What is it?", mode: "compare" } as const;
