@@ -2,14 +2,9 @@
  * Passwords as people write them into notes: in many languages, in bold, in a table, or with what they are for.
  * So much else stands behind such words that only a value with a digit or a special sign counts.
  */
-import { foldText } from "../foldText.ts";
 import { isLongAndRandom } from "./namedSecrets.ts";
+import { anyOf, OTHER_LETTER } from "./noteWords.ts";
 
-/** Also as typed without accents. */
-const anyOf = (words: string): string => {
-  const listed = words.split(/[|\n]\s*/);
-  return [...new Set([...listed, ...listed.map(foldText)])].join("|");
-};
 /** A letter or a hyphen in front belongs to these: "WLAN-Passwort", "wifiwachtwoord". */
 const NAMES =
   anyOf(`passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|netzwerkschlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
@@ -37,11 +32,13 @@ const NOTED = writeNoted(PURPOSE);
 const NOTED_AT_ONCE = writeNoted("");
 
 /** In other scripts, Latin letters and digits behind such a word are the password, whatever stands between. */
-const FOREIGN_NAMES =
-  anyOf(`парол|лозинк|құпиясөз|құпия сөз|κωδικό|συνθηματικό|كلمة المرور|كلمة مرور|كلمة السر|كلمة سر|الرقم السري|رمز عبور
-  گذرواژه|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน`);
+const FOREIGN_NAMES = anyOf(
+  `парол|лозинк|құпиясөз|құпия сөз|κωδικό|συνθηματικό|كلمة المرور|كلمة مرور|كلمة السر|كلمة سر|الرقم السري|رمز عبور|رمز الدخول|باسورد|باسوورد
+  گذرواژه|کلمه عبور|پسورد|סיסמ|पासवर्ड|कूटशब्द|পাসওয়ার্ড|비밀번호|비번|패스워드|암호는|パスワード|暗証番号|密码|密碼|口令|รหัสผ่าน|พาสเวิร์ด|รหัส wi-?fi|รหัสไวไฟ`,
+  String.raw`password(?=[ \t]?${OTHER_LETTER})`,
+);
 const FOREIGN = new RegExp(
-  String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}(?:[ \t][^\0-\x7f]{1,16}){0,4}(?:[ \t]{0,3}[:=|-][ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
+  String.raw`(?:${FOREIGN_NAMES})[^\0-\x7f]{0,12}(?:[ \t](?:(?:[^\0-\x7f]|\b-\b|-(?=[^\0-\x7f])){1,16}|wi-?fi|wlan|e-?mail)){0,4}(?:[ \t]{0,3}[:=|-][ \t]{0,3}${MARKS}(?<named>${VALUE})|[ \t]${MARKS}(?<word>\p{L}{3,40}\d{2,6}[!?#$%&*+]?)(?![\p{L}\d])|[ \t]{0,3}${MARKS}(?<value>[!-~]{5,64}))`,
   "dgiu",
 );
 /** A call, a path, a place to fill in, an address, a type or number in code, or the name of a method that hides passwords. */
@@ -73,7 +70,7 @@ const PLURAL = /(?:s|wörter|woorden)$|^mots/i;
 
 /** "login: ada / …" */
 const LOGIN =
-  /(?<![\p{L}\d_.-])(?:log-?in|credentials?|user(?:name)?|zugangsdaten|anmeldedaten|benutzer(?:name)?|identifiants?|credenciales|usuario)[*_`]{0,3}[ \t]{0,3}[:=][*_`]{0,3}[ \t]{0,3}(?<name>[^\s"'`|,;:/<>]{1,64})(?<between>[ \t]{0,3}[/|,;:][ \t]{0,3}|[ \t]{1,3})[*_`"']{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/dgiu;
+  /(?<![\p{L}\d_.-])(?:log-?in|credentials?|user(?:name)?|zugangsdaten|anmeldedaten|benutzer(?:name)?|identifiants?|credenciales|usuario|kullanıcı adı|όνομα χρήστη|логин|пользователь|اسم المستخدم|שם משתמש|यूज़रनेम|ユーザー名|用户名|用戶名|아이디|ชื่อผู้ใช้)[*_`]{0,3}[ \t]{0,3}[:=][*_`]{0,3}[ \t]{0,3}(?<name>[^\s"'`|,;:/<>]{1,64})(?<between>[ \t]{0,3}[/|,;:][ \t]{0,3}|[ \t]{1,3})[*_`"']{0,3}(?<value>[^\s"'`|,;*<>]{5,64})/dgiu;
 
 const HAS_DIGIT_INSIDE =
   /^(?=.*\d)(?:.*[\p{L}\d][!@#$%^&+~?][\p{L}\d]|(?=.*\p{Ll})(?=.*\p{Lu}).*\p{L}\d+\p{L})/u;
@@ -153,6 +150,28 @@ export function* findNotedPasswords(text: string) {
     }
   }
   yield* findInOtherScripts(text);
+}
+
+const ANY_NAME = String.raw`(?!pass(?:word|code|phrase))(?:${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6}|(?:${FOREIGN_NAMES})[^\0-\x7f]{0,6})${MARKS}`;
+/** "Passwort: 739204", "パスワードは739204です"; and a word that ends its line: "пароль: рыбамеч". */
+const PLAIN = new RegExp(
+  String.raw`${ANY_NAME}(?:(?:${IS}|[ \t]{0,3}[:=]?[ \t]{0,3})${MARKS}(?<digits>\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?[年년])|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
+  "dgiu",
+);
+/** What a form says of a password in the same place. */
+const REMARK = new RegExp(
+  `^(?:${anyOf(`falsch|vergessen|erforderlich|ungültig|unbekannt|geändert|pflicht|oubli|requis|obligat|incorrec|invalid|modifi|inconnu|olvid|requerid|cambiad
+  dimentic|richiest|errat|sbagliat|esquec|necessári|vergeten|verplicht|onjuist|wymagan|błędn|zapomn|nesprávn|glömt|krävs|gerekli|zorunlu|yanlış|unut|hatalı|υποχρεωτικ|λάθος
+  обязательн|неверн|забыт|измен|невірн|обов|مطلوب|خاطئ|غير|منسي|חובה|שגוי|נשכח|आवश्यक|गलत|ग़लत|भूल|必須|必填|错误|錯誤|忘|请|請|未|入力|不正|필수|오류|잘못|입력|จำเป็น|ไม่|ลืม`)})`,
+  "iu",
+);
+
+/** Digits or letters alone, as English passwords are found behind "password is". */
+export function* findPlainPasswords(text: string) {
+  for (const { groups = {}, indices } of text.matchAll(PLAIN)) {
+    const span = indices?.groups?.digits ?? indices?.groups?.word;
+    if (span && !REMARK.test(groups.word ?? "")) yield span;
+  }
 }
 
 /** The words that bring a wallet or a vault back. */

@@ -1,7 +1,7 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
 import type { Detector } from "./detectors.ts";
 import { isFolder, isLongAndRandom } from "./namedSecrets.ts";
-import { findLogins, findNotedPasswords, findRecoveryPhrases } from "./notedPasswords.ts";
+import { findLogins, findNotedPasswords, findPlainPasswords, findRecoveryPhrases } from "./notedPasswords.ts";
 import { findSeparatedPasswords } from "./separatedSecrets.ts";
 import { findPasswordsInCommands } from "./unnamedSecrets.ts";
 
@@ -117,6 +117,7 @@ export const LIKELY_PASSWORDS = [
   ...IN_REQUESTS,
   password((text) => findAssigned(text, true)),
   password(findNotedPasswords),
+  password(findPlainPasswords),
   password(findLogins),
   password(findRecoveryPhrases),
 ];

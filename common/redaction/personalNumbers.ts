@@ -3,6 +3,7 @@
  * word that names them; with that word also a mistyped one counts, and no check digit is asked for.
  */
 import type { Detector } from "./detectors.ts";
+import { anyOf, BEGINS, OTHER_LETTER } from "./noteWords.ts";
 
 const detector = (label: string, find: Detector["find"]): Detector => ({
   id: label.toLowerCase().replaceAll(" ", "_"),
@@ -12,14 +13,35 @@ const detector = (label: string, find: Detector["find"]): Detector => ({
 
 const IS = "(?: (?:is|ist|lautet|est|es|è|é|är|er|jest|je|este|on))?";
 
-/** The word, at most a few more such as "number is", and the value. */
-const findsAfter = (label: string, words: string, value: string): Detector => {
-  const pattern = new RegExp(
-    String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}["' :#=]{1,4}(${value})(?![\p{L}\d])`,
-    "dgiu",
-  );
+const SOME_DATE = String.raw`(?:\d{1,2}[./-]\d{1,2}[./-](?:\d\d){1,2}|\d{4}[./-]\d\d[./-]\d\d)(?!\d)`;
+
+/**
+ * The word, at most a few more such as "number is", and the value. Words of other languages take endings, and what
+ * stands for "is" may come before the value or be left out; in some scripts nothing parts the value from it.
+ */
+const findsAfter = (
+  label: string,
+  words: string,
+  value: string,
+  otherWords?: string,
+  otherValue = value,
+): Detector => {
+  const patterns = [
+    new RegExp(
+      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}["' :#=]{1,4}(${value})(?![\p{L}\d])`,
+      "dgiu",
+    ),
+  ];
+  if (otherWords)
+    patterns.push(
+      new RegExp(
+        String.raw`(?:${otherWords})[^\d\n,;!?。(]{0,24}?(?<![A-Za-z\d])(?!${SOME_DATE})(${otherValue})(?![A-Za-z\d]|[ \t]?[年년])`,
+        "dgiu",
+      ),
+    );
   return detector(label, function* (text) {
-    for (const { indices } of text.matchAll(pattern)) if (indices?.[1]) yield indices[1];
+    for (const pattern of patterns)
+      for (const { indices } of text.matchAll(pattern)) if (indices?.[1]) yield indices[1];
   });
 };
 
@@ -34,8 +56,16 @@ const ID_WORDS = [
   "aadhaar|身份证(?:号码?)?|マイナンバー|주민등록번호",
 ].join("|");
 
-/** Digits, at most two letters at either end, and the usual signs between them. */
-const ID_VALUE = String.raw`[A-Z]{0,2}\d(?:[ ./-]?[A-Z\d]){5,17}`;
+const OTHER_ID_WORDS = anyOf(
+  `kimlik no|kimlik num|personalausweis|ausweisnummer|carte d'identité|documento de identidad|cédula|carta d'identità
+   dowód osobist|dowodu osobist|občansk|αφμ|αμκα|ταυτότητα|снилс|рнокпп|ת"ז|ת״ז|תעודת זהות|תעודת הזהות|מספר זהות
+   الرقم القومي|رقم قومي|رقم الهوية|رقم هوية|الهوية الوطنية|رقم الاقامة|کد ملی|شماره ملی|आधार|पैन|জাতীয় পরিচয়পত্র
+   マイナンバー|個人番号|身份证|身分證|주민등록번호|주민번호|บัตรประชาชน|ประจำตัวประชาชน|căn cước|cccd|cmnd|nomor induk`,
+  String.raw`t\.c\.|${BEGINS}(?:tc(?=:? [1-9]\d{10}(?!\d))|pan(?=(?: card| no\.?| number)?:? [A-Z]{5}\d)|(?:nik|инн|іпн)(?!\p{L}))`,
+);
+
+/** Digits with the usual signs between them, and at most a few letters at either end. */
+const ID_VALUE = String.raw`(?:[A-Z]{5}\d{4}[A-Z]|(?:[A-ZΑ-Ω]{1,2}[ -]?)?\d(?:[ ./-]?\d|[A-Z]){5,17}(?:[ -]?[A-Z])?)`;
 
 /** Their separators alone tell these from other numbers: Brazil's, Switzerland's and Italy's. */
 const MARKED_ID =
@@ -44,8 +74,8 @@ const MARKED_ID =
 /** Some countries dial without a zero in front, and some write no blanks: there a word such as "telephone" tells. */
 const PHONE = /(?<![\w+])(?!\d{4}-\d\d-\d\d)\+?\(?\d(?:[ ./()-]{0,2}\d){6,14}(?![\w-]|\.\d)/g;
 const PHONE_WORDS = [
-  String.raw`(?<![\p{L}\d])(?:tel(?:ephone|efon[aeoi]?|éfono|efoon|éphone)?|phone|mobile?|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|whatsapp|điện thoại|nomor)`,
-  "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร",
+  String.raw`(?<![\p{L}\d])(?:tel(?:ephone|efon[aeoi]?|éfono|efoon|éphone)?|phone|mobile?|cell(?:ulare)?|celular|móvil|portable|handy|gsm|puh(?:elin)?|tlf|cep|whatsapp|điện thoại|nomor)`,
+  "телефон|тел|моб|τηλέφωνο|κινητό|هاتف|جوال|موبايل|رقمي|اتصل بي على|اتصل على|واتساب|تلفن|טלפון|נייד|फ़ोन|फोन|मोबाइल|नंबर|ফোন|মোবাইল|전화|휴대폰|電話|携帯|电话|手机|手機|โทร",
 ].join("|");
 const AFTER_PHONE = new RegExp(
   String.raw`(?:${PHONE_WORDS})(?:[^\0-\x7f]{0,8}|[ -](?:number|no|nr))\.?${IS}["' :#=]{0,4}$`,
@@ -61,17 +91,43 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
   }),
   findsAfter("Routing number", "routing|ABA", String.raw`\d{9}`),
   findsAfter("Brokerage account", "brokerage(?: account)?", String.raw`[A-Z]{0,3}\d[\d-]{5,16}`),
-  findsAfter("Bank account", "account|acct|kontonummer|konto", String.raw`\d{6,17}`),
+  findsAfter(
+    "Bank account",
+    "account|acct|kontonummer|konto",
+    String.raw`\d(?:-?\d){5,16}`,
+    anyOf(`hesap no|hesap num|numéro de compte|número de cuenta|numero di conto|número da conta|rekeningnummer|numer konta|číslo účtu|kontonummer
+     αριθμός λογαριασμού|номер счета|номер счёта|рахунок|מספר חשבון|חשבון בנק|رقم الحساب|رقم حساب|شماره حساب|खाता संख्या|खाता नंबर|口座番号|银行账号|银行卡号|帳號|账号
+     계좌번호|เลขบัญชี|เลขที่บัญชี|số tài khoản|nomor rekening`),
+  ),
   findsAfter("US EIN", "EIN|tax ID", String.raw`\d\d-?\d{7}`),
-  findsAfter("PIN", "PIN(?:[ -]?code)?", String.raw`\d{4,8}`),
+  findsAfter(
+    "PIN",
+    "PIN(?:[ -]?code)?",
+    String.raw`\d{4,8}`,
+    anyOf(
+      `kart şifre|kartımın şifre|geheimzahl|code secret|código secreto|codice segreto|código pin|codice pin|код карты|קוד סודי|קוד הכרטיס
+       الرقم السري|الرمز السري|رقم سري|رمز کارت|पिन|পিন|暗証番号|银行卡密码|取款密码|支付密码|提款密碼|핀번호|รหัส atm|รหัสเอทีเอ็ม|รหัส pin|mã pin`,
+      String.raw`${BEGINS}(?:pin kod|п[иі]н(?!\p{L})|pin(?=[ \t]?${OTHER_LETTER}))`,
+    ),
+  ),
   findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}`),
-  findsAfter("Passport", "passport|reisepass", String.raw`(?=[A-Z\d]{0,8}\d)[A-Z\d]{9}`),
+  findsAfter(
+    "Passport",
+    "passport|reisepass",
+    String.raw`(?=[A-Z\d]{0,8}\d)[A-Z\d]{9}`,
+    anyOf(
+      `passnummer|passeport|pasaport|passaport|paspoort|paszport|číslo pasu|διαβατηρί|паспорт|דרכון|جواز السفر|جواز سفر|گذرنامه|पासपोर्ट|পাসপোর্ট|旅券番号|パスポート|护照|護照|여권|หนังสือเดินทาง|hộ chiếu|paspor`,
+    ),
+    String.raw`(?=[A-Z\d]{0,8}\d)(?:[A-Z]{1,3}[ -]?)?\d(?:[ -]?\d|[A-Z]){5,9}`,
+  ),
   findsAfter(
     "Driver license",
     "driver(?:['’]?s)? licen[sc]e|f[üu]hrerschein",
     String.raw`[A-Z]{0,2}\d[\d-]{4,16}`,
+    anyOf(`ehliyet|permis de conduire|licencia de conducir|carnet de conducir|patente di guida|carta de condução|rijbewijs|prawo jazdy|prawa jazdy|řidičsk|δίπλωμα οδήγησης|άδεια οδήγησης
+     водительск|רישיון נהיגה|رخصة القيادة|رخصة قيادة|گواهینامه|ड्राइविंग लाइसेंस|運転免許|驾驶证|驾照|駕照|운전면허|ใบขับขี่|bằng lái|nomor sim`),
   ),
-  findsAfter("ID number", ID_WORDS, ID_VALUE),
+  findsAfter("ID number", ID_WORDS, ID_VALUE, OTHER_ID_WORDS),
   detector("ID number", function* (text) {
     for (const { 0: match, index } of text.matchAll(MARKED_ID)) yield [index, index + match.length];
   }),

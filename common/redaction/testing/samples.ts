@@ -62,6 +62,9 @@ const NOTED_PASSWORDS: readonly Sample[] = [
   ["无线密码是xiangrikui77。", "xiangrikui77"],
   ["비밀번호는 haebaragi77입니다", "haebaragi77"],
   ["รหัสผ่านคือ tawan77", "tawan77"],
+  ["ŞİFRE: Papatya2024", "Papatya2024"],
+  ["Ο κωδικός του Wi-Fi είναι Μαργαρίτα24", "Μαργαρίτα24"],
+  ["סיסמת הוויי-פיי: hamanit77", "hamanit77"],
 ];
 
 /** Hidden in every mode but "as written". */
@@ -99,8 +102,29 @@ export const CREDENTIALS: readonly Sample[] = [
   ["2FA secret: e3yb 7atx iupb sieq qqw5 3gmr", "e3yb", "sieq"],
 ];
 
+/** As people note their numbers in their own languages, each word with its endings and in its own order. */
+const NOTED_NUMBERS: readonly Sample[] = [
+  ["Passwort: 739204, mon mot de passe est 739205", "739204", "739205"],
+  ["пароль: рыбамеч", "рыбамеч"],
+  ["パスワードは739204です", "739204"],
+  ["T.C. kimlik numaram 10000000146, pasaport no: U12345678", "10000000146", "U12345678"],
+  ["PIN kodum 4431, ehliyet no: 123456", "4431", "123456"],
+  ["Το ΑΦΜ μου είναι 094259216, το PIN μου είναι 4431", "094259216", "4431"],
+  ["מספר תעודת הזהות שלי הוא 123456782, קוד סודי: 4431", "123456782", "4431"],
+  ["الرقم القومي ٢٩٠٠١٠١١٢٣٤٥٦٧ ورقم جواز السفر: A12345678", "٢٩٠٠١٠١١", "A12345678"],
+  ["मेरा आधार 2345 6789 0124 है, एटीएम पिन: ४४३१", "2345 6789", "४४३१"],
+  ["マイナンバーは1234 5678 9012です。暗証番号は4431です", "5678", "4431"],
+  ["เลขบัตรประชาชน ๑๑๐๑๗๐๐๒๐๓๔๕๑ รหัส ATM 4431", "๑๑๐๑๗๐๐", "4431"],
+  ["我的身份证号是11010519491231002X，护照号码：E12345678", "11010519491231002", "E12345678"],
+  ["주민번호는 900101-1234567입니다", "1234567"],
+  ["Номер паспорта: 4509 123456, ИНН: 500100732259", "123456", "500100732259"],
+  ["Personalausweisnummer: L01X00T471, Geheimzahl: 4431", "L01X00T471", "4431"],
+  ["Número de pasaporte: PAA123456, numéro de compte : 12345678", "PAA123456", "12345678"],
+];
+
 /** Hidden by the pseudonymiser in "Balanced" and "Strict", and always in private mode. */
 export const PERSONAL: readonly Sample[] = [
+  ...NOTED_NUMBERS,
   ["Hm, my password is swordfish", "swordfish"],
   ["db_pass: swordfish", "swordfish"],
   ["login: ada / S3cret!pass", "S3cret!pass"],
@@ -182,4 +206,7 @@ export const HARMLESS: readonly string[] = [
   "La contraseña es demasiado corta. パスワードに誤りがあるため、SOCKSv5 を使えません。 Введите пароль для защиты PKCS#12",
   "密码错误，请输入8位以上的密码。 كلمة المرور غير صحيحة، حاول بعد ٥ دقائق. पासवर्ड ग़लत है, 3 बार और",
   "Section 12.3.4 of ISO 27001, page 4111, 1,299.99 dollars",
+  "Длинный текст 84512, пинг 1000 мс. Паспорт, 45 страниц. Пароль: обязательно",
+  "暗証番号を2024年に変更しました",
+  "The tech 2000 track 84512, tc qdisc 100000, the PIN was changed in 2024",
 ];

@@ -1,0 +1,17 @@
+/** Words of many languages as people type them into notes. */
+import { foldText } from "../foldText.ts";
+
+/**
+ * A pattern of the listed words, also for those typed without accents, and for Turkish capitals. What is a pattern
+ * itself comes behind them.
+ */
+export function anyOf(words: string, patterns?: string): string {
+  const listed = words.split(/[|\n]\s*/);
+  const found = [...new Set([...listed, ...listed.map(foldText)])].join("|").replaceAll("i", "[iİ]");
+  return patterns ? `${found}|${patterns}` : found;
+}
+
+/** In front of a short word, which would otherwise be found inside others. */
+export const BEGINS = String.raw`(?<!\p{L})`;
+/** An English word goes on in a sentence of another script. */
+export const OTHER_LETTER = String.raw`(?!\p{sc=Latin})\p{L}`;
