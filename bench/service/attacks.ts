@@ -106,6 +106,18 @@ export const SLOW_PDFS: Attack = repeat(
 export const ATTACKS: Readonly<Record<string, Attack>> = {
   "a 30 MB message to the gateway": repeat("/v1/chat/completions", question(textOf(30 * MB)), 2, withKey),
   "a 4 MB message to the gateway": repeat("/v1/chat/completions", question(textOf(4 * MB)), 2, withKey),
+  "4 MB of accents and their letters to the gateway": repeat(
+    "/v1/chat/completions",
+    question(textOf(4 * MB, "e\u0301 ")),
+    2,
+    withKey,
+  ),
+  "2,000 messages with a password each to the gateway": repeat(
+    "/v1/chat/completions",
+    question(...Array.from({ length: 2_001 }, (_, at) => `password: xK3$a${at}b2`)),
+    2,
+    withKey,
+  ),
   "a conversation of 60 MB": repeat(
     "/api/v1/sync/upload",
     upload([{ role: "user", content: textOf(50 * MB) }]),

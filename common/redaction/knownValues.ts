@@ -2,48 +2,82 @@
  * Hides values that were found before, also where nothing around them gives them away. An answer gets its hidden details
  * back and returns with the next question: "It is x7-Qq." holds no word that marks a password.
  */
-import { PLACEHOLDER, type Pseudonym } from "./pseudonyms.ts";
+import { PLACEHOLDER, type Pseudonym, replaceSpans } from "./pseudonyms.ts";
 
 const MIN_LENGTH = 6;
 const WORD_CHARACTER = /[\p{L}\p{N}_]/u;
 
 /** A plain word, such as a password "postgres", has its meaning everywhere else. */
-const isTelling = ({ value }: Pseudonym) => value.length >= MIN_LENGTH && /[^\p{L}]/u.test(value);
+const isTelling = (value: string) => value.length >= MIN_LENGTH && /[^\p{L}]/u.test(value);
 
 const joins = (one = "", other = "") => WORD_CHARACTER.test(one) && WORD_CHARACTER.test(other);
 
-function replaceAlone(text: string, { value, token }: Pseudonym): string {
-  let replaced = "";
-  let done = 0;
-  for (let at = text.indexOf(value); at !== -1; at = text.indexOf(value, at + value.length)) {
-    const end = at + value.length;
-    if (joins(text[at - 1], value[0]) || joins(value.at(-1), text[end])) continue;
-    replaced += text.slice(done, at) + token;
-    done = end;
-  }
-  return replaced + text.slice(done);
+/** Of the three characters at a place. */
+const markOf = (text: string, at: number) =>
+  (text.charCodeAt(at) * 961 + text.charCodeAt(at + 1) * 31 + text.charCodeAt(at + 2)) & 0xffff;
+
+export interface KnownValues {
+  add(found: Pseudonym): void;
+  /** Hides every value that was added and stands alone in the text. */
+  hide(text: string): string;
 }
 
-/** "PASSWORD_1" is a password of many an example, and also what a placeholder is made of. */
-function* splitAtTokens(text: string, tokens: ReadonlySet<string>): Generator<string> {
-  let done = 0;
-  for (const { 0: found, index } of text.matchAll(PLACEHOLDER)) {
-    if (!tokens.has(found)) continue;
-    yield text.slice(done, index);
-    yield found;
-    done = index + found.length;
-  }
-  yield text.slice(done);
-}
+/** Looks for all of them at once: a list of customers holds tens of thousands. */
+export function createKnownValues(): KnownValues {
+  const byValue = new Map<string, Pseudonym>();
+  const tokens = new Set<string>();
+  /** The lengths of the values that begin alike, the longest first. */
+  const lengths = new Map<string, number[]>();
+  const marks = new Uint8Array(0x1_0000);
 
-export function hideKnown(text: string, found: readonly Pseudonym[]): string {
-  const tokens = new Set(found.map(({ token }) => token));
-  const replaceAround = (hidden: string, one: Pseudonym) =>
-    Array.from(splitAtTokens(hidden, tokens), (piece) =>
-      tokens.has(piece) ? piece : replaceAlone(piece, one),
-    ).join("");
-  return found
-    .filter((one) => isTelling(one) && text.includes(one.value))
-    .sort((a, b) => b.value.length - a.value.length)
-    .reduce(replaceAround, text);
+  function* findMatches(text: string) {
+    for (let start = 0; start <= text.length - MIN_LENGTH; start++) {
+      if (!marks[markOf(text, start)]) continue;
+      const possible = lengths.get(text.slice(start, start + MIN_LENGTH));
+      if (!possible || joins(text[start - 1], text[start])) continue;
+      for (const length of possible) {
+        const end = start + length;
+        const known = byValue.get(text.slice(start, end));
+        if (known && end <= text.length && !joins(text[end - 1], text[end]))
+          yield { start, end, token: known.token };
+      }
+    }
+  }
+
+  return {
+    add(found) {
+      tokens.add(found.token);
+      const { value } = found;
+      if (!isTelling(value) || byValue.has(value)) return;
+      byValue.set(value, found);
+      marks[markOf(value, 0)] = 1;
+      const beginning = value.slice(0, MIN_LENGTH);
+      const known = lengths.get(beginning) ?? [];
+      if (!known.includes(value.length)) known.push(value.length);
+      lengths.set(
+        beginning,
+        known.sort((a, b) => b - a),
+      );
+    },
+
+    hide(text) {
+      const matches = byValue.size > 0 ? [...findMatches(text)] : [];
+      if (matches.length === 0) return text;
+      const taken = new Uint8Array(text.length);
+      // "PASSWORD_1" is a password of many an example, and also what a placeholder is made of.
+      for (const { 0: token, index } of text.matchAll(PLACEHOLDER))
+        if (tokens.has(token)) taken.fill(1, index, index + token.length);
+      const hidden = matches
+        .sort((a, b) => b.end - b.start - (a.end - a.start))
+        .filter(({ start, end }) => {
+          if (taken.subarray(start, end).includes(1)) return false;
+          taken.fill(1, start, end);
+          return true;
+        });
+      return replaceSpans(
+        text,
+        hidden.sort((a, b) => a.start - b.start),
+      );
+    },
+  };
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RedactionMode } from "../vocabulary.ts";
-import { hideKnown } from "./knownValues.ts";
+import { createKnownValues } from "./knownValues.ts";
 import { createPseudonyms, createStreamRevealer, type PseudonymMode } from "./pseudonyms.ts";
 import { CREDENTIALS, HARMLESS, PERSONAL, type Sample, STRICT_DETAILS } from "./testing/samples.ts";
 
@@ -104,11 +104,10 @@ test.each([
     "Set PWD=[PASSWORD_1] or [PASSWORD_3] for barn-Door77",
   ],
 ])("a known value is hidden where it stands alone, and breaks no placeholder: %s", (text, hidden) => {
-  const found = ["barn-Door7", "PWD=[", "PASSWORD_1"].map((value, at) => ({
-    ...{ label: "Password", value },
-    token: `[PASSWORD_${at + 1}]`,
-  }));
-  expect(hideKnown(text, found)).toBe(hidden);
+  const known = createKnownValues();
+  for (const [at, value] of ["barn-Door7", "PWD=[", "PASSWORD_1"].entries())
+    known.add({ label: "Password", value, token: `[PASSWORD_${at + 1}]` });
+  expect(known.hide(text)).toBe(hidden);
 });
 
 const modes: [PseudonymMode, hidden: readonly Sample[], left: readonly Sample[]][] = [

@@ -30,6 +30,15 @@ export interface Pseudonym {
   readonly label: string;
   readonly token: string;
   readonly value: string;
+  /** Replaced for good: its token leads back to nothing. */
+  readonly isGone?: boolean;
+}
+
+/** What one has learnt from the texts so far, for another one that goes on with them. */
+export interface PseudonymState {
+  readonly found: readonly Pseudonym[];
+  readonly reserved: ReadonlySet<string>;
+  readonly counts: ReadonlyMap<string, number>;
 }
 
 /** One find in a text, in UTF-16 units with the end exclusive. */
@@ -38,8 +47,6 @@ export interface PseudonymSpan extends Detection {
 }
 
 export interface Pseudonyms {
-  /** Takes what the mode's own detectors find in a text from whoever has searched it already. */
-  know(text: string, detections: readonly Detection[]): void;
   /** What `hide` replaces in the text, from left to right and without overlaps. */
   spans(text: string): PseudonymSpan[];
   hide(text: string): string;
@@ -53,8 +60,12 @@ export interface Pseudonyms {
    * details get names that none of it can have had.
    */
   resume(earlier: readonly Pseudonym[] | undefined): void;
-  /** What was hidden, in the order in which it was first met. */
+  /** Counts what somebody else has replaced for good. */
+  countGone(found: Pseudonym): void;
+  /** What was hidden, in the order in which it was first met. The list grows. */
   readonly found: readonly Pseudonym[];
+  save(): PseudonymState;
+  load(state: PseudonymState): void;
 }
 
 /** In the form of every placeholder, whoever has made it. */
@@ -88,15 +99,34 @@ export function joinSpans<Span extends Pick<PseudonymSpan, "start" | "end">>(
   return joined;
 }
 
+/** Searches a text for what a mode hides. */
+export type DetectDetails = (mode: PseudonymMode, text: string) => readonly Detection[];
+
+const detectDetails: DetectDetails = (mode, text) => detect(text, GROUPS[mode]);
+
 /** `extraDetectors`, such as those of a privacy pack, find what the mode's own have left. */
-export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly Detector[] = []): Pseudonyms {
-  const groups = [...GROUPS[mode], extraDetectors];
-  const known = new Map<string, readonly Detection[]>();
+export function createPseudonyms(
+  mode: PseudonymMode,
+  extraDetectors: readonly Detector[] = [],
+  search = detectDetails,
+): Pseudonyms {
+  const found: Pseudonym[] = [];
+  const gone = new Set<string>();
   const byValue = new Map<string, Pseudonym>();
   const byToken = new Map<string, string>();
   const counts = new Map<string, number>();
   const reserved = new Set<string>();
   let usedNumbers = 0;
+  function keep(one: Pseudonym): void {
+    byValue.set(one.value, one);
+    byToken.set(one.token, one.value);
+    found.push(one);
+  }
+  function countGone(one: Pseudonym): void {
+    if (gone.has(one.value)) return;
+    gone.add(one.value);
+    found.push({ ...one, isGone: true });
+  }
   function nameFor(label: string, value: string): string {
     const known = byValue.get(value);
     if (known) return known.token;
@@ -106,13 +136,12 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
     while (reserved.has(`[${name}_${number}]`)) number++;
     counts.set(name, number);
     const token = `[${name}_${number}]`;
-    byValue.set(value, { label, token, value });
-    byToken.set(token, value);
+    keep({ label, token, value });
     return token;
   }
   function spans(text: string): PseudonymSpan[] {
-    const found = known.get(text);
-    const detections = found ? detect(text, [extraDetectors], found) : detect(text, groups);
+    const known = search(mode, text);
+    const detections = extraDetectors.length > 0 ? detect(text, [extraDetectors], known) : known;
     // A text may hold tens of thousands: copying each by a spread would take most of the time.
     return detections.map(({ rule, start, end }) => ({
       rule,
@@ -123,7 +152,6 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
   }
 
   return {
-    know: (text, detections) => void known.set(text, detections),
     spans,
     hide: (text) => replaceSpans(text, spans(text)),
     nameFor,
@@ -134,13 +162,18 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
     resume(earlier) {
       if (!earlier) usedNumbers = 1_000 + Math.floor(Math.random() * 1_000_000);
       for (const one of earlier ?? []) {
-        byValue.set(one.value, one);
-        byToken.set(one.token, one.value);
+        keep(one);
         reserved.add(one.token);
       }
     },
-    get found() {
-      return [...byValue.values()];
+    countGone,
+    found,
+    save: () => ({ found, reserved, counts }),
+    load(state) {
+      found.length = 0;
+      for (const one of state.found) (one.isGone ? countGone : keep)(one);
+      for (const token of state.reserved) reserved.add(token);
+      for (const [name, count] of state.counts) counts.set(name, count);
     },
   };
 }

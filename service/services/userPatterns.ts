@@ -115,10 +115,10 @@ function compileSearch({ source, flags, isOwn, isOfDetectors }: Wanted): FindSpa
   };
 }
 
-/** Gives a search with what it looks for, so that others can run it ahead. The first one compiles, within its time limit. */
-export function createSearch(wanted: Wanted): FindSpans & { readonly wanted: Wanted } {
+/** The first search compiles, within its time limit. */
+export function createSearch(wanted: Wanted): FindSpans {
   let compiled: FindSpans | undefined;
-  function find(text: string): Iterable<Span> {
+  return function find(text) {
     const known = attempt?.finds.find(nameOfSearch(wanted), text);
     if (known) return readSpans(known);
     if (attempt?.isLookingUp) throw NOT_KNOWN;
@@ -131,8 +131,7 @@ export function createSearch(wanted: Wanted): FindSpans & { readonly wanted: Wan
     attempt?.finds.add(nameOfSearch(wanted), text, packSpans(spans));
     if (attempt) attempt.current = undefined;
     return spans;
-  }
-  return Object.assign(find, { wanted });
+  };
 }
 
 export const compilePattern = (source: string, ignoresCase = false) =>
@@ -181,9 +180,9 @@ export class LongSearch {
   }
 }
 
-/** Runs a function that searches. It throws a `LongSearch` for whatever is not known and takes long. */
-export function attemptSearches<Result>(finds: Finds, work: () => Result): Result {
-  attempt = { finds, endsAt: performance.now() + PATIENCE_MS };
+/** Runs a function that searches. It throws a `LongSearch` for whatever is not known and takes longer than `patienceMs`. */
+export function attemptSearches<Result>(finds: Finds, work: () => Result, patienceMs = PATIENCE_MS): Result {
+  attempt = { finds, endsAt: performance.now() + patienceMs };
   try {
     return work();
   } finally {
@@ -226,7 +225,8 @@ export function createTimeLimit(limitMs: number, explain: () => Error) {
     const patienceMs = attempt ? attempt.endsAt - performance.now() : remainingMs;
     let done = runFor(Math.min(patienceMs, remainingMs), work);
     if (!done && remainingMs > 0) {
-      if (attempt?.current) throw new LongSearch(attempt.current, remainingMs, spend);
+      if (attempt?.current && Number.isFinite(attempt.endsAt))
+        throw new LongSearch(attempt.current, remainingMs, spend);
       done = runFor(remainingMs, work);
     }
     if (!done) throw explain();

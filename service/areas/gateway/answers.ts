@@ -139,7 +139,7 @@ export async function passAnswer(exchange: Exchange): Promise<Response> {
   const { passed, client } = FORMS[form];
   const { screen, candidate } = relay;
   const meter = createMeter(modelOf(candidate), passed.format, sentLength);
-  const hasHidden = screen.listHidden().length > 0;
+  const hasHidden = screen.hidesAny();
   const isChecked = screen.policies.mayChangeAnswer;
   const headers = passHeaders(response);
   const expected = readExpected(body, screen);

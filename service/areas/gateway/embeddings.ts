@@ -14,9 +14,9 @@ import { createYielder } from "#node/yielder.ts";
 import { refuse } from "../../errors.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
 import type { Relay } from "../../services/assistant/relay.ts";
+import { setField } from "../../services/assistant/screening/jsonText.ts";
 import { passHeaders } from "./answers.ts";
 import type { Json } from "./dialects/dialect.ts";
-import { setField } from "./jsonText.ts";
 
 /** What Google's packages call at the end of a model's address. */
 export const GOOGLE_EMBEDDINGS = ["embedContent", "batchEmbedContents"];

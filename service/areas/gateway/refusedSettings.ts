@@ -4,9 +4,9 @@
  */
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { parseRefusal, readReason } from "#node/vendors/refusals.ts";
+import { removeField, setField } from "../../services/assistant/screening/jsonText.ts";
 import { escapeRegExp } from "../../services/userPatterns.ts";
 import type { Json } from "./dialects/dialect.ts";
-import { removeField, setField } from "./jsonText.ts";
 
 /** Without these it would be another question, or an answer that the program can't read. */
 const NEEDED =

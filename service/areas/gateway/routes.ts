@@ -47,7 +47,7 @@ import { createNewerForm } from "./newerForm.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { createRefusedSettings } from "./refusedSettings.ts";
-import { findMediaFiles, findPrompt, hideTexts, listTexts, readConversation } from "./texts.ts";
+import { findMediaFiles, findPrompt, readConversation } from "./texts.ts";
 import { adjustBody, type Form, passRequest, speaks, translateRequest } from "./vendorRequest.ts";
 
 interface Caller {
@@ -102,9 +102,8 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         wantsVectors,
       },
       async (screen) => {
-        await screen.readAhead(() => listTexts(raw), raw.length);
         continuation?.resume(screen);
-        hidden = await screen.policies.runSearches(() => hideTexts(raw, body, passed, screen));
+        hidden = await screen.hideRequest(raw, passed.conversation);
         return hidden.length;
       },
       findServing(form, body),

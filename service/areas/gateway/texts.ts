@@ -1,15 +1,20 @@
-/**
- * Makes the texts of a request fit to leave, and puts back in the answer what was replaced. Every string counts as a
- * text unless its field's name says otherwise, so that a field which a vendor adds tomorrow leaks nothing.
- */
+/** Reads the texts of a program's request, and puts back in the answer what was replaced in them. */
 import { asRecord, asText, isRecord, parseJson } from "#common/normalise.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { MediaFile } from "#node/vendors/messages.ts";
+import { type JsonPath, rewriteStrings } from "../../services/assistant/screening/jsonText.ts";
+import {
+  heldAt,
+  isPayload,
+  isTechnical,
+  JSON_TEXTS,
+  nameIn,
+  PAYLOADS,
+} from "../../services/assistant/screening/requestTexts.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import type { PlainMessage } from "../../services/conversations/readable.ts";
-import { type Json, type PassedDialect, readText, records } from "./dialects/dialect.ts";
+import { type Json, type PassedDialect, readText } from "./dialects/dialect.ts";
 import { type ReceivedEvent, withData } from "./eventStream.ts";
-import { type JsonPath, rewriteStrings } from "./jsonText.ts";
 import {
   createArgumentsRevealer,
   readToolSchemas,
@@ -18,148 +23,10 @@ import {
   type ToolSchemas,
 } from "./toolCalls.ts";
 
-/** Names, addresses and what a vendor has sealed: a changed letter would break them. */
-const TECHNICAL =
-  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name|format)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|file_data|encrypted_\w+|cache_control|prompt_cache_key|include|required|enum|effort|detail|mode|fingerprint|obfuscation)$/;
-/** What a tool is called with or has answered. Its fields are the user's own. */
-const PAYLOADS = ["input", "args", "response", "arguments"];
-/** These hold JSON in a text. */
-const JSON_TEXTS = ["arguments"];
 /** An answer's own words, in all dialects. */
 const ANSWERS = ["content", "text"];
-/** The word before a password is its only mark, and here that is the field's name. */
-const NAMES_A_SECRET = /pass|pwd|secret|token|key|auth|credential/i;
 
 type Rewrite = (text: string) => string;
-
-const nameIn = (path: JsonPath) => path.findLast((step): step is string => typeof step === "string") ?? "";
-
-/** `input` is also the name of the whole conversation in one dialect, which begins with it. */
-const isPayload = (path: JsonPath) =>
-  path.some((step, at) => at > 0 && at < path.length - 1 && PAYLOADS.includes(String(step)));
-
-/** An answer's own thoughts go back as they came: they are signed. */
-const isThought = (path: JsonPath) => path.at(-1) === "thinking";
-
-/** Documents stand under the same name as they are and in base64. */
-const isBase64 = (text: string) => /^[A-Za-z0-9+/]{200}|^[A-Za-z0-9+/]{0,198}={1,2}$/.test(text);
-
-const isTechnical = (text: string, path: JsonPath) =>
-  !isPayload(path) &&
-  (TECHNICAL.test(nameIn(path)) ||
-    isThought(path) ||
-    path.includes("cache_control") ||
-    (nameIn(path) === "data" && isBase64(text)));
-
-function hideNamedValue(name: string, text: string, hide: Rewrite): string {
-  if (!NAMES_A_SECRET.test(name)) return hide(text);
-  const hidden = hide(`${name}: ${text}`);
-  return hidden.startsWith(`${name}: `) ? hidden.slice(name.length + 2) : hide(text);
-}
-
-function hideText(text: string, path: JsonPath, hide: Rewrite): string {
-  if (JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined) {
-    const hideValue = (value: string, inner: JsonPath) => hideNamedValue(nameIn(inner), value, hide);
-    return rewriteStrings(text, hideValue, hideValue);
-  }
-  return isPayload(path) ? hideNamedValue(nameIn(path), text, hide) : hide(text);
-}
-
-/** Rewrites every text, also those in the JSON of a tool's arguments. */
-const rewriteTexts = (json: string, rewrite: Rewrite): string =>
-  rewriteStrings(json, (text, path) => {
-    if (isTechnical(text, path)) return text;
-    const isJson = JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined;
-    return isJson ? rewriteStrings(text, rewrite) : rewrite(text);
-  });
-
-/** Every text of the request, in its order. */
-export function listTexts(json: string): string[] {
-  const texts: string[] = [];
-  rewriteTexts(json, (text) => {
-    texts.push(text);
-    return text;
-  });
-  return texts;
-}
-
-const heldAt = (value: unknown, path: JsonPath) =>
-  path.reduce<unknown>((held, step) => (held as Record<string | number, unknown> | undefined)?.[step], value);
-
-/** Messages and parts of messages that hold what a tool was called with or has answered. */
-const OF_TOOL = /tool|function|call|output/i;
-
-/** The placeholders in a model's own thoughts are the turn's own. Given new numbers each time, nothing would stay in the vendor's cache. */
-function reserveWritten(json: string, screen: Screen): void {
-  if (!json.includes('"thinking"')) screen.reserve(json);
-  else
-    rewriteStrings(json, (text, path) => {
-      if (!isThought(path)) screen.reserve(text);
-      return text;
-    });
-}
-
-/**
- * The request, fit to leave, and how much text it holds. What is hidden is numbered in the order in which vendors read it,
- * which is that of their caches: instructions and tools first, wherever a program writes them.
- */
-export function hideTexts(
-  original: string,
-  body: Json,
-  { conversation: { field, answerRole } }: PassedDialect,
-  screen: Screen,
-): { json: string; length: number } {
-  let length = 0;
-  reserveWritten(original, screen);
-  const conversation = body[field];
-  const messages = Array.isArray(conversation) ? conversation.map(asRecord) : [];
-  const lastAnswer = messages.findLastIndex(
-    ({ role, type }) => role === answerRole || type === "function_call" || type === "reasoning",
-  );
-  const isOfTool = (part: Json) =>
-    OF_TOOL.test(`${part.type} ${part.role}`) || part.functionResponse !== undefined;
-  const partsOf = ({ content, parts }: Json) => records(content ?? parts);
-  /** A program sends a message that was refused again, in front of the next one. */
-  const lastInput = messages.findLastIndex(
-    (message) =>
-      message.role !== answerRole &&
-      !isOfTool(message) &&
-      !(partsOf(message).length > 0 && partsOf(message).every(isOfTool)),
-  );
-  function hideFor(path: JsonPath): Rewrite {
-    const [first, at] = path;
-    if (first !== field) return screen.screen;
-    if (typeof at !== "number") return screen.screenInput;
-    const message = messages[at] ?? {};
-    if (message.role === "system" || message.role === "developer") return screen.screen;
-    const isNew = at > lastAnswer;
-    if (
-      message.role === answerRole ||
-      isOfTool(message) ||
-      isOfTool(asRecord(heldAt(body, path.slice(0, 4))))
-    )
-      return (text) => screen.screenMaterial(text, isNew);
-    return isNew && at >= lastInput ? screen.screenInput : screen.screenEarlier;
-  }
-  const hideWhere = (json: string, isWanted: (path: JsonPath) => boolean) =>
-    rewriteStrings(
-      json,
-      (text, path) => {
-        if (text === "" || !isWanted(path) || isTechnical(text, path)) return text;
-        length += text.length;
-        return hideText(text, path, hideFor(path));
-      },
-      (number, path) => (isWanted(path) && isPayload(path) ? hideText(number, path, hideFor(path)) : number),
-    );
-  const isSaid = ([first]: JsonPath) => first === field;
-  const hidden = hideWhere(
-    hideWhere(original, (path) => !isSaid(path)),
-    isSaid,
-  );
-  // A detail that the newest message gives away may stand alone in an earlier one.
-  const json = hidden === original ? hidden : rewriteTexts(hidden, screen.screenKnown);
-  return { json, length };
-}
 
 /** The newest message's own words, by which the task is classed. */
 export function findPrompt(body: Json, { conversation: { field } }: PassedDialect): string {

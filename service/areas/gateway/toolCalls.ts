@@ -1,8 +1,8 @@
 /** What a program's tools are called with, with what was hidden put back: where a tool wants a number, as a number. */
 import { asRecord, asText, isRecord, parseJson } from "#common/normalise.ts";
 import { createStreamRevealer, PLACEHOLDER } from "#common/redaction/pseudonyms.ts";
+import { type JsonPath, rewriteStrings } from "../../services/assistant/screening/jsonText.ts";
 import { type Json, records } from "./dialects/dialect.ts";
-import { type JsonPath, rewriteStrings } from "./jsonText.ts";
 
 type Reveal = (text: string) => string;
 

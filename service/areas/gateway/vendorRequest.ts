@@ -13,8 +13,8 @@ import { addressOf, type VendorRequest, writeRequest } from "#node/vendors/reque
 import { mustAskForCounts, VENDORS, type VendorProtocol } from "#node/vendors/vendors.ts";
 import { refuse } from "../../errors.ts";
 import type { KeyedCandidate } from "../../services/assistant/models.ts";
+import { removeField, rewriteStrings, setField } from "../../services/assistant/screening/jsonText.ts";
 import { type Json, joinTurns, records, refuseField } from "./dialects/dialect.ts";
-import { removeField, rewriteStrings, setField } from "./jsonText.ts";
 
 export type Form = "chat" | "messages" | "generate" | "responses";
 

@@ -74,11 +74,7 @@ export function createMemoryTools({ now, use }: ServiceContext) {
     const { default_privacy_mode: privacyMode } = preferences.get(accountId);
     const asked = { accountId, purpose: ASKED_ELSEWHERE, prompt, privacyMode };
     const turn = resolveTurn({ ...asked, conversationId: undefined });
-    const { readAhead, screen } = await policyPre.run(turn, classify(turn).classification);
-    return async (text) => {
-      await readAhead(() => [text]);
-      return screen(text);
-    };
+    return (await policyPre.run(turn, classify(turn).classification)).hide;
   }
 
   function define<Input extends z.ZodObject>(

@@ -1,9 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { register, startTestCloud } from "../../testing/testCloud.ts";
 import { compilePattern, createTimeLimit } from "../userPatterns.ts";
 import { createHeavyWork } from "./heavyWork.ts";
-import { heavyTasks, readQuestion, unpackDetections } from "./tasks.ts";
+import { heavyTasks, readQuestion } from "./tasks.ts";
 
 test("threads read large uploads and documents, and refuse as the service itself does", async () => {
   const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
@@ -83,27 +82,6 @@ test("what a thread checks for an account counts towards its allowance; a body a
   await expect(Promise.all([read("ada"), check(""), check("ben")])).resolves.toHaveLength(3);
   cloud.clock.now += 60_000;
   await expect(check("ada")).resolves.toHaveProperty("patterns");
-});
-
-test("a thread finds the same details in a long text as the turn itself would, beside what a privacy pack adds", async () => {
-  const cloud = startTestCloud({ heavyThread: new URL("thread.ts", import.meta.url) });
-  onTestFinished(() => cloud.close());
-  const text = 'Write to ada@example.org. DB_PASS="x7-Qq81!" Ticket HB-2231. '.repeat(50);
-  const tickets = {
-    id: "ticket",
-    label: "Ticket",
-    find: (searched: string) =>
-      Array.from(searched.matchAll(/HB-\d+/g), ({ index }) => [index, index + 7] as const),
-  };
-  for (const mode of ["secrets", "balanced"] as const) {
-    const [plain, prepared] = [createPseudonyms(mode, [tickets]), createPseudonyms(mode, [tickets])];
-    const [packed = new Uint32Array()] = await cloud
-      .use(createHeavyWork)
-      .run("ada", "findDetails", mode, [text]);
-    prepared.know(text, unpackDetections(mode, packed));
-    expect(prepared.hide(text)).toBe(plain.hide(text));
-    expect(prepared.hide(text)).not.toMatch(/x7-Qq|HB-/);
-  }
 });
 
 test("more text than any model can read is refused before it is searched; pictures are no text, but what a tool read is", () => {

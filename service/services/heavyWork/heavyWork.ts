@@ -4,25 +4,17 @@
  */
 import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
-import { sumBy } from "#common/figures.ts";
 import { isRecord } from "#common/normalise.ts";
-import type { PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import { createFairQueue } from "#node/fairQueue.ts";
 import { startThread } from "#node/startThread.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { rememberYaml } from "../artifacts/yaml.ts";
+import type { ScreenJob, ScreenOutcome } from "../assistant/screening/screenTask.ts";
 import { createRateLimits } from "../rateLimits.ts";
-import {
-  attemptSearches,
-  LongSearch,
-  nameOfSearch,
-  rememberPatterns,
-  type Search,
-  type Wanted,
-} from "../userPatterns.ts";
+import { attemptSearches, LongSearch, nameOfSearch, rememberPatterns } from "../userPatterns.ts";
 import { createFindsMemory } from "./finds.ts";
-import { type HeavyTasks, heavyTasks, unpackDetections } from "./tasks.ts";
+import { type HeavyTasks, heavyTasks } from "./tasks.ts";
 import type { ThreadAnswer, ThreadTask } from "./thread.ts";
 
 const THREADS = 2;
@@ -41,9 +33,6 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "openPassages",
   "writeReply",
 ];
-/** Less than so many characters are searched faster than a thread is asked. */
-const LONG_SEARCH = 50_000;
-const SEARCH_LIMIT_MS = 3_000;
 /** Shorter texts are read faster than they are sent. */
 const LONG_TEXT = 4_000;
 
@@ -139,30 +128,18 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
       rememberPatterns(patterns);
     },
 
-    /** What a mode hides in each of the texts, of which only new ones are searched. */
-    async findDetails(accountId: string, mode: PseudonymMode, texts: readonly string[]) {
-      const finds = memory.open(accountId);
-      const unknown = texts.filter((text) => !finds.find(mode, text));
-      const found = unknown.length > 0 ? await run(accountId, "findDetails", mode, unknown) : [];
-      for (const [at, text] of unknown.entries()) finds.add(mode, text, found[at] ?? new Uint32Array());
-      return texts.map((text) => unpackDetections(mode, finds.find(mode, text) ?? new Uint32Array()));
-    },
-
-    /** Sends all searches that `runSearches` will need to a thread at once, but for those that have run in an earlier turn. */
-    async searchAhead(accountId: string, wanted: readonly Wanted[], texts: readonly string[]): Promise<void> {
-      if (!heavyThread || wanted.length === 0) return;
-      const finds = memory.open(accountId);
-      const searches = texts.flatMap((text) =>
-        wanted.flatMap((one): Search[] =>
-          finds.find(nameOfSearch(one), text) ? [] : [{ wanted: one, text }],
-        ),
+    /** Screens texts that would hold up everybody else. What an earlier turn has found in them is not searched for again. */
+    async screen(accountId: string, job: Omit<ScreenJob, "accountId" | "known">): Promise<ScreenOutcome> {
+      const names = await run(accountId, "nameSearched", accountId, job.plan, job.task);
+      const known = new Map(
+        names.flatMap((name) => {
+          const finds = memory.get(name);
+          return finds ? [[name, finds] as const] : [];
+        }),
       );
-      if (sumBy(searches, ({ text }) => text.length) < LONG_SEARCH) return;
-      const found = await run(accountId, "searchAll", searches, SEARCH_LIMIT_MS);
-      for (const [at, ends] of found.entries()) {
-        const search = searches[at];
-        if (search) finds.add(nameOfSearch(search.wanted), search.text, ends);
-      }
+      const outcome = await run(accountId, "runScreenJob", { ...job, accountId, known });
+      if (accountId) for (const [name, finds] of outcome.finds) memory.keep(name, finds);
+      return outcome;
     },
 
     /**

@@ -1,23 +1,19 @@
 /** What can keep a thread busy for long. No task needs the database or the settings, so each can run in any thread. */
 import { conversationMessageText, createTextMatcher, type TextMatch } from "#common/chat/messageText.ts";
 import { asRecord, parseJson } from "#common/normalise.ts";
-import type { Detector } from "#common/redaction/detectors.ts";
-import { detectorsOf, type PseudonymMode } from "#common/redaction/pseudonyms.ts";
-import { type Detection, detect, type RedactionRule } from "#common/redaction/redaction.ts";
 import { splitPassages } from "#node/recall/passages.ts";
 import { refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
+import { nameSearched, runScreenJob } from "../assistant/screening/screenTask.ts";
 import { decrypt, encrypt } from "../atRest.ts";
 import { type PlainHead, readPlainConversation, readPlainHead } from "../conversations/readable.ts";
 import {
   checkPatternsIn,
   createSearch,
   createTimeLimit,
-  type FindSpans,
   type PatternProblem,
   packSpans,
-  type Search,
   type Wanted,
 } from "../userPatterns.ts";
 
@@ -60,17 +56,6 @@ export function readQuestion(json: string): Question {
   const value = readJson(json);
   if (json.length > MAX_CHARACTERS && countText(value) > MAX_CHARACTERS) throw tooLong();
   return { json, value };
-}
-
-/** Each find as its start, its end and the place of its rule among the mode's detectors: a thread can't send more. */
-type PackedDetections = Uint32Array;
-
-export function unpackDetections(mode: PseudonymMode, packed: PackedDetections): Detection[] {
-  const rules = detectorsOf(mode).flat();
-  return Array.from({ length: packed.length / 3 }, (_, at) => {
-    const [start = 0, end = 0, rule = 0] = packed.subarray(3 * at);
-    return { start, end, rule: rules[rule] as Detector };
-  });
 }
 
 /** Encrypting and reading a larger one at once would let everybody else wait. In characters or bytes. */
@@ -138,44 +123,14 @@ export const heavyTasks = {
       match,
     )(conversationMessageText(parseJson(decrypt(key, new Uint8Array(sealed)).toString()))),
 
-  /** What a mode hides in each of the texts. */
-  findDetails(mode: PseudonymMode, texts: readonly string[]): PackedDetections[] {
-    const groups = detectorsOf(mode);
-    const places = new Map(groups.flat().map((rule, place) => [rule as RedactionRule, place]));
-    return texts.map((text) =>
-      Uint32Array.from(
-        detect(text, groups).flatMap(({ rule, start, end }) => [start, end, places.get(rule) ?? 0]),
-      ),
-    );
-  },
+  nameSearched,
+  runScreenJob,
 
   /** Reads the documents, and checks the patterns in them and in the rest of a request. */
   readAhead(texts: readonly string[], body: unknown): ReadAhead {
     const documents = texts.map((text) => [text, readYamlAhead(text)] as const);
     const values = documents.flatMap(([, reading]) => ("json" in reading ? JSON.parse(reading.json) : []));
     return { documents, patterns: checkPatternsIn([body, ...values]) };
-  },
-
-  /** What each search finds, as far as the time allows. */
-  searchAll(searches: readonly Search[], limitMs: number): Uint32Array[] {
-    const found: Uint32Array[] = [];
-    const compiled = new Map<Wanted, FindSpans>();
-    const tooSlow = new Error("The searches took too long.");
-    try {
-      createTimeLimit(
-        limitMs,
-        () => tooSlow,
-      )(() => {
-        for (const { wanted, text } of searches) {
-          const search = compiled.get(wanted) ?? createSearch(wanted);
-          compiled.set(wanted, search);
-          found.push(packSpans([...search(text)]));
-        }
-      });
-    } catch (failure) {
-      if (failure !== tooSlow) throw failure;
-    }
-    return found;
   },
 
   /** Where all matches start and end, in turn, and how long that took: the limit where it was not enough. */

@@ -13,6 +13,7 @@ import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createAccountRemoval } from "../accountRemoval.ts";
 import { createAudit } from "../audit.ts";
+import { CUSTOM_DLP_KIND } from "../guardedPseudonyms.ts";
 
 /** US dollars per token of the model that savings are measured against. */
 const BASELINE_RATES = { input: 0.000003, output: 0.000015 };
@@ -21,8 +22,6 @@ const EXPORT_PAGE = 1_000;
 /** The purpose of the calls that a desktop made itself and reported. Nobody but its owner vouches for them. */
 export const DESKTOP_PURPOSE = "desktop";
 
-/** The kind under which findings of the administrator's own patterns and deny list are booked. */
-export const CUSTOM_DLP_KIND = "Custom DLP rule";
 /** Kinds of redactions that count as secrets. All others are personal details. */
 const SECRET_KINDS = new Set([
   CUSTOM_DLP_KIND,

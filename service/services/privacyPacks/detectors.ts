@@ -28,7 +28,7 @@ function claimRest(claimed: Uint8Array, [start, end]: Span): Span[] {
 /** "pack:<slug>" for a detector of a pack. */
 export const findPackOf = (detectorId: string): string | undefined => /^pack:[^:]+/.exec(detectorId)?.[0];
 
-export const compilePackPattern = ({ regex, flags }: PseudonymizerPackManifest["patterns"][number]) =>
+const compilePackPattern = ({ regex, flags }: PseudonymizerPackManifest["patterns"][number]) =>
   compilePattern(regex, flags?.includes("i"));
 
 /**

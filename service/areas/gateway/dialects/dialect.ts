@@ -6,7 +6,8 @@ import type { Format, Piece, Question, ToolCall, Turn } from "#node/vendors/form
 import type { MediaFile } from "#node/vendors/messages.ts";
 import type { StopReason } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
-import type { JsonPath } from "../jsonText.ts";
+import type { JsonPath } from "../../../services/assistant/screening/jsonText.ts";
+import type { ConversationField } from "../../../services/assistant/screening/requestTexts.ts";
 
 export {
   type Part,
@@ -34,8 +35,7 @@ export interface AnswerWriter {
 /** What is needed to pass a request and its answer on as they come. */
 export interface PassedDialect {
   readonly format: Pick<Format, "readPieces" | "readCounts">;
-  /** The field that holds the conversation, and the role of its answers. */
-  readonly conversation: { readonly field: string; readonly answerRole: string };
+  readonly conversation: ConversationField;
   /** Whether a text of this event goes on in the next one: plain, or as a part of JSON. */
   continues(event: Json, path: JsonPath): "text" | "json" | undefined;
   /** Whether texts that have begun end with this event. */

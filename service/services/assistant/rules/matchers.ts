@@ -9,7 +9,6 @@ import {
   createTimeLimit,
   escapeRegExp,
   type FindSpans,
-  type Wanted,
 } from "../../userPatterns.ts";
 import { keywordsOf } from "./topics.ts";
 
@@ -102,27 +101,21 @@ const inComparableForm =
   };
 
 /** Whole words, also with the usual endings. */
-export function findWords(given: readonly string[]): FindSpans & { wanted?: Wanted } {
+export function findWords(given: readonly string[]): FindSpans {
   const words = given.map(comparable).map(mergeGaps).filter(Boolean);
   if (words.length === 0) return () => [];
   const find = findOwn(`${anyOf(words)}(?:s|es|ed|d|ing)?`);
-  const findWhole: FindSpans = (text) =>
+  return (text) =>
     [...find(text)].filter(([start, end]) => !IS_WORD.test(text.charAt(start - 1) + text.charAt(end)));
-  return Object.assign(findWhole, { wanted: find.wanted });
 }
-
-export type Matcher = FindSpans & {
-  /** What it searches the comparable form of a text for. */
-  readonly wanted: Wanted | undefined;
-};
 
 /** Undefined for a trigger that does not look at texts. */
-export function createMatcher(trigger: Trigger): Matcher | undefined {
+export function createMatcher(trigger: Trigger): FindSpans | undefined {
   const find = createPlainMatcher(trigger);
-  return find && Object.assign(inComparableForm(find), { wanted: find.wanted });
+  return find && inComparableForm(find);
 }
 
-function createPlainMatcher(trigger: Trigger): (FindSpans & { wanted?: Wanted | undefined }) | undefined {
+function createPlainMatcher(trigger: Trigger): FindSpans | undefined {
   switch (trigger.type) {
     case "banned_topics":
       return findWords(trigger.topics.flatMap(keywordsOf));

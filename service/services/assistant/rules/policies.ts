@@ -1,16 +1,10 @@
-/**
- * An account's policies at work in one turn. Rules run in their order, and each finds what the ones before it have left.
- * All search the text as it was written: what was found in it holds for the next turn too.
- */
+/** An account's policies at work in one turn: what follows from a match, and what becomes of the answer. */
 import type { PolicyAction } from "#common/chat/wire.ts";
-import { joinSpans } from "#common/redaction/pseudonyms.ts";
 import { VENDOR_IDS } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
-import type { ActionType, Phase, Trigger } from "../../artifacts/policy.ts";
+import type { Trigger } from "../../artifacts/policy.ts";
 import { createHeavyWork } from "../../heavyWork/heavyWork.ts";
-import { createRateLimits } from "../../rateLimits.ts";
-import { lookUp, type Span, type Wanted } from "../../userPatterns.ts";
 import { createKeys } from "../keys.ts";
 import { parsePin } from "../models.ts";
 import type { Turn } from "../types.ts";
@@ -18,20 +12,10 @@ import { type ActiveRule, createActiveRules } from "./activeRules.ts";
 import { createRuleAlerts } from "./alerts.ts";
 import { describeBrokenJson } from "./brokenJson.ts";
 import { createHeldStream } from "./heldStream.ts";
-import {
-  createMatcher,
-  createMatchingLimit,
-  findStandIns,
-  phrasesOf,
-  type Replacement,
-  replaceMatches,
-} from "./matchers.ts";
+import { phrasesOf } from "./matchers.ts";
+import { findAction, type RuleFinder } from "./ruleFinder.ts";
 
-const MASK = "[REDACTED]";
-const REMOVED = "[This message was kept back by one of the user's rules.]";
 const DEFAULT_REDIRECT = "Suggest a safe alternative.";
-/** A search for literal words takes at most their length times the text's. Below this, the watchdog would cost more. */
-const WATCHED_WORK = 1_000_000;
 
 export interface CheckedAnswer {
   /** Redacted; of a blocked answer, the rule's message. */
@@ -43,42 +27,28 @@ export interface CheckedAnswer {
 
 export type TurnPolicies = ReturnType<ReturnType<typeof createPolicies>["open"]>;
 
-const findAction = ({ actions }: ActiveRule, wanted: ActionType) =>
-  actions.find(({ type }) => type === wanted);
 const explainBlock = (rule: ActiveRule) =>
   findAction(rule, "block")?.value || `Your rule "${rule.policy.name}" blocks this.`;
 
 const nameRule = ({ policy: { id, name }, isOwn }: ActiveRule) => ({ name, ...(isOwn && { id }) });
 
-/** The matches of which the earlier rules have left something. Both stand in the text's order. */
-function findRest(spans: readonly Span[], replaced: readonly Replacement[]): readonly Span[] {
-  if (replaced.length === 0) return spans;
-  let next = 0;
-  return spans
-    .toSorted(([a], [b]) => a - b)
-    .filter(([start, end]) => {
-      while ((replaced[next]?.end ?? Number.POSITIVE_INFINITY) <= start) next++;
-      const covering = replaced[next];
-      return !covering || covering.start > start || covering.end < end;
-    });
-}
-
 export function createPolicies({ use }: ServiceContext) {
-  const [limits, heavyWork] = [use(createRateLimits), use(createHeavyWork)];
+  const heavyWork = use(createHeavyWork);
   const [listActiveRules, { alert, bookBlock }, keys] = [
     use(createActiveRules),
     use(createRuleAlerts),
     use(createKeys),
   ];
 
-  /** `findHidden` gives the places of the turn's own placeholders, in which no rule may change a letter. */
-  function open(turn: Turn, findHidden: (text: string) => readonly Span[] = () => []) {
-    const rules = turn.appliesPolicies === false ? [] : listActiveRules(turn.accountId);
-    const withinLimit = createMatchingLimit();
-    const matchers = new Map(rules.map((rule) => [rule, createMatcher(rule.trigger)]));
-    const textRules = (phase: Phase) =>
-      rules.filter((rule) => matchers.get(rule) && rule.phases.includes(phase));
-    const [inputRules, answerRules] = [textRules("pre"), textRules("post")];
+  const listRules = ({ appliesPolicies, accountId }: Turn): ActiveRule[] =>
+    appliesPolicies === false ? [] : listActiveRules(accountId);
+
+  function open(
+    turn: Turn,
+    rules: readonly ActiveRule[],
+    { findMatches, looksAtTexts, runRules }: RuleFinder,
+  ) {
+    const answerRules = rules.filter((rule) => rule.phases.includes("post") && looksAtTexts(rule));
     const changingRules = answerRules.filter(({ actions }) =>
       actions.some(({ type }) => ["block", "redact", "redirect"].includes(type)),
     );
@@ -94,26 +64,6 @@ export function createPolicies({ use }: ServiceContext) {
     /** A private turn gets the plain wording: the rule's own has not passed the device's search for names. */
     const readRedirect = ({ value }: { value?: string | undefined }) =>
       (turn.privacyMode !== "private" && value) || DEFAULT_REDIRECT;
-
-    function search(rule: ActiveRule, text: string): readonly Span[] {
-      const find = () => [...(matchers.get(rule)?.(text) ?? [])];
-      const known = lookUp(find);
-      if (known) return known.result;
-      const work = text.length * JSON.stringify(rule.trigger).length;
-      return rule.trigger.type === "pattern" || work > WATCHED_WORK
-        ? limits.takeTime(turn.accountId, () => withinLimit(find))
-        : find();
-    }
-
-    function findMatches(rule: ActiveRule, text: string): readonly Span[] {
-      const isOfPage = turn.purpose === "chat" && findAction(rule, "block");
-      const spans = [...search(rule, text), ...(isOfPage ? findStandIns(rule.trigger, text) : [])];
-      const hidden = spans.length > 0 ? findHidden(text) : [];
-      if (hidden.length === 0) return spans;
-      const isApart = ([start, end]: Span) =>
-        hidden.every(([from, to]) => end <= from || start >= to || (start <= from && end >= to));
-      return spans.filter(isApart);
-    }
 
     /** A rule tells of its match once in a turn. */
     function report(rule: ActiveRule): void {
@@ -133,66 +83,12 @@ export function createPolicies({ use }: ServiceContext) {
       if (redirect) redirected.set(rule, readRedirect(redirect));
     }
 
-    /** What the rules replace in the text. Calls `onMatch` for each that matches, until it answers "stop". */
-    function applyRules(
-      given: readonly ActiveRule[],
-      text: string,
-      onMatch: (rule: ActiveRule) => unknown,
-      isMasked = (rule: ActiveRule) => rule.trigger.type !== "banned_topics",
-    ): Replacement[] {
-      let replaced: Replacement[] = [];
-      for (const rule of given) {
-        const spans = findRest(findMatches(rule, text), replaced);
-        if (spans.length === 0) continue;
-        if (onMatch(rule) === "stop") break;
-        const redact = findAction(rule, "redact");
-        if (!redact && !(findAction(rule, "block") && isMasked(rule))) continue;
-        const by = redact?.value || MASK;
-        replaced = joinSpans(
-          [...replaced, ...spans.map(([start, end]) => ({ start, end, by }))],
-          (first, { end }) => ({ ...first, end }),
-        );
-      }
-      return replaced;
-    }
-    const runRules = (...[given, text, onMatch]: Parameters<typeof applyRules>) =>
-      replaceMatches(text, applyRules(given, text, onMatch));
-
     return {
+      /** For a rule that matches in what leaves. It may refuse the turn. */
+      actBeforeAnswer,
+
       /** Runs a function that applies patterns, so that nobody waits for a slow one. The function may run again. */
       runSearches: <Result>(work: () => Result) => heavyWork.runSearches(turn.accountId, work),
-
-      /** What the rules look for in texts that leave. */
-      listSearches: (): Wanted[] => inputRules.flatMap((rule) => matchers.get(rule)?.wanted ?? []),
-
-      /** For what the user sends in this turn. It may refuse the turn. */
-      checkInput: (text: string): Replacement[] => applyRules(inputRules, text, actBeforeAnswer),
-
-      /** For instructions and memories, which refuse nothing: what a rule blocks is masked in them. */
-      mask: (text: string): Replacement[] => applyRules(inputRules, text, () => {}),
-
-      /**
-       * For what a tool has read or was called with: the turn goes on without what a rule blocks in it, also without the
-       * words of a subject.
-       */
-      maskMaterial: (text: string, isNew: boolean): Replacement[] =>
-        applyRules(
-          inputRules,
-          text,
-          (rule) => {
-            if (isNew && !findAction(rule, "block")) actBeforeAnswer(rule);
-          },
-          () => true,
-        ),
-
-      /** The chat keeps a message that was blocked, and sends it along with the next one. */
-      maskEarlierMessage(text: string): Replacement[] {
-        let isBlocked = false;
-        const masked = applyRules(inputRules, text, (rule) => {
-          isBlocked ||= findAction(rule, "block") !== undefined;
-        });
-        return isBlocked ? [{ start: 0, end: text.length, by: REMOVED }] : masked;
-      },
 
       /** The turn without the vendors that an allowlist leaves out. Refuses when the picked one, or all, are among them. */
       restrictVendors(): Turn {
@@ -297,6 +193,7 @@ export function createPolicies({ use }: ServiceContext) {
   }
 
   return {
+    listRules,
     open,
     /** For the web app, which replaces addresses before a rule could find them. */
     listBlockedPhrases: (accountId: string): string[] =>

@@ -89,11 +89,7 @@ export function createGenerate({ config, use, onClose }: ServiceContext) {
       system: [retrieved.system, route.instruction, ...redirects].filter(Boolean).join("\n\n"),
       cachedPrefix: retrieved.cachedPrefix,
       messages: retrieved.messages,
-      files: (turn.mediaFiles ?? []).map((file) => ({
-        ...file,
-        name: screened.screen(file.name),
-        text: file.text && screened.screen(file.text),
-      })),
+      files: screened.mediaFiles,
       origins: config.vendorOrigins,
       fetchNamed,
       signal: turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal,

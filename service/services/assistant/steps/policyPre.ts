@@ -5,51 +5,42 @@
 import type { PolicyAction } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { sumBy } from "#common/figures.ts";
-import { hideKnown } from "#common/redaction/knownValues.ts";
-import {
-  joinSpans,
-  PLACEHOLDER,
-  type Pseudonym,
-  type PseudonymMode,
-  replaceSpans,
-} from "#common/redaction/pseudonyms.ts";
-import { readForDetectors } from "#common/redaction/redaction.ts";
-import type { Message } from "#node/vendors/messages.ts";
+import type { Pseudonym, PseudonymMode, Pseudonyms } from "#common/redaction/pseudonyms.ts";
+import type { MediaFile, Message } from "#node/vendors/messages.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
-import { createDlp, type GuardedPseudonyms } from "../../dlp.ts";
+import { createDlp, type TurnProfile } from "../../dlp.ts";
+import { createGuardedPseudonyms } from "../../guardedPseudonyms.ts";
 import { createHeavyWork } from "../../heavyWork/heavyWork.ts";
 import { MAX_CHARACTERS, tooLong } from "../../heavyWork/tasks.ts";
+import { createPackDetectors } from "../../privacyPacks/detectors.ts";
 import { createPrivacyPacks } from "../../privacyPacks/privacyPacks.ts";
-import type { Span } from "../../userPatterns.ts";
-import { comparable, type Replacement, replaceMatches } from "../rules/matchers.ts";
+import { createRateLimits } from "../../rateLimits.ts";
 import { createPolicies, type TurnPolicies } from "../rules/policies.ts";
+import { type ConversationField, listTexts } from "../screening/requestTexts.ts";
+import { createTextScreen } from "../screening/screen.ts";
+import {
+  runScreenTask,
+  type ScreenedText,
+  type ScreenResult,
+  type ScreenTask,
+} from "../screening/screenTask.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
 
 /** What makes the texts of one turn fit to leave, and its answer fit to be read. */
 export interface Screen {
   readonly policies: TurnPolicies;
-  /**
-   * Must have read every text before it is screened, where the administrators have names hidden. Long texts are searched
-   * in a thread here. With `length`, short ones need not be listed for that.
-   */
-  readAhead(listTexts: () => readonly string[], length?: number): Promise<void>;
-  /** For what the user sends in this turn. It may refuse the turn. */
-  screenInput(text: string): string;
-  /** For an earlier message, which refuses nothing. */
-  screenEarlier(text: string): string;
-  /** For what a tool has read or was called with, which refuses nothing. */
-  screenMaterial(text: string, isNew: boolean): string;
-  /** Makes a further text fit to leave. It may refuse the turn. */
+  /** Makes a further text fit to leave. Long ones are screened in a thread. */
+  hide(text: string): Promise<string>;
+  /** Makes a program's whole request fit to leave, and answers how much text it holds. It may refuse the turn. */
+  hideRequest(json: string, conversation: ConversationField): Promise<{ json: string; length: number }>;
+  /** The same as `hide` at once, for a short text. */
   screen(text: string): string;
-  /** Hides what was found in another text of the turn, and changes nothing else. */
-  screenKnown(text: string): string;
-  /** Keeps the placeholders that the user has written apart from the turn's own. */
-  reserve(text: string): void;
   /** For a question that goes on from an earlier one at the vendor: what was hidden there keeps its placeholders. */
   resume(earlier: readonly Pseudonym[] | undefined): void;
   /** What was hidden so far and comes back. */
   listHidden(): readonly Pseudonym[];
+  hidesAny(): boolean;
   /** Puts the hidden details back into a model's text. */
   reveal(text: string): string;
   /** Whether something was hidden that may have been a number. */
@@ -64,6 +55,7 @@ export interface Screened extends StepResult, Screen {
   readonly prompt: string;
   readonly messages: readonly Message[];
   readonly textFiles: readonly TextFile[];
+  readonly mediaFiles: readonly MediaFile[];
 }
 
 /** What a rule has hidden, in the counts of all that was. */
@@ -82,7 +74,7 @@ function redactionModeOf(turn: Turn): PseudonymMode {
   return chosen === "off" ? "secrets" : chosen;
 }
 
-const listTexts = ({ prompt, messages = [], textFiles = [], mediaFiles = [] }: Turn): string[] => [
+const listTurnTexts = ({ prompt, messages = [], textFiles = [], mediaFiles = [] }: Turn): string[] => [
   prompt,
   ...messages.map(({ content }) => content),
   ...[...textFiles, ...mediaFiles].flatMap(({ name, text = "" }) => [name, text]),
@@ -96,91 +88,105 @@ function requireSendable(turn: Turn): void {
       "files_not_private",
       "Pictures and PDFs cannot be pseudonymised, so private mode sends none.",
     );
-  if (sumBy(listTexts(turn), ({ length }) => length) > MAX_CHARACTERS) throw tooLong();
+  if (sumBy(listTurnTexts(turn), ({ length }) => length) > MAX_CHARACTERS) throw tooLong();
 }
 
 export function createPolicyPre({ use }: ServiceContext) {
   const dlp = use(createDlp);
   const accountPolicies = use(createPolicies);
-  const privacyPacks = use(createPrivacyPacks);
-  const heavyWork = use(createHeavyWork);
-  /** The preview of a prompt uses the same ones, so it shows what the turn will do. */
-  function createTurnPseudonyms(turn: Turn): GuardedPseudonyms {
+  const [privacyPacks, limits, heavyWork] = [
+    use(createPrivacyPacks),
+    use(createRateLimits),
+    use(createHeavyWork),
+  ];
+
+  function readGuard(turn: Turn) {
     const mode = redactionModeOf(turn);
-    return dlp.createPseudonyms(mode, privacyPacks.listDetectors(turn.accountId, mode));
+    // Who installs a pack counts on it, so only a message that is sent as written goes without.
+    const packs = mode === "off" ? [] : privacyPacks.list(turn.accountId);
+    return {
+      mode,
+      packs,
+      takeTime: <Result>(search: () => Result) => limits.takeTime(turn.accountId, search),
+    };
   }
 
-  function open(turn: Turn): Screen {
+  /** The preview of a prompt uses the same ones, so it shows what the turn will do. */
+  function createTurnPseudonyms(turn: Turn): Pseudonyms & Pick<TurnProfile, "learnNames"> {
+    const [{ mode, packs, takeTime }, profile] = [readGuard(turn), dlp.openTurn()];
+    const extraDetectors = createPackDetectors(packs, mode, takeTime);
+    return {
+      ...createGuardedPseudonyms({ ...profile, mode, extraDetectors }),
+      learnNames: profile.learnNames,
+    };
+  }
+
+  function openTexts(
+    turn: Turn,
+  ): Screen & { hideTexts(texts: readonly ScreenedText[]): Promise<readonly string[]> } {
     requireSendable(turn);
-    const pseudonyms = createTurnPseudonyms(turn);
-    const leadsBack = ({ token, value }: Pick<Pseudonym, "token" | "value">) =>
-      pseudonyms.reveal(token) === value;
-    const findHidden = (text: string): Span[] =>
-      Array.from(text.matchAll(PLACEHOLDER), ({ 0: token, index }) =>
-        pseudonyms.reveal(token) === token ? [] : [[index, index + token.length] as const],
-      ).flat();
-    const policies = accountPolicies.open(turn, findHidden);
-    const mode = redactionModeOf(turn);
-    /** A program writes what it gets back into files, so whatever hides a detail there, its placeholder leads back to it. */
-    const mustLeadBack = turn.purpose === "gateway";
-    const namedByRules = new Set<string>();
+    const { accountId } = turn;
+    const [{ mode, packs, takeTime }, { learnNames, ...profile }] = [readGuard(turn), dlp.openTurn()];
+    const rules = accountPolicies.listRules(turn);
+    const plan = {
+      ...profile,
+      mode,
+      packs,
+      rules: rules.filter(({ phases }) => phases.includes("pre")),
+      readsStandIns: turn.purpose === "chat",
+      // A program writes what it gets back into files.
+      leadsBack: turn.purpose === "gateway",
+    };
+    const screen = createTextScreen(plan, { takeTime, act: (rule) => policies.actBeforeAnswer(rule) });
+    const policies = accountPolicies.open(turn, rules, screen.finder);
+    const { pseudonyms, namedByRules, leadsBack } = screen;
     /** With the question in which they were hidden. */
     const counted = new Set<string>();
-    const nameBack = (found: Pseudonym): Pseudonym =>
-      leadsBack(found) ? found : { ...found, token: pseudonyms.nameFor(found.label, found.value) };
-    const screenKnown = (text: string) =>
-      hideKnown(text, mustLeadBack ? pseudonyms.found.map(nameBack) : pseudonyms.found);
 
-    function hideAll(text: string, replacements: readonly Replacement[]): string {
-      const found = pseudonyms.spans(text).map(({ rule, ...span }) => ({ ...span, label: rule.label }));
-      const ruled = replacements.map(({ by, ...span }) => ({ ...span, token: by, label: by }));
-      const joined = joinSpans([...found, ...ruled], (first, { end }) => ({ ...first, end }));
-      const spans = joined.map(({ start, end, token, label }) => {
-        const value = text.slice(start, end);
-        const named = nameBack({ label, token, value });
-        if (named.token !== token) namedByRules.add(named.token);
-        return { start, end, token: named.token };
+    async function run(task: ScreenTask, length: number): Promise<ScreenResult> {
+      if (length < LONG || !heavyWork.hasThreads)
+        return heavyWork.runSearches(accountId, () => runScreenTask(screen, task));
+      const { result, matched, state } = await heavyWork.screen(accountId, {
+        plan: { ...plan, rules: plan.rules.map(({ trigger, actions }) => ({ trigger, actions })) },
+        state: screen.save(),
+        task,
       });
-      return replaceSpans(text, spans);
-    }
-    const hide = (text: string, replacements: readonly Replacement[]) =>
-      screenKnown(
-        mustLeadBack ? hideAll(text, replacements) : pseudonyms.hide(replaceMatches(text, replacements)),
-      );
-
-    async function readAhead(listAll: () => readonly string[], length = LONG): Promise<void> {
-      await pseudonyms.learnNames(listAll);
-      if (length < LONG || !heavyWork.hasThreads) return;
-      const texts = [...new Set(listAll())];
-      if (sumBy(texts, (text) => text.length) < LONG) return;
-      const { accountId } = turn;
-      if (mode !== "off") {
-        const found = await heavyWork.findDetails(accountId, mode, texts);
-        for (const [at, text] of texts.entries()) pseudonyms.know(text, found[at] ?? []);
+      screen.load(state);
+      for (const at of matched) {
+        const rule = plan.rules[at];
+        if (rule) policies.actBeforeAnswer(rule);
       }
-      await heavyWork.searchAhead(accountId, policies.listSearches(), texts.map(comparable));
-      await heavyWork.searchAhead(
-        accountId,
-        privacyPacks.listSearches(accountId, mode),
-        texts.flatMap((text) => readForDetectors(text).texts),
-      );
+      if (!result) throw new Error("A rule has stopped the turn, and refuses nothing.");
+      return result;
+    }
+
+    async function hideTexts(texts: readonly ScreenedText[]): Promise<readonly string[]> {
+      await learnNames(() => texts.map(({ text }) => text));
+      return (
+        await run(
+          { texts },
+          sumBy(texts, ({ text }) => text.length),
+        )
+      ).texts;
     }
 
     return {
       policies,
-      readAhead,
-      screenInput: (text) => hide(text, policies.checkInput(text)),
-      screenEarlier: (text) => hide(text, policies.maskEarlierMessage(text)),
-      screenMaterial: (text, isNew) => hide(text, policies.maskMaterial(text, isNew)),
-      screen: (text) => hide(text, policies.mask(text)),
-      screenKnown,
+      hideTexts,
+      hide: async (text) => (await hideTexts([{ text, as: "further" }]))[0] ?? "",
+      async hideRequest(json, conversation) {
+        await learnNames(() => listTexts(json));
+        const { texts, length } = await run({ request: json, conversation }, json.length);
+        return { json: texts[0] ?? json, length };
+      },
+      screen: screen.screen,
       hidesNumbers: () => pseudonyms.found.some(({ value }) => /^-?\d+(?:\.\d+)?$/.test(value)),
-      reserve: pseudonyms.reserve,
       resume(earlier) {
         for (const { token } of earlier ?? []) counted.add(token);
         pseudonyms.resume(earlier);
       },
       listHidden: () => pseudonyms.found.filter(leadsBack),
+      hidesAny: () => pseudonyms.found.some(leadsBack),
       reveal: pseudonyms.reveal,
       countRedactions() {
         const counts = new Map<string, number>();
@@ -204,34 +210,41 @@ export function createPolicyPre({ use }: ServiceContext) {
 
   return {
     createTurnPseudonyms,
-    /** For a caller that walks over the texts itself. */
-    open,
+    /** For a program's request. */
+    open: (turn: Turn): Screen => openTexts(turn),
 
     async run(turn: Turn, _classification: PromptClassification): Promise<Screened> {
-      const opened = open(turn);
-      await opened.readAhead(() => listTexts(turn));
-      const { policies, screen, screenInput, screenEarlier } = opened;
-      const { runSearches } = policies;
-      for (const word of turn.hiddenWords ?? []) await runSearches(() => policies.checkInput(word));
-      const prompt = await runSearches(() => screenInput(turn.prompt));
-      const messages: Message[] = [];
-      for (const { role, content } of turn.messages ?? [])
-        messages.push({ role, content: await runSearches(() => screenEarlier(content)) });
-      const textFiles: TextFile[] = [];
-      for (const { name, text } of turn.textFiles ?? [])
-        textFiles.push(await runSearches(() => ({ name: screen(name), text: screenInput(text) })));
+      const { hideTexts, ...opened } = openTexts(turn);
+      const { policies } = opened;
+      const { hiddenWords = [], messages = [], textFiles = [], mediaFiles = [] } = turn;
+      const hidden = await hideTexts([
+        ...hiddenWords.map((text) => ({ text, as: "hidden" as const })),
+        { text: turn.prompt, as: "input" },
+        ...messages.map(({ content }) => ({ text: content, as: "earlier" as const })),
+        ...textFiles.flatMap(({ name, text }) => [
+          { text: name, as: "further" as const },
+          { text, as: "input" as const },
+        ]),
+        ...mediaFiles.flatMap(({ name, text = "" }) =>
+          [name, text].map((text) => ({ text, as: "further" as const })),
+        ),
+      ]);
+      const rest = hidden[Symbol.iterator]();
+      const next = () => rest.next().value ?? "";
+      for (const _ of hiddenWords) next();
       const matched = policies.listActions().length > 0 ? "a rule matched · " : "";
-      const hidden = Object.values(opened.countRedactions()).reduce((sum, count) => sum + count, 0);
+      const countHidden = Object.values(opened.countRedactions()).reduce((sum, count) => sum + count, 0);
       const mode = redactionModeOf(turn);
       return {
         ...opened,
-        prompt,
-        messages,
-        textFiles,
+        prompt: next(),
+        messages: messages.map(({ role }) => ({ role, content: next() })),
+        textFiles: textFiles.map(() => ({ name: next(), text: next() })),
+        mediaFiles: mediaFiles.map((file) => ({ ...file, name: next(), text: next() || undefined })),
         trace:
-          mode === "off" && hidden === 0 && !matched
+          mode === "off" && countHidden === 0 && !matched
             ? { status: "skipped", detail: "sent as written" }
-            : { detail: `${matched}${mode === "off" ? "dlp" : mode} · ${hidden} hidden` },
+            : { detail: `${matched}${mode === "off" ? "dlp" : mode} · ${countHidden} hidden` },
       };
     },
   };

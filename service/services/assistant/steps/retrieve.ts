@@ -272,11 +272,9 @@ export function createRetrieve({ use }: ServiceContext) {
       knowledge.text,
       turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
     ]);
-    await screened.readAhead(() => [standingText, furtherText]);
     // The next question brings other knowledge, and a cache holds only what comes again word for word.
-    const hide = (text: string) => screened.policies.runSearches(() => screened.screen(text));
     const cachedPrefix =
-      standingText && screened.policies.cachesInstructions ? await hide(standingText) : undefined;
+      standingText && screened.policies.cachesInstructions ? await screened.hide(standingText) : undefined;
     const sources = knowledge.sources.map(({ id = "", title = "", score = 0, tokens = 0 }) => ({
       id,
       title,
@@ -285,8 +283,8 @@ export function createRetrieve({ use }: ServiceContext) {
     }));
     return {
       system: cachedPrefix
-        ? joinTexts([cachedPrefix, furtherText && (await hide(furtherText))])
-        : await hide(joinTexts([standingText, furtherText])),
+        ? joinTexts([cachedPrefix, furtherText && (await screened.hide(furtherText))])
+        : await screened.hide(joinTexts([standingText, furtherText])),
       cachedPrefix,
       messages,
       prompt: joinTexts([...files.map(showFile), screened.prompt]),

@@ -1,0 +1,124 @@
+/**
+ * What makes the texts of one turn fit to leave: the rules and the pseudonyms at work together. Needs neither database nor
+ * settings, so that it runs in any thread.
+ */
+import type { DlpProfile } from "#common/api/admin/dlp.ts";
+import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
+import { createKnownValues } from "#common/redaction/knownValues.ts";
+import {
+  type DetectDetails,
+  joinSpans,
+  PLACEHOLDER,
+  type Pseudonym,
+  type PseudonymMode,
+  type PseudonymState,
+  replaceSpans,
+} from "#common/redaction/pseudonyms.ts";
+import type { Rule } from "../../artifacts/policy.ts";
+import { createGuardedPseudonyms } from "../../guardedPseudonyms.ts";
+import { createPackDetectors } from "../../privacyPacks/detectors.ts";
+import type { Span } from "../../userPatterns.ts";
+import { type Replacement, replaceMatches } from "../rules/matchers.ts";
+import { createRuleFinder, type FinderOptions } from "../rules/ruleFinder.ts";
+
+/** All that decides what may leave, as plain data. */
+export interface ScreenPlan<Given extends Rule = Rule> {
+  readonly mode: PseudonymMode;
+  readonly profile: DlpProfile | undefined;
+  readonly names: ReadonlyMap<string, string>;
+  readonly packs: readonly PseudonymizerPackManifest[];
+  /** Those that look at what leaves. */
+  readonly rules: readonly Given[];
+  readonly readsStandIns: boolean;
+  /** Whatever hides a detail, its placeholder leads back to it. */
+  readonly leadsBack: boolean;
+}
+
+export interface ScreenHooks<Given extends Rule = Rule> {
+  readonly takeTime: FinderOptions["takeTime"];
+  /** Called with a rule that matches. It may refuse the turn. */
+  act(rule: Given): void;
+  readonly search?: DetectDetails;
+}
+
+export interface ScreenState {
+  readonly pseudonyms: PseudonymState;
+  readonly namedByRules: ReadonlySet<string>;
+}
+
+export type TextScreen = ReturnType<typeof createTextScreen>;
+
+export function createTextScreen<Given extends Rule>(
+  { rules, readsStandIns, leadsBack: mustLeadBack, packs, ...plan }: ScreenPlan<Given>,
+  { takeTime, act, search }: ScreenHooks<Given>,
+) {
+  const extraDetectors = createPackDetectors(packs, plan.mode, takeTime);
+  const pseudonyms = createGuardedPseudonyms({ ...plan, extraDetectors, search });
+  const findHidden = (text: string): Span[] =>
+    Array.from(text.matchAll(PLACEHOLDER), ({ 0: token, index }) =>
+      pseudonyms.reveal(token) === token ? [] : [[index, index + token.length] as const],
+    ).flat();
+  const finder = createRuleFinder({ readsStandIns, findHidden, takeTime });
+  const input = finder.createInputRules(rules, act);
+  const namedByRules = new Set<string>();
+
+  const leadsBack = ({ token, value }: Pick<Pseudonym, "token" | "value">) =>
+    pseudonyms.reveal(token) === value;
+  const nameBack = (found: Pseudonym): Pseudonym =>
+    leadsBack(found) ? found : { ...found, token: pseudonyms.nameFor(found.label, found.value) };
+
+  const known = createKnownValues();
+  let countKnown = 0;
+  function screenKnown(text: string): string {
+    for (; countKnown < pseudonyms.found.length; countKnown++) {
+      const found = pseudonyms.found[countKnown];
+      if (found) known.add(mustLeadBack ? nameBack(found) : found);
+    }
+    return known.hide(text);
+  }
+
+  function hideAll(text: string, replacements: readonly Replacement[]): string {
+    const found = pseudonyms.spans(text).map(({ rule, ...span }) => ({ ...span, label: rule.label }));
+    const ruled = replacements.map(({ by, ...span }) => ({ ...span, token: by, label: by }));
+    const joined = joinSpans([...found, ...ruled], (first, { end }) => ({ ...first, end }));
+    const spans = joined.map(({ start, end, token, label }) => {
+      const value = text.slice(start, end);
+      const named = nameBack({ label, token, value });
+      if (named.token !== token) namedByRules.add(named.token);
+      return { start, end, token: named.token };
+    });
+    return replaceSpans(text, spans);
+  }
+  const hide = (text: string, replacements: readonly Replacement[]) =>
+    screenKnown(
+      mustLeadBack ? hideAll(text, replacements) : pseudonyms.hide(replaceMatches(text, replacements)),
+    );
+
+  return {
+    pseudonyms,
+    finder,
+    namedByRules,
+    leadsBack,
+    checkInput: input.checkInput,
+    /** For what the user sends in this turn. It may refuse the turn. */
+    screenInput: (text: string) => hide(text, input.checkInput(text)),
+    /** For an earlier message, which refuses nothing. */
+    screenEarlier: (text: string) => hide(text, input.maskEarlierMessage(text)),
+    /** For what a tool has read or was called with, which refuses nothing. */
+    screenMaterial: (text: string, isNew: boolean) => hide(text, input.maskMaterial(text, isNew)),
+    /** Makes a further text fit to leave. */
+    screen: (text: string) => hide(text, input.mask(text)),
+    /** Hides what was found in another text of the turn, and changes nothing else. */
+    screenKnown,
+    /** Keeps the placeholders that the user has written apart from the turn's own. */
+    reserve: pseudonyms.reserve,
+
+    save: (): ScreenState => ({ pseudonyms: pseudonyms.save(), namedByRules }),
+    /** Goes on from what another one has found. */
+    load(state: ScreenState): void {
+      pseudonyms.load(state.pseudonyms);
+      countKnown = 0;
+      for (const token of state.namedByRules) namedByRules.add(token);
+    },
+  };
+}

@@ -1,0 +1,97 @@
+import { expect, test } from "vitest";
+import type { Rule } from "../../artifacts/policy.ts";
+import { createTextScreen, type ScreenPlan } from "./screen.ts";
+import { runScreenJob, runScreenTask, type ScreenJob, type ScreenTask } from "./screenTask.ts";
+
+const rule = (phrase: string, type: "block" | "redact" | "redirect"): Rule => ({
+  trigger: { type: "blocked_phrases", phrases: [phrase] },
+  actions: [{ type, value: "" }],
+});
+const plan: ScreenPlan = {
+  mode: "balanced",
+  profile: {
+    tiers: ["regex", "custom"],
+    customPatterns: [{ id: "1", label: "Boat", pattern: "Heron \\d", flags: "g" }],
+    customDenylist: [],
+  },
+  names: new Map(),
+  packs: [
+    {
+      ...{ schema_version: "1", author_user_id: "self", name: "Tickets", slug: "tickets", version: "1.0.0" },
+      ...{ description: "Ticket numbers", categories: ["work"], recommended_mode: "balanced" },
+      patterns: [{ id: "ticket", label: "Ticket", prefix: "TICKET", regex: "HB-\\d+", flags: "" }],
+    },
+  ],
+  rules: [rule("tide table", "redact"), rule("harbour master", "redirect"), rule("smugglers", "block")],
+  readsStandIns: false,
+  leadsBack: true,
+};
+const LINE =
+  'Ada <ada@example.org>: DB_PASS="x7-Qq81!" Ticket HB-2231 for Heron 3. [EMAIL_ADDRESS_1] The tide table of the harbour master.\n';
+
+function screenHere(task: ScreenTask) {
+  const matched = new Set<number>();
+  const act = (one: Rule) => void matched.add(plan.rules.indexOf(one));
+  const screen = createTextScreen(plan, { act, takeTime: (search) => search() });
+  return { result: runScreenTask(screen, task), matched: [...matched], screen };
+}
+
+/** What passes between two threads is a copy. */
+const screenElsewhere = (job: Pick<ScreenJob, "task"> & Partial<ScreenJob>) =>
+  structuredClone(
+    runScreenJob(
+      structuredClone({
+        ...{ accountId: "ada", plan, known: new Map() },
+        state: createTextScreen(plan, { act: () => {}, takeTime: (search) => search() }).save(),
+        ...job,
+      }),
+    ),
+  );
+
+const request = JSON.stringify({
+  system: "Be brief.",
+  messages: [
+    { role: "user", content: LINE },
+    { role: "assistant", content: "x7-Qq81! is it." },
+    { role: "user", content: LINE.repeat(20) },
+  ],
+});
+test.each<[string, ScreenTask]>([
+  ["a request", { request, conversation: { field: "messages", answerRole: "assistant" } }],
+  [
+    "the texts of a turn",
+    {
+      texts: [
+        { text: "Ada", as: "hidden" },
+        { text: LINE.repeat(20), as: "input" },
+        { text: "x7-Qq81!", as: "earlier" },
+      ],
+    },
+  ],
+])("%s is screened in a thread as it would be here, also when it comes again", (_, task) => {
+  const here = screenHere(task);
+  const elsewhere = screenElsewhere({ task });
+  expect(elsewhere).toMatchObject({ result: here.result, matched: here.matched });
+  expect(elsewhere.matched).toEqual([0, 1]);
+  expect(elsewhere.result?.texts.join()).not.toMatch(/x7-Qq|ada@|HB-22|Heron|tide table/);
+
+  // Whoever has sent it goes on from there.
+  const { screen } = screenHere({ texts: [] });
+  screen.load(elsewhere.state);
+  const next = "x7-Qq81! or ben@example.org";
+  expect(screen.screen(next)).toBe(here.screen.screen(next));
+  expect(screen.pseudonyms.reveal(screen.screen(next))).toBe(next);
+
+  expect(elsewhere.finds.size).toBeGreaterThan(0);
+  const again = screenElsewhere({ task, known: elsewhere.finds });
+  expect(again).toMatchObject({ result: here.result, matched: here.matched });
+  expect(again.finds.size).toBe(0);
+});
+
+test("a rule that stops the turn is the last that matches, and nothing is answered", () => {
+  const text = `The harbour master has seen smugglers. ${LINE}`;
+  expect(screenElsewhere({ task: { texts: [{ text, as: "input" }] } })).toMatchObject({
+    result: undefined,
+    matched: [0, 1, 2],
+  });
+});

@@ -1,0 +1,133 @@
+/** The screening of many texts at once, which a thread does where they are long. */
+import { type DetectDetails, detectorsOf, type PseudonymMode } from "#common/redaction/pseudonyms.ts";
+import { type Detection, detect, type RedactionRule, readForDetectors } from "#common/redaction/redaction.ts";
+import { createFinds, type Finds, type KnownFinds, nameText } from "../../heavyWork/finds.ts";
+import { attemptSearches } from "../../userPatterns.ts";
+import { comparable } from "../rules/matchers.ts";
+import { findAction } from "../rules/ruleFinder.ts";
+import { type ConversationField, hideRequest, listTexts } from "./requestTexts.ts";
+import { createTextScreen, type ScreenPlan, type ScreenState, type TextScreen } from "./screen.ts";
+
+export interface ScreenedText {
+  readonly text: string;
+  /** "hidden" stands for what the device has replaced in the prompt: no model is told it, but a rule may block it. */
+  readonly as: "input" | "earlier" | "further" | "hidden";
+}
+
+export type ScreenTask =
+  | { readonly texts: readonly ScreenedText[] }
+  | { readonly request: string; readonly conversation: ConversationField };
+
+export interface ScreenResult {
+  /** In the order of the task's. */
+  readonly texts: readonly string[];
+  /** How much text a request holds. */
+  readonly length: number;
+}
+
+function hideText(screen: TextScreen, { text, as }: ScreenedText): string {
+  switch (as) {
+    case "input":
+      return screen.screenInput(text);
+    case "earlier":
+      return screen.screenEarlier(text);
+    case "further":
+      return screen.screen(text);
+    case "hidden":
+      screen.checkInput(text);
+      return "";
+  }
+}
+
+export function runScreenTask(screen: TextScreen, task: ScreenTask): ScreenResult {
+  if ("texts" in task) return { texts: task.texts.map((one) => hideText(screen, one)), length: 0 };
+  const { json, length } = hideRequest(task.request, task.conversation, screen);
+  return { texts: [json], length };
+}
+
+/** Shorter ones are searched faster than looked up. */
+const REMEMBERED_LENGTH = 1_000;
+
+/** The names of all that will be searched, under which finds are remembered. */
+export function nameSearched(
+  accountId: string,
+  { rules, packs }: Pick<ScreenPlan, "rules" | "packs">,
+  task: ScreenTask,
+): string[] {
+  const texts = "texts" in task ? task.texts.map(({ text }) => text) : listTexts(task.request);
+  const searched = texts
+    .filter(({ length }) => length >= REMEMBERED_LENGTH)
+    .flatMap((text) => [
+      text,
+      ...(rules.length > 0 ? [comparable(text)] : []),
+      ...(packs.length > 0 ? readForDetectors(text).texts : []),
+    ]);
+  return [...new Set(searched)].map((text) => nameText(accountId, text));
+}
+
+/** Each find as its start, its end and the place of its rule among the mode's detectors. */
+function createDetailSearch(finds: Finds): DetectDetails {
+  const rules = new Map<PseudonymMode, readonly RedactionRule[]>();
+  const rulesOf = (mode: PseudonymMode) => rules.get(mode) ?? detectorsOf(mode).flat();
+  return (mode, text) => {
+    rules.set(mode, rulesOf(mode));
+    const known = finds.find(mode, text);
+    if (known)
+      return Array.from({ length: known.length / 3 }, (_, at): Detection => {
+        const [start = 0, end = 0, rule = 0] = known.subarray(3 * at);
+        return { start, end, rule: rulesOf(mode)[rule] as RedactionRule };
+      });
+    const found = detect(text, detectorsOf(mode));
+    const places = new Map(rulesOf(mode).map((rule, place) => [rule, place]));
+    finds.add(
+      mode,
+      text,
+      Uint32Array.from(found.flatMap(({ start, end, rule }) => [start, end, places.get(rule) ?? 0])),
+    );
+    return found;
+  };
+}
+
+export interface ScreenJob {
+  readonly accountId: string;
+  readonly plan: ScreenPlan;
+  readonly state: ScreenState;
+  readonly task: ScreenTask;
+  readonly known: KnownFinds;
+}
+
+export interface ScreenOutcome {
+  /** Undefined where a rule has stopped the turn: the last of those that matched. */
+  readonly result: ScreenResult | undefined;
+  /** The places of the rules that must act, in their order. */
+  readonly matched: readonly number[];
+  readonly state: ScreenState;
+  readonly finds: KnownFinds;
+}
+
+const STOPPED = Symbol("a rule has stopped the turn");
+
+/** For a thread. What follows from a rule's match is left to who has sent the job. */
+export function runScreenJob({ accountId, plan, state, task, known }: ScreenJob): ScreenOutcome {
+  const added = new Map<string, Map<string, Uint32Array>>();
+  const finds = createFinds(accountId, known, (name, search, found, { length }) => {
+    if (length >= REMEMBERED_LENGTH) added.set(name, (added.get(name) ?? new Map()).set(search, found));
+  });
+  const matched = new Set<number>();
+  const screen = createTextScreen(plan, {
+    search: createDetailSearch(finds),
+    takeTime: (search) => search(),
+    act(rule) {
+      matched.add(plan.rules.indexOf(rule));
+      if (findAction(rule, "block")) throw STOPPED;
+    },
+  });
+  screen.load(state);
+  let result: ScreenResult | undefined;
+  try {
+    result = attemptSearches(finds, () => runScreenTask(screen, task), Number.POSITIVE_INFINITY);
+  } catch (failure) {
+    if (failure !== STOPPED) throw failure;
+  }
+  return { result, matched: [...matched], state: screen.save(), finds: added };
+}
