@@ -44,7 +44,8 @@ export const vendorKeysApi = {
   "POST /v1/byok/validate": {
     access: "account",
     body: z.object({ vendor: requiredText(64), key: requiredText(4_096) }),
-    reply: reply<{ valid: boolean }>(),
+    /** `reason` is the vendor's, where it has told more than that the key is wrong. */
+    reply: reply<{ valid: boolean; reason?: string }>(),
   },
   /** Holds the caller's keys in memory for a while, for the requests that follow and bring none themselves. */
   "POST /v1/byok/lend": {

@@ -66,6 +66,31 @@ test("an attached GIF reaches the model as a picture that every vendor reads", a
   expect(vendors.questions.at(-1)?.files).toMatchObject([{ mediaType: "image/png" }]);
 });
 
+test("a photograph that is too large for some vendors reaches the model smaller", async ({
+  page,
+  vendors,
+}) => {
+  const photo = await page.evaluate(() => {
+    const canvas = document.createElement("canvas");
+    [canvas.width, canvas.height] = [1_500, 1_200];
+    // Noise is as large as a picture gets.
+    const pixels = new ImageData(canvas.width, canvas.height);
+    pixels.data.forEach((_, at) => {
+      pixels.data[at] = at % 4 === 3 ? 255 : Math.random() * 255;
+    });
+    canvas.getContext("2d")?.putImageData(pixels, 0, 0);
+    return canvas.toDataURL("image/png").split(",")[1] ?? "";
+  });
+  const buffer = Buffer.from(photo, "base64");
+  expect(buffer.length).toBeGreaterThan(5 * 1024 * 1024);
+  await page.locator("input[type=file]").setInputFiles({ name: "geese.png", mimeType: "image/png", buffer });
+  await expect(button(page, "Remove geese.png")).toBeVisible();
+  await ask(page, "What is this?", "A goose.");
+  const [sent] = vendors.questions.at(-1)?.files ?? [];
+  expect(sent?.mediaType).toBe("image/jpeg");
+  expect(sent?.base64.length).toBeLessThan(5 * 1024 * 1024);
+});
+
 test("a conversation outlasts a reload, also in the middle of an answer, and goes on from where it was", async ({
   page,
   vendors,

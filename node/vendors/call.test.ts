@@ -219,6 +219,15 @@ test("content that is a list of chunks is read without its thinking", async () =
   expect((await ask("mistral", "How many?")).text).toBe("Twelve.");
 });
 
+test("a router's refusal of this question does not retire the model", async () => {
+  const message = "No endpoints found that support image input for this model";
+  vendors.answerNext({ status: 404, body: { error: { message, code: 404 } } });
+  await expect(ask("openrouter", "Which bird?")).rejects.toMatchObject({
+    code: "PROVIDER_REFUSED",
+    message: expect.stringContaining(message),
+  });
+});
+
 const BUSY = { status: 529, headers: { "retry-after-ms": "1" } };
 
 test("a busy moment is waited for, and where waiting won't help nobody waits", async () => {

@@ -194,11 +194,17 @@ const KEY_WAS_TAKEN = [
   "PROVIDER_MODEL_GONE",
 ];
 
+export interface KeyReport {
+  readonly check: KeyCheck;
+  /** The vendor's own words, where the key may be right and something else is to be mended. */
+  readonly reason?: string;
+}
+
 /** Whether the vendor takes the key, found out with the shortest question there is. */
-export async function checkKey(
+export async function tryKey(
   connection: VendorConnection,
   options: Pick<VendorCall, "origins" | "fetch" | "signal"> = {},
-): Promise<KeyCheck> {
+): Promise<KeyReport> {
   try {
     await callVendor({
       ...options,
@@ -206,15 +212,18 @@ export async function checkKey(
       messages: [{ role: "user", content: "Reply with OK." }],
       timeoutMs: 12_000,
     });
-    return "accepted";
+    return { check: "accepted" };
   } catch (failure) {
     const { code, message } = isCodedError(failure) ? failure : { code: "", message: "" };
-    if (KEY_WAS_TAKEN.includes(code)) return "accepted";
+    if (KEY_WAS_TAKEN.includes(code)) return { check: "accepted" };
     const isRefused =
       code === "PROVIDER_AUTH" || (code === "PROVIDER_REFUSED" && NAMES_THE_KEY.test(message));
-    return isRefused ? "refused" : "unchecked";
+    return {
+      check: isRefused ? "refused" : "unchecked",
+      ...(message && code !== "PROVIDER_AUTH" && { reason: message }),
+    };
   }
 }
 
-export const acceptsKey = async (...asked: Parameters<typeof checkKey>): Promise<boolean> =>
-  (await checkKey(...asked)) === "accepted";
+export const checkKey = async (...asked: Parameters<typeof tryKey>): Promise<KeyCheck> =>
+  (await tryKey(...asked)).check;

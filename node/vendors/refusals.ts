@@ -23,11 +23,14 @@ const GONE_MODEL = [
   /(?:invalid|unknown) model|model not (?:exist|found)|not a valid model|no endpoints found/i,
   /\bmodel (?:\S+ )?(?:is|was|has been) (?:no longer|not (?:available|supported)|retired|deprecated|decommissioned|removed|shut down)/i,
 ];
+/** A router has the model, but not for this question or with these settings of the account. */
+const NOT_FOR_THIS = /no endpoints found (?:that|matching)|no allowed providers|data policy/i;
 /** Another thing that is missing, such as a deployment at Azure, is its user's to mend. */
 const NAMES_A_MODEL = /\bmodels?\b|"(?:not_found_error|NOT_FOUND)"/i;
 
 const isModelGone = (status: number, text: string): boolean =>
-  GONE_MODEL.some((words) => words.test(text)) || (status === 404 && NAMES_A_MODEL.test(text));
+  !NOT_FOR_THIS.test(text) &&
+  (GONE_MODEL.some((words) => words.test(text)) || (status === 404 && NAMES_A_MODEL.test(text)));
 
 /** `reply` is the refusal's body, parsed or as it came. */
 export function readRefusalCode(status: number, reply: unknown): RefusalCode {

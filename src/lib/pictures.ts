@@ -1,9 +1,12 @@
 /** Pictures that the user has chosen, drawn anew in the browser. */
 
-/** Fails where the browser cannot read the file as a picture. */
-export async function drawPicture(file: Blob, longestSide = Number.POSITIVE_INFINITY) {
-  const image = await createImageBitmap(file);
-  const scale = Math.min(1, longestSide / Math.max(image.width, image.height));
+const LONGEST_SIDE = 8_000;
+/** More than any model looks at: vendors make larger pictures smaller themselves. */
+const MOST_PIXELS = 6_000_000;
+/** The strictest vendor takes 5 MB, and counts them in base64. */
+const LARGE_BYTES = 3.5 * 1024 * 1024;
+
+function draw(image: ImageBitmap, scale: number): HTMLCanvasElement {
   const canvas = document.createElement("canvas");
   canvas.width = Math.ceil(image.width * scale);
   canvas.height = Math.ceil(image.height * scale);
@@ -12,22 +15,35 @@ export async function drawPicture(file: Blob, longestSide = Number.POSITIVE_INFI
   return canvas;
 }
 
+/** Fails where the browser cannot read the file as a picture. */
+export async function drawPicture(file: Blob, longestSide: number): Promise<HTMLCanvasElement> {
+  const image = await createImageBitmap(file);
+  return draw(image, Math.min(1, longestSide / Math.max(image.width, image.height)));
+}
+
 const toBlob = (canvas: HTMLCanvasElement, type: string) =>
   new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, 0.9));
 
-/** A photograph is much larger as PNG. */
-const LARGE_BYTES = 2 * 1024 * 1024;
-
 /**
- * The picture in a format that every vendor's models read: some refuse GIF and WebP, and all see the first moment of an
- * animation only. What the browser cannot draw stays as it is.
+ * The picture as every vendor takes it. Some refuse GIF and WebP, and all see the first moment of an animation only; a
+ * phone's photograph is too large for others. What the browser cannot draw stays as it is.
  */
-export async function toCommonFormat(file: File): Promise<File> {
-  if (!file.type.startsWith("image/") || /\/(?:png|jpeg|svg\+xml)$/.test(file.type)) return file;
+export async function fitPicture(file: File): Promise<File> {
+  if (!file.type.startsWith("image/") || file.type === "image/svg+xml") return file;
   try {
-    const canvas = await drawPicture(file);
-    const png = await toBlob(canvas, "image/png");
-    const drawn = png && png.size > LARGE_BYTES ? await toBlob(canvas, "image/jpeg") : png;
+    const image = await createImageBitmap(file);
+    const { width, height } = image;
+    const isTaken = /\/(?:png|jpeg)$/.test(file.type) && file.size <= LARGE_BYTES;
+    if (isTaken && Math.max(width, height) <= LONGEST_SIDE) return file;
+    const scale = Math.min(
+      1,
+      LONGEST_SIDE / Math.max(width, height),
+      Math.sqrt(MOST_PIXELS / (width * height)),
+    );
+    const canvas = draw(image, scale);
+    const png = file.type !== "image/jpeg" && (await toBlob(canvas, "image/png"));
+    // A photograph is much larger as PNG.
+    const drawn = png && png.size <= LARGE_BYTES ? png : await toBlob(canvas, "image/jpeg");
     return drawn ? new File([drawn], file.name, { type: drawn.type }) : file;
   } catch {
     return file;

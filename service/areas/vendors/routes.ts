@@ -2,7 +2,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { type StoredVendorKey, vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { isVendorId } from "#common/vendors.ts";
-import { acceptsKey } from "#node/vendors/call.ts";
+import { tryKey } from "#node/vendors/call.ts";
 import { badRequest } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccounts } from "../../services/accounts.ts";
@@ -20,9 +20,9 @@ export default defineRoutes(vendorKeysApi, ({ config, use }) => {
       if (!isVendorId(vendor)) return { valid: false };
       const connection = { vendor, credential: key };
       await Promise.race([lists.refresh([connection]), delay(VENDOR_PATIENCE_MS, undefined, { ref: false })]);
-      return {
-        valid: await acceptsKey(lists.describe(connection), { origins: config.vendorOrigins, signal }),
-      };
+      const options = { origins: config.vendorOrigins, signal };
+      const { check, reason } = await tryKey(lists.describe(connection), options);
+      return { valid: check === "accepted", ...(reason && { reason }) };
     },
 
     "POST /v1/byok/lend": ({ account, body }) => {

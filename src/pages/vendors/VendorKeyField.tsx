@@ -10,6 +10,8 @@ export type KeyStatus = "pending" | "valid" | "invalid";
 
 export interface KeyReport {
   status: KeyStatus | null;
+  /** Why the vendor did not answer, in its own words. */
+  reason?: string | undefined;
   key: string;
 }
 
@@ -49,7 +51,7 @@ export function VendorKeyField({
     if (!isCurrent()) return;
     const result = reply?.valid ? "valid" : "invalid";
     setStatus(result);
-    onReport({ status: result, key });
+    onReport({ status: result, key, reason: reply?.reason });
   };
 
   const onType = (typed: string) => {

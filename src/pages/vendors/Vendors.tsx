@@ -45,14 +45,15 @@ async function loadKeyStates(): Promise<KeyStates> {
 }
 
 function KeyForm({ vendor, onSaved, onCancel }: { vendor: KeyVendor; onSaved(): void; onCancel(): void }) {
-  const [{ status, key }, setReport] = useState<KeyReport>({ status: null, key: "" });
+  const [{ status, key, reason }, setReport] = useState<KeyReport>({ status: null, key: "" });
   const [ensureContentKey, vaultDialogs] = useContentKey();
   const { busy, error, run } = useAction();
   const save = async () => {
     if ((await ensureContentKey()) && (await run(() => saveVendorKey(vendor, key)))) onSaved();
   };
   const problem =
-    error || (status === "invalid" && `${vendor.label} did not accept this key, or could not be reached.`);
+    error ||
+    (status === "invalid" && (reason || `${vendor.label} did not accept this key, or could not be reached.`));
   return (
     <>
       <form className="stack" onSubmit={onSubmit(save)}>

@@ -1,7 +1,8 @@
 /** Reads the files that the user has chosen into the draft. */
+import { ATTACHMENT_LIMITS } from "#common/chat/attachmentLimits.ts";
 import { announce } from "#ui/index.ts";
 import { type Attachment, selectAttachments } from "../../../lib/chat/attachments.ts";
-import { toCommonFormat } from "../../../lib/pictures.ts";
+import { fitPicture } from "../../../lib/pictures.ts";
 import type { ChatPage } from "../state/page.ts";
 
 const readAttachment = (file: File) =>
@@ -14,10 +15,12 @@ const readAttachment = (file: File) =>
   });
 
 export async function attachFiles(page: ChatPage, files: readonly File[]): Promise<void> {
-  const { accepted, error } = selectAttachments(page.getState().attachments, files);
+  // More are refused anyway.
+  const fitted = files.length > ATTACHMENT_LIMITS.maxFiles ? files : await Promise.all(files.map(fitPicture));
+  const { accepted, error } = selectAttachments(page.getState().attachments, fitted);
   page.setState({ attachError: error });
   try {
-    const read = await Promise.all(accepted.map(async (file) => readAttachment(await toCommonFormat(file))));
+    const read = await Promise.all(accepted.map(readAttachment));
     // Another selection may have been read meanwhile.
     const { attachments } = page.getState();
     const fitting = selectAttachments(attachments, read);
