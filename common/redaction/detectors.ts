@@ -5,6 +5,7 @@
  * (`common/help/articles/what-dw-redacts.md`).
  */
 import { findServiceKeys, isRealKey } from "./keyForms.ts";
+import { findListedSecrets } from "./listedSecrets.ts";
 import { findNamedSecrets } from "./namedSecrets.ts";
 import { findCards, findIbans } from "./numbers.ts";
 import { findSeparatedKeys } from "./separatedSecrets.ts";
@@ -137,6 +138,7 @@ const namedSecret: Detector = {
     yield* findNamedSecrets(text);
     yield* findSeparatedKeys(text);
     yield* findUnnamedSecrets(text);
+    yield* findListedSecrets(text);
   },
 };
 

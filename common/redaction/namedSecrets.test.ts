@@ -82,6 +82,13 @@ test.each<Place>([
   ["a line of its own", (key) => `## Access token\n\n\`\`\`\n${key}\n\`\`\``],
   ["German", (key) => `Der API-Schlüssel lautet ${key}`],
   ["French", (key) => `Clé API : ${key}`],
+  ["a list below a heading", (key) => `## API keys\n\n- tides: ${key}\n- waves: ${key}`],
+  ["a list in YAML", (key) => `api_keys:\n  - ${key}\n  - ${key}`],
+  ["an array", (key) => `const apiKeys = [\n  "${key}",\n  "${key}",\n];`],
+  ["an object", (key) => `tokens = {"tides": "${key}", "waves": "${key}"}`],
+  ["a constant in brackets", (key) => `SECRET_KEY = (\n    "${key}"\n)`],
+  ["a column of keys", (key) => `| Service | Key |\n|---|---|\n| tides | ${key} |`],
+  ["a message", (key) => `Hi Ben, here is the key for the tides: ${key}`],
   ["a call's second argument", (key) => `os.getenv("API_KEY", "${key}")`],
 ])("none of a thousand random keys leaves behind %s", (_, write) => {
   expect(findLeaks(randomKeys, write)).toEqual([]);

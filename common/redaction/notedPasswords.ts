@@ -102,7 +102,8 @@ function* findInOtherScripts(text: string) {
     const { named, word, value = named ?? word ?? "" } = groups;
     const { groups: places } = indices ?? {};
     const [start] = places?.value ?? places?.named ?? places?.word ?? [];
-    if (start === undefined || NO_PASSWORD.test(value) || !DIGIT_AND_LETTER.test(value)) continue;
+    if (start === undefined || NO_PASSWORD.test(value)) continue;
+    if (!DIGIT_AND_LETTER.test(value) && !isLongAndRandom(value)) continue;
     // A sentence goes on behind it without a blank.
     const written = /^[!-~]{5,}/.exec(value)?.[0] ?? value;
     if (!NUMBERED.test(written)) yield spanOf(start, written);
@@ -176,7 +177,7 @@ export function* findPlainPasswords(text: string) {
 
 /** The words that bring a wallet or a vault back. */
 const PHRASE =
-  /(?:(?:[Ss]eed|[Rr]ecovery|[Bb]ackup|[Ss]ecret)[ -](?:phrase|words)|[Mm]nemonic|[Ss]eed)(?: is)?[:=\s]{1,4}((?:[a-z]{3,8}[ ,\n]{1,3}){11,23}[a-z]{3,8})\b/dg;
+  /(?:(?:[Ss]eed|[Rr]ecovery|[Bb]ackup|[Ss]ecret|[Ww]allet)[ -](?:phrase|words)|[Mm]nemonic|[Ss]eed)(?: is)?[:=\s]{1,4}((?:[a-z]{3,8}[ ,\n]{1,3}){11,23}[a-z]{3,8})\b/dg;
 
 export function* findRecoveryPhrases(text: string) {
   for (const { indices } of text.matchAll(PHRASE)) if (indices?.[1]) yield indices[1];

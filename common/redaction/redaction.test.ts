@@ -88,7 +88,7 @@ test.each([
     JSON.stringify({ body: JSON.stringify({ password: run }) }),
     JSON.stringify({ body: JSON.stringify({ password: "[REDACTED:contextual_secret]" }) }),
   ],
-  [`keys\\rk_live_${run}`, "keys\\[REDACTED:stripe_key]"],
+  [`path\\rk_live_${run}`, "path\\[REDACTED:stripe_key]"],
   ["", ""],
 ])("%s", (text, redacted) => {
   expect(redact(text).redacted).toBe(redacted);

@@ -38,6 +38,8 @@ const OTHER_NAME =
 /** Of an authenticator, in groups of four, and the codes for the day on which it is lost. */
 const GROUPS =
   /\b(?:secret|key|2fa|totp|authenticator)[^\n]{0,30}?[:=\s](?<value>(?:[a-z2-7]{4} ){3,15}[a-z2-7]{4})\b/dgi;
+/** The secret half of a key in JSON, which its first member tells from a drawing's line. */
+const JSON_WEB_KEY = /"kty"[^{}]{1,2000}?"d"\s{0,4}:\s{0,4}"(?<value>[\w-]{20,2000})"/dg;
 const CODE_LIST =
   /\b(?:recovery|backup|scratch|one-time|emergency)[ -]codes?[^\n\d]{0,40}[:\s](?<value>(?:[\s,;*•-]{0,6}[a-z\d]{4,10}(?:[ -][a-z\d]{4,10}){0,3}){2,20})/dgi;
 
@@ -46,6 +48,7 @@ export function* findUnnamedSecrets(text: string) {
   yield* findValues(text, LOOSELY_NAMED, (value, { name = "", call = "" }) =>
     /auth/.test(name) ? isSecret(value, "quoted") : !OTHER_NAME.test(name + call) && isRandom(value),
   );
+  yield* findValues(text, JSON_WEB_KEY);
   yield* findValues(text, GROUPS, (value) => /\d/.test(value));
   for (const { groups, indices } of text.matchAll(CODE_LIST)) {
     const [from = 0] = indices?.groups?.value ?? [];
@@ -64,7 +67,9 @@ const PASSWORDS: readonly RegExp[] = [
   /^[\w.*-]{1,100}:(?:\d{2,5}|\*):[\w*-]{1,60}:[\w*-]{1,60}:(?<value>\S{3,200})$/dgm,
   /\brequirepass (?<value>\S{4,200})/dg,
   /ConvertTo-SecureString (?:-String )?["'](?<value>[^"'\n]{3,200})["']/dgi,
-  /(?:\bauth ?= ?|BasicAuth|Credential)\(\s{0,3}["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
+  /\b(?:define|const) \w{0,40}PASS(?:WD|WORD)?[ \t]{1,20}["'](?<value>[^"'\n]{4,200})["']/dg,
+  /\bpsk=["']?(?<value>[^\s"'$][^\s"']{7,62})/dg,
+  /(?:\bauth ?= ?|BasicAuth|Credential|WiFi\.begin)\(\s{0,3}["'][^"'\n]{1,100}["'], ?["'](?<value>[^"'\n]{3,200})["']/dgi,
   // What a system keeps of a password can be tried against lists of words.
   /(?<![\w$])(?<value>\$(?:2[abxy]?|1|5|6|7|y|apr1|argon2(?:id?|d)|scrypt|pbkdf2[\w-]{0,10})\$[\w.,=/+$-]{20,200})/dg,
 ];
