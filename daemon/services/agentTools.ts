@@ -4,7 +4,7 @@ import type { Action } from "#node/agents/actions.ts";
 import type { Tool } from "#node/agents/loop.ts";
 import { type Actions, needsConfirmation } from "./actions.ts";
 import type { Privacy } from "./privacy.ts";
-import type { PartlyRead, Repositories } from "./repositories.ts";
+import type { KnownFiles, Repositories } from "./repositories.ts";
 import type { SeenByRun, ToolHost } from "./toolHost.ts";
 
 export interface AgentTool extends Tool {
@@ -43,11 +43,11 @@ export function createAgentTools(options: {
   const { actions, repositories, toolHost, privacy } = options;
 
   /** Keyed by the run's signal, so that it goes with the run. */
-  const partlyReadByRun = new WeakMap<AbortSignal, PartlyRead>();
-  function partlyReadOf({ signal }: { signal: AbortSignal }): PartlyRead {
-    const partlyRead = partlyReadByRun.get(signal) ?? new Map();
-    partlyReadByRun.set(signal, partlyRead);
-    return partlyRead;
+  const knownByRun = new WeakMap<AbortSignal, KnownFiles>();
+  function knownTo({ signal }: { signal: AbortSignal }): KnownFiles {
+    const known = knownByRun.get(signal) ?? new Map();
+    knownByRun.set(signal, known);
+    return known;
   }
 
   const ofAction = (action: Action, seen?: SeenByRun): AgentTool => ({
@@ -81,7 +81,7 @@ export function createAgentTools(options: {
         sideEffects: ["file_read"],
         needsApproval: false,
         async run({ path, offset }, run) {
-          const { content, nextOffset } = await repositories.read(path, offset, partlyReadOf(run));
+          const { content, nextOffset } = await repositories.read(path, offset, knownTo(run));
           return {
             content,
             ...(nextOffset && { cut: `The file goes on. Read on with "offset": ${nextOffset}.` }),
@@ -95,7 +95,7 @@ export function createAgentTools(options: {
         sideEffects: ["file_write"],
         needsApproval: true,
         async run({ path, content }, run) {
-          await repositories.write(path, content, partlyReadOf(run));
+          await repositories.write(path, content, knownTo(run));
           return { ok: true };
         },
       },

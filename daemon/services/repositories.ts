@@ -3,9 +3,11 @@
  * and write. Credentials and the repository's own records stay out of reach.
  */
 
-import { randomUUID } from "node:crypto";
+import { isUtf8 } from "node:buffer";
+import { createHash, randomUUID } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, relative, sep } from "node:path";
+import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
 import { asRecord, cutText, looseNumber } from "#common/normalise.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { RESULT_MAX } from "#node/agents/toolResult.ts";
@@ -20,8 +22,46 @@ const LISTED = 500;
 const NEW_FILE_MODE = 0o644;
 const NEW_FOLDER_MODE = 0o755;
 
-/** How far a run has read each file that it has not read to the end. */
-export type PartlyRead = Map<string, number>;
+/** What a run knows of a file: all of it must be known, and still hold, before the file is replaced as a whole. */
+interface Knowledge {
+  readonly digest: string;
+  readonly length: number;
+  /** How far it was read. */
+  readonly upTo: number;
+  /** Why the run has seen it otherwise than it is, and would write it back so. */
+  readonly difference: string | undefined;
+}
+export type KnownFiles = Map<string, Knowledge>;
+
+const hashOf = (content: Buffer | string) => createHash("sha256").update(content).digest("hex");
+const refuseToReplace = (reason: string) => refuseCommand("NOT_KNOWN", `Nothing was written: ${reason}`);
+
+/** Throws where the agent would destroy what it hasn't seen, such as what the user wrote while it was at work. */
+function checkKnown(present: Buffer | undefined, known: Knowledge | undefined): void {
+  if (!present?.length) return;
+  if (!known)
+    throw refuseToReplace("this file exists already, and what it holds would be lost. Read it first.");
+  if (known.digest !== hashOf(present))
+    throw refuseToReplace("this file was changed since you have read it. Read it again.");
+  if (known.difference) throw refuseToReplace(`${known.difference} Leave it as it is, and say so.`);
+  if (known.upTo < known.length)
+    throw refuseToReplace(
+      `you have seen only a part of this file, and the rest would be lost. Read on from offset ${known.upTo}.`,
+    );
+}
+
+function findDifference(content: Buffer, piece: string): string | undefined {
+  if (!isUtf8(content)) return "this file is in another encoding than UTF-8, and would lose letters.";
+  const held: HeldPassage[] = [];
+  holdBackTricks(piece, held);
+  return held.length > 0 ? "a passage of this file was held back from you, and would be lost." : undefined;
+}
+
+const readPresent = (file: string) =>
+  readFile(file).catch((failure) => {
+    if (failure.code === "ENOENT") return undefined;
+    throw failure;
+  });
 
 async function ensureFolder(folder: string): Promise<void> {
   const firstMade = await mkdir(folder, { recursive: true });
@@ -100,7 +140,7 @@ export function createRepositories() {
       return entries.slice(0, LISTED).map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name));
     },
     /** A long file comes in pieces; `nextOffset` says where the next one begins. */
-    async read(path: unknown, offset: unknown, partlyRead: PartlyRead) {
+    async read(path: unknown, offset: unknown, known: KnownFiles) {
       const file = await place(path);
       if (!(await stat(file)).isFile()) throw refuseCommand("NOT_A_FILE", "That is no file.");
       const content = await readFile(file);
@@ -113,23 +153,27 @@ export function createRepositories() {
       piece = cutBeforeSecret(text.slice(start), piece.length) || piece;
       const end = start + piece.length;
 
+      const digest = hashOf(content);
+      const before = known.get(file);
+      const earlier = before?.digest === digest ? before : undefined;
       // A piece after a gap does not count as read.
-      const known = partlyRead.get(file) ?? 0;
-      const readUpTo = start <= known ? Math.max(known, end) : known;
-      if (readUpTo < text.length) partlyRead.set(file, readUpTo);
-      else partlyRead.delete(file);
+      const readUpTo = earlier?.upTo ?? 0;
+      known.set(file, {
+        digest,
+        upTo: start <= readUpTo ? Math.max(readUpTo, end) : readUpTo,
+        length: text.length,
+        difference: earlier?.difference ?? findDifference(content, piece),
+      });
       return { content: piece, nextOffset: end < text.length ? end : undefined };
     },
-    async write(path: unknown, content: unknown, partlyRead: PartlyRead): Promise<void> {
+    async write(path: unknown, content: unknown, known: KnownFiles): Promise<void> {
       const file = await place(path);
       if (typeof content !== "string")
         throw refuseCommand("NO_CONTENT", 'The whole text of the file goes into "content".');
-      if (partlyRead.has(file))
-        throw refuseCommand(
-          "PARTLY_READ",
-          `Nothing was written: you have seen only a part of this file, and the rest would be lost. Read on from offset ${partlyRead.get(file)}.`,
-        );
+      checkKnown(await readPresent(file), known.get(file));
       await replaceFile(file, content);
+      const { length } = content;
+      known.set(file, { digest: hashOf(content), upTo: length, length, difference: undefined });
     },
   };
 }
