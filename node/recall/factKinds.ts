@@ -20,7 +20,7 @@ const WORDS = {
     gata. cachorro conejo animale. cane. gatto. gatta. coniglio cao. cachorra coelho huisdier hond. honden kat.
     katten zwierzak zwierze pies. psa. kot. kota. pes. kocka katt. katten. koira kissa evcil kopek kedi собак кошк
     кот. кота. питом тварин كلب قطة पालतू कुत्त बिल्ल 반려 강아지 고양이 ペット 猫 犬 うさぎ 宠物 狗 anjing kucing peliharaan`,
-  job: `mesleg job. work. profession occupation career beruf. berufs arbeite. arbeiten. arbeitest metier travaille
+  job: `mesleg job. work. teach. unterricht profession occupation career beruf. berufs arbeite. arbeiten. arbeitest metier travaille
     travaillons trabajo. trabajamos. dedico. profesion oficio. lavoro. lavoriamo. professione mestiere trabalho.
     profissao beroep werk. baan. pracuje pracujemy zawod. zawodu praca. pracuji povolani prace. jobbar jobber arbetar
     arbejder arbeider yrke ammatti tyosken meslek calisiyorum работаю професси працюю профес اعمل مهنتي وظيفت काम.

@@ -67,6 +67,7 @@ test("what people ask about themselves finds its answer in other words, and in a
     job: "私は看護師で、夜勤が多いです。",
     car: "El Seat Ibiza pierde aceite.",
     bike: "Das Canyon ist verkauft, ich habe jetzt ein Lastenrad.",
+    nursery: "Mateo geht in die Kita Löwenzahn.",
     other: "Как работает холодильник?",
   };
   for (const [id, text] of Object.entries(said)) await enter("max", id, [text]);
@@ -78,6 +79,7 @@ test("what people ask about themselves finds its answer in other words, and in a
     ["Какая у меня машина?", ["car"]],
     ["Was bin ich von Beruf?", ["job"]],
     ["Which tyres fit my bike?", ["bike"]],
+    ["Wie heißt Mateos Kita?", ["nursery"]],
     ["Wo wohnen Pinguine?", []],
     ["¿Cómo funciona un coche?", []],
   ] as const) {

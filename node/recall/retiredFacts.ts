@@ -62,8 +62,10 @@ export function traceFact(wording: string, present = "", key?: string): FactTrac
 
 /** Whether the wording is the one that left this trace: it has the same telling words, and no other. */
 export function isTraceOf({ terms }: FactTrace, wording: string, key: string): boolean {
-  const own = traceFact(wording, "", key).terms;
-  return own.length > 0 && own.length === terms.length && own.every((term) => terms.includes(term));
+  const said = new Set(indexTermsOf(wording).map((term) => hashTerm(key, term)));
+  return (
+    terms.length > 0 && terms.length === tellingTermsOf(wording).size && terms.every((term) => said.has(term))
+  );
 }
 
 /** What `detectStatement` compares. Made once for each turn, however many facts there are. */
