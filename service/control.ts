@@ -9,7 +9,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { messageOf } from "#node/errors.ts";
-import { fetchKnown } from "#node/wayOut.ts";
+import { fetchKnown, withoutHurry } from "#node/wayOut.ts";
 import { hashToken } from "./services/auth/tokens.ts";
 
 /** Answers in lines for the operator. */
@@ -56,10 +56,10 @@ export async function sendCommand(folder: string, name: string, ...args: string[
   try {
     const { port, token } = JSON.parse(readFileSync(findFile(folder), "utf8"));
     const path = [name, ...args].map(encodeURIComponent).join("/");
-    reply = await fetchKnown(`http://127.0.0.1:${port}/${path}`, {
-      method: "POST",
-      headers: { authorization: token },
-    });
+    // The removal of an account can take minutes.
+    const { signal } = new AbortController();
+    const request = await withoutHurry({ method: "POST", headers: { authorization: token }, signal });
+    reply = await fetchKnown(`http://127.0.0.1:${port}/${path}`, request);
   } catch (failure) {
     const isForbidden = ["EACCES", "EPERM"].includes(String((failure as NodeJS.ErrnoException).code));
     throw new Error(

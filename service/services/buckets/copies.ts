@@ -16,6 +16,8 @@ import { deleteObject, putObject } from "./s3.ts";
 
 const JOB = "bucket-copies";
 const RETRY_MS = 5 * 60_000;
+/** How long the removal of an account waits for its own bucket, whose server may be as slow as it likes. */
+const FAREWELL_MS = 5 * 60_000;
 
 interface Copy {
   readonly bucket_id: number;
@@ -189,8 +191,10 @@ export function createBucketCopies({ db, now, use, onClose }: ServiceContext) {
     /** Deletes the account's objects in all buckets, and then runs `finish` with the number of those that remain. */
     removeAll: <T>(accountId: string, finish: (remaining: number) => T | Promise<T>): Promise<T> =>
       inTurn(accountId, async () => {
+        const endsAt = now() + FAREWELL_MS;
         const remaining = await forEachCopy(selectAll.all(accountId), async (copy) => {
           const bucket = buckets.findById(copy.bucket_id);
+          if (bucket?.owner && now() > endsAt) throw new Error("The bucket was too slow.");
           if (bucket) await deleteObject(buckets.unlock(bucket), objectNameOf(copy));
         });
         return finish(remaining);

@@ -96,6 +96,23 @@ test("encrypted copies go to the account's own bucket, else the administrator's,
   expect([await objectsIn("own"), await objectsIn("shared")]).toEqual([{}, {}]);
 });
 
+test("a bucket of one's own that takes its time doesn't keep an account from being removed", async () => {
+  const { cloud, admin, own, objectsIn } = await setUp();
+  const slow = createServer((request, response) => {
+    request.resume();
+    // Deleting takes four minutes.
+    if (request.method === "DELETE") cloud.clock.now += 4 * 60_000;
+    response.end();
+  });
+  await new Promise<void>((resolve) => slow.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void slow.close());
+  const endpoint = `http://127.0.0.1:${(slow.address() as AddressInfo).port}`;
+  cloud.use(createBuckets).save(admin.id, { ...own, endpoint, region: "" });
+  for (const id of ["one", "two", "three", "four"]) await uploadConversation(admin, { id });
+  await objectsIn("own");
+  expect((await admin.delete("/v1/auth/me", { confirm: "DELETE" })).body.blobDeleteErrors).toBe(2);
+});
+
 test("a migration counts what it has really copied, and goes on after a failure", async () => {
   const { cloud, admin, own, objectsIn } = await setUp();
   for (const id of ["a", "b", "c"]) await uploadConversation(admin, { id });
