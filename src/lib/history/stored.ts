@@ -89,10 +89,16 @@ export async function openConversationBody(stored: StoredConversation): Promise<
 const READ_AT_ONCE = 50;
 
 /** Reads many a few at a time: neither the service nor the browser holds a whole history. Deleted ones are left out. */
-export async function* readInGroups(ids: readonly string[]) {
+export async function* readInGroups(
+  ids: readonly string[],
+  /** `persist`, for who has to read them all. */
+  attempt = <Reply>(send: () => Promise<Reply>) => send(),
+) {
   for (let waiting = [...ids]; waiting.length > 0; ) {
     const group = waiting.splice(0, READ_AT_ONCE);
-    const { conversations, rest } = await call("POST /v1/sync/conversations/read", { body: { ids: group } });
+    const { conversations, rest } = await attempt(() =>
+      call("POST /v1/sync/conversations/read", { body: { ids: group } }),
+    );
     waiting = [...rest, ...waiting];
     yield* conversations;
   }

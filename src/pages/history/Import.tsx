@@ -23,8 +23,8 @@ const TABS = [
 ] as const;
 
 function HistoryTab({ wizard }: { wizard: ImportWizard }) {
-  const progress = importStore((state) => state.progress);
-  if (progress) return <RunningImport {...progress} />;
+  const { progress, isWaiting } = importStore();
+  if (progress) return <RunningImport {...progress} isWaiting={isWaiting} />;
   const { stage, vendor } = wizard;
   if (stage === "source" || !vendor) return <SourceStage wizard={wizard} />;
   const Stage = stage === "instructions" ? InstructionsStage : UploadStage;

@@ -1,13 +1,23 @@
 /** An import on its way, also for whoever comes back from another page. */
-import { Meter } from "#ui/index.ts";
+import { Meter, Notice } from "#ui/index.ts";
 import { PageIntro } from "../../../components/PageIntro.tsx";
 
-export function RunningImport({ vendor, done, total }: { vendor: string; done: number; total: number }) {
+interface RunningImportProps {
+  vendor: string;
+  done: number;
+  total: number;
+  isWaiting: boolean | undefined;
+}
+
+export function RunningImport({ vendor, done, total, isWaiting }: RunningImportProps) {
   return (
     <>
       <PageIntro title={`Adding your ${vendor} history`}>
         You can go on working on other pages. Keep this tab open until it is done.
       </PageIntro>
+      {isWaiting && (
+        <Notice>Corvane can't be reached. The import goes on as soon as it answers again.</Notice>
+      )}
       <Meter
         label="Adding your conversations"
         value={done}

@@ -4,16 +4,17 @@
  */
 import { create } from "zustand";
 import { localStore } from "#ui/helpers/storage.ts";
-import { failureStatus } from "../../../lib/api/errors.ts";
+import { persist } from "../../../lib/api/persist.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";
-import { fetchStoredConversation } from "../../../lib/history/stored.ts";
 import { uploadConversation } from "../../../lib/history/upload.ts";
 import { type MemoryVendor, saveVendorNotes } from "../../../lib/memory/vendorMemory.ts";
 import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
+import { type HistoryQuery, searchHistory } from "../api.ts";
+import { loadServiceList } from "../list/wholeList.ts";
 
 export interface ImportResult {
   imported: number;
@@ -26,13 +27,15 @@ export interface ImportResult {
 
 interface ImportState {
   progress?: { vendor: string; done: number; total: number } | undefined;
+  /** The service can't be reached. The import goes on by itself. */
+  isWaiting?: boolean;
   result?: ImportResult | undefined;
 }
 
 export const importStore = create<ImportState>()(() => ({}));
 export const clearImportResult = (): void => importStore.setState({ result: undefined });
 
-onSignOut(() => importStore.setState({ progress: undefined, result: undefined }));
+onSignOut(() => importStore.setState({ progress: undefined, isWaiting: false, result: undefined }));
 
 /** How many import pages are open: they show the end themselves. */
 let watchers = 0;
@@ -47,15 +50,6 @@ const BATCH = 10;
 
 const count = (number: number, noun: string) =>
   `${number.toLocaleString()} ${noun}${number === 1 ? "" : "s"}`;
-
-const isStored = (id: string): Promise<boolean> =>
-  fetchStoredConversation(id).then(
-    () => true,
-    (failure) => {
-      if (failureStatus(failure) === 404) return false;
-      throw failure;
-    },
-  );
 
 const NOTE_VENDORS = new Map<string, MemoryVendor>([["chatgpt", "openai"]]);
 
@@ -74,15 +68,25 @@ export async function runImport(
   const [tool = ""] = records.map((record) => record.tool);
   if (!userId || importStore.getState().progress) return;
   const isSignedIn = () => authStore.getState().user?.id === userId;
+  const patience = {
+    isWanted: isSignedIn,
+    onWait(isWaiting: boolean) {
+      if (isSignedIn() && importStore.getState().isWaiting !== isWaiting) importStore.setState({ isWaiting });
+    },
+  };
+  const search = (query: HistoryQuery) => persist(() => searchHistory(query), patience);
+  /** An account's own export brings back only what the account no longer has. */
+  const stored = isOwn
+    ? loadServiceList({}, isSignedIn, search).then(({ hits }) => new Set(hits.map(({ id }) => id)))
+    : undefined;
 
   /** False when the account has the conversation already. */
   const upload = async (record: ConversationRecord): Promise<boolean> => {
-    // An account's own export brings back only what the account no longer has.
-    if (isOwn && record.sourceId && (await isStored(record.sourceId))) return false;
+    if (record.sourceId && (await stored)?.has(record.sourceId)) return false;
     const conversationId = await deriveConversationId(record, userId);
     // Never into the account of whoever signs in next.
     if (!isSignedIn()) throw new Error("Signed out");
-    await uploadConversation(record, { conversationId });
+    await persist(() => uploadConversation(record, { conversationId }), patience);
     return true;
   };
   const releaseTab = holdTab();

@@ -1,6 +1,7 @@
 /** Deletes one conversation, or a selection of them in groups. A failed one stays listed and selected. */
 import { useState } from "react";
 import { announce, errorText, useConfirmDialog } from "#ui/index.ts";
+import { persist } from "../../../lib/api/persist.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { forgetConversations } from "../../../lib/history/keptAnswers.ts";
 import { removeUnsavedTurns } from "../../../lib/history/outbox.ts";
@@ -72,10 +73,11 @@ export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
     if (!confirmed) return false;
     setError("");
     const failed = new Set<string>();
+    const onWait = (isWaiting: boolean) => isWaiting && setDeletingMany("Waiting for the connection…");
     for (let at = 0; at < ids.length; at += DELETED_AT_ONCE) {
       setDeletingMany(`Deleting ${(ids.length - at).toLocaleString()}…`);
       const group = ids.slice(at, at + DELETED_AT_ONCE);
-      await deleteConversations(group).catch(() => {
+      await persist(() => deleteConversations(group), { onWait }).catch(() => {
         for (const id of group) failed.add(id);
       });
     }

@@ -20,21 +20,30 @@ function matchesQuery(item: PrivateListItem, query: HistoryQuery): boolean {
   );
 }
 
-/** Not complete when the service repeats itself. Ends early once `isWanted` says no. */
-export async function loadWholeList(
+/**
+ * As the service has it: titles that are encrypted end to end stay so. Not complete when the service repeats itself.
+ * Ends early once `isWanted` says no.
+ */
+export async function loadServiceList(
   query: HistoryQuery,
   isWanted = () => true,
+  search = searchHistory,
 ): Promise<{ hits: HistoryListItem[]; complete: boolean }> {
-  if (await opensPrivateList())
-    return { hits: (await loadPrivateList()).filter((item) => matchesQuery(item, query)), complete: true };
   const hits: HistoryListItem[] = [];
   const seen = new Set<string>();
   let cursor: string | undefined;
   do {
     if (cursor) seen.add(cursor);
-    const page = await searchHistory({ ...query, limit: PAGE, cursor });
+    const page = await search({ ...query, limit: PAGE, cursor });
     hits.push(...page.hits);
     cursor = page.cursor || undefined;
   } while (cursor && !seen.has(cursor) && isWanted());
   return { hits, complete: !cursor };
+}
+
+/** As `loadServiceList`, with titles that this browser can decrypt. */
+export async function loadWholeList(query: HistoryQuery, isWanted?: () => boolean) {
+  if (await opensPrivateList())
+    return { hits: (await loadPrivateList()).filter((item) => matchesQuery(item, query)), complete: true };
+  return loadServiceList(query, isWanted);
 }

@@ -1,5 +1,6 @@
 /** Takes the account out of Private mode. The key is forgotten only when nothing lies under it any more. */
 import { failureCode } from "../../../lib/api/errors.ts";
+import { persist } from "../../../lib/api/persist.ts";
 import { readInGroups } from "../../../lib/history/stored.ts";
 import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { saveLocalVault } from "../../../lib/vault/localVault.ts";
@@ -28,11 +29,10 @@ interface Encrypted {
 
 async function decryptConversation(conversation: Encrypted): Promise<void> {
   const plain = await decryptIfNeeded({ body: conversation.blob, encrypted: true });
-  await storeDecrypted(conversation, typeof plain === "string" ? plain : JSON.stringify(plain)).catch(
-    (failure) => {
-      if (!OVERTAKEN.includes(failureCode(failure) ?? "")) throw failure;
-    },
-  );
+  const blob = typeof plain === "string" ? plain : JSON.stringify(plain);
+  await persist(() => storeDecrypted(conversation, blob)).catch((failure) => {
+    if (!OVERTAKEN.includes(failureCode(failure) ?? "")) throw failure;
+  });
 }
 
 async function decryptAll(report: (progress: Progress) => void): Promise<void> {
@@ -53,7 +53,7 @@ async function decryptAll(report: (progress: Progress) => void): Promise<void> {
     const first = done + 1;
     return Promise.all(group.splice(0).map((conversation, at) => decrypt(conversation, first + at)));
   };
-  for await (const conversation of readInGroups(ids))
+  for await (const conversation of readInGroups(ids, persist))
     if (group.push(conversation) === STORED_AT_ONCE) await decryptGroup();
   await decryptGroup();
 }

@@ -1,0 +1,33 @@
+/**
+ * For work of many requests, such as an import: while the service starts anew or the connection is gone, the work waits.
+ * Otherwise all that is left would fail within seconds.
+ */
+import { failureCode, isConnectionFailure } from "./errors.ts";
+
+const PAUSE_MS = 2_000;
+/** A request that is too slow for the connection would be sent for ever. */
+const MOST_TIMEOUTS = 3;
+
+interface Patience {
+  /** Once it says no, the failure counts. */
+  isWanted?(): boolean;
+  /** Hears whether the work waits. */
+  onWait?(isWaiting: boolean): void;
+}
+
+export async function persist<Reply>(
+  send: () => Promise<Reply>,
+  { isWanted = () => true, onWait }: Patience = {},
+): Promise<Reply> {
+  for (let timeouts = 0; ; )
+    try {
+      const reply = await send();
+      onWait?.(false);
+      return reply;
+    } catch (failure) {
+      if (failureCode(failure) === "request_timeout") timeouts++;
+      if (!isConnectionFailure(failure) || timeouts === MOST_TIMEOUTS || !isWanted()) throw failure;
+      onWait?.(true);
+      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    }
+}
