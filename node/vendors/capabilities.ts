@@ -92,6 +92,8 @@ type Refused =
   | "json"
   /** The same of a certain schema. */
   | "schema"
+  /** Either, where tools are offered too. */
+  | "jsonWithTools"
   /** Any tool, but in OpenAI's newer form. */
   | "toolsInChat"
   | "gif"
@@ -110,6 +112,8 @@ const REFUSED: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Ref
   mistral: [[/^/, ["begunAnswer"]]],
   deepseek: [[/^/, ["schema"]]],
   perplexity: [[/^/, ["json", "schema"]]],
+  cohere: [[/^/, ["jsonWithTools"]]],
+  cerebras: [[/^/, ["jsonWithTools"]]],
   xai: [[/^/, ["gif", "webp"]]],
 };
 

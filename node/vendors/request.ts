@@ -75,13 +75,14 @@ function askForJson(question: Question): Question {
 function fitAnswerForm(question: Question, model: ModelRef): Question {
   const { answerForm, system } = question;
   if (!answerForm) return question;
-  if (!refuses(model, answerForm.schema ? "schema" : "json")) return askForJson(question);
+  const isRefused = question.tools.length > 0 && refuses(model, "jsonWithTools");
+  if (!isRefused && !refuses(model, answerForm.schema ? "schema" : "json")) return askForJson(question);
   const { name, schema } = answerForm;
   const wish = `Answer with one JSON value alone, without a code fence${schema ? `, of this schema: ${JSON.stringify(schema)}` : "."}`;
   return {
     ...question,
     system: [system, wish].filter(Boolean).join("\n\n"),
-    answerForm: refuses(model, "json") ? undefined : { name },
+    answerForm: isRefused || refuses(model, "json") ? undefined : { name },
   };
 }
 

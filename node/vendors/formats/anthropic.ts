@@ -71,9 +71,11 @@ function writeToolChoice({ toolChoice: choice, callsOneTool, tools }: Question) 
   return choice || single ? { type: choice ? "any" : "auto", ...single } : undefined;
 }
 
-/** What the vendor refuses in the schema of an answer. The model reads it in the description instead. */
-const UNCHECKED =
-  /^(?:minimum|maximum|exclusiveM(?:in|ax)imum|multipleOf|m(?:in|ax)(?:Length|Items|Properties)|pattern|uniqueItems)$/;
+/** What the vendor takes in the schema of an answer. The model reads the rest in the description. */
+const CHECKED = ["type", "enum", "const", "$ref", "description", "title", "required"];
+const CHECKED_FORMATS = /^(?:date-time|time|date|duration|email|hostname|uri|ipv[46]|uuid)$/;
+/** These say nothing that a model could keep to. */
+const UNSAID = ["$schema", "$id", "additionalProperties", "propertyOrdering"];
 
 /** The names of properties are no words of the schema. */
 const fitProperties = (properties: unknown) =>
@@ -81,18 +83,30 @@ const fitProperties = (properties: unknown) =>
     Object.entries(asRecord(properties)).map(([name, one]) => [name, fitSchema(asRecord(one))]),
   );
 
+function fitWord(word: string, value: unknown): [string, unknown] | undefined {
+  if (CHECKED.includes(word)) return [word, value];
+  if (["properties", "$defs", "definitions"].includes(word)) return [word, fitProperties(value)];
+  if (["anyOf", "oneOf", "allOf"].includes(word))
+    return [word === "oneOf" ? "anyOf" : word, records(value).map(fitSchema)];
+  if (word === "items") return [word, fitSchema(asRecord(value))];
+  const isChecked =
+    word === "format" ? CHECKED_FORMATS.test(asText(value)) : word === "minItems" && value === 1;
+  return isChecked ? [word, value] : undefined;
+}
+
 /** Every object must be closed to further properties. */
 function fitSchema(schema: Json): Json {
-  const dropped = Object.entries(schema).filter(([word]) => UNCHECKED.test(word));
-  const notes = dropped.map(([word, value]) => `${word}: ${JSON.stringify(value)}`).join(", ");
-  const kept = Object.entries(schema).flatMap(([word, value]): [string, unknown][] => {
-    if (UNCHECKED.test(word) || word === "$schema") return [];
-    if (["properties", "$defs", "definitions"].includes(word)) return [[word, fitProperties(value)]];
-    if (["anyOf", "allOf", "oneOf"].includes(word)) return [[word, records(value).map(fitSchema)]];
-    return [[word, word === "items" ? fitSchema(asRecord(value)) : value]];
-  });
+  const kept: Json = {};
+  const described: string[] = [];
+  for (const [word, value] of Object.entries(schema)) {
+    if (UNSAID.includes(word)) continue;
+    const [name, fitted] = fitWord(word, value) ?? [];
+    if (name) kept[name] = fitted;
+    else described.push(`${word}: ${JSON.stringify(value)}`);
+  }
+  const notes = described.join(", ");
   return {
-    ...Object.fromEntries(kept),
+    ...kept,
     ...((schema.type === "object" || schema.properties !== undefined) && { additionalProperties: false }),
     ...(notes && { description: [schema.description, `{${notes}}`].filter(Boolean).join(" ") }),
   };

@@ -229,6 +229,9 @@ const ANTHROPIC: Rules = function* ({ model, body }) {
   for (const schema of listSchemas(asRecord(asRecord(body.output_config).format).schema)) {
     if (schema.type === "object" && schema.additionalProperties !== false)
       yield invalid("output_config.format.schema: For 'object' type, 'additionalProperties' must be false");
+    for (const word of ["oneOf", "default", "propertyOrdering"])
+      if (Array.isArray(schema[word]) || typeof schema[word] === "string")
+        yield invalid(`output_config.format.schema: '${word}' is not supported`);
     if (typeof schema.minimum === "number")
       yield invalid("output_config.format.schema: For 'integer' type, property 'minimum' is not supported");
   }
@@ -320,6 +323,8 @@ const COHERE_FIELDS =
 const COHERE: Rules = function* ({ body }) {
   const unknown = Object.keys(body).find((field) => !COHERE_FIELDS.test(field));
   if (unknown) yield [`unknown field: parameter '${unknown}' is not a valid field`, "", 422];
+  if (has(body, "response_format") && has(body, "tools"))
+    yield ["invalid request: response_format is not supported with tools", ""];
   if (has(asRecord(body.response_format), "schema")) yield ["unknown field: parameter 'schema'", "", 422];
   if (has(body, "tool_choice") && !["REQUIRED", "NONE"].includes(String(body.tool_choice)))
     yield [`invalid tool_choice: must be one of "REQUIRED", "NONE"`, "", 422];
@@ -377,7 +382,13 @@ const GROQ: Rules = function* ({ body }) {
         yield [`'messages.${at}' : property '${field}' is unsupported`, "invalid_request_error"];
 };
 
+const CEREBRAS: Rules = function* ({ body }) {
+  if (has(body, "response_format") && has(body, "tools"))
+    yield ['"tools" is incompatible with "response_format"', "wrong_request_format"];
+};
+
 const RULES: Partial<Record<VendorId, Rules>> = {
+  cerebras: CEREBRAS,
   groq: GROQ,
   openai: OPENAI,
   deepseek: DEEPSEEK,

@@ -343,17 +343,25 @@ test.each(KEYED)("%s answers in the form of a schema", async (vendor) => {
   const schema = {
     type: "object",
     properties: {
-      count: { type: "integer", minimum: 1 },
+      count: { type: "integer", format: "int32", minimum: 1 },
+      home: { oneOf: [{ type: "string", default: "lake" }, { type: "null" }] },
       birds: { type: "array", items: { type: "object", properties: { minimum: { type: "string" } } } },
     },
+    propertyOrdering: ["count", "home", "birds"],
     required: ["count"],
   };
   const response_format = { type: "json_schema", json_schema: { name: "geese", schema } };
   vendors.answerNext('{"count":12}');
   const reply = await askInChatForm(`${vendor}:${modelOf(vendor)}`, { response_format });
   expect(at(reply, "choices", 0, "message", "content")).toBe('{"count":12}');
-  // Two vendors can't be held to a schema, so their models are told it.
-  expect(vendors.questions[0]?.raw.replaceAll("\\", "")).toContain('"birds":{"type":"array"');
+  // Two vendors can't be held to a schema, so their models are told it. Others can't where tools are offered.
+  if (vendor !== "perplexity") {
+    const tools = [{ type: "function", function: { name: TOOL.name } }];
+    vendors.answerNext('{"count":12}');
+    await askInChatForm(`${vendor}:${modelOf(vendor)}`, { response_format, tools });
+  }
+  for (const { raw } of vendors.questions)
+    expect(raw.replaceAll("\\", "")).toContain('"birds":{"type":"array"');
 });
 
 test.each(["gpt-5.4", "claude-sonnet-5-5"])(

@@ -37,7 +37,10 @@ export function speaks(candidate: KeyedCandidate, form: Form, body: Json): boole
   const isForced = /^(?:any|tool)$/.test(String(asRecord(body.tool_choice).type));
   if (form === "messages" && isForced && refuses(model, "forcedTool")) return false;
   if (form !== "chat") return true;
-  if (asRecord(body.response_format).type === "json_schema" && refuses(model, "schema")) return false;
+  const { type } = asRecord(body.response_format);
+  if (type === "json_schema" && refuses(model, "schema")) return false;
+  if (/^json/.test(asText(type)) && records(body.tools).length > 0 && refuses(model, "jsonWithTools"))
+    return false;
   // It refuses more of what another vendor's models may have read and answered.
   if (model.vendor === "mistral" && !takesMessages(model, records(body.messages))) return false;
   if (model.vendor !== "openai") return true;
