@@ -25,6 +25,7 @@ test("the personal vault comes with the identity, once", async () => {
       kind: "personal",
       deviceCount: 1,
       sizeBytes: expect.any(Number),
+      maxSizeBytes: expect.any(Number),
       keyHolders: [{ deviceId, label: "Laptop" }],
     },
   ]);

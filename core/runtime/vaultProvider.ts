@@ -14,18 +14,20 @@ export interface BridgeVault {
   kind: VaultKind;
   deviceCount: number;
   sizeBytes: number;
+  maxSizeBytes: number;
   keyHolders: { deviceId: string; label: string }[];
   lastSyncAt?: string;
 }
 
 export function toBridgeVault(vault: VaultSummary): BridgeVault {
-  const { vaultId, name, kind, deviceCount, sizeBytes, keyHolders, lastSyncAt } = vault;
+  const { vaultId, name, kind, deviceCount, sizeBytes, maxSizeBytes, keyHolders, lastSyncAt } = vault;
   return {
     vaultId,
     name,
     kind,
     deviceCount,
     sizeBytes,
+    maxSizeBytes,
     keyHolders: keyHolders.map(({ deviceId, label }) => ({ deviceId, label })),
     ...(lastSyncAt !== undefined && { lastSyncAt }),
   };

@@ -142,6 +142,8 @@ export interface VaultSummary {
   deviceCount: number;
   keyHolders: { deviceId: string; label: string; addedAt: number }[];
   sizeBytes: number;
+  /** A larger one can be read here, and neither paired nor exported. It goes by this computer's memory. */
+  maxSizeBytes: number;
   bundleCount: number;
   /** ISO 8601; only when a change from another device was ever taken in. */
   lastSyncAt?: string;

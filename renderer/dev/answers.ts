@@ -331,6 +331,7 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
           kind: "personal",
           deviceCount: 2,
           sizeBytes: 50_540_000,
+          maxSizeBytes: 1_900_000_000,
           keyHolders: [
             { deviceId: "d1", label: "Drawing office" },
             { deviceId: "d2", label: "Travel laptop" },
@@ -343,6 +344,7 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
           kind: "team",
           deviceCount: 3,
           sizeBytes: 1536,
+          maxSizeBytes: 1_900_000_000,
           keyHolders: [{ deviceId: "d1", label: "Drawing office" }],
         },
       ],

@@ -9,6 +9,8 @@ const vaultSummary = object({
   kind: literal("personal", "team", "share"),
   deviceCount: number(),
   sizeBytes: number(),
+  /** From that size on this device can neither pair nor export it. */
+  maxSizeBytes: number(),
   keyHolders: array(device),
   lastSyncAt: optional(text()),
 });

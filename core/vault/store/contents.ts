@@ -93,6 +93,7 @@ export function createContentOperations({
           deviceCount: holders.length,
           keyHolders: holders.map(({ id, label, addedAt }) => ({ deviceId: id, label, addedAt })),
           sizeBytes: outline.sizeBytes,
+          maxSizeBytes: files.maxWholeBytes,
           bundleCount: outline.bundleIds.length,
           ...(lastSyncAt !== undefined && { lastSyncAt }),
           ...(removedAt !== undefined && removedAt >= (lastSyncAt ?? "") && { removed: true as const }),

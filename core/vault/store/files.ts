@@ -145,6 +145,7 @@ export function createVaultFiles({
   return {
     path,
     maxIndexBytes,
+    maxWholeBytes,
     read,
     readEntries: async (vaultId: string): Promise<VaultEnvelope> => ({
       ...(await read(vaultId, 0)),

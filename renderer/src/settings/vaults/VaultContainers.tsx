@@ -17,7 +17,7 @@ const CONTAINER_KIND_LABELS: Record<string, string> = {
 };
 
 /** Texts alone take many years to get there. */
-const NEARLY_FULL_BYTES = 1.5e9;
+const NEARLY_FULL = 0.75;
 
 const EXPORTS = [
   {
@@ -75,11 +75,11 @@ export function VaultContainers() {
               ],
             ]}
           />
-          {vault.sizeBytes > NEARLY_FULL_BYTES && (
+          {vault.sizeBytes > vault.maxSizeBytes * NEARLY_FULL && (
             <AlertLine>
-              From about 2 GB on, a container can be neither paired nor exported here. “Export” on the Memory
-              page still saves all conversations: use that one, and then remove old conversations there, on
-              each of your devices.
+              From about {formatSize(vault.maxSizeBytes, "gigabytes")} on, this computer's memory is too small
+              to pair or export a container. “Export” on the Memory page still saves all conversations: use
+              that one, and then remove old conversations there, on each of your devices.
             </AlertLine>
           )}
           {vault.kind === "team" && <ContainerMembers vaultId={vault.vaultId} name={vault.name} />}
