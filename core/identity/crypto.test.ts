@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import {
+  describePhraseFault,
   generateMnemonic,
   identityFromMnemonic,
   isValidMnemonic,
@@ -43,6 +44,17 @@ test("a phrase is 24 listed words with one space between them", () => {
     expect(isValidMnemonic(bad), String(bad)).toBe(false);
     expect(() => identityFromMnemonic(bad as string)).toThrow("Invalid mnemonic phrase");
   }
+});
+
+const known = repeat("abandon", "art").split(" ");
+test.each([
+  ["a missing word", known.slice(1), "It has 24 words, and 23 were typed."],
+  ["a misspelled word", known.with(5, "abandom"), "Check the spelling of word 6."],
+  ["several", known.with(0, "x").with(2, "y").concat("zoo"), /25 were typed\. .* words 1 and 3\.$/],
+  ["another text", "der rasche braune Fuchs springt weit weg".split(" "), /7 were typed\. \d of the words/],
+  ["two words that changed places", known.toReversed(), /^Each word exists, but not in this order/],
+])("a typed phrase with %s is told what to look at", (_, words, said) => {
+  expect(describePhraseFault(words.join(" "))).toMatch(said);
 });
 
 test("a signature holds for its text and key only", () => {

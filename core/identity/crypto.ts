@@ -17,6 +17,7 @@ import {
 export { verifySignature } from "#node/sodium.ts";
 
 const WORDS = 24;
+const MOST_NAMED = 5;
 
 export const generateMnemonic = (): string =>
   withSecrets((keep) => entropyToMnemonic(keep(randomBytes(32)), wordlist));
@@ -28,6 +29,22 @@ export const isValidMnemonic = (candidate: unknown): candidate is string =>
   typeof candidate === "string" &&
   normalisePhrase(candidate).split(" ").length === WORDS &&
   validateMnemonic(candidate, wordlist);
+
+/** Words are named by their place alone: they are a secret, and what is said here may be logged. */
+export function describePhraseFault(phrase: unknown): string {
+  const words = normalisePhrase(String(phrase)).split(" ").filter(Boolean);
+  const unknown = words.flatMap((word, at) => (wordlist.includes(word) ? [] : [at + 1]));
+  const faults: string[] = [];
+  if (words.length !== WORDS) faults.push(`It has ${WORDS} words, and ${words.length} were typed.`);
+  if (unknown.length > MOST_NAMED) faults.push(`${unknown.length} of the words occur in no recovery phrase.`);
+  else if (unknown.length > 0) {
+    const places = new Intl.ListFormat("en").format(unknown.map(String));
+    faults.push(`Check the spelling of ${unknown.length === 1 ? "word" : "words"} ${places}.`);
+  }
+  if (faults.length === 0)
+    faults.push("Each word exists, but not in this order: compare them with what you wrote down.");
+  return faults.join(" ");
+}
 
 export function identityFromMnemonic(mnemonic: string): { publicKey: string; secretKey: string } {
   if (!isValidMnemonic(mnemonic)) throw new Error("Invalid mnemonic phrase");

@@ -106,7 +106,9 @@ describe("restoring", () => {
     const identity = open();
     await expect(
       identity.restoreFromRecoveryPhrase({ candidateRecoveryPhrase: ` ${phrase}` }),
-    ).rejects.toEqual(refused("INVALID_RECOVERY_PHRASE", "That recovery phrase is not valid."));
+    ).rejects.toEqual(
+      refused("INVALID_RECOVERY_PHRASE", expect.stringMatching(/^That recovery phrase is not valid\. /)),
+    );
     // Copied from a web page, with no-break spaces.
     const pasted = { candidateRecoveryPhrase: phrase.replaceAll(" ", "\u00a0") };
     expect(await identity.restoreFromRecoveryPhrase(pasted)).toEqual(elsewhere);

@@ -10,6 +10,7 @@ import { recoveryKeysFromIdentity } from "../vault/crypto.ts";
 import { createDeviceAttestationClaim } from "./attestation.ts";
 import { type AttestationClient, createUnavailableApiClient } from "./corvaneApiClient.ts";
 import {
+  describePhraseFault,
   generateMnemonic,
   identityFromMnemonic,
   isValidMnemonic,
@@ -39,8 +40,11 @@ const isBackedUp = ({ recoveryPhraseBackedUp, accountType }: IdentityState) =>
 const wordsOf = (phrase: string | null) =>
   isValidMnemonic(phrase) ? normalisePhrase(phrase).split(" ") : undefined;
 
-const invalidPhrase = () =>
-  new IdentityError("INVALID_RECOVERY_PHRASE", "That recovery phrase is not valid.");
+const invalidPhrase = (phrase: unknown) =>
+  new IdentityError(
+    "INVALID_RECOVERY_PHRASE",
+    `That recovery phrase is not valid. ${describePhraseFault(phrase)}`,
+  );
 
 export interface IdentityStoreOptions {
   keystore?: Keystore;
@@ -319,9 +323,7 @@ export function createIdentityStore({
 
     restoreFromRecoveryPhrase: ({ candidateRecoveryPhrase }) =>
       change(async () => {
-        if (!isValidMnemonic(candidateRecoveryPhrase)) {
-          throw invalidPhrase();
-        }
+        if (!isValidMnemonic(candidateRecoveryPhrase)) throw invalidPhrase(candidateRecoveryPhrase);
         if (!(await canRestore())) {
           throw new IdentityError(
             "ALREADY_CONFIGURED",
@@ -341,7 +343,7 @@ export function createIdentityStore({
 
     async getRecoveryKeys(phrase) {
       if (phrase !== undefined) {
-        if (!isValidMnemonic(phrase)) throw invalidPhrase();
+        if (!isValidMnemonic(phrase)) throw invalidPhrase(phrase);
         const { publicKey, secretKey } = identityFromMnemonic(normalisePhrase(phrase));
         return recoveryKeysFromIdentity(publicKey, secretKey);
       }
