@@ -13,9 +13,12 @@ import type { LoadWsp3 } from "./loader.ts";
 import type { Endpoint } from "./node.ts";
 
 const BEACON_INTERVAL_MS = 5_000;
-/** A tag fits for three quarters of an hour, so in these steps every clock is found that is wrong by up to a day. */
+/** A tag fits for three quarters of an hour, so in these steps every clock is found that is wrong by up to a year. */
 const STEP_MS = 45 * 60_000;
-const WRONG_BY = Array.from({ length: 32 }, (_, at) => (at + 1) * STEP_MS).flatMap((ms) => [ms, -ms]);
+const WRONG_BY = Array.from({ length: 365 * 32 }, (_, at) => (at + 1) * STEP_MS).flatMap((ms) => [ms, -ms]);
+/** Up to a day is looked for at each beacon; the rest of the year in turns, which takes ten minutes. */
+const WRONG_BY_A_DAY = 64;
+const FURTHER_AT_ONCE = 192;
 /** Anybody can send a beacon that fits nothing, and the search for its time takes a while. */
 const CLOCK_CHECK_MS = 1_000;
 const BROADCAST: Endpoint = { host: "255.255.255.255", port: DISCOVERY_PORT };
@@ -34,7 +37,7 @@ export interface LanDiscoveryOptions {
   readonly targets?: readonly Endpoint[];
   readonly advertisePort: () => number;
   readonly onPeer: (endpoint: Endpoint) => void;
-  /** A device of this identity is there, and its clock or this one's is wrong. */
+  /** A device of this identity is there, and its clock or this one's is wrong. It is reported to `onPeer` too. */
   readonly onWrongClock?: () => void;
   readonly intervalMs?: number;
 }
@@ -85,16 +88,33 @@ export async function startLanDiscovery({
   }
 
   let clockCheckedAt = Number.NEGATIVE_INFINITY;
-  function checkClock(tag: Buffer): void {
-    if (performance.now() - clockCheckedAt < CLOCK_CHECK_MS) return;
+  let lastWrongBy = 0;
+  let further = WRONG_BY_A_DAY;
+  /** Whether it is a beacon of this identity, of another time. */
+  function isFromAnotherTime(tag: Buffer): boolean {
+    const matchesAt = (ms: number) => matchRotatingLanTag(tag, [{ beaconKey }], Date.now() + ms);
+    // Where both clocks stand within a quarter of an hour shifts what the nearest step fits.
+    if ([0, STEP_MS / 3, -STEP_MS / 3].some((ms) => matchesAt(lastWrongBy + ms))) return true;
+    if (performance.now() - clockCheckedAt < CLOCK_CHECK_MS) return false;
     clockCheckedAt = performance.now();
-    if (WRONG_BY.some((ms) => matchRotatingLanTag(tag, [{ beaconKey }], Date.now() + ms))) onWrongClock();
+    const tried = [
+      ...WRONG_BY.slice(0, WRONG_BY_A_DAY),
+      ...WRONG_BY.slice(further, further + FURTHER_AT_ONCE),
+    ];
+    further += FURTHER_AT_ONCE;
+    if (further >= WRONG_BY.length) further = WRONG_BY_A_DAY;
+    const found = tried.find(matchesAt);
+    lastWrongBy = found ?? lastWrongBy;
+    return found !== undefined;
   }
 
   socket.on("message", (datagram, { address }) => {
     const beacon = readBeacon(datagram);
     if (!beacon) return;
-    if (!matchRotatingLanTag(beacon.tag, [{ beaconKey }])) return checkClock(beacon.tag);
+    if (!matchRotatingLanTag(beacon.tag, [{ beaconKey }])) {
+      if (!isFromAnotherTime(beacon.tag)) return;
+      onWrongClock();
+    }
     const isLoopback = address === "127.0.0.1" || address === "::1";
     if (isLoopback && beacon.port === advertisePort()) return;
     onPeer({ host: address, port: beacon.port });

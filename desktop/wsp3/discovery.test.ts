@@ -66,8 +66,9 @@ test.each([
   ["half an hour ahead", 0.5, true],
   ["two hours behind", -2, true],
   ["in another time zone by its own account", 9, true],
+  ["four days ahead", 96, true],
   ["somebody else's", 2, false],
-])("a beacon that is %s is told from silence", async (_, hours, isOwn) => {
+])("a beacon that is %s still leads to its device, and the clock is noticed", async (_, hours, isOwn) => {
   const beaconKey = await beaconKeyFromIdentity(createTestIdentity());
   const listening = await open(beaconKey, 7_000);
   const key = isOwn ? beaconKey : await beaconKeyFromIdentity(createTestIdentity());
@@ -78,6 +79,6 @@ test.each([
   socket.send(JSON.stringify({ t: t.toString("hex"), p: 1 }), listening.port, host);
   const targets = [{ host, port: listening.port }];
   await open(beaconKey, 7_002, targets);
-  await expect.poll(() => listening.found.length).toBe(1);
+  await expect.poll(() => listening.found.map(({ port }) => port)).toEqual(isOwn ? [1, 7_002] : [7_002]);
   expect(listening.onWrongClock).toHaveBeenCalledTimes(isOwn ? 1 : 0);
 });
