@@ -188,7 +188,10 @@ test("a device that never answered is marked in time, and so is one whose comput
   ];
   expect(await doubts()).toEqual([...early, ["never", undefined]]);
   vi.setSystemTime(Date.now() + 11 * 60_000);
-  expect(await doubts()).toEqual([...early, ["never", "unanswered"]]);
+  // The approval alone does not say that the vaults arrived.
+  expect(await doubts()).toEqual([...early.slice(0, 2), [again.id, "unanswered"], ["never", "unanswered"]]);
+  await again.engine.syncNow();
+  await settled(doubts).toEqual([...early, ["never", "unanswered"]]);
   await desk.engine.revokeDevice({ deviceId: lost.id });
   await desk.engine.revokeDevice({ deviceId: "never" });
   expect((await desk.engine.listDevices()).devices.map(({ label }) => label)).toEqual([

@@ -5,7 +5,7 @@ import { log } from "#node/log.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import type { VaultStore, VaultSummary } from "../vault/types.ts";
-import { PairingError } from "./errors.ts";
+import { NONE_REACHED, PairingError } from "./errors.ts";
 import { nameDevice } from "./ownDevices.ts";
 import { createPairing, formatPairingCode } from "./pairing.ts";
 import { gatherLeftoverVaults } from "./personalVault.ts";
@@ -17,6 +17,8 @@ type Device = Result<"sync.listDevices">["devices"][number];
 const INTERVAL_MS = 30_000;
 /** Devices that are on find each other within seconds. Whoever takes longer than this may be off, or gone. */
 const TIME_TO_ANSWER_MS = 10 * 60_000;
+/** Being let in counts as an answer. A device that took its vaults in then goes on to speak for longer than this. */
+const JOINING_MS = INTERVAL_MS;
 const ALONE_INTERVAL_MS = 5 * 60_000;
 /** A device that is connected but can't open its vault answers no pass. After this long it is not in step. */
 const SILENCE_MS = 3 * INTERVAL_MS;
@@ -217,16 +219,19 @@ export function createSyncEngine({
         const heardUntil = Math.max(addedAt, Date.parse(lastSeenAt ?? "") || 0);
         const isReplaced = holders.some((other) => other.label === label && other.addedAt > heardUntil);
         const hadTime = now() - Math.max(addedAt, joinedAt) > TIME_TO_ANSWER_MS;
-        const isSilent = lastSeenAt === undefined && hadTime;
+        const isSilent = heardUntil - addedAt <= JOINING_MS && hadTime;
         const doubt: Device["doubt"] = isReplaced ? "replaced" : isSilent ? "unanswered" : undefined;
         return { deviceId, label: name, ...(lastSeenAt && { lastSeenAt }), ...(doubt && { doubt }) };
       });
+      const reachable = transport.peers();
+      const isReached = devices.some(({ deviceId }) => reachable.includes(deviceId));
       // Another device may have let it in meanwhile.
       const isIn = ({ deviceId, receivedAt }: ReturnType<typeof pairing.openRequests>[number]) =>
         holders.some((one) => one.deviceId === deviceId && one.addedAt >= receivedAt);
       const asking = pairing.openRequests().findLast((request) => !isIn(request));
       return {
         devices,
+        ...(devices.length > 1 && !isReached && { unreached: NONE_REACHED }),
         ...(asking && { asking: asking.label }),
         ...(asking?.clocksDiffer && { clocksDiffer: true }),
         ...(copyOf !== undefined && devices.length < 2 && { isCopy: true }),

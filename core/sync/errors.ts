@@ -9,11 +9,16 @@ export class PairingError extends CodedError {
 export const DISCOVERY_PORT = 47_474;
 export const PEER_PORT = 47_475;
 
+const FIREWALL = `that no firewall blocks the UDP ports ${DISCOVERY_PORT} and ${PEER_PORT}`;
+
 export const unreachable = () =>
   new CodedError(
     "TRANSPORT_UNAVAILABLE",
-    `Devices cannot find each other yet: no other device of yours could be reached on this network. Check that Corvane is open on both, that both have the same recovery phrase and the right time, and that no firewall blocks the UDP ports ${DISCOVERY_PORT} and ${PEER_PORT}.`,
+    `Devices cannot find each other yet: no other device of yours could be reached on this network. Check that Corvane is open on both, that both have the same recovery phrase and the right time, and ${FIREWALL}.`,
   );
+
+/** For devices that are paired already, of which the others may just be off. */
+export const NONE_REACHED = `None of your other devices can be reached now. If one of them is on, check that Corvane is open there, that both are on the same network, and ${FIREWALL}.`;
 
 export const clocksDiffer = () =>
   new CodedError(

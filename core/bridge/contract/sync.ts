@@ -15,10 +15,12 @@ export const sync = {
             deviceId: text(1),
             label: text(1),
             lastSeenAt: optional(text()),
-            /** It has never answered this device, or not since another one of its name joined. */
+            /** It has not answered this device since it joined, or since another one of its name did. */
             doubt: optional(literal("unanswered", "replaced")),
           }),
         ),
+        /** What to check where none of the others is connected. */
+        unreached: optional(text()),
         /** A device that waits for its code to be typed here. */
         asking: optional(text()),
         /** Its clock and this one's are too far apart for that. */

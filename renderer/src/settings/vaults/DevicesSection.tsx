@@ -20,7 +20,8 @@ const CODE_LENGTH = 8;
 
 /** Why a device may be one that no longer exists. */
 const DOUBTS = {
-  unanswered: "It has not answered this computer yet. If it never will, remove it.",
+  unanswered:
+    "It has not answered this computer since it joined. If it is on and your conversations are missing there, show a pairing code on it and type it here. If it no longer exists, remove it.",
   replaced:
     "Another device of this name joined later, and this one has not answered since. If it is the same computer, remove this entry.",
 };
@@ -122,6 +123,9 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
           </li>
         ))}
       </ul>
+      {devices.data?.unreached && !devices.error && !status.removed && (
+        <p role="status">{devices.data.unreached}</p>
+      )}
       <p className="note">{REMOVAL_NOTE}</p>
       <p className="note">{GIVE_AWAY_NOTE}</p>
       {blocked && <StatusLine>Back up your recovery phrase before adding another device.</StatusLine>}
