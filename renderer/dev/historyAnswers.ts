@@ -18,6 +18,7 @@ const row = (
   ({
     ...{ id, tool, source, title, excerpt, scope: "personal", tier: "hot", messageCount: 4 },
     timestamp: Date.now() - daysAgo * DAY_MS,
+    ...(tool === "corvane-desktop" && source === "local" ? { shared: true } : {}),
     ...(id === "h2" ? { projectId: "3f9c12ab7e41" } : {}),
   }) as Summary;
 

@@ -72,6 +72,8 @@ const conversation = {
   excerpt: text(0, 280),
   messageCount: number(),
   projectId: optional(text(1, 64)),
+  /** It lies in the vault, which paired devices keep equal. */
+  shared: optional(boolean()),
 };
 
 export const historySummary = object(conversation);

@@ -69,6 +69,25 @@ test("a private conversation says so when one of its messages is cut", async () 
     checkRemovable: async () => undefined,
     remove: async () => 0,
     privateConversations: async () => [{ id: "private:s", messages }] as never,
+    listShared: async () => new Set(),
   });
   expect((await history.get({ id: "private:s" })).conversation.truncated).toBe(true);
+});
+
+test("an imported conversation of the window's own kind is not taken for one that devices share", async () => {
+  const [said, imported] = ["corvane-desktop:said", "corvane-desktop:imported"];
+  const conversations = [said, imported].map((id) => ({ id, tool: "corvane-desktop", messages: [] }));
+  const { client } = createTestClient({
+    LIST_CONVERSATIONS: { conversations },
+    GET_CONVERSATION: { conversation: conversations[1] },
+  });
+  const history = createConversationHistoryProvider(client, {
+    checkRemovable: async () => undefined,
+    remove: async () => 0,
+    privateConversations: async () => [],
+    listShared: async () => new Set([said]),
+  });
+  const sharedIds = (await history.list({})).conversations.filter(({ shared }) => shared).map(({ id }) => id);
+  expect(sharedIds).toEqual([said]);
+  expect((await history.get({ id: imported })).conversation.shared).toBeUndefined();
 });

@@ -1,6 +1,6 @@
 /** The daemon's local history of conversations, in bounded summaries or one bounded conversation. */
 
-import { CONVERSATION_DELETED } from "#common/desktopChats.ts";
+import { CONVERSATION_DELETED, RECORDING_TOOL } from "#common/desktopChats.ts";
 import { asRecord } from "#common/normalise.ts";
 import { historyDetail, historySummary } from "../../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
@@ -45,11 +45,19 @@ const isBehind = (one: Place, other: Place) =>
 
 export function createConversationHistoryProvider(
   client: IpcClient = createDriftwellIpcClient(),
-  sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations">,
+  sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations" | "listShared">,
 ): Provider<"history", "list" | "search" | "get" | "retract" | "upload"> {
   /** A vault that can't be opened hides no other conversation: the answer is then undefined. */
   const readPrivate = async () =>
     sharedHistory ? sharedHistory.privateConversations().catch(() => undefined) : [];
+
+  /** Marks those that paired devices get too. A vault that can't be opened now holds most of the window's own. */
+  async function markShared<Item extends { id: string; tool: string }>(items: Item[]): Promise<Item[]> {
+    if (!sharedHistory) return items;
+    const shared = await sharedHistory.listShared().catch(() => undefined);
+    const isShared = ({ id, tool }: Item) => shared?.has(id) ?? tool === RECORDING_TOOL;
+    return items.map((item) => (isShared(item) ? { ...item, shared: true } : item));
+  }
 
   async function withPrivate(
     { conversations, total, tools }: Page,
@@ -68,7 +76,11 @@ export function createConversationHistoryProvider(
     const all = [...conversations, ...own.filter((one) => !after || isBehind(one, after))].sort((a, b) =>
       isBehind(a, b) ? 1 : -1,
     );
-    return { conversations: all.slice(0, limit), total: total + own.length, ...known };
+    return {
+      conversations: await markShared(all.slice(0, limit)),
+      total: total + own.length,
+      ...known,
+    };
   }
 
   return {
@@ -85,14 +97,14 @@ export function createConversationHistoryProvider(
         isCutHere && payload.newest
           ? { ...own, messages: own.messages.slice(-MAX_MESSAGES), truncated: true }
           : (own ?? (await read()).conversation);
-      return {
-        conversation: readShape(historyDetail, conversation, {
-          ...SUMMARY,
-          messages: { role: "unknown" },
-          truncated: (truncated, { messages }) =>
-            truncated === true || (Array.isArray(messages) && isCut(messages)),
-        }),
-      };
+      const detail = readShape(historyDetail, conversation, {
+        ...SUMMARY,
+        messages: { role: "unknown" },
+        truncated: (truncated, { messages }) =>
+          truncated === true || (Array.isArray(messages) && isCut(messages)),
+      });
+      const [marked = detail] = await markShared([detail]);
+      return { conversation: marked };
     },
     async upload() {
       await client.request("UPLOAD_CONVERSATIONS", {}, UPLOAD_TIMEOUT_MS);

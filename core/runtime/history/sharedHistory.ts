@@ -50,6 +50,8 @@ export interface SharedHistory extends TurnKeeper {
    */
   remove(which: Selection): Promise<number>;
   privateConversations(): Promise<PrivateConversation[]>;
+  /** The ids under which the history lists what lies in the vault. One of the same tool may have been imported. */
+  listShared(): Promise<Set<string>>;
   /** Takes in an exported vault. Undefined for another kind of file. */
   restoreExport(
     path: string,
@@ -253,6 +255,12 @@ export function createSharedHistory({
       inTurn(async () => {
         const vaultId = await personalVault();
         return vaultId ? conversationsOf((await readTurns(vaultId)).filter(isPrivate), conversationOf) : [];
+      }),
+
+    listShared: () =>
+      inTurn(async () => {
+        const vaultId = await personalVault();
+        return new Set(vaultId ? (await readTurns(vaultId)).map(conversationOf) : []);
       }),
 
     restoreExport: (path, candidateRecoveryPhrase) =>

@@ -29,8 +29,8 @@ export function ConversationPage({ conversation, isPaired, onContinue, onRemove 
         </p>
         <h2 className="title">{title}</h2>
         <p className="note">
-          {/* The scope "private" says who may see it, and would be taken for the encrypted chat mode. */}
-          {formatDateTime(timestamp)} · {scope === "private" ? "not shared" : scope} ·{" "}
+          {/* The scope "private" says which people may see it, and would be taken for the encrypted chat mode. */}
+          {formatDateTime(timestamp)} · {scope === "private" ? "only for you" : scope} ·{" "}
           {pluralize(messageCount, "message")}
           {project && ` · project ${project}`}
         </p>

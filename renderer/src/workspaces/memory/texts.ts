@@ -1,6 +1,4 @@
 /** What the history says about a conversation. */
-import { RECORDING_TOOL } from "#common/desktopChats.ts";
-
 const HISTORY_SOURCE_LABELS: Record<string, string> = { capture: "Live capture", cloud: "Synced" };
 
 /** Making a format takes far longer than using it, and a list has a time in every row. */
@@ -12,9 +10,12 @@ const createFormats = () => ({
 let formats = createFormats();
 
 /** Paired devices share the window's own chats; what was captured or imported stays where it is. */
-export function placeLabel({ source, tool }: { source: string; tool: string }, isPaired: boolean): string {
+export function placeLabel(
+  { source, shared }: { source: string; shared?: boolean },
+  isPaired: boolean,
+): string {
   if (isPaired && source !== "cloud") {
-    if (tool === RECORDING_TOOL) return "Shared with your devices";
+    if (shared) return "Shared with your devices";
     if (source !== "capture") return "Only on this device";
   }
   return HISTORY_SOURCE_LABELS[source] ?? "On this device";
