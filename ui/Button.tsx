@@ -1,5 +1,5 @@
 /** The button. Its variant says what pressing does: "send" is for actions by which something leaves the machine. */
-import type { ComponentProps } from "react";
+import type { ComponentProps, MouseEvent } from "react";
 import { cx } from "./helpers/cx.ts";
 
 export type ButtonVariant = "plain" | "primary" | "send" | "quiet" | "danger" | "danger-now";
@@ -7,8 +7,14 @@ export type ButtonVariant = "plain" | "primary" | "send" | "quiet" | "danger" | 
 export interface ButtonProps extends ComponentProps<"button"> {
   variant?: ButtonVariant;
   small?: boolean;
-  /** While this is a text, the button is disabled and shows it: "Saving…". */
+  /** While this is a text, the button shows it, "Saving…", and ignores presses. It keeps the focus, if it has it. */
   busy?: string | false | null;
+}
+
+/** As with a disabled button, nothing around it hears the press, and Enter in a field doesn't send its form. */
+function ignorePress(event: MouseEvent): void {
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 export function Button({
@@ -18,6 +24,7 @@ export function Button({
   disabled,
   className,
   children,
+  onClick,
   ...rest
 }: ButtonProps) {
   return (
@@ -25,8 +32,9 @@ export function Button({
       type="button"
       {...rest}
       className={cx("button", variant !== "plain" && `button--${variant}`, small && "button--s", className)}
-      disabled={disabled || Boolean(busy)}
-      aria-busy={busy ? true : undefined}
+      disabled={!busy && disabled}
+      {...(busy && { "aria-busy": true, "aria-disabled": true })}
+      onClick={busy ? ignorePress : onClick}
     >
       {busy || children}
     </button>

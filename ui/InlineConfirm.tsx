@@ -76,7 +76,7 @@ export function InlineConfirm({
   const cancelOnEscape = (event: KeyboardEvent) => {
     if (event.key !== "Escape") return;
     event.stopPropagation();
-    setOpen(false);
+    if (!busy) setOpen(false);
   };
 
   if (!open)

@@ -1,8 +1,9 @@
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, type SyntheticEvent, useState } from "react";
 import { expect, it, vi } from "vitest";
 import {
+  Button,
   type Column,
   CopyButton,
   DataTable,
@@ -53,6 +54,32 @@ it("InlineConfirm acts only on the second step, and the focus follows", async ()
   await userEvent.keyboard("{Enter}{Shift>}{Tab}{/Shift}{Enter}");
   expect(onConfirm).toHaveBeenCalledOnce();
   await screen.findByText("Delete");
+});
+
+const SaveRow = ({ busy, press }: { busy?: string; press(event: SyntheticEvent): void }) => (
+  // biome-ignore lint/a11y/noStaticElementInteractions: as a row of a list that can be clicked
+  // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+  <div onClick={press}>
+    <form onSubmit={press}>
+      <Button type="submit" busy={busy} disabled={Boolean(busy)} onClick={press}>
+        Save
+      </Button>
+    </form>
+  </div>
+);
+
+it("a busy button keeps the focus and ignores presses, for its form and its row as well", () => {
+  const press = vi.fn((event: { preventDefault(): void }) => event.preventDefault());
+  const { rerender } = render(<SaveRow press={press} />);
+  screen.getByRole("button").focus();
+  rerender(<SaveRow busy="Saving…" press={press} />);
+  const button = screen.getByRole("button", { name: "Saving…", busy: true });
+  fireEvent.click(button);
+  expect(press).not.toHaveBeenCalled();
+  expect(document.activeElement).toBe(button);
+  rerender(<SaveRow press={press} />);
+  fireEvent.click(button);
+  expect(press).toHaveBeenCalled();
 });
 
 it("CopyButton says copied only when the clipboard took the text", async () => {

@@ -1,7 +1,15 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { CopyButton, InlineConfirm, LoadingState, PaneEmptyState, speakNews, Toasts } from "./index.ts";
+import {
+  CopyButton,
+  Dialog,
+  InlineConfirm,
+  LoadingState,
+  PaneEmptyState,
+  speakNews,
+  Toasts,
+} from "./index.ts";
 
 let stop: () => void;
 let region: ShadowRoot;
@@ -80,4 +88,21 @@ it("toasts, lines of status and changed buttons are read out, and what was there
 
   rerender(<LoadingState />);
   expect(await heard(1000)).toEqual([]);
+});
+
+const DialogWithNews = ({ isOpen, news }: { isOpen: boolean; news: string }) => (
+  <>
+    {isOpen && <Dialog open onOpenChange={() => {}} title="Key" />}
+    {news && <p role="status">{news}</p>}
+  </>
+);
+
+it("news are heard inside of an open dialog, and outside once it has gone", async () => {
+  const { rerender } = render(<DialogWithNews isOpen news="" />);
+  rerender(<DialogWithNews isOpen news="Not accepted" />);
+  expect(await heard()).toEqual(["Not accepted"]);
+  expect(screen.getByRole("dialog").contains(region.host)).toBe(true);
+  rerender(<DialogWithNews isOpen={false} news="Saved" />);
+  expect(await heard(500)).toEqual(["Saved"]);
+  expect(region.host.parentElement).toBe(document.body);
 });

@@ -6,6 +6,10 @@
 
 /** Those without the role begin with their usual words: only a change of them is news. */
 const SOURCES = '[role="status"], [aria-live="polite"]:not([role="log"])';
+/** One that is on its way out is none any more. */
+const MODAL = '[aria-modal="true"]:not([data-closed])';
+/** So long a region stands somewhere before it speaks there. */
+const MOVED_MS = 100;
 /** A text that is still being put together, or is gone at once, isn't worth a word. */
 const SETTLE_MS = 200;
 /** Only a long wait is news. */
@@ -14,19 +18,30 @@ const BUSY_MS = 1500;
 const TYPING_MS = 900;
 const SPOKEN_MS = 5000;
 
+let host: HTMLElement | undefined;
 let region: HTMLElement | undefined;
+
+const isHidden = (element: Element) =>
+  element.getAttribute("aria-hidden") === "true" || element.checkVisibility?.() === false;
+
+/** Some screen readers are deaf to all that lies outside of an open modal dialog, so the region moves into it. */
+function followDialogs(): boolean {
+  const dialogs = [...document.querySelectorAll(MODAL)].filter((dialog) => !isHidden(dialog));
+  const place = dialogs.at(-1) ?? document.body;
+  if (!host || host.parentElement === place) return false;
+  place.append(host);
+  return true;
+}
 
 /** For news that no element on the page shows: what has gone, or stands elsewhere. */
 export function announce(text: string): void {
   if (!region) return;
   const words = document.createElement("p");
   words.textContent = text;
-  region.append(words);
+  if (followDialogs()) setTimeout(() => region?.append(words), MOVED_MS);
+  else region.append(words);
   setTimeout(() => words.remove(), SPOKEN_MS);
 }
-
-const isHidden = (element: Element) =>
-  element.getAttribute("aria-hidden") === "true" || element.checkVisibility?.() === false;
 
 /** "Dismiss" and its like belong to the frame and not to the news. */
 const isIconButton = (node: Node) => node instanceof Element && node.matches("button[aria-label]");
@@ -42,6 +57,11 @@ function readWords(node: Node): string {
 
 const readText = (element: Element) => readWords(element).replace(/\s+/g, " ").trim();
 
+const bringsDialog = ({ addedNodes }: MutationRecord) =>
+  [...addedNodes].some(
+    (node) => node instanceof Element && (node.matches(MODAL) || node.querySelector(MODAL)),
+  );
+
 interface Source {
   /** What it says when there is no news, such as a button's label. */
   readonly usual: string;
@@ -50,14 +70,13 @@ interface Source {
 
 /** Returns what ends it. */
 export function speakNews(): () => void {
-  const host = document.createElement("div");
+  host = document.createElement("div");
   host.className = "unseen";
   host.setAttribute("aria-live", "polite");
   // Closed, so that a search in the page, a copy of it and a script find each text once.
   region = document.createElement("div");
   host.attachShadow({ mode: "closed" }).append(region);
   document.body.append(host);
-
   const sources = new WeakMap<Element, Source>();
   const waiting = new Map<Element, ReturnType<typeof setTimeout>>();
   let typedAt = Number.NEGATIVE_INFINITY;
@@ -86,6 +105,7 @@ export function speakNews(): () => void {
   }
 
   const observer = new MutationObserver((changes) => {
+    if (!host?.isConnected || changes.some(bringsDialog)) followDialogs();
     const changed = new Set<Element>();
     for (const { target, addedNodes, type } of changes) {
       let around = target instanceof Element ? target : target.parentElement;
@@ -96,7 +116,7 @@ export function speakNews(): () => void {
       for (const added of addedNodes)
         if (added instanceof Element)
           for (const element of [added, ...added.querySelectorAll(SOURCES)])
-            if (element.matches(SOURCES)) changed.add(element);
+            if (element.matches(SOURCES) && element !== host) changed.add(element);
     }
     // The outer one reads the inner one out.
     for (const element of changed)
@@ -110,7 +130,8 @@ export function speakNews(): () => void {
     observer.disconnect();
     document.removeEventListener("input", noteTyping, true);
     for (const timer of waiting.values()) clearTimeout(timer);
-    host.remove();
+    host?.remove();
+    host = undefined;
     region = undefined;
   };
 }
