@@ -5,9 +5,9 @@ import type { RewrappedSecrets } from "#common/api/vendorKeys.ts";
 import { isPublicOrigin } from "../../../deployment.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { strangerOf } from "../../../sender.ts";
 import { createAccounts, type PasswordProof } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
+import { createAskedMails } from "../../../services/auth/askedMails.ts";
 import { createReclaim } from "../../../services/auth/reclaim.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createSessions } from "../../../services/auth/sessions.ts";
@@ -20,8 +20,6 @@ import { createTelegram } from "../../../services/notifications/telegram.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 
 /** What one stranger causes to one address. Its owner needs a mail or two, and asks from elsewhere. */
-const MAILS_A_DAY = 10;
-const DAY_MINUTES = 24 * 60;
 
 interface ForAccount {
   readonly accountId: string;
@@ -30,6 +28,7 @@ interface ForAccount {
 export default defineRoutes(recoveryApi, ({ db, config, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, verification] = [use(createSecondFactor), use(createVerification)];
+  const countAskedMail = use(createAskedMails);
   const [tokens, limits, mailbox] = [use(createOneTimeTokens), use(createRateLimits), use(createMailbox)];
   const { reclaim } = use(createReclaim);
   const [lentKeys, secrets] = [use(createKeys), use(createBrowserSecrets)];
@@ -61,8 +60,7 @@ export default defineRoutes(recoveryApi, ({ db, config, use }) => {
 
   return {
     "POST /v1/auth/password-reset/request": ({ body: { email }, c }) => {
-      limits.take(`password reset ${email} by ${strangerOf(c)}`, MAILS_A_DAY, DAY_MINUTES);
-      limits.take(`password reset ${email}`, 5, 15);
+      countAskedMail(c, email);
       const accountId = accounts.find(email)?.id;
       // The answer is the same either way: nobody learns here who has an account.
       if (accountId)

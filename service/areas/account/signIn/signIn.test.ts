@@ -205,13 +205,15 @@ test("a browser has one row among the devices, however often it signs in", async
 
 test("one stranger causes ten mails a day to an address, whose owner still gets one", async () => {
   const { email } = await register(cloud, "a@example.org");
-  const askFrom = async (sender: string) => {
+  const asked = { legalName: "Eve", isAdult: true, notSanctioned: true, agreedTerms: true, dataAck: true };
+  const ways = ["/v1/auth/password-reset/request", "/api/tester/signup"];
+  const askFrom = async (sender: string, way = ways[0]) => {
     const browser = cloud.browser({ "x-forwarded-for": sender });
-    return (await browser.post("/v1/auth/password-reset/request", { email })).status;
+    return (await browser.post(`${way}`, { email, ...asked, voluntaryAck: true })).status;
   };
   const statuses: number[] = [];
   for (let times = 0; times < 12; times++) {
-    statuses.push(await askFrom("192.0.2.7"));
+    statuses.push(await askFrom("192.0.2.7", ways[times % 2]));
     cloud.clock.now += 5 * MINUTE;
   }
   expect(statuses).toEqual([...Array<number>(10).fill(200), 429, 429]);

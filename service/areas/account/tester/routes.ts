@@ -14,12 +14,12 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createAccessRequests } from "../../../services/auth/accessRequests.ts";
+import { createAskedMails } from "../../../services/auth/askedMails.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
-import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
 
 const VERSION = "v1.1";
@@ -50,7 +50,8 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
   use(createAccountExport).add((accountId) => ({
     tester_application: JSON.parse(selectApplication.get(accounts.get(accountId).email) ?? "null"),
   }));
-  const [tokens, limits] = [use(createOneTimeTokens), use(createRateLimits)];
+  const countAskedMail = use(createAskedMails);
+  const tokens = use(createOneTimeTokens);
   const [mailbox, records, verification] = [use(createMailbox), use(createRecords), use(createVerification)];
   const supplement = () => readFile(join(config.webFolder, DOCUMENT), "utf8");
 
@@ -94,9 +95,9 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
       return {};
     },
 
-    "POST /api/tester/signup": ({ body }) => {
+    "POST /api/tester/signup": ({ body, c }) => {
       const { email } = body;
-      limits.take(`application ${email}`, 5, 15);
+      countAskedMail(c, email);
       const account = accounts.find(email);
       const mustWait = !account && isPublicOrigin(config.webOrigin) && !invitations.isInvited(email);
       // What strangers send is stored only as far as their requests are taken, and never in the place of what a member

@@ -1,0 +1,18 @@
+/** Limits the mails that anybody can have sent to an address by typing it in: for a new password, or for access. */
+import type { Context } from "hono";
+import type { ServiceContext } from "../../context.ts";
+import { strangerOf } from "../../sender.ts";
+import { createRateLimits } from "../rateLimits.ts";
+
+const MAILS_A_DAY = 10;
+const DAY_MINUTES = 24 * 60;
+
+export function createAskedMails({ use }: ServiceContext) {
+  const limits = use(createRateLimits);
+
+  /** Refuses what is too much. What one stranger asks for keeps no mail from the address's owner. */
+  return function countAskedMail(c: Context, email: string): void {
+    limits.take(`mail to ${email} by ${strangerOf(c)}`, MAILS_A_DAY, DAY_MINUTES);
+    limits.take(`mail to ${email}`, 5, 15);
+  };
+}
