@@ -52,7 +52,9 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
           </p>
           <p className="note">
             The phrase itself holds no conversations. It lets a new computer join your others, and opens an
-            encrypted export: save one below now and then, and keep it elsewhere.
+            encrypted export: save one below now and then, and keep it elsewhere. What you imported or
+            captured is not in it: “Export” on the Memory page saves that too, readable by anyone who opens
+            the file.
           </p>
           <Button disabled={busy} onClick={() => reveal(!backedUp)}>
             {backedUp ? "Show the recovery phrase" : "Back up the recovery phrase"}
