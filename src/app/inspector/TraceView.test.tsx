@@ -24,6 +24,7 @@ it("shows a reply's own trace without asking the service", () => {
   show({
     attribution: [
       { vendor: "openrouter", model: "openrouter:meta/llama-3:free" },
+      { vendor: "ollama", model: "llama3.2:3b" },
       { vendor: "openai", role: "synthesizer" },
     ],
     trace_stages: [
@@ -34,7 +35,7 @@ it("shows a reply's own trace without asking the service", () => {
     compaction_stats: { active: true, phases: [{ layer: "history", tokens_before: 0, tokens_after: 0 }] },
     search_results: { sources: [{ url: "javascript:alert(1)" }, { url: "https://a.example/", title: "A" }] },
   });
-  expect(textOf("Model Used")).toBe("Model UsedOpenRoutermeta/llama-3 FREE");
+  expect(textOf("Model Used")).toBe("Model UsedOpenRoutermeta/llama-3 FREEOllamallama3.2:3b ");
   expect(textOf("Pipeline")).toBe(
     "PipelineDebate critique round 312ms5↑ · $0.00100Own labelsource 1 · score 0.50",
   );

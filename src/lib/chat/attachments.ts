@@ -17,8 +17,11 @@ const CODE_EXTENSIONS =
     " ",
   );
 
-/** Types that say too little, so that the extension decides. */
-const VAGUE_TYPE = /^$|^application\/(octet-stream$|(x-)?(javascript|typescript|python|sh|sql|yaml|toml))/;
+/**
+ * Types that say too little, so that the extension decides. Systems name scripts in many ways, and take TypeScript for a
+ * kind of video.
+ */
+const VAGUE_TYPE = /^$|^application\/|^video\/(mp2t|vnd\.dlna\.mpeg-tts)$/;
 
 export function isAllowedAttachment(file: { name: string; type?: string }): boolean {
   const type = (file.type ?? "").toLowerCase();

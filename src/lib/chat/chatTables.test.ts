@@ -4,7 +4,7 @@ import { localStore } from "#ui/helpers/storage.ts";
 import { isAllowedAttachment, selectAttachments } from "./attachments.ts";
 import { toggleContextPin } from "./contextPins.ts";
 import { resolveConversationSettings, writeConversationSettings } from "./conversationSettings.ts";
-import { compactTokens, costRangeLabel, injectedTokensTooltip, meterCost } from "./formats.ts";
+import { compactTokens, injectedTokensTooltip, meterCost } from "./formats.ts";
 import { estimateTurnCost } from "./modeCosts.ts";
 import { contextLabel, latencyLabel, priceLabel } from "./modelLabels.ts";
 import { currentModelLabel } from "./models.ts";
@@ -13,7 +13,9 @@ test.each([
   ["notes.MD", "", true],
   ["photo.HEIC", "image/heic", true],
   ["a.yaml", "application/x-yaml", true],
-  ["app.ts", "video/mp2t", false],
+  ["app.ts", "video/mp2t", true],
+  ["app.rb", "application/x-ruby", true],
+  ["clip.mp4", "video/mp4", false],
   ["data.bin", "application/octet-stream", false],
   ["Makefile", "", false],
 ])("%s of type %j is allowed: %s", (name, type, allowed) => {
@@ -83,16 +85,18 @@ test.each([
   [contextLabel(1_048_576), "1.0M"],
   [contextLabel(2_000_000), "2M"],
   [latencyLabel(999.6), "1000 ms"],
-  [costRangeLabel(0.0012, 0.06), "$0.0012 to $0.06"],
   [meterCost(0.00456), "$0.0046"],
   [compactTokens(1000), "1.0k"],
   [
     injectedTokensTooltip({ memory_tokens: 1200, persona_tokens: 80 }),
     "Injected by the engine: memory 1.2k · persona 80",
   ],
-  [currentModelLabel({ modelPin: "a:sonnet", lastServedModel: "Sonnet-2026-01-31" }), "a:sonnet"],
   [
-    currentModelLabel({ modelPin: "a:sonnet", lastServedModel: "a:haiku" }),
-    "a:sonnet (last reply used a:haiku)",
+    currentModelLabel({ modelPin: "anthropic:sonnet", lastServedModel: "Sonnet-2026-01-31" }),
+    "anthropic:sonnet",
+  ],
+  [
+    currentModelLabel({ modelPin: "anthropic:sonnet", lastServedModel: "anthropic:haiku" }),
+    "anthropic:sonnet (last reply used anthropic:haiku)",
   ],
 ])("%s reads %s", (text, expected) => expect(text).toBe(expected));

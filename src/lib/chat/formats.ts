@@ -3,15 +3,6 @@
 import type { InjectionEstimate } from "#common/chat/wire.ts";
 import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
 
-const rangeAmount = (usd: number) => formatFixedUsd(usd, usd < 0.01 ? 4 : 2);
-
-export function costRangeLabel(low: number | null | undefined, high?: number | null): string | null {
-  if (typeof low !== "number") return null;
-  return typeof high === "number" && high > low
-    ? `${rangeAmount(low)} to ${rangeAmount(high)}`
-    : rangeAmount(low);
-}
-
 export function compactTokens(count: number | null | undefined): string {
   const tokens = count ?? 0;
   if (Math.abs(tokens) >= 1_000_000) return `${formatDecimal(tokens / 1_000_000)}M`;

@@ -1,7 +1,7 @@
 /** How a choice of model is written, and the order of the vendors in the pickers. */
 
 import type { Attribution, ModelPin } from "#common/chat/wire.ts";
-import { type VendorId, vendorLabel } from "#common/vendors.ts";
+import { isVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
 
 /** The service's shared free router. */
 export const FREE_ROUTER_MODEL = "openrouter:openrouter/free";
@@ -45,8 +45,9 @@ export function vendorOfPin(pin: ModelPin | null | undefined): string | null {
   return pin && colon > 0 ? pin.slice(0, colon) : null;
 }
 
-/** The pin without its vendor; the model id may hold colons of its own. */
-export const modelOfPin = (pin: ModelPin): string => pin.slice(pin.indexOf(":") + 1);
+/** The pin without its vendor. A name that stands alone stays whole: those of local models hold colons of their own. */
+export const modelOfPin = (pin: ModelPin): string =>
+  isVendorId(vendorOfPin(pin)) ? pin.slice(pin.indexOf(":") + 1) : pin;
 
 export const isFreeModel = (pin: ModelPin | null | undefined): boolean =>
   pin === FREE_ROUTER_MODEL || Boolean(pin?.endsWith(":free"));

@@ -398,6 +398,7 @@ describe("sending", () => {
     chat.addVendorKeys("openai");
     chat.open(reopen);
     await screen.findByText("My boat is called Zorblax.");
+    await screen.findByLabelText("Model: qwen3:8b (local)");
     await chat.ask("Which paint suits it?");
     expect(asked()).toEqual(["ollama", "ollama"]);
 
@@ -1170,6 +1171,20 @@ describe("the advanced composer", () => {
     showAllControls();
     chat.open("?q=How%20many");
     await screen.findByText(/\b85\d tokens/);
+  });
+
+  test("three answers have one expected price, and an empty message box has none", async () => {
+    localStorage.setItem("dw_chat_mode", "compare");
+    showAllControls();
+    chat.open("?q=Which%20one");
+    const meter = await screen.findByLabelText(/^Live token and price usage meter/);
+    const listPrices = () => meter.parentElement?.textContent?.match(/\$[\d.]+/g);
+    const spent = "$0.0000";
+    await waitFor(() => expect(listPrices()).toHaveLength(3));
+    const [price] = listPrices() ?? [];
+    expect(listPrices()).toEqual([price, price, spent]);
+    await chat.user.clear(chat.box());
+    expect(listPrices()).toEqual([spent]);
   });
 
   test("Ctrl with a digit switches the profile, and a failed switch says so and can be tried again", async () => {

@@ -4,7 +4,7 @@ import type { ContextSource } from "#common/chat/wire.ts";
 import { Badge, Button, cx, LinkButton } from "#ui/index.ts";
 import { type ContextPins, contextSourceId, toggleContextPin } from "../../../lib/chat/contextPins.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
-import { costRangeLabel } from "../../../lib/chat/formats.ts";
+import { meterCost } from "../../../lib/chat/formats.ts";
 import { useNamedSources } from "../../../lib/chat/namedSources.ts";
 
 const PRIVACY_PLANE_LABELS = {
@@ -65,21 +65,20 @@ export function ContextSourcesLine({
   settings,
   onChange,
   modelLabel,
-  estimatedCostLow,
-  estimatedCostHigh,
+  estimatedCost,
   sources,
 }: {
   settings: ConversationSettings;
   onChange(patch: Partial<ConversationSettings>): void;
   modelLabel: string;
-  estimatedCostLow: number | null;
-  estimatedCostHigh: number | null;
+  /** Null while there is nothing to send. */
+  estimatedCost: number | null;
   sources: readonly ContextSource[];
 }) {
   const [isListOpen, setListOpen] = useState(false);
   const { label: privacy, plane } = PRIVACY_PLANE_LABELS[settings.composerPrivacy];
   const memory = MEMORY_STRATEGY_LABELS.get(settings.contextStrategy) ?? "Memory on";
-  const cost = costRangeLabel(estimatedCostLow, estimatedCostHigh);
+  const cost = estimatedCost === null ? null : meterCost(estimatedCost);
   const spoken = [privacy, memory, `model ${modelLabel}`, cost && `estimated cost ${cost}`]
     .filter(Boolean)
     .join(", ");

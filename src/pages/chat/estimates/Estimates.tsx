@@ -17,7 +17,7 @@ import {
   useModelNames,
   usePageState,
 } from "../state/context.ts";
-import { priceOf, settleModelPin } from "../state/modelPin.ts";
+import { hasCompanions, priceOf, settleModelPin } from "../state/modelPin.ts";
 import { injectionOptions } from "../turn/request.ts";
 import { ContextSourcesLine } from "./ContextSourcesLine.tsx";
 import { TokenPriceMeter } from "./TokenPriceMeter.tsx";
@@ -39,6 +39,7 @@ export default function Estimates() {
   const expectedMode = useExpectedMode();
   const modelNames = useModelNames();
   const price = priceOf({ catalog: usePageState(({ catalog }) => catalog) }, pin);
+  const hasFurtherModels = usePageState((state) => hasCompanions(state, pin));
   const fileTokens = usePageState(({ attachments }) => estimateFileTokens(attachments));
 
   const lastQuestion = messages.findLast(
@@ -63,10 +64,10 @@ export default function Estimates() {
     fileTokens + (injected?.total_tokens ?? 0),
   );
   const estimate = (mode: string) => estimateTurnCost(input, mode, prefs.maxTokens, contextTokens, price);
-  const low = estimate("single");
   // Other models answer again to check an answer, as on the page "Compare".
-  const checks = settings.verifyMode ? RESEARCH_COSTS.compare * low : 0;
-  const high = checks || costMultiplier(expectedMode) > 1 ? estimate(expectedMode) + checks : null;
+  const checks = settings.verifyMode ? RESEARCH_COSTS.compare * estimate("single") : 0;
+  const estimatedCost = draft ? estimate(expectedMode) + checks : null;
+  const asksSeveral = costMultiplier(expectedMode) > 1;
 
   return (
     <div className="estimates">
@@ -76,18 +77,16 @@ export default function Estimates() {
         modelLabel={currentModelLabel({
           turnModelOverride: settings.model,
           modelPin,
-          lastServedModel: lastServedModel(messages),
+          lastServedModel: asksSeveral ? null : lastServedModel(messages),
           names: modelNames,
-        })}
-        estimatedCostLow={draft ? low : null}
-        estimatedCostHigh={high}
+        }).concat(asksSeveral && hasFurtherModels ? " and others" : "")}
+        estimatedCost={estimatedCost}
         sources={messages.findLast((message) => message.context_meta)?.context_meta?.sources ?? []}
       />
       <TokenPriceMeter
         expectedTokens={estimateTokens(input.length) + contextTokens}
         injected={injected}
-        estimatedCostLow={low}
-        estimatedCostHigh={high}
+        estimatedCost={estimatedCost}
         messages={messages}
       />
     </div>

@@ -10,14 +10,13 @@ const totalTokens = (usage: Usage) =>
 export function TokenPriceMeter({
   expectedTokens,
   injected,
-  estimatedCostLow: low,
-  estimatedCostHigh: high,
+  estimatedCost,
   messages,
 }: {
   expectedTokens: number;
   injected: InjectionEstimate | null;
-  estimatedCostLow: number;
-  estimatedCostHigh: number | null;
+  /** Null while there is nothing to send. */
+  estimatedCost: number | null;
   messages: readonly ChatMessage[];
 }) {
   const usages = messages.flatMap(({ usage }) => usage ?? []);
@@ -39,10 +38,11 @@ export function TokenPriceMeter({
             title={injectedTokensTooltip(injected)}
           >{`(+${compactTokens(injected.total_tokens)} background) `}</span>
         ) : null}
-        ·{" "}
-        <span className="cost">
-          {high && high > low ? `${meterCost(low)}–${meterCost(high)}` : meterCost(low)}
-        </span>
+        {estimatedCost !== null && (
+          <>
+            · <span className="cost">{meterCost(estimatedCost)}</span>
+          </>
+        )}
       </span>
       <span>
         {`Actual: ${total} tokens (${input} in / ${output} out) · `}

@@ -32,11 +32,9 @@ export function ComposerModelPicker({
   const settings = useConversationState((state) => state.settings);
   const { model: value } = settings;
   const vendorKeys = usePageState((state) => state.vendorKeys);
-  /** The account's default model, where it is the one that answers. */
-  const defaultPin = usePageState((state) => {
-    const pin = state.account?.default_model && pinOf(state.account.default_model);
-    return pin && pin === settleModelPin(state, settings) ? pin : undefined;
-  });
+  const accountPin = usePageState(({ account }) => account?.default_model && pinOf(account.default_model));
+  /** The model that answers while none is chosen. */
+  const usualPin = usePageState((state) => settleModelPin(state, settings));
   const preferences = useModelPreferences();
   const [open, setOpen] = useState(false);
 
@@ -48,8 +46,10 @@ export function ComposerModelPicker({
   );
   const secondary = keyed.has("openrouter") ? getSecondaryRouterModels(catalog) : [];
   const chosen = [...available, ...secondary].find((model) => pinOf(model) === value);
-  const byDefault = catalog.find((model) => pinOf(model) === defaultPin);
-  const defaultLabel = byDefault && `${modelName(byDefault)} (default)`;
+  const usual = catalog.find((model) => pinOf(model) === usualPin);
+  // Where a chat stays on this computer, "Auto" would sound as if it could leave.
+  const usualKind = usualPin === accountPin ? "default" : usual?.vendor === "ollama" && "local";
+  const defaultLabel = usual && usualKind ? `${modelName(usual)} (${usualKind})` : undefined;
   const named = chosen ?? catalog.find((model) => pinOf(model) === value);
   // No list names a model that its vendor has retired.
   const retired = value && modelOfPin(value);

@@ -70,7 +70,7 @@ export interface ModelMenuProps {
   /** The router's further models, for those who hold its key. */
   secondary: readonly ModelDescriptor[];
   chosen: ModelDescriptor | undefined;
-  /** The name of the account's default model, where that answers while none is chosen. */
+  /** Names the model that answers while none is chosen: the account's default, or the one with which the chat stays here. */
   defaultLabel: string | undefined;
   moreOptions: { defaultExpanded: boolean } | null;
   onClose(): void;

@@ -82,6 +82,16 @@ export function settleModelPin(
   return isRefused || needsOther ? "auto" : pin;
 }
 
+/** Whether other models can answer beside this one. What a model on this computer has answered goes to its like only. */
+export function hasCompanions({ catalog, vendorKeys }: PinFacts, pin: ModelPin): boolean {
+  const isLocal = vendorOfPin(pin) === "ollama";
+  const isReached = (vendor: string) => (isLocal ? vendor === "ollama" : Object.hasOwn(vendorKeys, vendor));
+  return (
+    pin !== "auto" &&
+    Boolean(catalog?.models?.some((model) => isReached(model.vendor) && pinOf(model) !== pin))
+  );
+}
+
 /** The mode that the service will run. "Auto" is one model, unless the account always wants several. */
 export function expectMode(
   { account, prefs, budgetMode }: PinFacts,

@@ -34,6 +34,7 @@ export function createLiveAnswer(turn: Turn) {
   let shown = "";
   let isRetracted = false;
   let hasOwnStages = false;
+  let costNotice = "";
 
   function show(content: string): void {
     shown = content;
@@ -75,9 +76,8 @@ export function createLiveAnswer(turn: Turn) {
 
   function warnOfCost({ estimate_usd, orchestration_mult = 1, mode = "" }: StreamPayload): void {
     if (!estimate_usd || orchestration_mult <= 1) return;
-    conversation.setState({
-      notice: `${findModeEntry(mode).label} · ${orchestration_mult} model calls, estimated cost: ${formatFixedUsd(estimate_usd)}`,
-    });
+    costNotice = `${findModeEntry(mode).label} · ${orchestration_mult} model calls, estimated cost: up to ${formatFixedUsd(estimate_usd)}`;
+    conversation.setState({ notice: costNotice });
   }
 
   function keepContext(meta: ContextMeta): void {
@@ -112,6 +112,8 @@ export function createLiveAnswer(turn: Turn) {
     finish(): { text: string; isRetracted: boolean } {
       buffer.flush();
       buffer.clear();
+      // From here on the answer says what it has cost.
+      conversation.setState(({ notice }) => ({ notice: notice === costNotice ? null : notice }));
       return { text: shown, isRetracted };
     },
   };
