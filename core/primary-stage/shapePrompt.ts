@@ -132,6 +132,7 @@ export async function shapeQuestion(
       : ((await conversations?.choose(
           question,
           messages.map(({ content }) => content),
+          projectId ?? null,
         )) ?? []);
   const matches = contextEnabled ? await ask() : [];
   const files = contextEnabled && !shareId ? ((await recallFiles?.(question)) ?? []) : [];

@@ -271,9 +271,10 @@ test("an exchange is kept as it was typed, and only where it is asked for", asyn
   const question = "Does mara@harbour.example keep geese?";
   await provider.dispatch({ question });
   expect(record).not.toHaveBeenCalled();
-  await provider.dispatch({ question, sessionId: "s" });
+  await provider.dispatch({ question, sessionId: "s", projectId: "geese" });
+  const said = { prompt: question, content: "Twelve.", vendor: "mistral" };
   expect(record).toHaveBeenCalledWith(
-    expect.objectContaining({ sessionId: "s", prompt: question, content: "Twelve.", vendor: "mistral" }),
+    expect.objectContaining({ sessionId: "s", projectId: "geese", ...said }),
   );
   record.mockResolvedValue("history");
   expect(await provider.dispatch({ question, sessionId: "s" })).toMatchObject({ unsaved: "history" });

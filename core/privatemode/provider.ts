@@ -254,7 +254,9 @@ export function createPrivateModeProvider({
       model: called.modelId,
       ...(wanted !== called.modelId && { retired: wanted }),
     };
-    const unsaved = sessionId && (await record({ ...said, turnId, sessionId, prompt: asked.question }));
+    const unsaved =
+      sessionId &&
+      (await record({ ...said, turnId, sessionId, projectId: asked.projectId, prompt: asked.question }));
     return { ...said, usage, sourceCount, redactions, sources, ...(unsaved && { unsaved }) };
   }
 }

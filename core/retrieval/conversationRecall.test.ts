@@ -113,6 +113,27 @@ test("a private question draws on earlier chats by meaning, and on sensitive one
   recall.close();
 });
 
+test("what was said in one project stays out of another one's questions", async () => {
+  const { device, vaultId, open, follow } = await start();
+  const said = turn("stack", "2027-01-07", "We chose MySQL for the client's shop.", "A sound choice.");
+  const metadata = { ...said.metadata, "example.corvane.project": "kestrel" };
+  await device.store.addBundle(vaultId, { ...said, metadata });
+  const recall = open();
+  await follow(recall);
+  await recall.settle();
+  const isTold = async (projectId?: string | null) =>
+    (await recall.choose("Which database did we choose, MySQL?", [], projectId)).some(({ text }) =>
+      text.includes("MySQL"),
+    );
+  expect(await Promise.all(["kestrel", undefined, "marlow", null].map(isTold))).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+  recall.close();
+});
+
 test("the disk holds no word, name or day of it; a restart reads nothing again, and what leaves the vault goes", async () => {
   const { device, vaultId, folder, embedded, open, follow } = await start();
   const first = open();

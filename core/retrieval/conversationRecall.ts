@@ -12,14 +12,14 @@ import { type Database, migrate, openOrReplaceDatabase } from "#node/database.ts
 import { messageOf } from "#node/errors.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { createBackgroundIndexing } from "#node/recall/backgroundIndexing.ts";
-import { createPassageIndex, type Passage, passageTables } from "#node/recall/passageIndex.ts";
+import { createPassageIndex, type Passage, passageTables, RENEW_WORDS } from "#node/recall/passageIndex.ts";
 import { describeDays, pickPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
 import { createFactFinder, listTurns, quoteInForce } from "#node/recall/retiredFacts.ts";
 import type { SentenceModel } from "#node/recall/sentenceModel.ts";
 import { BOX_NONCE_BYTES, deriveKey, fromHex, randomBytes, seal, toHex, unseal } from "#node/sodium.ts";
 import { createYielder } from "#node/yielder.ts";
 import { compareBundles } from "../runtime/history/privateConversations.ts";
-import { conversationOf, sessionOf } from "../runtime/history/sharedHistory.ts";
+import { conversationOf, projectOf, sessionOf } from "../runtime/history/sharedHistory.ts";
 import { CONVERSATION_RECALL_CONTEXT } from "../shared/labels.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import { CONVERSATION_SOURCE_PREFIX, type RetrievalMatch } from "./types.ts";
@@ -115,7 +115,7 @@ export function createConversationRecall({
 
   function open(secret: string) {
     const db: Database = openOrReplaceDatabase(folder, log);
-    migrate(db, "conversation-recall", [passageTables()]);
+    migrate(db, "conversation-recall", [passageTables(), RENEW_WORDS]);
     const seed = fromHex(secret);
     const [key, hidden] = [1, 2].map((id) => deriveKey(seed, id, CONVERSATION_RECALL_CONTEXT)) as [
       Buffer,
@@ -233,7 +233,21 @@ export function createConversationRecall({
     });
   }
 
-  async function choose(question: string, known: readonly string[]): Promise<RetrievalMatch[]> {
+  /** What was said in other projects. */
+  function listElsewhere(projectId: string | null): Set<string> {
+    const ids = new Set<string>();
+    for (const [id, turns] of conversations) {
+      const project = turns.map(projectOf).findLast(Boolean);
+      if (project && project !== projectId) ids.add(id);
+    }
+    return ids;
+  }
+
+  async function choose(
+    question: string,
+    known: readonly string[],
+    projectId: string | null | undefined,
+  ): Promise<RetrievalMatch[]> {
     if (!opened) return [];
     const { index, indexing } = opened;
     await indexing.enterWords(PATIENCE_MS);
@@ -244,6 +258,7 @@ export function createConversationRecall({
         now: Date.now(),
         timeOf: (id) => timeOf(conversations.get(id)?.at(-1)),
         originOf: () => "said",
+        except: projectId === undefined ? undefined : listElsewhere(projectId),
       }),
       createRetiredTest(),
     ]);
@@ -256,11 +271,16 @@ export function createConversationRecall({
       changes.run("follow", () => follow(bundles)),
 
     /**
-     * What may go to a model with the question. `known` is what goes along anyway, such as the open chat. A damaged index is
-     * no reason to leave a question without its answer.
+     * What may go to a model with the question. `known` is what goes along anyway, such as the open chat. With a project, or
+     * null for none, what was said in another one stays out. A damaged index is no reason to leave a question without its
+     * answer.
      */
-    choose: (question: string, known: readonly string[] = []): Promise<RetrievalMatch[]> =>
-      choose(question, known).catch((failure) => {
+    choose: (
+      question: string,
+      known: readonly string[] = [],
+      projectId?: string | null,
+    ): Promise<RetrievalMatch[]> =>
+      choose(question, known, projectId).catch((failure) => {
         log(`Earlier chats could not be searched: ${messageOf(failure)}`);
         return [];
       }),

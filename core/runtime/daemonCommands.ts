@@ -160,7 +160,7 @@ interface ChatCommands {
       /** Of a turn that another device recorded. */
       captured_at?: string;
     },
-    { captured: boolean; captured_at?: string }
+    { captured: boolean; captured_at?: string; project_id?: string | undefined }
   >;
 }
 

@@ -185,11 +185,12 @@ export const chat = ((services) => {
         // A turn from another of the user's devices comes with its own time, and belongs to no project here.
         const earlier = Date.parse(cutText(args.captured_at, 64));
         // This history is not encrypted. With private memory the application keeps the turn in its vault.
-        if (!earlier && privacy.settings().cloudMode === "private") return { captured: false };
+        const projectId = earlier ? undefined : services.projects.active()?.id;
+        if (!earlier && privacy.settings().cloudMode === "private")
+          return { captured: false, project_id: projectId };
         const [id, messageId] = [`${tool}:${session}`, cutText(args.message_id, 128) || undefined];
         const at = earlier || (messageId ? timeAfter(history.findLastTime(id), now()) : now());
         const capturedAt = new Date(at).toISOString();
-        const projectId = earlier ? undefined : services.projects.active()?.id;
         const add = messageId ? history.appendShared : history.append;
         add(
           {
@@ -211,7 +212,7 @@ export const chat = ((services) => {
           // Nobody looks for the sentence that no model is connected, and no model should be told it.
           { searchable: args.raw_vendor !== RESPONDER.vendor || kind === "prompt" },
         );
-        return { captured: true, captured_at: capturedAt };
+        return { captured: true, captured_at: capturedAt, project_id: projectId };
       },
     }),
   };

@@ -29,6 +29,7 @@ import {
 } from "./turnRecord.ts";
 
 const SESSION = "example.corvane.session";
+const PROJECT = "example.corvane.project";
 /** Before an id in the list of known turns: the turn was removed here, and is new if it ever comes back. */
 const FORGOTTEN = "-";
 const TITLE_MAX = 80;
@@ -63,6 +64,8 @@ export interface SharedHistory extends TurnKeeper {
 
 /** Empty for what was not said in this window. */
 export const sessionOf = ({ metadata }: TeskConversation): string => String(metadata?.[SESSION] ?? "");
+/** The project that was active. Empty for none, and for what was said before projects were noted. */
+export const projectOf = ({ metadata }: TeskConversation): string => String(metadata?.[PROJECT] ?? "");
 /** Other tools may use the tag in a sense of their own. */
 const isPrivate = (bundle: TeskConversation) =>
   sessionOf(bundle) !== "" && bundle.tags?.includes("private") === true;
@@ -79,7 +82,7 @@ const mayBeInVault = ({ id, tool = RECORDING_TOOL }: Selection) =>
   tool === RECORDING_TOOL && (!id || id.startsWith("private:") || id.startsWith(`${RECORDING_TOOL}:`));
 
 function toBundle(
-  { turnId = randomUUID(), sessionId, vendor, model, prompt, content }: AnsweredTurn,
+  { turnId = randomUUID(), sessionId, projectId, vendor, model, prompt, content }: AnsweredTurn,
   mode: TurnMode,
   timestamp: string,
 ): TeskConversation {
@@ -100,7 +103,7 @@ function toBundle(
         model: { id: model.slice(0, 128), provider: vendor.slice(0, 64) },
       },
     ],
-    metadata: { [SESSION]: sessionId },
+    metadata: { [SESSION]: sessionId, ...(projectId && { [PROJECT]: projectId }) },
   };
 }
 

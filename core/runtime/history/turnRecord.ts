@@ -15,6 +15,8 @@ export interface AnsweredTurn {
   readonly model: string;
   /** When the history or another device has recorded it. Without this, it is new. */
   readonly recordedAt?: string | undefined;
+  /** The project that was active. */
+  readonly projectId?: string | undefined;
 }
 
 /** What was said in private mode lies in the vault alone, and goes along with later questions of private mode only. */
@@ -48,9 +50,11 @@ export const createTurnRecord =
         message_id: id,
         captured_at: recordedAt,
       });
-    const { captured, captured_at } = await capture("prompt", prompt, turnId);
+    const { captured, captured_at, project_id } = await capture("prompt", prompt, turnId);
+    const projectId = cutText(project_id, 64) || undefined;
     // With private memory the daemon takes nothing, and the encrypted vault alone keeps the turn.
-    if (captured === false) return sharedHistory?.keep(turn, "private");
+    if (captured === false) return sharedHistory?.keep({ ...turn, projectId }, "private");
     await capture("response", content, turnId && answerIdOf(turnId));
-    return sharedHistory?.keep({ ...turn, recordedAt: cutText(captured_at, 64) || undefined }, "smart");
+    const kept = { ...turn, projectId, recordedAt: cutText(captured_at, 64) || undefined };
+    return sharedHistory?.keep(kept, "smart");
   };
