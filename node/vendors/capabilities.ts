@@ -139,6 +139,13 @@ export function takesFile(model: ReachedModel, { mediaType }: { readonly mediaTy
   return supports(model, "pictures") && !isRefused;
 }
 
+/** The others may see, whatever is known of them. */
+const BLIND = /gpt-oss|codestral|^(?:command-|deepseek-)(?!.*vision)/i;
+
+/** Whether the model is known to refuse every picture, and with it the conversation in which one stands. */
+export const isBlind = ({ modelId, listed }: ReachedModel): boolean =>
+  listed?.seesPictures === false || (listed?.seesPictures === undefined && BLIND.test(modelId));
+
 /** These write at once. All newer models think first, without being asked to. */
 const WRITES_AT_ONCE =
   /^(?:gpt-[34]|claude-(?:\d|\w+-4[-.][0-6])|(?:open-)?(?:mi[sx]tral|codestral|devstral|ministral)|command-(?!.*reasoning)|llama|sonar$)/i;

@@ -15,7 +15,7 @@ test("each model is asked in every way, and what failed is told in the vendor's 
   expect(printed).toContain(`${GEMINI}: plain FAILED, streamed FAILED`);
   expect(printed).toContain(`${GEMINI} is no longer available to new users`);
   expect(printed).toMatch(
-    /Google · gemini-4-argon: plain ok, streamed ok, picture ok, search ok, tool ok, schema ok \(\$0\.0/,
+    /Google · gemini-4-argon: plain ok, streamed ok, picture ok, search ok, tool ok, session ok, schema ok \(\$0\.0/,
   );
   expect(printed).not.toContain(TEST_KEY);
 });

@@ -137,6 +137,17 @@ async function createProgramWays(
     const parameters = { name: "note", description: "Notes a colour.", parameters: SCHEMA };
     return askChat(asked, { tools: [{ type: "function", function: parameters }] });
   };
+  /** A session of a coding tool, in which another vendor's model has worked so far. */
+  const session: Way = (asked) => {
+    const call = { type: "tool_use", id: "functions.note:0", name: "note", input: { colour: "red" } };
+    const result = { type: "tool_result", tool_use_id: call.id, content: "Noted." };
+    return ask(asked, "/v1/messages", {
+      model: nameOf(asked),
+      max_tokens: 8_000,
+      tools: [{ name: "note", description: "Notes a colour.", input_schema: SCHEMA }],
+      messages: [...messages, { role: "assistant", content: [call] }, { role: "user", content: [result] }],
+    });
+  };
   const schema: Way = (asked) => {
     const { protocol } = VENDORS[asked.connection.vendor];
     if (protocol === "anthropic")
@@ -159,7 +170,10 @@ async function createProgramWays(
     (way: Way): Way =>
     async (asked) =>
       asked.connection.vendor === "azure" ? undefined : way(asked);
-  return { ways: { tool: whereShared(tool), schema: whereShared(schema) }, close: () => cloud.close() };
+  return {
+    ways: { tool: whereShared(tool), session: whereShared(session), schema: whereShared(schema) },
+    close: () => cloud.close(),
+  };
 }
 
 /** Prints a line for each model, and below it what failed. Gives the number of failures. */

@@ -260,6 +260,25 @@ test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(
   },
 );
 
+test("a picture that a tool has read does not end a session with a model that sees none", async () => {
+  const picture = {
+    type: "image",
+    source: { type: "base64", media_type: "image/png", data: "iVBORw0KGgo=" },
+  };
+  const asked = { role: "user", content: "What does it show?" };
+  const read = { type: "tool_result", tool_use_id: "toolu_1", content: [picture] };
+  const messages = [
+    asked,
+    { role: "assistant", content: [call("toolu_1")] },
+    { role: "user", content: [read] },
+  ];
+  for (const vendor of ["deepseek", "groq", "google"] as const)
+    await ask(vendor, { tools: [TOOL], messages });
+  const seen = vendors.questions.map(({ raw }) => raw.includes("iVBORw0KGgo="));
+  expect(seen).toEqual([false, false, true]);
+  expect(vendors.questions[0]?.raw).toContain("is left out");
+});
+
 test("Claude keeps another vendor's program's conversation in its cache, and reads documents that a tool has answered with", async () => {
   const document = { type: "document", source: { type: "base64", media_type: "application/pdf", data: PDF } };
   const note = { type: "document", title: "Geese", source: { type: "text", data: "Twelve" } };

@@ -2,7 +2,7 @@
 import { asRecord, asText } from "#common/normalise.ts";
 import type { VendorId } from "#common/vendors.ts";
 import { modelOf } from "#node/models/askModels.ts";
-import { refuses, takesFile } from "#node/vendors/capabilities.ts";
+import { isBlind, refuses, takesFile } from "#node/vendors/capabilities.ts";
 import { type ReachedModel, refer } from "#node/vendors/catalogue.ts";
 import { fitCallId, takesCallId } from "#node/vendors/formats/callIds.ts";
 import type { Part, Question, Turn } from "#node/vendors/formats/format.ts";
@@ -164,12 +164,14 @@ export const takesTools = (
 ): boolean => connection.vendor !== "perplexity" || tools.length === 0;
 
 /**
- * Documents for a model that reads none. What the user has just sent is refused; what a tool has read, or an earlier
- * question brought, is named in its place, or else the conversation could not go on.
+ * Files for a model that reads none of their kind. What the user has just sent is refused; what a tool has read, or an
+ * earlier question brought, is named in its place, or else the conversation could not go on.
  */
-function fitDocuments(turns: readonly Turn[], model: ReachedModel): Turn[] {
-  const isUnread = (file: MediaFile) => isPdf(file) && !takesFile(model, file);
-  const explain = ({ name }: MediaFile) => `The PDF "${name}" is left out, as this model reads none.`;
+function fitFiles(turns: readonly Turn[], model: ReachedModel): Turn[] {
+  const isUnread = (file: MediaFile) => (isPdf(file) ? !takesFile(model, file) : isBlind(model));
+  const kindOf = (file: MediaFile) => (isPdf(file) ? "PDF" : "picture");
+  const explain = (file: MediaFile) =>
+    `The ${kindOf(file)} "${file.name}" is left out, as this model reads none.`;
   function fitPart(part: Part, isNewest: boolean): Part {
     if (part.kind === "result")
       return {
@@ -178,7 +180,8 @@ function fitDocuments(turns: readonly Turn[], model: ReachedModel): Turn[] {
         files: part.files.filter((file) => !isUnread(file)),
       };
     if (part.kind !== "file" || !isUnread(part.file)) return part;
-    if (isNewest) throw refuse(400, "not_supported", "This model reads no PDFs. Pick one that does.");
+    if (isNewest)
+      throw refuse(400, "not_supported", `This model reads no ${kindOf(part.file)}s. Pick one that does.`);
     return { kind: "text", text: explain(part.file) };
   }
   return turns.map(({ role, parts }, at) => ({
@@ -193,7 +196,7 @@ export function translateRequest(
   question: Question,
 ): WrittenRequest {
   if (!takesTools({ connection }, question)) throw refuseField("tools");
-  const turns = fitDocuments(joinTurns(question.turns), refer(connection, modelId));
+  const turns = fitFiles(joinTurns(question.turns), refer(connection, modelId));
   // Some vendors refuse an answer that is begun in the model's place.
   if (turns.at(-1)?.role === "assistant")
     turns.push({ role: "user", parts: [{ kind: "text", text: "Go on." }] });
