@@ -1,7 +1,7 @@
 /** Names, sizes and prices of the models, from the tables that the price package carries. */
 
 import { KEY_VENDOR_IDS } from "#common/vendors.ts";
-import { listFurther, listOffered } from "./chatModels.ts";
+import { isLastResort, listFurther, listOffered } from "./chatModels.ts";
 import { findNearestPriced } from "./nearestPrice.ts";
 import { isFree, type ModelRef, ONE_OF_EACH, priceOf, type ReachedModel } from "./prices.ts";
 import type { ListedModel, VendorConnection } from "./vendors.ts";
@@ -166,6 +166,7 @@ export function findSuccessor(
   refused: readonly string[] = [],
 ): string | undefined {
   const offered = listOffered(connection).filter((id) => id !== modelId && !refused.includes(id));
+  if (isLastResort(connection.vendor, offered)) return offered[0];
   const kind = readKind(modelId, (word) => offered.every((id) => id.toLowerCase().includes(word)));
   const levelOf = (id: string) => {
     const { pricing } = describeModel({ vendor: connection.vendor, modelId: id });

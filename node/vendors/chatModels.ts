@@ -81,6 +81,10 @@ export const vendorOf = (id: VendorId): Vendor & { readonly label: string } => (
 /** Their lists also name many models that no usual key may ask, so they are a last resort. */
 const LIST_TOO_MUCH: readonly VendorId[] = ["together", "fireworks"];
 
+/** Whether only such names are left, of which the likest ones stand first and most are of no use. */
+export const isLastResort = (vendor: VendorId, offered: readonly string[]): boolean =>
+  LIST_TOO_MUCH.includes(vendor) && !offered.some((modelId) => OFFERS[vendor].models.includes(modelId));
+
 /** Vendors list some models under the dated names that the undated ones stand for. */
 const DATE = /^[-@](?:\d{8}|\d{4}(?:-\d{2}-\d{2})?)$/;
 const standsFor = (modelId: string, listed: string) =>

@@ -56,6 +56,11 @@ test("a retired name leads to the vendor's next one by price and kind, also wher
   expect(findSuccessor({ vendor: "anthropic" }, "claude-sonnet-4-5")).toBe("claude-sonnet-5-5");
   expect(findSuccessor({ vendor: "mistral" }, "mistral-small-2407")).toBe("mistral-small-latest");
   expect(smallModelOf(connection)).toBe("gpt-6-luna");
+  // Of a list that names mostly dead ones, the likest to the default is tried first, whatever it costs.
+  const retiredModels = listOffered({ vendor: "together" });
+  const models = ["meta-llama/Old-1", "zai-org/GLM-9", "meta-llama/Old-2"].map((modelId) => ({ modelId }));
+  const left = { vendor: "together", models, retiredModels } as const;
+  expect(findSuccessor(left, "moonshotai/Kimi-K3")).toBe("zai-org/GLM-9");
 
   vendors.answerNext({ status: 404, body: { error: { code: "model_not_found", message: "No such model" } } });
   const gone: string[] = [];
