@@ -43,6 +43,16 @@ export const formatFixedEuros = (amount: number): string => formatMoney("EUR", a
 export const formatPlainUsd = (amount: number): string =>
   formatFixedUsd(amount, Number.isInteger(amount) ? 0 : 2);
 
+/** "$1,250.50 of 2,000,000 tokens", as the service writes it into a sentence, in the form of the reader's language. */
+export const rewriteAmounts = (text: string, language?: string): string =>
+  text
+    .replace(/\$(\d{1,3}(?:,\d{3})+|\d+)(?:\.(\d{1,4}))?(?![\d,]*\d)/g, (_, whole: string, cents = "") =>
+      formatFixedUsd(Number(`${whole.replaceAll(",", "")}.${cents || 0}`), cents.length, language),
+    )
+    .replace(/(?<![\d.,])\d{1,3}(?:,\d{3})+(?= tokens)/g, (count) =>
+      Number(count.replaceAll(",", "")).toLocaleString(language),
+    );
+
 /** From 0 to 100, with one decimal. Of nothing it is 0. */
 export const percentOf = (part: number, whole: number): number =>
   whole > 0 ? roundTo((part / whole) * 100, 1) : 0;

@@ -46,7 +46,8 @@ export function InlineConfirm({
   }, [open]);
 
   // Where the button goes with what it deletes, nothing on the page says that it is done.
-  const news = trigger["aria-label"] ?? (typeof children === "string" ? children : confirmLabel);
+  const label = trigger["aria-label"] ?? (typeof children === "string" ? children : confirmLabel);
+  const news = [label, trigger["aria-description"]].filter(Boolean).join(" ");
   const deletion = useRef({ news, isGone: false, doneAt: Number.NEGATIVE_INFINITY });
   deletion.current.news = news;
   useEffect(() => {

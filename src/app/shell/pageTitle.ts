@@ -1,10 +1,14 @@
 /** Keeps the document's title and the keyboard focus in step with the page. */
 import { useEffect, useLayoutEffect, useRef } from "react";
 import { capitalize } from "#common/text.ts";
+import { announce } from "#ui/index.ts";
 import { SETTINGS_GROUPS } from "../../lib/navigation/homes.ts";
 import { type NavEntry, SIDEBAR_NAV } from "../../lib/navigation/sections.ts";
 
 export const MAIN_CONTENT_ID = "main-content";
+
+/** By then most pages know their own name, such as a conversation's. */
+const NAMED_MS = 400;
 
 const ID_SEGMENT_PATTERN = /^(:|[0-9a-f]{8}-|[0-9a-f]{16,}$|\d+$)/i;
 
@@ -57,10 +61,14 @@ export function usePageTitle(path: string | null): void {
     const { activeElement } = document;
     const isLeft = !main?.contains(activeElement) || activeElement === pressed.current;
     // Tabs stay while their pages change, and the arrow keys go on from the last one.
-    if (main && !isFirstPage.current && isLeft && activeElement?.getAttribute("role") !== "tab")
-      main.focus({ preventScroll: true });
+    const takesFocus = !isFirstPage.current && isLeft && activeElement?.getAttribute("role") !== "tab";
+    if (takesFocus) main?.focus({ preventScroll: true });
     isFirstPage.current = false;
     // The page area outlives its pages, and so would the place that the last one was scrolled to.
     if (main) main.scrollTop = 0;
+    if (!takesFocus) return;
+    // Of the part that has the focus now, a screen reader says no more than "main".
+    const timer = setTimeout(() => announce(document.title.replace(/ — Corvane$/, "")), NAMED_MS);
+    return () => clearTimeout(timer);
   }, [path]);
 }

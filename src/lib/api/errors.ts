@@ -1,5 +1,7 @@
 /** The one kind of error that calls of the cloud API fail with, and the texts for broken-off replies. */
 
+import { rewriteAmounts } from "#common/figures.ts";
+
 interface ApiErrorFields {
   message: string;
   code?: string | undefined;
@@ -17,7 +19,7 @@ export class ApiError extends Error {
   readonly body: Record<string, unknown>;
 
   constructor(fields: ApiErrorFields) {
-    super(fields.message);
+    super(rewriteAmounts(fields.message));
     this.name = "ApiError";
     this.code = fields.code;
     this.status = fields.status;

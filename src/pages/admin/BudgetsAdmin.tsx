@@ -23,7 +23,7 @@ function EnvelopeCard({ envelope, onDelete }: { envelope: BudgetEnvelope; onDele
         <span>{period}</span>
         <Badge>{BREACH_ACTION_LABELS[on_breach]}</Badge>
         <span className="note report-line__grow">{name}</span>
-        <IconButton label="Delete envelope" icon={Trash2} onClick={onDelete} />
+        <IconButton label="Delete envelope" aria-description={name} icon={Trash2} onClick={onDelete} />
       </p>
       <Meter
         label="Used"

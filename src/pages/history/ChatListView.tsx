@@ -8,6 +8,7 @@ import { AlertLine, Button, Checkbox, errorText, LinkButton, LoadMore, Meter, Sk
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { projectsStore } from "../../lib/stores/projects.ts";
+import { useFoundNews } from "../../lib/useFoundNews.ts";
 import { DEFAULT_FILTERS, filterLoaded, hasActiveFilter } from "./list/filters.ts";
 import { HistoryFilterBar } from "./list/HistoryFilterBar.tsx";
 import { HistoryRow } from "./list/HistoryRow.tsx";
@@ -95,6 +96,7 @@ export default function ChatListView() {
   const inMessages = (list.inMessages?.found ?? []).filter((hit) => !titled.some(({ id }) => id === hit.id));
   const hits = titled.length > 0 ? titled : inMessages;
   const ids = hits.map(({ id }) => id);
+  useFoundNews(filters.q, list.data && titled.length, "conversation");
   const selectedIds = ids.filter((id) => selection.ids.has(id));
   const loadError = list.error && (list.error.message || "Failed to load history");
   const error =

@@ -116,7 +116,12 @@ export default function SharedConversations() {
               {share.note && <p>{share.note}</p>}
               <p className="note">Shared {sharedOn(share)}</p>
             </div>
-            <Button small variant="danger" onClick={() => revokeOne(share.id)}>
+            <Button
+              small
+              variant="danger"
+              aria-description={`The share with ${share.target_id.slice(0, 8)}`}
+              onClick={() => revokeOne(share.id)}
+            >
               Revoke
             </Button>
           </li>

@@ -6,6 +6,7 @@ import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { MemoryCard } from "../../components/MemoryCard.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { projectsStore } from "../../lib/stores/projects.ts";
+import { useFoundNews } from "../../lib/useFoundNews.ts";
 import { usePagedList } from "../../lib/usePagedList.ts";
 import { useSettledValue } from "../../lib/useSettledValue.ts";
 import { IN_FORCE, listMemories, type MemoryListQuery } from "./api.ts";
@@ -26,6 +27,7 @@ export default function MemoryLibrary() {
     { key: query, enabled: query !== undefined },
   );
   const error = list.error?.message ?? list.moreError;
+  useFoundNews(filters.q ?? "", list.data?.items.length, "memory", "memories");
 
   return (
     <div className="page flow">

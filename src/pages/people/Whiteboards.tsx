@@ -52,16 +52,16 @@ function WhiteboardCard({
         </p>
       </div>
       <div className="row">
-        <Button small onClick={onOpen}>
+        <Button small aria-description={board.title} onClick={onOpen}>
           Open
         </Button>
         {isActive(board) && mayInvite(board) && (
-          <Button small variant="quiet" onClick={onInvite}>
+          <Button small variant="quiet" aria-description={board.title} onClick={onInvite}>
             Invite
           </Button>
         )}
         {!isOwn && (
-          <Button small variant="quiet" onClick={onLeave}>
+          <Button small variant="quiet" aria-description={board.title} onClick={onLeave}>
             Leave
           </Button>
         )}
@@ -70,6 +70,7 @@ function WhiteboardCard({
             className="board-list__archive"
             label="Archive"
             title="Archive"
+            aria-description={board.title}
             icon={X}
             onClick={onArchive}
           />

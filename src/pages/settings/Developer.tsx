@@ -137,6 +137,7 @@ export default function Developer() {
                     <Button
                       small
                       variant="danger"
+                      aria-description={key.label ?? undefined}
                       disabled={revocation.busy}
                       busy={key.id === revokingId && "Revoking…"}
                       onClick={() => revoke(key)}

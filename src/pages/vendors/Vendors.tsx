@@ -113,12 +113,18 @@ function ProviderRow({
         {state === "unreadable" && <Badge tone="warning">Enter this key again</Badge>}
         {!state && <span className="note">No key stored</span>}
         {state && (
-          <Button small variant="danger" busy={removal.busy && "Removing…"} onClick={remove}>
+          <Button
+            small
+            variant="danger"
+            aria-description={label}
+            busy={removal.busy && "Removing…"}
+            onClick={remove}
+          >
             Remove
           </Button>
         )}
         {vendor && (
-          <Button small aria-expanded={editing} onClick={() => setEditing(!editing)}>
+          <Button small aria-description={label} aria-expanded={editing} onClick={() => setEditing(!editing)}>
             {state ? "Replace" : "Add key"}
           </Button>
         )}

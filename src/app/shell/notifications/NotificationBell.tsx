@@ -3,6 +3,7 @@ import { Bell, Check, CreditCard, Dot, MessageCircle, Settings, TriangleAlert } 
 import { useState } from "react";
 import { Link } from "react-router";
 import { useStore } from "zustand";
+import { rewriteAmounts } from "#common/figures.ts";
 import {
   Button,
   cx,
@@ -122,9 +123,17 @@ function NotificationRow({
             title
           )}
         </strong>
-        <p>{item.body}</p>
+        <p>{rewriteAmounts(item.body)}</p>
       </div>
-      {!item.read && <IconButton label="Mark as read" title="Mark as read" icon={Check} onClick={onRead} />}
+      {!item.read && (
+        <IconButton
+          label="Mark as read"
+          title="Mark as read"
+          aria-description={title}
+          icon={Check}
+          onClick={onRead}
+        />
+      )}
     </li>
   );
 }

@@ -37,7 +37,14 @@ export function PersonaCard({
         onOpenChange={setPicking}
         label={`Avatar of ${persona.name}`}
         className="persona-picker-sheet"
-        trigger={<IconButton label="Change avatar" title="Change avatar" icon={Pencil} />}
+        trigger={
+          <IconButton
+            label="Change avatar"
+            title="Change avatar"
+            aria-description={persona.name}
+            icon={Pencil}
+          />
+        }
       >
         <AvatarPicker
           size={28}

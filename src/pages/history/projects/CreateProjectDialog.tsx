@@ -1,5 +1,5 @@
 /** Asks for the name of a new project. */
-import { Button, Dialog, TextField, useAction } from "#ui/index.ts";
+import { announce, Button, Dialog, TextField, useAction } from "#ui/index.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
@@ -11,6 +11,7 @@ export function CreateProjectDialog({ onClose }: { onClose(): void }) {
   async function create() {
     if (!name.trim()) return setError("Project name is required");
     if (!(await run(() => projectsStore.getState().create(name.trim()), "Failed to create project"))) return;
+    announce(`Project created: ${name.trim()}`);
     setName("");
     onClose();
   }

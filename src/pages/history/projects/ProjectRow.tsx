@@ -85,30 +85,40 @@ export function ProjectRow({
           <IconButton
             label="Set as active"
             title="Set as active"
+            aria-description={project.title}
             icon={Check}
             onClick={() => activate(project.id)}
           />
         )}
         <Link
           className="button button--quiet button--s"
+          aria-description={project.title}
           to={`/app/chats?tesk_project_id=${encodeURIComponent(project.id)}`}
         >
           Chats
         </Link>
         <Link
           className="button button--quiet button--s"
+          aria-description={project.title}
           to={`/app/projects/${encodeURIComponent(project.id)}/work`}
         >
           Tasks
         </Link>
         {mayWrite && (
-          <IconButton label="Rename" title="Rename" icon={Pencil} onClick={() => setRenaming(true)} />
+          <IconButton
+            label="Rename"
+            title="Rename"
+            aria-description={project.title}
+            icon={Pencil}
+            onClick={() => setRenaming(true)}
+          />
         )}
         {deletable && mayWrite && (
           <InlineConfirm
             className="button--icon"
             aria-label="Delete"
             title="Delete"
+            aria-description={project.title}
             question="It goes from all your computers, with its memory, sources and tasks."
             confirmLabel="Delete"
             busyLabel="…"

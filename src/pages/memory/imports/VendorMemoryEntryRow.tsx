@@ -66,6 +66,7 @@ export function VendorMemoryEntryRow({
     trackProductEvent("memory_deleted");
   }
 
+  const words = entryPreview(entry);
   return (
     <tr className={cx(excluded && "memory-entry--excluded")}>
       <td>{vendorLabel(entry.vendor_name)}</td>
@@ -119,12 +120,13 @@ export function VendorMemoryEntryRow({
                 <Button
                   small
                   disabled={!isMemoryOpen() || content === ""}
+                  aria-description={words}
                   busy={remembering.busy && "Saving…"}
                   onClick={() => remembering.run(remember)}
                 >
                   Remember
                 </Button>
-                <Button small variant="quiet" onClick={() => setOpen(true)}>
+                <Button small variant="quiet" aria-description={words} onClick={() => setOpen(true)}>
                   Edit
                 </Button>
               </>
@@ -132,6 +134,7 @@ export function VendorMemoryEntryRow({
             <Button
               small
               variant="quiet"
+              aria-description={words}
               disabled={excluding.busy}
               onClick={() => excluding.run(toggleExclusion)}
             >

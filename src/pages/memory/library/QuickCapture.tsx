@@ -60,7 +60,8 @@ export function QuickCapture({ onCaptured }: { onCaptured(): void }) {
           Capture
         </Button>
       </div>
-      <p className="note" role="status">
+      {/* Its usual words are no news, as they would be in an element of role "status". */}
+      <p className="note" aria-live="polite">
         {status()}
       </p>
     </form>

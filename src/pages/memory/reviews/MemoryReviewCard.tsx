@@ -48,6 +48,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
     changeTyped();
     onDecided();
   }
+  const words = candidate && memoryBodyText(candidate.content);
   const listButtons = (wanted: (decision: MemoryDecision) => boolean) =>
     listDecisions(review, given)
       .filter(({ decision }) => wanted(decision))
@@ -56,6 +57,7 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
           key={decision}
           small
           variant={VARIANTS[decision] ?? "plain"}
+          aria-description={words}
           disabled={busy || !enabled}
           onClick={() => run(() => decide(decision))}
         >
@@ -86,13 +88,19 @@ export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; 
       <div className="memory-review__line">
         {candidate && (
           <p className="memory-review__text named">
-            <bdi>{memoryBodyText(candidate.content)}</bdi>
+            <bdi>{words}</bdi>
           </p>
         )}
         <div className="row">
           {!isDecided && listButtons((decision) => USUAL.includes(decision))}
           {candidate && (
-            <Button small variant="quiet" aria-expanded={isOpen} onClick={() => setOpened(!isOpen)}>
+            <Button
+              small
+              variant="quiet"
+              aria-description={words}
+              aria-expanded={isOpen}
+              onClick={() => setOpened(!isOpen)}
+            >
               Details
             </Button>
           )}

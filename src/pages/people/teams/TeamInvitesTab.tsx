@@ -56,7 +56,7 @@ export function TeamInvitesTab({ team }: TeamTabProps) {
                   {capitalize(role)} · Expires {formatDate(expires_at)}
                 </span>
               </div>
-              <ActionButton variant="quiet" action={() => revoke(id)}>
+              <ActionButton variant="quiet" aria-description={email} action={() => revoke(id)}>
                 Revoke
               </ActionButton>
             </li>

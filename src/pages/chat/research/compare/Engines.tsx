@@ -39,6 +39,7 @@ export function EngineSlots({
             {engines.length > MIN_ENGINES && (
               <IconButton
                 label="Remove model"
+                aria-description={`${slot + 1} of ${engines.length}`}
                 icon={X}
                 onClick={() => onChange(engines.toSpliced(slot, 1))}
               />

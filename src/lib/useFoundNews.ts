@@ -1,0 +1,18 @@
+/** Reads out what a search has found once the typing rests. That it found nothing, a page says by itself. */
+import { useEffect } from "react";
+import { pluralize } from "#common/text.ts";
+import { announce } from "#ui/index.ts";
+import { useSettledValue } from "./useSettledValue.ts";
+
+const TYPING_MS = 900;
+
+export function useFoundNews(words: string, count: number | undefined, noun: string, nouns?: string): void {
+  const isFound = words.trim() !== "" && count !== undefined && count > 0;
+  const [news] = useSettledValue(
+    isFound ? `${pluralize(count, noun, nouns)} for “${words.trim()}”` : "",
+    TYPING_MS,
+  );
+  useEffect(() => {
+    if (news) announce(news);
+  }, [news]);
+}
