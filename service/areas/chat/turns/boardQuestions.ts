@@ -2,10 +2,21 @@
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import type { Participant } from "#node/people/boardParticipants.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { refuse } from "../../../errors.ts";
+import { Refusal, refuse } from "../../../errors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+
+/** What the inviter has spent, and what their rules look for, is not for a guest to read. */
+function hideReason(failure: unknown): never {
+  const isInviters = failure instanceof Refusal && failure.status < 500 && failure.status !== 429;
+  if (!isInviters) throw failure;
+  throw refuse(
+    failure.status,
+    "kept_back_by_inviter",
+    "A limit, a rule or a missing key of whoever invited you keeps this question back.",
+  );
+}
 
 export function createBoardQuestions({ use }: ServiceContext) {
   const [assistant, { blockBoards, boardParticipants }] = [use(createAssistant), use(createAccountPeople)];
@@ -14,14 +25,16 @@ export function createBoardQuestions({ use }: ServiceContext) {
 
   /** The inviter pays, and lends nothing else: no saved context goes in, and only the text comes back. */
   async function askAsGuest(guest: Participant, sponsorId: string, { prompt, purpose, signal }: TurnRequest) {
-    const routed = await assistant.plan({
-      accountId: sponsorId,
-      prompt,
-      purpose,
-      conversationId: undefined,
-      signal,
-      redaction: "always",
-    });
+    const routed = await assistant
+      .plan({
+        accountId: sponsorId,
+        prompt,
+        purpose,
+        conversationId: undefined,
+        signal,
+        redaction: "always",
+      })
+      .catch(hideReason);
     const left = guest.spendCapUsd - guest.spentUsd;
     if (left <= 0 || routed.route.expectedUsd > left)
       throw refuse(
@@ -31,6 +44,8 @@ export function createBoardQuestions({ use }: ServiceContext) {
       );
     try {
       return { content: (await assistant.run(routed)).text };
+    } catch (failure) {
+      return hideReason(failure);
     } finally {
       boardParticipants.addSpending(guest, routed.ledger.sum("costUsd"));
     }

@@ -140,6 +140,13 @@ test("an AI block is redacted and reads no memory, and a guest spends the invite
   expect([ada.listCalls().length, ben.listCalls().length]).toEqual([2, 0]);
   expect((await ben.post("/v1/orchestrate", question)).body.error).toBe("guest_cap_reached");
   expect((await ben.get(path)).body.pause_ai).toBe(true);
+
+  await ada.post(`${path}/invite`, { email: ben.email, spend_cap_usd: 1 });
+  await ben.post("/v1/whiteboards/join", { token: scene.cloud.lastLink().replace("/join/", "") });
+  await ada.put("/v1/account/spend-limits", { per_day_usd: 7, on_limit: "block" });
+  const kept = await ben.post("/v1/orchestrate", question);
+  expect([kept.status, kept.body.error]).toEqual([402, "kept_back_by_inviter"]);
+  expect(kept.text, "what the inviter spends").not.toMatch(/[\d$]/);
 });
 
 test("a stranger who is invited as a guest gets one mail, and may register", async () => {
