@@ -74,6 +74,10 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   for (const question of ["2+2?", "What should I do about the harbour wall?"])
     expect(await provider.getContext(question), question).toEqual({ text: "", paths: [] });
 
+  renameSync(project, `${project} moved`);
+  expect((await provider.listIndexed()).entries).toMatchObject([{ path: project, isMissing: true }]);
+  renameSync(`${project} moved`, project);
+
   const later = restart();
   expect(later.isPathPicked(project)).toBe(false);
   expect(provider.isPathPicked(`${project}/lib/..`)).toBe(true);

@@ -2,6 +2,7 @@
  * Files and folders that the user adds to the local memory: the daemon indexes their code, the on-device index
  * answers questions about them, and chat turns carry their text as context.
  */
+import { access } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { clampNumber } from "#common/normalise.ts";
@@ -55,6 +56,12 @@ export type FilesProvider = Provider<
   /** Puts back what the on-device index lacks of the added paths, and reads the files for the first question. */
   restoreDocuments(): Promise<void>;
 };
+
+const isThere = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  );
 
 const sensitive = () =>
   new CodedError("SENSITIVE_PATH", "That location holds credentials or system files and cannot be added.");
@@ -173,7 +180,11 @@ export function createFilesProvider({
       return { indexed: false };
     },
 
-    listIndexed: async () => ({ entries: await registry.load() }),
+    async listIndexed() {
+      const check = async (entry: IndexedPathEntry) =>
+        (await isThere(entry.path)) ? entry : { ...entry, isMissing: true };
+      return { entries: await Promise.all((await registry.load()).map(check)) };
+    },
 
     isPathPicked: (path) => picked.has(resolve(path)),
 

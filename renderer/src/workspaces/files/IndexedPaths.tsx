@@ -62,7 +62,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
         </p>
       )}
       <ul className="ruled-list">
-        {entries?.map(({ path, sourceType, fileCount, leftOutCount, tooManyCount, indexedAt }) => (
+        {entries?.map(({ path, sourceType, fileCount, leftOutCount, tooManyCount, indexedAt, isMissing }) => (
           <li key={path}>
             <div className="indexed-path">
               <SvgIcon of={sourceType === "folder" ? Folder : FileText} />
@@ -71,13 +71,19 @@ export function IndexedPaths(input: IndexedPathsInput) {
                 {sourceType === "file"
                   ? "File"
                   : `Folder · ${filesText(fileCount, leftOutCount, tooManyCount)}`}{" "}
-                {fileCount > 0 && <ReadyBadge />}
+                {isMissing ? <Badge tone="warning">Not found</Badge> : fileCount > 0 && <ReadyBadge />}
               </small>
+              {isMissing && (
+                <small>
+                  It was moved, or its disk is not connected. Until it is back, no answer draws on it.
+                </small>
+              )}
               <small>Added {formatDateTime(indexedAt)}</small>
             </div>
             <div className="ruled-list__actions">
               <Button
                 small
+                disabled={isMissing}
                 aria-expanded={asked === path}
                 onClick={() => setAsked(asked === path ? undefined : path)}
               >
