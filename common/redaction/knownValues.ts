@@ -2,7 +2,7 @@
  * Hides values that were found before, also where nothing around them gives them away. An answer gets its hidden details
  * back and returns with the next question: "It is x7-Qq." holds no word that marks a password.
  */
-import { PLACEHOLDER, type Pseudonym, replaceSpans } from "./pseudonyms.ts";
+import { PLACEHOLDER, type Pseudonym, type Pseudonyms, replaceSpans } from "./pseudonyms.ts";
 
 const MIN_LENGTH = 6;
 const WORD_CHARACTER = /[\p{L}\p{N}_]/u;
@@ -80,4 +80,25 @@ export function createKnownValues(): KnownValues {
       );
     },
   };
+}
+
+/** A key often comes as a message of its own, after the one that names it. */
+const NAMED_BEFORE = 600;
+
+/** What stood before a message. */
+export const textBefore = (texts: readonly string[], at: number): string => {
+  let before = "";
+  for (let one = at - 1; one >= 0 && before.length < NAMED_BEFORE; one--) before = `${texts[one]}\n${before}`;
+  return before.slice(-NAMED_BEFORE);
+};
+
+/** Hides what leaves together, in the order in which it was said. What one of the texts gives away is hidden in all of them. */
+export function hideTogether(
+  texts: readonly string[],
+  pseudonyms: Pick<Pseudonyms, "hideBehind" | "found">,
+): string[] {
+  const hidden = texts.map((text, at) => pseudonyms.hideBehind(textBefore(texts, at), text));
+  const known = createKnownValues();
+  for (const one of pseudonyms.found) known.add(one);
+  return hidden.map(known.hide);
 }

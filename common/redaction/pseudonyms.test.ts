@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RedactionMode } from "../vocabulary.ts";
-import { createKnownValues } from "./knownValues.ts";
+import { createKnownValues, hideTogether } from "./knownValues.ts";
 import { createPseudonyms, createStreamRevealer, type PseudonymMode } from "./pseudonyms.ts";
 import { CREDENTIALS, HARMLESS, PERSONAL, type Sample, STRICT_DETAILS } from "./testing/samples.ts";
 
@@ -122,4 +122,15 @@ test.each(modes)("%s hides what it names, and nothing else", (mode, hidden, left
     expect(reveal(hide(text))).toBe(text);
   }
   for (const text of [...left.map(([text]) => text), ...HARMLESS]) expect(hide(text)).toBe(text);
+});
+
+test("texts that leave together hide what only one of them gives away", () => {
+  const [key, password] = ["9f8e7d6c5b4a39281706f5e4d3c2b1a0", "Sun4shine!x"];
+  const said = [`DB_PASSWORD=${password}`, `Put ${password} there. And your API key?`, key, "Thanks."];
+  expect(hideTogether(said, createPseudonyms("balanced"))).toEqual([
+    "DB_PASSWORD=[PASSWORD_1]",
+    "Put [PASSWORD_1] there. And your API key?",
+    "[CONTEXTUAL_SECRET_1]",
+    "Thanks.",
+  ]);
 });

@@ -50,6 +50,8 @@ export interface Pseudonyms {
   /** What `hide` replaces in the text, from left to right and without overlaps. */
   spans(text: string): PseudonymSpan[];
   hide(text: string): string;
+  /** The same for a text in which what was said before it may name a secret. */
+  hideBehind(before: string, text: string): string;
   /** The placeholder for a value that somebody else has found. */
   nameFor(label: string, value: string): string;
   reveal(text: string): string;
@@ -139,21 +141,22 @@ export function createPseudonyms(
     keep({ label, token, value });
     return token;
   }
-  function spans(text: string): PseudonymSpan[] {
-    const known = search(mode, text);
-    const detections = extraDetectors.length > 0 ? detect(text, [extraDetectors], known) : known;
+  function findSpans(text: string, before = ""): PseudonymSpan[] {
+    const whole = before + text;
+    const known = search(mode, whole);
+    const detections = extraDetectors.length > 0 ? detect(whole, [extraDetectors], known) : known;
+    const inText = before ? detections.filter(({ end }) => end > before.length) : detections;
     // A text may hold tens of thousands: copying each by a spread would take most of the time.
-    return detections.map(({ rule, start, end }) => ({
-      rule,
-      start,
-      end,
-      token: nameFor(rule.label, text.slice(start, end)),
-    }));
+    return inText.map((found) => {
+      const [start, end] = [Math.max(0, found.start - before.length), found.end - before.length];
+      return { rule: found.rule, start, end, token: nameFor(found.rule.label, text.slice(start, end)) };
+    });
   }
 
   return {
-    spans,
-    hide: (text) => replaceSpans(text, spans(text)),
+    spans: (text) => findSpans(text),
+    hide: (text) => replaceSpans(text, findSpans(text)),
+    hideBehind: (before, text) => replaceSpans(text, findSpans(text, before)),
     nameFor,
     reveal: (text) => text.replace(PLACEHOLDER, (token) => byToken.get(token) ?? token),
     reserve: (text) => {

@@ -74,6 +74,8 @@ export interface RedactOptions {
    */
   readonly part?: { readonly start: number; readonly end: number };
   readonly placeholder?: (ruleId: string) => string;
+  /** Hears of each find, also outside the part. */
+  readonly onFound?: ((ruleId: string, value: string) => void) | undefined;
   /** The ids of the rules to apply; all of them when absent. */
   readonly enabled?: readonly string[];
   /** In the place of the usual ones. */
@@ -82,7 +84,13 @@ export interface RedactOptions {
 
 export function redact(
   text: string,
-  { part: given, placeholder = defaultPlaceholder, enabled, detectors = DETECTORS }: RedactOptions = {},
+  {
+    part: given,
+    placeholder = defaultPlaceholder,
+    onFound,
+    enabled,
+    detectors = DETECTORS,
+  }: RedactOptions = {},
 ): { redacted: string; findings: RedactionFinding[] } {
   if (typeof text !== "string" || text === "") return { redacted: text, findings: [] };
   const part = given ?? { start: 0, end: text.length };
@@ -93,6 +101,7 @@ export function redact(
   let redacted = "";
   let at = part.start;
   for (const { rule, start, end } of detect(text, groups)) {
+    onFound?.(rule.id, text.slice(start, end));
     if (end <= part.start || start >= part.end) continue;
     redacted += text.slice(at, Math.max(at, start)) + placeholder(rule.id);
     at = end;

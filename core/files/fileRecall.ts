@@ -6,8 +6,7 @@ import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, relative, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
-import { detectorsOf } from "#common/redaction/pseudonyms.ts";
-import { defaultPlaceholder, detect } from "#common/redaction/redaction.ts";
+import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { sharePending } from "#node/queue.ts";
 import { joinPassages, splitPassages } from "#node/recall/passages.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
@@ -49,28 +48,6 @@ async function* filesOf({ path, sourceType }: Entry): AsyncGenerator<string> {
   if (sourceType === "folder")
     yield* textFiles(path, { list: listReadable, most: Number.POSITIVE_INFINITY, areSizesUnchecked: true });
   else yield path;
-}
-
-const SHORTEST_SECRET = 4;
-
-/**
- * What leaves is searched for secrets, passage by passage, and the heading or the head of the table that gives one away may
- * stand in a passage that does not go along. So those that only the whole file gives away are hidden before.
- */
-function hideNamedElsewhere(text: string, whole: string): string {
-  const secrets = detectorsOf("secrets");
-  const placeholders = new Map(
-    detect(whole, secrets).map(({ rule, start, end }) => [
-      whole.slice(start, end),
-      defaultPlaceholder(rule.id),
-    ]),
-  );
-  for (const { start, end } of detect(text, secrets)) placeholders.delete(text.slice(start, end));
-  return [...placeholders].reduce(
-    (hidden, [secret, placeholder]) =>
-      secret.length < SHORTEST_SECRET ? hidden : hidden.replaceAll(secret, placeholder),
-    text,
-  );
 }
 
 const nameWithin = (added: string, path: string) => relative(dirname(added), path).split(sep).join("/");

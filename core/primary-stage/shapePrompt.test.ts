@@ -25,3 +25,14 @@ test.each(["off", "balanced", "strict"] as const)(
     expect(prompt).toContain("DB_PASS=");
   },
 );
+
+test("a key is hidden in a message of its own, and where an earlier answer repeats it", () => {
+  const [key, password] = ["9f8e7d6c5b4a39281706f5e4d3c2b1a0", "Sun4shine!x"];
+  const messages = [
+    { role: "user", content: `DB_PASSWORD=${password}` },
+    { role: "assistant", content: `Put ${password} there. And which is your API key?` },
+  ] as const;
+  const excerpts = [`A: Use ${password}.`];
+  const { prompt, earlier } = shapePrompt({ question: key, messages, excerpts });
+  for (const secret of [key, password]) expect(JSON.stringify([prompt, earlier])).not.toContain(secret);
+});

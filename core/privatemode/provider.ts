@@ -17,7 +17,7 @@ import { withCutNote } from "#node/vendors/stopReasons.ts";
 import type { VendorConnection } from "#node/vendors/vendors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { hideInMessages, type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
+import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { AnsweredTurn, UnsavedTurn } from "../runtime/history/turnRecord.ts";
 import { createLiveAnswers, type LiveAnswer, type LiveAnswers } from "../runtime/models/liveAnswers.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
@@ -213,8 +213,10 @@ export function createPrivateModeProvider({
     const connection = await open(vendor);
     if (!connection)
       throw new CodedError("PROVIDER_NOT_CONNECTED", "That vendor has no stored key on this computer.");
-    const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, { ...asked, messages });
-    const earlier = hideInMessages(messages, (await shaper.readRedactionMode?.()) ?? "off");
+    const { prompt, earlier, sourceCount, redactions, sources } = await shapeQuestion(shaper, {
+      ...asked,
+      messages,
+    });
     const started = performance.now();
     const question = { ...connection, prompt, earlier };
     const called = { vendor, modelId: await findModelId(connection, model) };

@@ -3,6 +3,7 @@
  * what it cost. Every group that needs a model's answer goes through here.
  */
 
+import { hideTogether } from "#common/redaction/knownValues.ts";
 import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
 import type { VendorId } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
@@ -110,17 +111,26 @@ export function createAssistant(options: {
     return allowed;
   }
 
+  /** An answer gets its hidden details back, and returns with the next question. */
+  function hideQuestion({ prompt, messages = [], context, instructions }: Question) {
+    const pseudonyms = privacy.pseudonyms();
+    const texts = [systemText(instructions, context), ...messages.map(({ content }) => content), prompt];
+    const [system = "", ...said] = hideTogether(texts, pseudonyms);
+    const earlier = messages.map(({ role }, at) => ({ role, content: said[at] ?? "" }));
+    const asked = said.at(-1) ?? "";
+    return { system, earlier, asked, reveal: pseudonyms.reveal };
+  }
+
   async function askAccount(question: Question): Promise<Answer | undefined> {
-    const { prompt, messages = [], context, instructions, incognito = false, signal, onText } = question;
-    const { hide, reveal } = privacy.pseudonyms();
-    const system = hide(systemText(instructions, context));
+    const { incognito = false, signal, onText } = question;
+    const { system, earlier, asked, reveal } = hideQuestion(question);
     const timeout = AbortSignal.timeout(ANSWER_TIMEOUT_MS);
     const startedAt = performance.now();
     const found = await accountModels.ask(
       [
         ...(system ? [{ role: "system" as const, content: system }] : []),
-        ...messages.map(({ role, content }) => ({ role, content: hide(content) })),
-        { role: "user", content: hide(prompt) },
+        ...earlier,
+        { role: "user", content: asked },
       ],
       { incognito, signal: signal ? AbortSignal.any([signal, timeout]) : timeout },
     );
@@ -184,8 +194,7 @@ export function createAssistant(options: {
     const turn = await usage.startTurn(question);
     requireWithinLimits(usage.readLimits(), expected, question.overLimitConfirmed === true);
 
-    const { hide, reveal } = privacy.pseudonyms();
-    const system = hide(systemText(instructions, context));
+    const { system, earlier, asked, reveal } = hideQuestion(question);
     const unfinished = { text: "", writer: candidates.map(modelOf)[0], calls: [] as AnsweredCall[] };
     const book = (call: AnsweredCall) => {
       unfinished.calls.push(call);
@@ -199,8 +208,8 @@ export function createAssistant(options: {
         onText(text);
       });
     const conducted = conductTurn({
-      prompt: hide(prompt),
-      messages: messages.map(({ role, content }) => ({ role, content: hide(content) })),
+      prompt: asked,
+      messages: earlier,
       mode,
       candidates,
       fallbacks,

@@ -2,6 +2,7 @@
  * Chooses what a computer's own history says about a question, for its chats and agents. The index follows the history's
  * tables by itself, also when the command-line tool writes them.
  */
+import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.ts";
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
 import {
@@ -148,7 +149,11 @@ export function createHistoryRecall({
         originOf: () => "said",
         except: new Set([...except, ...elsewhere.all(projectId, prefix)]),
       });
-      return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known);
+      return quote(passages, asked.characters ?? USUAL_CHARACTERS, asked.known).map((finding) => {
+        const messages = history.getRecallable(finding.id)?.messages ?? [];
+        const whole = messages.map(({ content }) => content).join("\n");
+        return { ...finding, passage: hideNamedElsewhere(finding.passage, whole) };
+      });
     },
     /** For a search: the closest conversations, however far they are. */
     async search(query: string, limit: number): Promise<Finding[]> {
