@@ -6,7 +6,7 @@ import type { Result } from "../bridge/contract.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import type { VaultStore, VaultSummary } from "../vault/types.ts";
 import { NONE_REACHED, PairingError } from "./errors.ts";
-import { nameDevice } from "./ownDevices.ts";
+import { nameDevice, tellOwnName } from "./ownDevices.ts";
 import { createPairing, formatPairingCode } from "./pairing.ts";
 import { gatherLeftoverVaults } from "./personalVault.ts";
 import { createReplicator } from "./replicator.ts";
@@ -188,6 +188,8 @@ export function createSyncEngine({
       await gatherLeftoverVaults(vaultStore).catch((failure) =>
         log.warn(`joining the personal vaults failed: ${messageOf(failure)}`),
       );
+      // A member that may only read keeps its earlier name.
+      await tellOwnName(vaultStore).catch(() => undefined);
       replicator.start();
       unsubscribe ??= transport.onMessage(async (message) => {
         await follow(pairing.handle(message));

@@ -16,6 +16,17 @@ export interface OwnDevices {
   nameOf(peerId: string): Promise<string | undefined>;
 }
 
+/** Computers are renamed, and their owner tells them apart by their names. */
+export async function tellOwnName(vaultStore: VaultStore): Promise<void> {
+  const own = await vaultStore.getDevice();
+  for (const { vaultId, keyHolders, removed } of await vaultStore.listVaults())
+    if (
+      !removed &&
+      keyHolders.some(({ deviceId, label }) => deviceId === own.deviceId && label !== own.label)
+    )
+      await vaultStore.renameOwnHolder(vaultId);
+}
+
 /** Its label, and for a later one of the same label a part of its id beside it. */
 export function nameDevice<Device extends { label: string }>(
   device: Device,

@@ -136,6 +136,7 @@ describe("contents", () => {
       deviceCount: 1,
       keyHolders: [{ deviceId, label: "Laptop", addedAt: expect.any(Number) }],
       sizeBytes: file(vaultId).length,
+      maxSizeBytes: expect.any(Number),
       bundleCount: 3,
     });
     expect(events).toEqual(["vault-created", "bundle-added", "bundle-added", "bundle-added"]);

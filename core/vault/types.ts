@@ -173,6 +173,7 @@ export interface VaultChangeEvent {
     | "bundle-added"
     | "bundle-removed"
     | "holder-added"
+    | "holder-renamed"
     | "holder-removed"
     | "member-invited"
     | "policy-changed"
@@ -284,6 +285,8 @@ export interface VaultStore {
   /** 32 bytes that follow the vault's present content key; the caller wipes them. */
   deriveSubKey(vaultId: string, context: string): Promise<Uint8Array>;
   getHolders(vaultId: string): Promise<VaultHolder[]>;
+  /** Gives this device the name in the vault that its computer has now. */
+  renameOwnHolder(vaultId: string): Promise<Record<string, never>>;
   addHolder(vaultId: string, holder: NewHolder): Promise<Record<string, never>>;
   removeHolder(vaultId: string, deviceId: string): Promise<Record<string, never>>;
   rotateKey(vaultId: string): Promise<Record<string, never>>;

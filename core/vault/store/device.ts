@@ -105,11 +105,12 @@ export function createDeviceAccess({
       await write(device);
       return device;
     }
-    let device = known;
+    // The computer may have been renamed.
+    let device = { ...known, label };
     if (now && before && isOtherComputer(before, now)) {
       device = { ...(await created()), copyOf: known.deviceId };
       await write(device);
-    } else if (now && now.network.length >= (before?.network.length ?? 0)) {
+    } else if (known.label !== label || (now && now.network.length >= (before?.network.length ?? 0))) {
       // On a full disk the device is known all the same.
       await write(device).catch(() => undefined);
     }

@@ -10,6 +10,7 @@ import { rotate, withoutHolders, withoutMembers } from "./rotation.ts";
 type MemberOperations = Pick<
   VaultStore,
   | "getHolders"
+  | "renameOwnHolder"
   | "addHolder"
   | "removeHolder"
   | "rotateKey"
@@ -23,7 +24,7 @@ type MemberOperations = Pick<
 
 const LAST_DATE_MS = 8.64e15;
 
-export function createMemberOperations({ access, files, clock }: StoreParts): MemberOperations {
+export function createMemberOperations({ access, files, device, clock }: StoreParts): MemberOperations {
   const policyOf = ({ policies }: VaultMeta, memberId: string) =>
     Object.hasOwn(policies, memberId) ? policies[memberId] : undefined;
 
@@ -113,6 +114,17 @@ export function createMemberOperations({ access, files, clock }: StoreParts): Me
 
     getHolders: async (vaultId) =>
       access.using(await files.head(vaultId), "read", ({ meta }) => meta.holders.map((one) => ({ ...one }))),
+
+    async renameOwnHolder(vaultId) {
+      const { deviceId, label } = await device.record();
+      await changeControl(vaultId, "holder-renamed", ({ meta }) => ({
+        meta: {
+          ...meta,
+          holders: meta.holders.map((holder) => (holder.id === deviceId ? { ...holder, label } : holder)),
+        },
+      }));
+      return {};
+    },
 
     async addHolder(vaultId, holder) {
       await changeControl(vaultId, "holder-added", ({ meta, memberId }) => {
