@@ -69,18 +69,18 @@ export function createAttempts({ db, log, use }: ServiceContext) {
 
   function conclude(item: Item, run: StoredRun): void {
     const isCompleted = run.status === "completed";
-    notes.addComment(
-      item,
-      isCompleted || run.status === "cancelled" ? run.output : `The run failed. ${run.output}`,
-      { attemptId: run.id },
-    );
+    const hasFailed = run.status === "failed";
+    // What the starter has spent, and what their rules look for, is not for the team.
+    const isPrivate = hasFailed && projects.find(run.accountId, item.project_id)?.team_id != null;
+    const reason = isPrivate ? "Whoever started it has been told why." : run.output;
+    notes.addComment(item, hasFailed ? `The run failed. ${reason}` : run.output, { attemptId: run.id });
     if (isCompleted || item.business_status === "in_progress")
       items.update(item, { business_status: isCompleted ? "review" : "ready" });
     if (run.status === "cancelled") return;
     notifications.notify(run.accountId, {
       kind: "run_result",
       title: isCompleted ? "A task needs your review" : "A task's run failed",
-      body: item.title,
+      body: isPrivate ? `${item.title}: ${run.output}` : item.title,
       path: `/app/projects/${item.project_id}/work/${item.id}`,
       scope: { kind: "project", id: item.project_id },
     });

@@ -211,6 +211,22 @@ test("a team reads what a run found in its starter's memory only once the starte
   expect([await deleted.read(), (await deleted.listComments()).length]).toEqual(["stopped", 1]);
 });
 
+test("a team doesn't read why a run failed, which can be what its starter has spent", async () => {
+  const { ada, cloud } = await startWorkScene();
+  const ben = await register(cloud, "ben@example.org");
+  const people = cloud.use(createAccountPeople);
+  const { id: teamId } = people.teams.add(ada.id, "Farm");
+  people.members.add(teamId, ben.id, "member");
+  const project = cloud.use(createProjects).add({ teamId }, { title: "Shared" });
+  const { item } = (await ada.post(`${WORK}/projects/${project.id}/items`, { title: "Count" })).body;
+  await ben.put("/v1/account/spend-limits", { per_day_usd: 0, on_limit: "block" });
+  await ben.post(`${WORK}/items/${item.id}/execute`, start("key"));
+  const list = async () => (await ada.get(`${WORK}/items/${item.id}/comments`)).body.comments;
+  await expect.poll(list).toMatchObject([{ body: "The run failed. Whoever started it has been told why." }]);
+  const { notifications } = (await ben.get("/v1/notifications")).body;
+  expect(notifications[0].body).toContain("Your daily spending");
+});
+
 test("the report file carries no formula", async () => {
   const { ada, project, addTask } = await startWorkScene();
   await addTask('=HYPERLINK("https://evil.example")');
