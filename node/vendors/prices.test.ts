@@ -43,3 +43,15 @@ test("what a vendor's list tells is no estimate, and shared or local models cost
   expect(costOf({ vendor: "openrouter", modelId: "new/one:free" }, 1_000, 1_000)).toBe(0);
   expect(priceTokens({ vendor: "ollama", modelId: "gpt-8-sol" }, 1_000, 1_000)).toEqual({ costUsd: 0 });
 });
+
+test.each([
+  ["openrouter", { cost: 0.0123, is_byok: false }, 0.0123],
+  ["openrouter", { cost: 0.001, is_byok: true, cost_details: { upstream_inference_cost: 0.02 } }, 0.021],
+  ["perplexity", { cost: { currency: "USD", total_cost: 0.006 } }, 0.006],
+] as const)("what %s has charged is what an answer has cost", (vendor, told, costUsd) => {
+  const usage = { prompt_tokens: 100_000, completion_tokens: 500, ...told };
+  expect(usageOf({ vendor, modelId: "google/gemini-3.5-flash" }, { usage })).toMatchObject({
+    inputTokens: 100_000,
+    costUsd: expect.closeTo(costUsd, 8),
+  });
+});

@@ -155,6 +155,20 @@ function extractorOf(vendor: VendorId, reply: unknown) {
     : { provider: findProvider({ providerId: "openai" }), flavour: "chat" };
 }
 
+/**
+ * What two vendors say that an answer has cost: no table knows which host a router has asked. With the account's own key at
+ * that host, the router's charge is its fee alone.
+ */
+function readCharge(vendor: VendorId, reply: unknown): number | undefined {
+  if (vendor !== "openrouter" && vendor !== "perplexity") return undefined;
+  const told = at(reply, "usage", "cost");
+  const charge = typeof told === "number" ? told : at(told, "total_cost");
+  if (typeof charge !== "number") return undefined;
+  const upstream =
+    at(reply, "usage", "is_byok") && at(reply, "usage", "cost_details", "upstream_inference_cost");
+  return charge + (typeof upstream === "number" ? upstream : 0);
+}
+
 /** What a vendor's reply says it used, and what that costs. A reply without counts reads as zeros. */
 export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
   const { vendor } = model;
@@ -166,6 +180,7 @@ export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
   } catch {
     // Nothing counted.
   }
+  const charge = readCharge(vendor, reply);
   // Azure's names are its users' own, and the reply has the model's.
   const replied = { vendor, modelId: repliedModel ?? model.modelId };
   const price =
@@ -176,6 +191,6 @@ export function usageOf(model: ReachedModel, reply: unknown): TokenUsage {
     outputTokens: usage.output_tokens ?? 0,
     ...(usage.cache_read_tokens && { cacheReadTokens: usage.cache_read_tokens }),
     ...(usage.output_reasoning_tokens && { reasoningTokens: usage.output_reasoning_tokens }),
-    ...costBy(price),
+    ...(charge === undefined ? costBy(price) : { costUsd: charge }),
   };
 }
