@@ -212,7 +212,8 @@ export const memoryApi = {
   "GET /v1/tesk/memory/reviews": {
     access: "account",
     query: z.object({ state: z.enum(MEMORY_REVIEW_STATES).default("pending") }),
-    reply: reply<{ reviews: MemoryReview[] }>(),
+    /** `unlisted`: how many older ones there are. */
+    reply: reply<{ reviews: MemoryReview[]; unlisted: number }>(),
   },
   "GET /v1/tesk/memory/reviews/:id": { access: "account", reply: reply<{ review: MemoryReview }>() },
   "POST /v1/tesk/memory/reviews/:id/decision": {

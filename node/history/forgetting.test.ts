@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openDatabase } from "../database.ts";
+import { createForgetting } from "./forgetting.ts";
 import { createHistory } from "./history.ts";
 
 test("what is removed is gone at once, soon from the disk too, and a chat that goes on begins anew", async () => {
@@ -35,4 +36,23 @@ test("what is removed is gone at once, soon from the disk too, and a chat that g
   next.wipeRemoved();
   await vi.waitFor(() => expect(onDisk("zanzibar")).toBe(false));
   expect(next.search({ query: "quok", limit: 9 }).total).toBe(1);
+});
+
+test("what is removed in many pieces leaves the disk in one piece of work", async () => {
+  const db = openDatabase(mkdtempSync(join(tmpdir(), "forgetting-")));
+  onTestFinished(() => void db.close());
+  const history = createHistory(db);
+  const forgetting = createForgetting(db);
+  const ids = Array.from({ length: 30 }, (_, at) => `c${at}`);
+  for (const id of ids)
+    history.append({ id, tool: "chat", title: "", timestamp: 1, source: "capture" }, [
+      { role: "user", content: "zanzibar" },
+    ]);
+  const work = ids.map((id) => {
+    forgetting.remove([id]);
+    return forgetting.wipeAll();
+  });
+  expect(new Set(work).size).toBe(1);
+  await Promise.all(work);
+  expect(db.prepare("SELECT count(*) FROM messages").pluck().get()).toBe(0);
 });

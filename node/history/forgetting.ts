@@ -4,7 +4,7 @@
  */
 
 import { type Database, emptyLog, mergeSearchIndex } from "../database.ts";
-import { createYielder } from "../yielder.ts";
+import { createPoliteYielder } from "../yielder.ts";
 
 /** Works on the tables of the history. */
 export function createForgetting(db: Database) {
@@ -32,21 +32,41 @@ export function createForgetting(db: Database) {
       db.prepare(change).run(id);
   }) as (id: string) => void;
 
+  async function wipeRest(): Promise<void> {
+    const next = db.prepare<[], string>("SELECT id FROM unwiped_conversations LIMIT 1").pluck();
+    const first = next.get();
+    const yieldIfDue = createPoliteYielder();
+    for (let id = first; id !== undefined; id = db.open ? next.get() : undefined) {
+      wipe(id);
+      await yieldIfDue();
+    }
+    if (first === undefined) return;
+    await mergeSearchIndex(db, "message_index", yieldIfDue);
+    emptyLog(db);
+  }
+
+  let underway: Promise<void> | undefined;
+  let isAsked = false;
+  async function wipeWhileAsked(): Promise<void> {
+    try {
+      while (isAsked && db.open) {
+        isAsked = false;
+        await wipeRest();
+      }
+    } finally {
+      underway = undefined;
+    }
+  }
+
   return {
     remove,
     /** At once, for a conversation that goes on although its beginning was removed. */
     wipe,
-    async wipeAll(): Promise<void> {
-      const next = db.prepare<[], string>("SELECT id FROM unwiped_conversations LIMIT 1").pluck();
-      const first = next.get();
-      const yieldIfDue = createYielder();
-      for (let id = first; id !== undefined; id = db.open ? next.get() : undefined) {
-        wipe(id);
-        await yieldIfDue();
-      }
-      if (first === undefined) return;
-      await mergeSearchIndex(db, "message_index", yieldIfDue);
-      emptyLog(db);
+    /** Once at a time: a history that is removed in hundreds of pieces would else leave the daemon no moment to answer. */
+    wipeAll(): Promise<void> {
+      isAsked = true;
+      underway ??= wipeWhileAsked();
+      return underway;
     },
   };
 }

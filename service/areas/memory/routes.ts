@@ -179,6 +179,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
 
     "GET /v1/tesk/memory/reviews": ({ account, query }) => ({
       reviews: reviews.list(account.id, query.state),
+      unlisted: reviews.countUnlisted(account.id, query.state),
     }),
     "GET /v1/tesk/memory/reviews/:id": ({ account, params }) => ({
       review: reviews.get(account.id, params.id),

@@ -1,6 +1,7 @@
 /** Candidates that wait for their author's decision. None of them is used in an answer before it is approved. */
 import { randomUUID } from "node:crypto";
 import {
+  MEMORY_REVIEW_STATES,
   type MemoryDecision,
   type MemoryEvidence,
   type MemoryReview,
@@ -117,9 +118,14 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
   const one = db.prepare<[string, string], ReviewRow>(
     "SELECT * FROM memory_reviews WHERE account_id = ? AND id = ?",
   );
-  const inState = db.prepare<[string, string], ReviewRow>(
-    `SELECT * FROM memory_reviews WHERE account_id = ? AND state = ? ORDER BY key DESC LIMIT ${LISTED}`,
+  const inState = db.prepare<[string, string, number], ReviewRow>(
+    "SELECT * FROM memory_reviews WHERE account_id = ? AND state = ? ORDER BY key DESC LIMIT ?",
   );
+  const countInState = db
+    .prepare<[string, string], number>(
+      "SELECT count(*) FROM memory_reviews WHERE account_id = ? AND state = ?",
+    )
+    .pluck();
   /** Of a memory that is remembered, these are the statements that would correct it. */
   const waitingFor = db.prepare<[string], ReviewRow>(
     "SELECT * FROM memory_reviews WHERE memory_id = ? AND state = 'pending'",
@@ -265,17 +271,21 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     if (!candidate.isCorrection) store.discard(candidate.memoryId);
   }
 
-  const list = (accountId: string, state: MemoryReviewState) =>
+  /** The newest first; -1 for all. */
+  const list = (accountId: string, state: MemoryReviewState, limit = LISTED) =>
     inState
-      .all(accountId, state)
+      .all(accountId, state, limit)
       .filter((row) => !candidateOf(row).proposed.deleted)
       .map(toReview);
   use(createAccountExport).add((accountId) => ({
-    memory_reviews: (["pending", "approved", "rejected"] as const).flatMap((state) => list(accountId, state)),
+    memory_reviews: MEMORY_REVIEW_STATES.flatMap((state) => list(accountId, state, -1)),
   }));
 
   return {
     list,
+    /** How many older ones the list leaves out. */
+    countUnlisted: (accountId: string, state: MemoryReviewState): number =>
+      Math.max(0, (countInState.get(accountId, state) ?? 0) - LISTED),
     get: (accountId: string, id: string): MemoryReview => toReview(requireReview(accountId, id)),
 
     /**

@@ -35,7 +35,7 @@ function OpenMemory() {
   const countSave = () => setSaves((count) => count + 1);
   const [corrections, setCorrections] = useState(0);
   const reviews = useLoad(() => listReviews("pending"), { revision: saves });
-  const waiting = reviews.data?.length ?? 0;
+  const waiting = (reviews.data?.reviews.length ?? 0) + (reviews.data?.unlisted ?? 0);
   if (!reviews.data && !reviews.error) return <Skeleton lines={6} label="Loading Memory…" />;
 
   return (

@@ -2,6 +2,7 @@
 import { Inbox } from "lucide-react";
 import { useState } from "react";
 import type { MemoryReviewState } from "#common/memory.ts";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Select, Skeleton, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
@@ -19,7 +20,8 @@ const STATES = [
 
 export default function MemoryReviews() {
   const [state, setState] = useState<MemoryReviewState>("pending");
-  const { data: reviews, error, reload, setData } = useLoad(() => listReviews(state), { key: state });
+  const { data, error, reload, setData } = useLoad(() => listReviews(state), { key: state });
+  const { reviews, unlisted = 0 } = data ?? {};
 
   const isDecided = state === "approved" || state === "rejected";
 
@@ -62,13 +64,23 @@ export default function MemoryReviews() {
                 key={review.id}
                 listed={review}
                 onDecided={() => {
-                  setData((listed) => listed.filter(({ id }) => id !== review.id));
+                  setData((listed) => ({
+                    ...listed,
+                    reviews: listed.reviews.filter(({ id }) => id !== review.id),
+                  }));
                   // Older statements on the same matter are decided with it.
                   void reload();
                 }}
               />
             ))}
           </ul>
+          {unlisted > 0 && (
+            <p className="note">
+              {isDecided
+                ? `${pluralize(unlisted, "older decision")} ${unlisted === 1 ? "is" : "are"} not listed here. Your data export has all.`
+                : `${pluralize(unlisted, "older candidate")} will follow as you decide on these.`}
+            </p>
+          )}
         </section>
       )}
     </div>

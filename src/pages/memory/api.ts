@@ -82,8 +82,8 @@ export const captureText = (content: string) =>
     },
   });
 
-export const listReviews = async (state: MemoryReviewState) =>
-  (await call("GET /v1/tesk/memory/reviews", { query: { state } })).reviews;
+export const listReviews = (state: MemoryReviewState) =>
+  call("GET /v1/tesk/memory/reviews", { query: { state } });
 export const getReview = async (id: string) =>
   (await call("GET /v1/tesk/memory/reviews/:id", { params: { id } })).review;
 

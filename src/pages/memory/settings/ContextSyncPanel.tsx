@@ -22,20 +22,19 @@ const CONTEXT_STATUS_LABELS = {
   missing: { text: "Not in memory yet", tone: "warning" },
   conflict: { text: "Differs from memory", tone: "danger" },
 } as const;
-const MAX_PAGES = 20;
 
 type FolderPicker = (options: { mode: "read" }) => Promise<FileSystemDirectoryHandle>;
 
-async function loadAllActiveMemory() {
+/** What was left out would count as unknown, and be remembered a second time. */
+async function loadAllActiveMemory(): Promise<MemoryRecord[]> {
   const memories: MemoryRecord[] = [];
   let cursor: string | undefined;
-  for (let page = 0; page < MAX_PAGES; page++) {
-    const reply = await listMemories({ ...IN_FORCE, limit: 100, cursor });
+  do {
+    const reply = await listMemories({ ...IN_FORCE, limit: 200, cursor });
     memories.push(...reply.memories);
     cursor = reply.next_cursor ?? undefined;
-    if (!cursor) break;
-  }
-  return { memories, complete: !cursor };
+  } while (cursor);
+  return memories;
 }
 
 interface TargetRowProps {
@@ -77,7 +76,7 @@ function TargetRow({ target, onRemember }: TargetRowProps) {
 
 export function ContextSyncPanel() {
   const comparable = !useLoad(() => listMemories({ ...IN_FORCE, limit: 1 })).error;
-  const [result, setResult] = useState<{ targets: ContextTarget[]; count: number; complete: boolean }>();
+  const [result, setResult] = useState<{ targets: ContextTarget[]; count: number }>();
   const [files, setFiles] = useState<ContextFile[]>([]);
   const [waiting, setWaiting] = useState(0);
   const project = projectsStore((state) => state.activeProject);
@@ -87,12 +86,11 @@ export function ContextSyncPanel() {
   const pickFolder = (window as { showDirectoryPicker?: FolderPicker }).showDirectoryPicker?.bind(window);
 
   async function compareWithMemory(files: ContextFile[]) {
-    const loaded = await loadAllActiveMemory().catch(() => undefined);
-    if (!loaded)
+    const memories = await loadAllActiveMemory().catch(() => undefined);
+    if (!memories)
       return setError("Memory could not be loaded, so the repository was not compared. Try again.");
-    const { memories, complete } = loaded;
     setFiles(files);
-    setResult({ targets: compareContextWithMemory(files, memories), count: memories.length, complete });
+    setResult({ targets: compareContextWithMemory(files, memories), count: memories.length });
   }
   const compare = (readFiles: () => Promise<ContextFile[]>) =>
     run(async () => {
@@ -162,9 +160,8 @@ export function ContextSyncPanel() {
       {result && (
         <>
           <p role="status">
-            {result.complete
-              ? `Compared with all ${result.count} active memory ${result.count === 1 ? "record" : "records"}.`
-              : `Compared with the first ${result.count} active memory records only; records beyond those were not checked.`}
+            Compared with all {result.count.toLocaleString()} active memory{" "}
+            {result.count === 1 ? "record" : "records"}.
           </p>
           {waiting > 0 && (
             <p>
