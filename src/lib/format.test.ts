@@ -1,15 +1,8 @@
 import { expect, it } from "vitest";
-import { formatRelativeTime, formatTokens, formatUsd } from "./format.ts";
+import { formatRelativeTime, formatUsd } from "./format.ts";
 import { resolveTimeRange } from "./timeRanges.ts";
 
 const NOW = Date.UTC(2026, 2, 31);
-
-it.each([
-  [999, "999"],
-  [1001, "2k"],
-  [999_999, "1000k"],
-  [1_000_001, "2M"],
-])("%d tokens read %s", (count, text) => expect(formatTokens(count)).toBe(text));
 
 it.each([
   ["0.5", "$0.50"],

@@ -1,13 +1,6 @@
 /** Amounts, counts and times as several areas write them. */
 import { formatDecimal, formatFixedUsd } from "#common/figures.ts";
 
-/** Rounds up: 1,001 tokens read "2k". */
-export function formatTokens(count: number): string {
-  if (count >= 1_000_000) return `${Math.ceil(count / 1_000_000)}M`;
-  if (count >= 1000) return `${Math.ceil(count / 1000)}k`;
-  return String(count);
-}
-
 /** Two decimals, or four below a cent. What is not a number counts as 0. */
 export function formatUsd(amount: unknown): string {
   const dollars = Number(amount) || 0;

@@ -6,8 +6,8 @@ import { flushSync } from "react-dom";
 import { ATTACHMENT_LIMITS } from "#common/chat/attachmentLimits.ts";
 import { Button, cx, IconButton, SvgIcon } from "#ui/index.ts";
 import { ALLOWED_FILES } from "../../../lib/chat/attachments.ts";
+import { compactTokens } from "../../../lib/chat/formats.ts";
 import { estimateFileTokens, estimateTokens } from "../../../lib/chat/modeCosts.ts";
-import { formatTokens } from "../../../lib/format.ts";
 import { lazyPart } from "../../../lib/lazyPage.ts";
 import { setComposerView } from "../../../lib/preferences/composerView.ts";
 import { attachFiles } from "../controller/attachFiles.ts";
@@ -41,7 +41,7 @@ function RequestSize() {
       {tokens > 0 && settled > 0 && (
         <>
           <span className="unseen">Estimated request size: </span>
-          <span>{`~${formatTokens(settled)} tokens`}</span>
+          <span>{`~${compactTokens(settled)} tokens`}</span>
         </>
       )}
     </span>
