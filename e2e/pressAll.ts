@@ -94,11 +94,21 @@ async function regainsFocus(page: Page): Promise<boolean> {
   }
 }
 
+/** Without loading anything, as a link does. */
+export const goInside = (page: Page, address: string): Promise<void> =>
+  page.evaluate((to) => {
+    history.pushState(null, "", to);
+    dispatchEvent(new PopStateEvent("popstate", { state: null }));
+    dispatchEvent(new HashChangeEvent("hashchange"));
+  }, address);
+
 export interface PressAllOptions {
   /** Loads the page anew. */
   open(): Promise<unknown>;
   /** What was pressed on other pages, to which this adds. */
   done: Set<string>;
+  /** The page has been gone to. */
+  isOpen?: boolean;
   /** How long a page that is loading may take from one part to the next. */
   partsMs?: number;
   /** With what stands around the page on all pages. */
@@ -106,7 +116,10 @@ export interface PressAllOptions {
 }
 
 /** Answers with the controls that lose the focus, and with the addresses to which the page leads. */
-export async function pressAll(page: Page, { open, done, partsMs, withFrame = false }: PressAllOptions) {
+export async function pressAll(
+  page: Page,
+  { open, done, partsMs, isOpen = false, withFrame = false }: PressAllOptions,
+) {
   const lost: string[] = [];
   const leadsTo = new Set<string>();
   const rows = new Map<string, number>();
@@ -133,14 +146,24 @@ export async function pressAll(page: Page, { open, done, partsMs, withFrame = fa
   }
   /** The window's screens differ in what follows "#/". */
   const addressOf = () => page.url().replace(/^\w+:\/\/[^/]+|\?[^#]*|#(?!\/).*/g, "");
-  async function start(): Promise<void> {
-    await open();
+  async function appear(): Promise<void> {
     await page.locator("main").first().waitFor();
     await settle(partsMs);
   }
+  async function start(): Promise<void> {
+    await open();
+    await appear();
+  }
+  /** Loading all anew takes ten times as long, so that is left to pages which something keeps. */
+  async function comeBack(): Promise<void> {
+    if (isNewDocument) return start();
+    await goInside(page, homeUrl);
+    await appear();
+    if (addressOf() !== home) await start();
+  }
 
-  await start();
-  const home = addressOf();
+  await (isOpen ? appear() : start());
+  const [home, homeUrl] = [addressOf(), page.url()];
   let escapes = 0;
   for (;;) {
     const next = await page.evaluate(focusNext, { done: [...done], withFrame }).catch(() => undefined);
@@ -175,7 +198,7 @@ export async function pressAll(page: Page, { open, done, partsMs, withFrame = fa
     if (isLost && !isNewDocument) lost.push(`${home}: ${name}`);
     if (addressOf() === home) continue;
     leadsTo.add(addressOf());
-    await start();
+    await comeBack();
   }
   page.off("request", begin).off("requestfinished", end).off("requestfailed", end);
   page.off("domcontentloaded", noteDocument);

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { test as base, expect } from "@playwright/test";
 import { routePlan } from "#src/lib/navigation/routePlan.ts";
 import { freePort, refuseAnalytics, signIn } from "../cloudService.ts";
-import { pressAll } from "../pressAll.ts";
+import { goInside, pressAll } from "../pressAll.ts";
 
 /** The service with the sample data of all areas, which may be deleted. */
 const test = base.extend<{ sample: string }>({
@@ -60,8 +60,10 @@ for (const share of AREAS.keys())
     const done = new Set<string>();
     const lost: string[] = [];
     for (const path of queue) {
+      await goInside(page, path);
       const walk = await pressAll(page, {
         open: () => page.goto(sample + path),
+        isOpen: true,
         done,
         partsMs: 400,
       });
