@@ -1,4 +1,5 @@
 /** A question as its vendor is sent it. Chats, private mode and the gateway for other programs all ask with it. */
+import { createHash } from "node:crypto";
 import { isLoopbackHost } from "../privateAddress.ts";
 import { refuses, searchesWeb } from "./capabilities.ts";
 import { type ModelRef, refer } from "./catalogue.ts";
@@ -50,6 +51,34 @@ export function addressOf(...asked: Parameters<typeof questionAddress>): string 
   const needsNone = isLoopbackHost(hostname) || asked[0].vendor === "ollama";
   if (protocol !== "http:" || !needsNone) assertHttps(address);
   return address;
+}
+
+/** Most vendors refuse a longer name of a tool, and with it the request. Servers of tools give some. */
+const LONGEST_NAME = 64;
+
+/** The tool's name as every vendor takes it: always the same one. */
+export const fitToolName = (name: string): string => {
+  if (name.length <= LONGEST_NAME) return name;
+  const mark = createHash("sha256").update(name).digest("hex").slice(0, 9);
+  return `${name.slice(0, LONGEST_NAME - mark.length - 1)}_${mark}`;
+};
+
+function fitToolNames(question: Question, { vendor }: ModelRef): Question {
+  const { tools, turns, toolChoice } = question;
+  if (vendor === "anthropic" || !tools.some(({ name }) => name.length > LONGEST_NAME)) return question;
+  const shorten = <Named extends { readonly name: string }>(named: Named): Named => ({
+    ...named,
+    name: fitToolName(named.name),
+  });
+  return {
+    ...question,
+    tools: tools.map(shorten),
+    turns: turns.map(({ role, parts }) => ({
+      role,
+      parts: parts.map((part) => (part.kind === "call" || part.kind === "result" ? shorten(part) : part)),
+    })),
+    toolChoice: typeof toolChoice === "object" ? shorten(toolChoice) : toolChoice,
+  };
 }
 
 /** A model that can't be made to call a tool is told to. */
@@ -105,7 +134,7 @@ export function writeRequest({
     headers: { "content-type": "application/json", ...headers(connection.credential) },
     body: writeQuestion({
       question: {
-        ...fitAnswerForm(fitToolChoice(question, model), model),
+        ...fitAnswerForm(fitToolChoice(fitToolNames(question, model), model), model),
         webSearch: searchesWeb(model, question),
       },
       model,

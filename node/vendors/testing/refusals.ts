@@ -188,6 +188,11 @@ const OPENAI: Rules = function* ({ protocol, model, body }) {
     ];
   for (const tool of list(body.tools)) {
     const { name, parameters } = isResponses ? tool : asRecord(tool.function);
+    if (String(name).length > 64)
+      yield [
+        "Invalid 'tools[0].name': string too long. Expected a maximum length of 64.",
+        "string_above_max_length",
+      ];
     if (parameters && !asRecord(parameters).properties)
       yield [
         `Invalid schema for function '${name}': In context=(), object schema missing properties.`,

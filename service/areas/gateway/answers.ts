@@ -8,6 +8,7 @@ import { findMostCharacters } from "#node/vendors/capabilities.ts";
 import { FORMATS } from "#node/vendors/formats/formats.ts";
 import { hideCredential } from "#node/vendors/refusals.ts";
 import { readEventData } from "#node/vendors/replies.ts";
+import { fitToolName } from "#node/vendors/request.ts";
 import type { VendorProtocol } from "#node/vendors/vendors.ts";
 import { describeFailure } from "../../dialectErrors.ts";
 import { Refusal, refuse } from "../../errors.ts";
@@ -243,6 +244,12 @@ export async function translateAnswer(
     mostCharacters: findMostCharacters(modelOf(candidate), question),
   };
 
+  /** The vendor may know the tool by a shorter name. */
+  function nameTool(piece: Piece): Piece {
+    if (piece.kind !== "call") return piece;
+    const tool = question.tools.find(({ name }) => fitToolName(name) === piece.name);
+    return { ...piece, name: tool?.name ?? piece.name };
+  }
   async function* readPieces(parts: AsyncIterable<string> | Iterable<string>): AsyncGenerator<Piece> {
     for await (const part of parts) {
       if (part === "[DONE]") continue;
@@ -251,7 +258,7 @@ export async function translateAnswer(
       const failure = meter.findFailure();
       if (failure !== undefined) throw brokeOffBecause(hideCredential(failure, credential));
       if (event === undefined) throw brokeOff();
-      yield* pieces;
+      yield* pieces.map(nameTool);
     }
     if (!meter.hasEnded()) throw brokeOff();
   }

@@ -260,6 +260,26 @@ test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(
   },
 );
 
+test.each(KEYED.filter((vendor) => vendor !== "perplexity"))(
+  "%s calls a tool whose name is longer than most vendors take",
+  async (vendor) => {
+    const name = `mcp__${"geese_".repeat(12)}count`;
+    const used = { type: "tool_use", id: "toolu_1", name, input: {} };
+    const messages = [
+      { role: "user", content: "How many geese?" },
+      { role: "assistant", content: [used] },
+      { role: "user", content: [result("toolu_1")] },
+    ];
+    vendors.answerNext("");
+    await ask(vendor, { tools: [{ ...TOOL, name }] });
+    const known = /"name":"(mcp__[^"]*)"/.exec(String(vendors.questions[0]?.raw))?.[1] ?? "";
+    expect(known.length).toBe(vendor === "anthropic" ? name.length : 64);
+    vendors.answerNext({ text: "", call: { id: "call_1", name: known, input: ["{}"] } });
+    const reply = await (await ask(vendor, { tools: [{ ...TOOL, name }], messages })).json();
+    expect(asRecord(reply).content).toContainEqual(expect.objectContaining({ type: "tool_use", name }));
+  },
+);
+
 test("a picture that a tool has read does not end a session with a model that sees none", async () => {
   const picture = {
     type: "image",
