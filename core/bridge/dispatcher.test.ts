@@ -56,6 +56,18 @@ test.each<[string, BridgeHandler, object, string, string[]]>([
     ["[corvane-desktop] bridge handler error in system.notify (Error)"],
   ],
   [
+    "a full disk, which the user can mend",
+    fail(
+      Object.assign(new Error("ENOSPC: no space left, write '/media/ann/stick'"), {
+        code: "ENOSPC",
+        errno: -28,
+      }),
+    ),
+    refused("DISK_FULL", "The disk is full. Free some space, and try again."),
+    "error",
+    [],
+  ],
+  [
     "a failure of Node.js, with an address in its message",
     () => new URL("/home/ann"),
     internal,

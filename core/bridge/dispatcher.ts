@@ -2,7 +2,7 @@
  * The road of one call: find the method, check the payload, ask the handler, guard the result. Whatever
  * happens on it, the answer is an envelope and the call is counted once.
  */
-import { isCodedError } from "#node/errors.ts";
+import { diskFullError, isCodedError, isDiskFull } from "#node/errors.ts";
 import { type BridgeEnvelope, type BridgeError, getMethod } from "./contract.ts";
 import { assertNoForbiddenShapes } from "./guard.ts";
 import { validate } from "./schema.ts";
@@ -74,7 +74,9 @@ export function createDispatcher(handlers: HandlerLookup, options: DispatcherOpt
     let data: unknown;
     try {
       data = await handler(checked.value);
-    } catch (failure) {
+    } catch (thrown) {
+      // The only failure of the system that the user can mend.
+      const failure = isDiskFull(thrown) && !isCodedError(thrown) ? diskFullError() : thrown;
       if (isCodedError(failure)) {
         const { code, message, details } = failure;
         return refuse(code === "NOT_IMPLEMENTED" ? "not_implemented" : "error", {
