@@ -121,7 +121,7 @@ export const historyApi = {
       /** Leaves out the blobs, for who only lists. */
       heads: z.literal("only").optional(),
     }),
-    reply: reply<{ conversations: HistoryListItem[] } | HistoryDelta>(),
+    reply: reply<Pick<HistoryDelta, "conversations"> | HistoryDelta>(),
   },
   "GET /v1/sync/search": {
     access: "account",

@@ -310,7 +310,7 @@ interface StatusCommands {
     Nothing,
     Pick<
       Result<"system.getRuntimeStatus">,
-      "engineReachable" | "accountReachable" | "syncEnabled" | "pendingCount" | "lastSyncAt"
+      "engineReachable" | "accountReachable" | "syncEnabled" | "isFetching" | "pendingCount" | "lastSyncAt"
     >
   >;
   CHECK_FOR_UPDATE: As<"system.checkForUpdate">;

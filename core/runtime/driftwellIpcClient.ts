@@ -316,6 +316,7 @@ export function createRuntimeStatusProvider(
         ...(typeof engineReachable === "boolean" && { engineReachable }),
         ...(reply.accountReachable === false && { accountReachable: false }),
         syncEnabled: reply.syncEnabled === true,
+        ...(reply.isFetching === true && { isFetching: true }),
         pendingCount: Number.isFinite(pendingCount) ? (pendingCount as number) : 0,
         ...(typeof lastSyncAt === "string" && { lastSyncAt }),
         message: unreachable

@@ -37,6 +37,8 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
   const connections = use(createOpenConnections);
   const farewells: ((accountId: string) => unknown)[] = [];
   const releases: ReleaseSome[] = [];
+  let isStopped = false;
+  const mayGoOn = () => db.open && !isStopped;
   const hasOtherOwner = db.prepare<[string]>("SELECT 1 FROM accounts WHERE is_admin = 1 AND id != ?");
   const makeOwner = db.prepare("UPDATE accounts SET is_admin = 1 WHERE id = ?");
 
@@ -66,7 +68,7 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
     shutOut(account);
     const yieldIfDue = createYielder();
     async function repeat(changeSome: (rows: number) => number): Promise<void> {
-      for (let rows = FEWEST_ROWS; db.open; ) {
+      for (let rows = FEWEST_ROWS; mayGoOn(); ) {
         const started = performance.now();
         if (changeSome(rows) === 0) return;
         const change = Math.min(STRETCH_MS / (performance.now() - started), 2);
@@ -74,7 +76,7 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
         await yieldIfDue();
       }
     }
-    for (const sayFarewell of farewells) if (db.open) await sayFarewell(accountId);
+    for (const sayFarewell of farewells) if (mayGoOn()) await sayFarewell(accountId);
     for (const releaseSome of releases) await repeat((rows) => releaseSome(accountId, rows));
     for (const tie of LARGE_TIES) {
       const [table, column] = tie.split(".");
@@ -83,7 +85,7 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
       );
       await repeat((rows) => removeSome.run(accountId, rows).changes);
     }
-    if (!db.open) return;
+    if (!mayGoOn()) return;
     passOnService(accountId);
     accounts.remove(accountId);
     scheduler.cancel(REMOVAL_JOB, accountId);
@@ -97,6 +99,10 @@ export function createAccountRemoval({ db, now, use }: ServiceContext) {
       connections.cutEnded();
     },
     removeAccount,
+    /** The service ends, and would else wait for minutes. Its next start goes on. */
+    stop(): void {
+      isStopped = true;
+    },
     /** For what has to end before its rows do. The account can no longer be signed in to. */
     onRemoval: (sayFarewell: (accountId: string) => unknown): void => void farewells.push(sayFarewell),
     /** For rows that outlast the account without the person. */

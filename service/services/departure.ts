@@ -27,7 +27,7 @@ const TOLD = [
 
 type Owned = { id: string; name: string };
 
-export function createDeparture({ db, log, config, use }: ServiceContext) {
+export function createDeparture({ db, log, config, use, onClose }: ServiceContext) {
   const removed = use(createRemovedAccounts);
   const [accounts, removal, erasure] = [use(createAccounts), use(createAccountRemoval), use(createErasure)];
   const [bucketCopies, conversations, keys] = [
@@ -45,6 +45,8 @@ export function createDeparture({ db, log, config, use }: ServiceContext) {
       await erasure.eraseDeleted();
       return copiesLeft;
     });
+  // Before the buckets' copies end, which wait for the account's removal.
+  onClose(removal.stop);
   use(createScheduler).handle(REMOVAL_JOB, ({ key }) => finish(key));
 
   /** When this returns, nobody can use the account any more, and its end is certain, also after a restart. */

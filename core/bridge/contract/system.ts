@@ -9,6 +9,8 @@ const runtimeStatus = object({
   /** Whether the account's service answered the last sync. The daemon works as well without it. */
   accountReachable: optional(boolean()),
   syncEnabled: optional(boolean()),
+  /** The account has conversations that are not on this computer yet. */
+  isFetching: optional(boolean()),
   pendingCount: number(),
   lastSyncAt: optional(text()),
   protocolVersion: optional(number()),

@@ -52,6 +52,8 @@ export function createAccountHistory(options: {
   const deleted = new Set<string>();
   let accountsLeft = 0;
   let requestsByHand = 0;
+  /** The account has conversations that are not here yet. */
+  let isFetching = false;
 
   const readState = () => documents.get<PullState | null>(STATE, null);
   const isSmartMemory = () => privacy.settings().cloudMode === "smart";
@@ -66,7 +68,7 @@ export function createAccountHistory(options: {
     announce();
   }
 
-  function takeDelta(delta: HistoryDelta, state: PullState): void {
+  function takeDelta(delta: Pick<HistoryDelta, "conversations" | "removed">, state: PullState): void {
     const removedHere = new Set<unknown>(outbox.listRemoved());
     const removed = textList(delta.removed, PAGE, 256);
     copies.remove(removed);
@@ -76,7 +78,21 @@ export function createAccountHistory(options: {
     documents.set(STATE, state);
   }
 
-  async function pull({ ask, isManualOnly }: SyncPass): Promise<void> {
+  /** A history of years takes minutes, and comes in the order in which it was written: what was said last is wanted first. */
+  async function pullNewest({ ask }: SyncPass, state: PullState): Promise<void> {
+    const { conversations } = await ask("GET /v1/sync/delta", { query: { limit: PAGE } });
+    const ids = conversations.flatMap(({ id, storage_mode }) => (storage_mode === "e2e" ? [] : [id]));
+    if (ids.length === 0) return;
+    const read = await ask("POST /v1/sync/conversations/read", { body: { ids } });
+    // Those that did not fit into the reply come in their turn.
+    const newest = read.conversations.flatMap(({ id, blob }) =>
+      conversations.flatMap((one) => (one.id === id ? [{ ...one, blob }] : [])),
+    );
+    change(() => takeDelta({ conversations: newest, removed: [] }, state));
+  }
+
+  async function pull(pass: SyncPass): Promise<void> {
+    const { ask, isManualOnly } = pass;
     for (let hasMore = true; hasMore; ) {
       const before = readState();
       const since = before?.cursor ?? 0;
@@ -88,6 +104,11 @@ export function createAccountHistory(options: {
       };
       if (JSON.stringify(state) !== JSON.stringify(before)) change(() => takeDelta(delta, state));
       hasMore = delta.has_more === true && state.cursor > since;
+      if (isFetching !== hasMore) {
+        isFetching = hasMore;
+        announce();
+      }
+      if (hasMore && !before) await pullNewest(pass, state);
     }
   }
 
@@ -114,6 +135,7 @@ export function createAccountHistory(options: {
 
   function forget(): void {
     accountsLeft++;
+    isFetching = false;
     deleted.clear();
     if (!readState() && countPending() === 0) return;
     change(() => {
@@ -197,6 +219,7 @@ export function createAccountHistory(options: {
       return {
         syncEnabled: state !== null && !state.isEndToEnd && mayShare(),
         accountReachable: accountSync.isReachable(),
+        isFetching,
         pendingCount: countPending(),
       };
     },

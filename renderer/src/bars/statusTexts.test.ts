@@ -14,6 +14,7 @@ test.each([
   [{}, "Synchronized"],
   [{ pendingCount: 2 }, "Waiting to upload"],
   [{ accountReachable: false }, "Account out of reach"],
+  [{ isFetching: true }, "Fetching your history"],
 ])("one device with an account %j: %s", (changes, text) => {
   const account = { syncEnabled: true, pendingCount: 0, ...changes };
   expect(summarizeSync({ state: "synced", deviceCount: 1, transport: "none" }, account).state).toBe(text);

@@ -27,15 +27,20 @@ function describeTrouble({ removed, locked, damagedFiles, diskFull }: DeviceSync
   return removed ? "Removed from your devices" : undefined;
 }
 
-type AccountSyncStatus = Pick<RuntimeStatus, "syncEnabled" | "pendingCount" | "accountReachable">;
+type AccountSyncStatus = Pick<
+  RuntimeStatus,
+  "syncEnabled" | "isFetching" | "pendingCount" | "accountReachable"
+>;
 
 function describeDelay({
   syncEnabled,
+  isFetching,
   pendingCount,
   accountReachable,
 }: AccountSyncStatus): string | undefined {
   if (syncEnabled && accountReachable === false) return "Account out of reach";
-  return pendingCount > 0 ? "Waiting to upload" : undefined;
+  if (pendingCount > 0) return "Waiting to upload";
+  return isFetching ? "Fetching your history" : undefined;
 }
 
 export function summarizeSync(status: DeviceSyncStatus, account: AccountSyncStatus = { pendingCount: 0 }) {

@@ -1,6 +1,8 @@
 /** Ways in which an account could be lost, locked out or left open. */
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createAccounts } from "../../services/accounts.ts";
+import { createConversations } from "../../services/conversations/conversations.ts";
+import { createDeparture } from "../../services/departure.ts";
 import { createMailbox } from "../../services/mailbox.ts";
 import { createRateLimits } from "../../services/rateLimits.ts";
 import { createScheduler } from "../../services/scheduler.ts";
@@ -113,6 +115,24 @@ test("deleting an account that a killed service had begun to delete goes on by i
   await expect.poll(async () => (await ben.get("/v1/auth/me")).status).toBe(401);
   await expect.poll(() => cloud.use(createAccounts).find("ben@example.org")).toBeUndefined();
   expect(cloud.db.prepare("SELECT 1 FROM projects WHERE account_id = ?").get(ben.id)).toBeUndefined();
+});
+
+test("a service that ends amid the deletion of a large account does not wait for it", async () => {
+  const ending = startTestCloud();
+  await register(ending, "ada@example.org");
+  const { id } = await register(ending, "ben@example.org");
+  const [accounts, conversations] = [ending.use(createAccounts), ending.use(createConversations)];
+  ending.db.transaction(() => {
+    for (let at = 0; at < 500; at++)
+      conversations.save(id, { tool: "chatgpt", title: null, encrypted: false, blob: "{}" });
+  })();
+  let left: unknown;
+  const { finished } = ending.use(createDeparture).end(accounts.get(id));
+  void finished.then(() => {
+    left = accounts.findById(id);
+  });
+  await ending.close();
+  expect(left).toBeDefined();
 });
 
 test.each([

@@ -118,7 +118,11 @@ export default defineRoutes(historyApi, ({ now, use }) => {
     },
     "GET /v1/sync/delta": ({ account, query: { since, limit, heads } }) =>
       since === undefined
-        ? { conversations: search.list(account.id, { limit }).rows.map(toHit) }
+        ? {
+            conversations: search
+              .list(account.id, { limit })
+              .rows.map((row) => ({ ...toHit(row), project_id: row.project_id })),
+          }
         : readDelta(account, since, limit, heads === "only"),
     "GET /v1/sync/search": ({ account, query: { tesk_project_id, ...filter } }) => {
       const { rows, cursor } = search.list(account.id, { ...filter, projectId: tesk_project_id });

@@ -106,7 +106,10 @@ export default function MemoryWorkspace({ onNavigate }: BesideChatInput) {
         {(listState === "ready" || total > 0) && (
           <p>
             <strong>{total.toLocaleString()}</strong>{" "}
-            <span className="note">{total === 1 ? "conversation" : "conversations"} indexed</span>
+            <span className="note">
+              {total === 1 ? "conversation" : "conversations"}{" "}
+              {Object.values(filters).some(Boolean) ? "found" : "indexed"}
+            </span>
           </p>
         )}
         <DesktopPlaneBadge
