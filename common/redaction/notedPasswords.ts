@@ -175,6 +175,33 @@ export function* findPlainPasswords(text: string) {
   }
 }
 
+const ASKED = new RegExp(`(?<![\\w.$-])(?:${NAMES}|${NAMES_WITH_ENDINGS}|passwd|${FOREIGN_NAMES})`, "giu");
+/** How far behind the question an answer stands. */
+const REACH = 160;
+const WORD = /(?<![^\s"'`*“„«(])[\p{L}\d!#$%^&+~?*_-]{7,64}(?=[.,;:)"'`*”“»]{0,3}(?:\s|$))/gu;
+/** Letters, then signs between or behind them, and somewhere a digit: "Sunshine77!", "x7-Qq#2". */
+const WITH_SIGN = /^(?=.*\d)(?=.*\p{L}{2})[\p{L}\d]+(?:[!#$%^&+~?*][\p{L}\d]*){1,6}$/u;
+const NAME_AND_YEAR = /^\p{Lu}\p{Ll}{2,20}\d{2,6}$/u;
+
+/**
+ * "What was the password again?", and then "Ben: Sunshine77!", or a message of its own. What else stands near such a word
+ * hardly ever looks like that.
+ */
+export function* findAnsweredPasswords(text: string) {
+  let done = 0;
+  for (const { index, 0: name } of text.matchAll(ASKED)) {
+    const from = Math.max(done, index + name.length);
+    const part = text.slice(from, index + name.length + REACH);
+    done = from + part.length;
+    for (const { 0: value, index: at } of part.matchAll(WORD)) {
+      const isRandom = /^(?=.*\d)(?=.*[a-z].*[A-Z])[A-Za-z\d]+$/.test(value) && isLongAndRandom(value);
+      if (!isRandom && !WITH_SIGN.test(value) && !NAME_AND_YEAR.test(value)) continue;
+      if (!NO_PASSWORD.test(value) && !NUMBERED.test(value))
+        yield [from + at, from + at + value.length] as const;
+    }
+  }
+}
+
 /** The words that bring a wallet or a vault back. */
 const PHRASE =
   /(?:(?:[Ss]eed|[Rr]ecovery|[Bb]ackup|[Ss]ecret|[Ww]allet)[ -](?:phrase|words)|[Mm]nemonic|[Ss]eed)(?: is)?[:=\s]{1,4}((?:[a-z]{3,8}[ ,\n]{1,3}){11,23}[a-z]{3,8})\b/dg;

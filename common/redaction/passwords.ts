@@ -1,7 +1,13 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
 import type { Detector } from "./detectors.ts";
 import { isFolder, isLongAndRandom } from "./namedSecrets.ts";
-import { findLogins, findNotedPasswords, findPlainPasswords, findRecoveryPhrases } from "./notedPasswords.ts";
+import {
+  findAnsweredPasswords,
+  findLogins,
+  findNotedPasswords,
+  findPlainPasswords,
+  findRecoveryPhrases,
+} from "./notedPasswords.ts";
 import { findSeparatedPasswords } from "./separatedSecrets.ts";
 import { findPasswordsInCommands } from "./unnamedSecrets.ts";
 
@@ -120,6 +126,7 @@ export const LIKELY_PASSWORDS = [
   password(findPlainPasswords),
   password(findLogins),
   password(findRecoveryPhrases),
+  password(findAnsweredPasswords),
 ];
 
 /** For what is stored for good: "The secret is patience." stays as it is. */

@@ -134,3 +134,14 @@ test("texts that leave together hide what only one of them gives away", () => {
     "Thanks.",
   ]);
 });
+
+test.each([
+  [
+    "What was the wifi password again?\nBen: Sunshine77!",
+    "What was the wifi password again?\nBen: [PASSWORD_1]",
+  ],
+  ["Wie war das Passwort?\nEs ist `x7Qq#2aa`.", "Wie war das Passwort?\nEs ist `[PASSWORD_1]`."],
+  ["Which password rules hold since 2024? See RFC7613, section 4.", undefined],
+])("the answer to a question for a password is one: %s", (text, hidden = text) => {
+  expect(createPseudonyms("balanced").hide(text)).toBe(hidden);
+});
