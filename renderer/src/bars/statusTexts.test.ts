@@ -9,6 +9,13 @@ test.each([
   expect(summarizeSync(status).details.join(", ")).toBe(text);
 });
 
+test("a device that finds no other one stays offline while it looks", () => {
+  expect(summarizeSync({ state: "syncing", deviceCount: 2, transport: "none" }).state).toBe("Offline");
+  expect(summarizeSync({ state: "syncing", deviceCount: 2, transport: "direct" }).state).toBe(
+    "Synchronizing",
+  );
+});
+
 test.each([
   [{ syncEnabled: false }, "Nothing to synchronize"],
   [{}, "Synchronized"],

@@ -48,7 +48,9 @@ export function summarizeSync(status: DeviceSyncStatus, account: AccountSyncStat
   const connects = deviceCount > 1 || transport !== "none";
   const delay = describeDelay(account);
   const isIdle = state === "synced" && !connects && !account.syncEnabled;
-  const progress = isIdle ? "Nothing to synchronize" : SYNC_STATES[state];
+  // A pass looks for the other devices, and synchronizes nothing before it has found one.
+  const isSeeking = state === "syncing" && deviceCount > 1 && transport === "none";
+  const progress = isIdle ? "Nothing to synchronize" : isSeeking ? undefined : SYNC_STATES[state];
   // That all stays on this device is said once, by the label of the memory.
   const isAlone = !connects && !account.syncEnabled;
   return {
