@@ -168,3 +168,23 @@ test("a new time zone takes the routines along, and their ratings show as intere
   await expect(page.getByText("No interest signals recorded yet.")).toBeVisible();
   expect((await callApi(page, "GET", "/v1/routines/feedback/memory")).topics).toEqual([]);
 });
+
+test("where the system sets the colours, one sees what is chosen", async ({ page, signUp }) => {
+  await signUp(page);
+  await page.emulateMedia({ forcedColors: "active", reducedMotion: "reduce" });
+  await page.goto("/app/settings/account");
+  const advanced = page.getByRole("main").getByRole("switch", { name: "Advanced features" });
+  const track = advanced.locator(".switch__track");
+  const before = await track.screenshot();
+  await advanced.press("Space");
+  await expect(advanced).toBeChecked();
+  expect(before.equals(await track.screenshot())).toBe(false);
+
+  await page.goto("/app/settings/privacy");
+  const choices = page.getByRole("radiogroup").first();
+  const rings = [true, false].map((checked) =>
+    choices.getByRole("radio", { checked }).first().locator(".choice__ring").screenshot(),
+  );
+  const [chosen, other] = await Promise.all(rings);
+  expect(chosen?.equals(other as Buffer)).toBe(false);
+});
