@@ -1,11 +1,8 @@
 /** A page's title with its one-line explanation and its main action. Shown as a tab, the page gives up its first heading. */
-import { type ReactNode, useEffect } from "react";
-import { cutText } from "#common/normalise.ts";
+import type { ReactNode } from "react";
 import { useEmbeddedPage } from "../lib/embeddedPage.ts";
+import { usePageName } from "../lib/usePageName.ts";
 import "./PageIntro.css";
-
-/** Of a title in the browser's tab. */
-const MOST_LETTERS = 80;
 
 export interface PageIntroProps {
   title: ReactNode;
@@ -17,10 +14,7 @@ export interface PageIntroProps {
 
 export function PageIntro({ title, trail, action, children }: PageIntroProps) {
   const embedded = useEmbeddedPage();
-  const name = typeof title === "string" && !embedded ? title : "";
-  useEffect(() => {
-    if (name) document.title = `${cutText(name, MOST_LETTERS)} — Corvane`;
-  }, [name]);
+  usePageName(typeof title === "string" && !embedded ? title : "");
   return (
     <div className="page-intro">
       <div>

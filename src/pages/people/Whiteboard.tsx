@@ -19,6 +19,7 @@ import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { UnsentText } from "../../components/UnsentText.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
+import { usePageName } from "../../lib/usePageName.ts";
 import { askOnBoard, createInviteLink, loadWhiteboard, renameWhiteboard } from "./whiteboards/api.ts";
 import { BlockArea } from "./whiteboards/BlockArea.tsx";
 import { EditableText } from "./whiteboards/blocks/EditableText.tsx";
@@ -42,7 +43,8 @@ function Presence({ board }: { board: LiveBoard }) {
   const others = useStore(board.store, (state) => state.cursors.length);
   return (
     <>
-      <span role="status">{CONNECTION_BADGES[connection]}</span>
+      {/* That it is live is no news, as it would be in an element of role "status". */}
+      <span aria-live="polite">{CONNECTION_BADGES[connection]}</span>
       {others > 0 && <span className="note">{pluralize(others, "other")}</span>}
     </>
   );
@@ -55,6 +57,7 @@ function OpenWhiteboard({ id }: { id: string }) {
     board.preload(loaded.blocks);
     return loaded;
   });
+  usePageName(data?.title);
   const isReadOnly = data !== undefined && (data.my_role === "viewer" || data.status !== "active");
   const setRole = useCallback(
     (my_role: WhiteboardRole) => setData((shown) => ({ ...shown, my_role })),
