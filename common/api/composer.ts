@@ -5,8 +5,14 @@ import type { RedactionMode } from "../vocabulary.ts";
 import { conversationFields, MAX_PROMPT_LENGTH, PROMPT_BODY_BYTES, promptText, vendorKeys } from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
 
-const enhanceBody = z.object({
+const draftFields = {
   ...conversationFields,
+  /** Who is going to get the question: no other vendor reads it before. */
+  vendor: z.string().max(100).optional(),
+};
+
+const enhanceBody = z.object({
+  ...draftFields,
   text: promptText.max(50_000),
   operation: z.enum(["improve", "beautify", "rephrase", "tune"]),
   privacy_mode: z.enum(["smart", "private", "incognito"]).optional(),
@@ -39,7 +45,7 @@ export const composerApi = {
     access: "account",
     maxBodyBytes: PROMPT_BODY_BYTES,
     body: z.object({
-      ...conversationFields,
+      ...draftFields,
       prompt: z.string().max(MAX_PROMPT_LENGTH),
       history_chunks: z
         .array(z.object({ text: z.string() }))

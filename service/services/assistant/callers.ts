@@ -3,9 +3,9 @@ import type { Context } from "hono";
 import type { TurnBody } from "#common/api/chat.ts";
 import { oneOf } from "#common/normalise.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
-import { isVendorId } from "#common/vendors.ts";
+import { isLocalVendor, isVendorId, VENDOR_IDS } from "#common/vendors.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
-import type { PrivacyMode } from "./types.ts";
+import type { PrivacyMode, RoutingOptions } from "./types.ts";
 
 const PRIVACY_HEADER = "X-DW-Privacy-Mode";
 
@@ -35,3 +35,12 @@ export function readKeys(endpoints: TurnBody["endpoints"] = {}): VendorConnectio
   );
   return keys.length > 0 ? keys : undefined;
 }
+
+/**
+ * For small work on a text that one vendor has, or is about to get: no further one shall read it. A model on this computer
+ * may do the work too.
+ */
+export const stayWith = (vendor: string | null | undefined): RoutingOptions =>
+  isVendorId(vendor)
+    ? { preferred: [vendor], blockedVendors: VENDOR_IDS.filter((id) => id !== vendor && !isLocalVendor(id)) }
+    : {};

@@ -9,6 +9,7 @@ interface RecentAnswer {
   readonly accountId: string;
   readonly conversationId: string;
   readonly teamId: string | undefined;
+  readonly vendor: string | null | undefined;
   readonly text: string;
 }
 

@@ -45,6 +45,11 @@ export interface ConversationName {
   answered_here?: true;
 }
 
+/** For work on a draft: no vendor reads it but the one that is going to answer. */
+export interface DraftName extends ConversationName {
+  vendor?: string | undefined;
+}
+
 /**
  * Names the conversation in a request that carries any of its text: the service then sends it to nobody who may not have
  * it. Of some chats only this page knows that a model on this computer has answered last.

@@ -24,7 +24,7 @@ import { resolveApiBase } from "../../lib/api/base.ts";
 import { type Answer, apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import type { ApiRequestOptions } from "../../lib/api/types.ts";
-import type { ConversationName } from "../../lib/chat/outbound.ts";
+import type { ConversationName, DraftName } from "../../lib/chat/outbound.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
 import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
@@ -84,7 +84,7 @@ export const previewPseudonyms = (prompt: string, options: ApiRequestOptions) =>
   call("POST /v1/pseudonymize/preview-prompt", { ...options, body: { prompt }, timeoutMs: 8000 });
 
 export const preparePrompt = (
-  body: ConversationName & {
+  body: DraftName & {
     prompt: string;
     history_chunks: { text: string }[];
     rephrase_mode: "none" | "light" | "full";

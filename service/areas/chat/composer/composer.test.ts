@@ -42,6 +42,20 @@ test.each([
   },
 );
 
+test("only the vendor that answers reads a draft before it is sent, or an answer that is rewritten", async () => {
+  const user = await scene.newUser();
+  const asked = {
+    session_id: "s9",
+    vendor: "anthropic",
+    endpoints: keysFor("openai", "anthropic", "google"),
+  };
+  await user.post("/v1/prompt/enhance", { ...asked, text: "count geese", operation: "improve" });
+  await user.post("/v1/primary/prepare", { ...asked, prompt: "count geese", rephrase_mode: "full" });
+  const { body } = await user.ask({ ...asked, prompt_options: { model_pin: "anthropic" } });
+  await user.post("/v1/chat/reformat", { message_id: body.message_id, instruction: "shorten" });
+  expect(scene.vendors.questions.map(({ vendor }) => vendor)).toEqual(Array(4).fill("anthropic"));
+});
+
 test("Refine asks a model, says what the rewrite lost, and is off in private mode", async () => {
   const user = await scene.newUser();
   const asked = { text: "do not count 12 geese", operation: "rephrase", sub_option: "formal", endpoints };

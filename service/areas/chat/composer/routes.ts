@@ -5,7 +5,12 @@ import { estimateTokens } from "#node/vendors/catalogue.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
-import { readConversation, readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
+import {
+  readConversation,
+  readKeys,
+  readPrivacyMode,
+  stayWith,
+} from "../../../services/assistant/callers.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createPolicyPre } from "../../../services/assistant/steps/policyPre.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
@@ -34,7 +39,7 @@ export default defineRoutes(composerApi, ({ use }) => {
       ...request,
       purpose: "refine",
       instructions,
-      routing: { quality: "cheap" },
+      routing: { quality: "cheap", ...request.routing },
     });
     if (result.cut) throw refuse(502, "answer_cut", "The rewrite was cut off, so your text stays as it is.");
     return { ...result, text: result.text.trim() };
@@ -71,6 +76,7 @@ export default defineRoutes(composerApi, ({ use }) => {
       const request = {
         ...readConversation(body),
         ...{ accountId: account.id, prompt, privacyMode: readPrivacyMode(c), signal },
+        routing: stayWith(body.vendor),
       };
       const cleansUp =
         mode === "light" && resolveTurn({ ...request, purpose: "refine" }).preferences.clean_prompts;
@@ -109,6 +115,7 @@ export default defineRoutes(composerApi, ({ use }) => {
       const request = {
         ...readConversation(body),
         ...{ accountId: account.id, prompt: body.text, keys: readKeys(body.endpoints), signal },
+        routing: stayWith(body.vendor),
       };
       const { text, vendor, usage } = await rewrite(template.task, request);
       const violations = findViolations(body.text, text).map((type) => ({ type }));

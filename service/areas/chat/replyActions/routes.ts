@@ -6,6 +6,7 @@ import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { badRequest, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { stayWith } from "../../../services/assistant/callers.ts";
 import { createRecentAnswers } from "../../../services/assistant/recentAnswers.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
@@ -45,7 +46,7 @@ export default defineRoutes(replyActionsApi, ({ use }) => {
       purpose: "rewrite",
       prompt: answer.text,
       instructions: `The user's message is a text that you rewrite. Keep its language, its facts and its placeholders in square brackets, and reply with the new text alone. ${task}`,
-      routing: { quality: "cheap" },
+      routing: { quality: "cheap", ...stayWith(answer.vendor) },
     };
   }
 

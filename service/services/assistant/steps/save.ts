@@ -125,7 +125,8 @@ export function createSave({ use }: ServiceContext) {
       // With private encryption the service may hold no word of a conversation.
       const mayKeepText = privacyMode === "smart" && accounts.get(accountId).encryption_mode === "shared";
       if (!mayKeepText) return { trace: { detail: "trace only" } };
-      recentAnswers.keep(turn.id, { accountId, conversationId, teamId, text: reply.answer ?? "" });
+      const { vendor, answer: text = "" } = reply;
+      recentAnswers.keep(turn.id, { accountId, conversationId, teamId, vendor, text });
       // Memory learns from a question only where it may also answer it.
       if (!turn.isUnsaved && turn.layers.includes("memory") && reply.vendor)
         readingLog.noteTurn(accountId, conversationId, {

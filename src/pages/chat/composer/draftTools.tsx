@@ -1,5 +1,6 @@
 /** Dictation, refining and the sheet that holds both, bound to the draft. The composer loads them when it shows one. */
 
+import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { nameConversation } from "../../../lib/chat/outbound.ts";
 import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
 import { appendVoiceTranscript, applyVoiceCommand } from "../controller/settingsCommands.ts";
@@ -10,6 +11,7 @@ import {
   useConversationState,
   usePageState,
 } from "../state/context.ts";
+import { settleModelPin } from "../state/modelPin.ts";
 import { replaceComposerDraft } from "../state/page.ts";
 import { ComposerToolsSheet } from "../tools/ComposerToolsSheet.tsx";
 import { VoiceDictation } from "../voice/VoiceDictation.tsx";
@@ -28,9 +30,12 @@ function useDraftProps() {
   return {
     input: usePageState((state) => state.input),
     disabled: useConversationState(({ phase }) => phase === "loading"),
-    nameConversation() {
-      const { conversation } = page.getState();
-      return nameConversation(conversation.id, conversation.getState().messages);
+    nameDraft() {
+      const state = page.getState();
+      const { id, getState } = state.conversation;
+      const { messages, settings } = getState();
+      const vendor = vendorOfPin(settings.model ?? settleModelPin(state, settings)) ?? undefined;
+      return { ...nameConversation(id, messages), vendor };
     },
     onReplace: (text: string) => replaceComposerDraft(page, text),
   };

@@ -5,7 +5,7 @@ import { Suspense, useEffect, useState } from "react";
 import { vendorLabel } from "#common/vendors.ts";
 import { Button, Menu, MenuItem, Popover, SvgIcon, useAction } from "#ui/index.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
-import type { ConversationName } from "../../../lib/chat/outbound.ts";
+import type { DraftName } from "../../../lib/chat/outbound.ts";
 import { lazyPart } from "../../../lib/lazyPage.ts";
 import { ControlBubble } from "../tools/ControlBubble.tsx";
 import { enhancePrompt, type PromptEnhanceReply, type RefineChoice } from "./api.ts";
@@ -29,8 +29,7 @@ const TUNE_TARGETS = [
 
 export interface PromptRefineProps {
   input: string;
-  /** The draft belongs to this conversation. */
-  nameConversation(): ConversationName;
+  nameDraft(): DraftName;
   onReplace(text: string): void;
   privacyMode: PrivacyMode;
   disabled?: boolean | undefined;
@@ -39,7 +38,7 @@ export interface PromptRefineProps {
 }
 
 export function PromptRefine(props: PromptRefineProps) {
-  const { input, nameConversation, onReplace, privacyMode, disabled, onBusyChange } = props;
+  const { input, nameDraft, onReplace, privacyMode, disabled, onBusyChange } = props;
   const [open, setOpen] = useState(false);
   const [target, setTarget] = useState<RefineChoice["target_vendor"]>("anthropic");
   const [preview, setPreview] = useState<{ original: string; reply: PromptEnhanceReply }>();
@@ -57,7 +56,7 @@ export function PromptRefine(props: PromptRefineProps) {
     if (choice.target_vendor) setTarget(choice.target_vendor);
     if (isOff || !input.trim()) return;
     void run(async () => {
-      const reply = await enhancePrompt(nameConversation(), input, choice);
+      const reply = await enhancePrompt(nameDraft(), input, choice);
       if (reply.rewrite) setPreview({ original: input, reply });
     }, "Enhancement failed — original text unchanged");
   };

@@ -1,7 +1,7 @@
 /** The request that refines a draft. */
 import type { composerApi, EnhanceBody } from "#common/api/composer.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
-import type { ConversationName } from "../../../lib/chat/outbound.ts";
+import type { DraftName } from "../../../lib/chat/outbound.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 
 export type { PromptEnhanceReply } from "#common/api/composer.ts";
@@ -12,7 +12,7 @@ export type RefineChoice = Pick<EnhanceBody, "operation"> &
 const call = clientFor<typeof composerApi>();
 
 /** The keys go along, because before the first turn the service has none of the user's. */
-export const enhancePrompt = (conversation: ConversationName, text: string, choice: RefineChoice) =>
+export const enhancePrompt = (draft: DraftName, text: string, choice: RefineChoice) =>
   call("POST /v1/prompt/enhance", {
-    body: { ...conversation, text, ...choice, privacy_mode: "smart", endpoints: getVendorKeys() },
+    body: { ...draft, text, ...choice, privacy_mode: "smart", endpoints: getVendorKeys() },
   });

@@ -56,6 +56,7 @@ async function prepare(turn: Turn, texts: OutboundTexts): Promise<OutboundTexts>
   if (keepsWording(turn)) return texts;
   const body = {
     ...turn.name(),
+    vendor: vendorOfPin(turn.plan.turnModelOverride ?? turn.plan.modelPin) ?? undefined,
     prompt: texts.prompt,
     history_chunks: texts.context.slice(-PREPARED_WITH_MESSAGES).map(({ content }) => ({ text: content })),
     rephrase_mode: turn.settings.rephraseMode,
