@@ -66,6 +66,6 @@ export const DerivingKeys = ({ active }: { active: boolean }) =>
   active ? (
     <div className="entry__deriving" role="status">
       <span className="note">Securing your keys…</span>
-      <progress aria-label="Securing your keys" />
+      <progress aria-hidden="true" />
     </div>
   ) : null;

@@ -2,12 +2,12 @@
 
 import { Undo2 } from "lucide-react";
 import { Suspense, useRef, useState } from "react";
-import { Button, SvgIcon } from "#ui/index.ts";
+import { Button, CopyButton, SvgIcon } from "#ui/index.ts";
 import { ModelPicker } from "../../../components/ModelPicker.tsx";
 import { lazyPart } from "../../../lib/lazyPage.ts";
 import { getKeyedVendors } from "../../../lib/preferences/modelFilter.ts";
 import { VerificationBadge } from "../details/VerificationBadge.tsx";
-import { FeedbackButtons } from "./Feedback.tsx";
+import { FeedbackButtons, reportFeedback } from "./Feedback.tsx";
 import type { MessageItemProps } from "./props.ts";
 
 const RewriteMessage = lazyPart(() => import("./RewriteMessage.tsx"));
@@ -45,6 +45,18 @@ export function ReplyActions(props: MessageItemProps) {
           <Button variant="quiet" small title="Open execution trace" onClick={() => onOpenTrace()}>
             trace
           </Button>
+        )}
+        {/* Who has no mouse can't select the answer to copy it. For all others this stays out of the way. */}
+        {msg.content && (
+          <CopyButton
+            className="reply__copy"
+            variant="quiet"
+            label="Copy answer"
+            text={() => {
+              reportFeedback(msg, "copied");
+              return msg.content;
+            }}
+          />
         )}
       </div>
       {rewritableId && rewriting !== undefined && (

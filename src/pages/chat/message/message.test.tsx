@@ -148,3 +148,10 @@ test("the receipt of a private answer needs consent and holds no name, even afte
   expect(published).toContain("is a baker");
   expect(published).not.toContain("John");
 });
+
+test("who can't select an answer copies it with a button", async () => {
+  userEvent.setup();
+  show(reply({ content: "**Oslo**" }));
+  await press("Copy answer");
+  expect(await navigator.clipboard.readText()).toBe("**Oslo**");
+});
