@@ -23,14 +23,20 @@ function statusText({ status, error, result }: AgentRun): string {
 
 const ACTIONS: Record<string, string> = { write_file: "The agent wants to write a file" };
 
+/** Those before them would take the window's height, and their results stand in Memory. */
+const MOST_FINISHED = 2;
+
 export function AgentRuns() {
   const { runs, approvals, reload } = useAgentRuns();
   const [hidden, setHidden] = useState<readonly string[]>([]);
   const { busy, error, run: act } = useAction();
   const opened = useRef(new Date().toISOString());
-  const shown = runs.filter(
-    ({ runId, finishedAt }) => !hidden.includes(runId) && (!finishedAt || finishedAt > opened.current),
-  );
+  const isDone = ({ finishedAt, result }: AgentRun) => finishedAt !== undefined && result !== "held";
+  const shown = runs
+    .filter((run) => !isDone(run) || runs.filter(isDone).indexOf(run) < MOST_FINISHED)
+    .filter(
+      ({ runId, finishedAt }) => !hidden.includes(runId) && (!finishedAt || finishedAt > opened.current),
+    );
   if (shown.length === 0) return null;
 
   const change = (work: () => Promise<unknown>) => void act(() => work().then(reload));

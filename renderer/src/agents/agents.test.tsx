@@ -38,6 +38,22 @@ test("a task runs here only after a yes; its agent's question and its end show",
   expect(screen.queryByRole("complementary")).toBeNull();
 });
 
+test("of many agents that have finished, the newest two show, and those with a result to hand over", async () => {
+  const run = { agentId: "a", status: "completed", startedAt: "2999-01-01", finishedAt: "2999-01-02" };
+  const runs = [0, 1, 2, 3].map((at) => ({
+    ...run,
+    runId: `run-${at}`,
+    ...(at === 3 && { result: "held" as const }),
+  }));
+  const { bridge } = createFakeBridge({ ...sampleAnswers(), "agents.deviceRuns": () => ({ runs }) });
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  render(<AgentRuns />);
+  await screen.findByRole("button", { name: "Add the result to the task" });
+  expect(screen.getAllByRole("button", { name: "Close" })).toHaveLength(3);
+  await userEvent.click(screen.getAllByRole("button", { name: "Close" })[0] as HTMLElement);
+  expect(screen.getAllByRole("button", { name: "Close" })).toHaveLength(2);
+});
+
 test.each([
   [{ type: "run-task", ...task }, true],
   [{ type: "run-task", ...task, workItemId: "../x" }, false],
