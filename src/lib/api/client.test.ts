@@ -266,3 +266,11 @@ it("what is sent again because no answer came keeps its key, and anything else g
   expect(keys[2]).toBe(keys[0]);
   expect(new Set(keys).size).toBe(3);
 });
+
+it("tells how much of a file is here, and hands it over whole", async () => {
+  const received = vi.fn();
+  const client = createApiClient({ base: "", send: async () => json(200, "geese") });
+  const file = await client.getBlob("/export", { onReceived: received });
+  expect(await file?.text()).toBe('"geese"');
+  expect(received).toHaveBeenLastCalledWith(7);
+});

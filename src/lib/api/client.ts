@@ -61,6 +61,20 @@ export interface ApiClientOptions {
   endSession?(): void;
 }
 
+/** The same reply. Its body stays a stream, so that the browser can keep a large one on the disk. */
+function countReceived(response: Response, onReceived?: (bytes: number) => void): Response {
+  if (!onReceived || !response.body) return response;
+  let bytes = 0;
+  const counter = new TransformStream<Uint8Array, Uint8Array>({
+    transform(piece, controller) {
+      bytes += piece.length;
+      onReceived(bytes);
+      controller.enqueue(piece);
+    },
+  });
+  return new Response(response.body.pipeThrough(counter), { headers: response.headers });
+}
+
 export function createApiClient({
   base = resolveApiBase(),
   send = (...args) => fetch(...args),
@@ -181,12 +195,15 @@ export function createApiClient({
       return readText(reply);
     },
 
-    /** For a file, which may be too large for a text. */
-    async getBlob(path: string, options: ApiRequestOptions = {}): Promise<Blob | undefined> {
+    /** For a file, which may be too large for a text. `onReceived` hears how many bytes are here. */
+    async getBlob(
+      path: string,
+      { onReceived, ...options }: ApiRequestOptions & { onReceived?: (bytes: number) => void } = {},
+    ): Promise<Blob | undefined> {
       const { reply, ended } = await exchange("GET", path, undefined, options);
       if (ended) return undefined;
       await refuseFailure("GET", path, reply);
-      return readBody(reply, (response) => response.blob());
+      return readBody(reply, (response) => countReceived(response, onReceived).blob());
     },
 
     post: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>

@@ -70,7 +70,8 @@ export const saveGuidelines = (body: StoredGuidelines & { base: Record<string, u
 
 export const loadUser = async () => (await call("GET /v1/auth/me")).user;
 export const deleteAccount = () => call("DELETE /v1/auth/me", { body: { confirm: "DELETE" } });
-export const loadExport = () => apiClient.getBlob(call.path("GET /v1/auth/export"));
+export const loadExport = (onReceived: (bytes: number) => void) =>
+  apiClient.getBlob(call.path("GET /v1/auth/export"), { onReceived });
 export const loadSecondFactor = () => call("GET /v1/auth/corvane-2fa/status");
 export const startSecondFactorSetup = () => call("POST /v1/auth/corvane-2fa/setup");
 export const enableSecondFactor = (code: string) =>

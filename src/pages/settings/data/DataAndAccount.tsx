@@ -14,9 +14,12 @@ const CONFIRMATION = "DELETE";
 
 function DataExportBlock() {
   const { busy, error, run } = useAction();
+  const [megabytes, setMegabytes] = useState(0);
+  const progress = megabytes > 0 ? `Downloading… ${megabytes.toLocaleString()} MB` : "Preparing...";
   // The file stays a blob from end to end: as one text, a large account would not fit.
   const download = async () => {
-    const file = await loadExport();
+    setMegabytes(0);
+    const file = await loadExport((bytes) => setMegabytes(Math.floor(bytes / 1_000_000)));
     if (file) downloadBlob(`corvane-export-${Date.now()}.json`, file);
   };
   return (
@@ -26,7 +29,7 @@ function DataExportBlock() {
     >
       <ErrorLine text={error} />
       <div>
-        <Button busy={busy && "Preparing..."} onClick={() => run(download, "Export failed")}>
+        <Button busy={busy && progress} onClick={() => run(download, "Export failed")}>
           Download my data
         </Button>
       </div>
