@@ -29,7 +29,7 @@ export function ComparedAnswers({
               {name} <Badge>{vendorLabel(vendor)}</Badge>
             </h3>
             {facts.length > 0 && <p className="note">{facts.join(" · ")}</p>}
-            {content ? <Prose text={content} /> : <p className="note">It gave no answer. {error}</p>}
+            {content ? <Prose text={content} /> : <p className="note">{error || "It gave no answer."}</p>}
             {content &&
               (continuedWith === `${vendor}:${model}` ? (
                 <p className="note">The chat goes on with this answer.</p>
