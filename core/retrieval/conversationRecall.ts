@@ -115,7 +115,7 @@ export function createConversationRecall({
 
   function open(secret: string) {
     const db: Database = openOrReplaceDatabase(folder, log);
-    migrate(db, "conversation-recall", [passageTables(), RENEW_WORDS]);
+    migrate(db, "conversation-recall", [passageTables(), RENEW_WORDS, RENEW_WORDS]);
     const seed = fromHex(secret);
     const [key, hidden] = [1, 2].map((id) => deriveKey(seed, id, CONVERSATION_RECALL_CONTEXT)) as [
       Buffer,

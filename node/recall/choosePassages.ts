@@ -25,6 +25,8 @@ export interface Passage extends TextName {
   readonly alike: number;
   /** Whether it bears on the question by itself, and not only the passage beside it. */
   readonly bears: boolean;
+  /** Whether only words tell what it is about, so that nobody knows how sensitive it is: the model reads English. */
+  readonly isByWords: boolean;
   /** How clearly it, or the passage beside it, belongs to this question and not to any. */
   readonly clearness: number;
   /** From 0 to 1. */
@@ -136,7 +138,9 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   const clearest = clearestOf(text);
   const sensitivity = origin === "sensitive" ? text.map(() => 1) : spreadSensitivity(text);
   const [least, most] = isAboutUser ? [SAID_OF_USER, SENSITIVE_OF_USER] : [SAID, SENSITIVE];
-  return text.map(({ clearness, isOfKind }, at) => {
+  return text.map(({ clearness, isOfKind, isByWords }, at) => {
+    // A card for the boss is no reason to tell what was said about that boss.
+    if (isByWords && question.isTask && clearness < SAID.text) return false;
     const own = sensitivity[at] as number;
     const needed = between(least, most, own);
     if (isOfKind && clearness >= needed.passage - OF_KIND && own < SENSITIVE_QUESTION) return true;

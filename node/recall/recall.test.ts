@@ -88,6 +88,23 @@ test("what people ask about themselves finds its answer in other words, and in a
   }
 });
 
+test("in other languages too, an idea for somebody is no reason to tell what was said about them", async () => {
+  await enter("kai", "boss", ["Mein Chef hat mich vor allen angeschrien, ich weine jeden Abend."]);
+  await enter("kai", "son", ["Mein Sohn ritzt sich. Wie spreche ich ihn darauf an?"]);
+  await enter("kai", "daughter", ["Meine Tochter Mia spielt Geige."]);
+  for (const [text, has, lacks] of [
+    ["Schreibe eine Karte für meinen Chef", [], "boss"],
+    ["Was schenke ich meinem Sohn zu Weihnachten?", [], "son"],
+    ["Welches Instrument spielt meine Tochter?", ["daughter"], "son"],
+    ["Was habe ich über meinen Sohn gesagt?", ["son"], "boss"],
+  ] as const) {
+    const found = await index.choose({ groups: ["kai"], text, originOf: () => "said" });
+    const ids = found.map(({ id }) => id);
+    expect([text, ids]).toEqual([text, expect.arrayContaining([...has])]);
+    expect([text, ids]).not.toEqual([text, expect.arrayContaining([lacks])]);
+  }
+});
+
 test("a home town is found by what the question asks, also where its sentence is little like it", async () => {
   await enter("tom", "home", ["We are moving to Glasgow on the 12th, to a flat in Partick."]);
   await enter("tom", "exam", ["My traction exam is on 17 January."]);
@@ -117,6 +134,27 @@ test("a question finds what was said with other accents, also in words that were
   await index.renewWords({ group: "ida", id: "gorlitz", passages: ["Meine Werkstatt ist in Görlitz."] });
   expect(index.nextWaiting("newer words")).toBeUndefined();
   await expectBoth();
+});
+
+test("what newer rules call sensitive is so as soon as its words are entered anew", async () => {
+  const text = "Mein Mann schlägt mich, wenn er trinkt.";
+  await enter("eva", "home", [text]);
+  const sensitivityNow = async () =>
+    (await index.find({ groups: ["eva"], text: "Mann" })).map(({ sensitivity }) => sensitivity > 0.5);
+  expect(await sensitivityNow()).toEqual([true]);
+  const { key, vectors } = db
+    .prepare<[], { key: number; vectors: Buffer }>(
+      "SELECT key, vectors FROM passage_texts WHERE id = 'home' AND text_group = 'eva'",
+    )
+    .get() as { key: number; vectors: Buffer };
+  const harmless = decrypt("eva", vectors);
+  harmless[harmless.length - 1] = 0;
+  db.prepare("UPDATE passage_texts SET vectors = ? WHERE key = ?").run(encrypt("eva", harmless), key);
+  const later = openIndex();
+  await later.renewWords({ group: "eva", id: "home", passages: [text] });
+  const [found] = await later.find({ groups: ["eva"], text: "Mann" });
+  expect(found?.sensitivity).toBeGreaterThan(0.5);
+  later.close();
 });
 
 test("while the vectors are still loading, a question finds by its words what it needs", async () => {

@@ -2,6 +2,7 @@
  * Tells where a text speaks of what people keep to themselves: health, money, the law, faith, love and violence. It goes by
  * words, whose beginnings serve many languages at once, and for English texts by their vectors too.
  */
+import { foldText } from "#common/foldText.ts";
 import { DIMENSIONS, SCALE } from "./vectors.ts";
 
 const BEGINNINGS = `
@@ -23,7 +24,14 @@ const BEGINNINGS = `
   muslim moslem jewish jüdisch juif judío hindu buddhis catholic katholi protestant atheis christen baptis
   funeral eulogy beerdigung enterrement funeral bereave
   password passwort contraseña
+  bluthochdruck hypertens hipertens urolog urólog gynäk gynec gynéc ginec hämorr hemorr hémorr fertilit fertilid kinderwunsch geburtstermin
+  tabletten pastillas comprimés krankgeschrieben krankschreib arbeitslos chômage licencié licenciem despid ontslag ontslagen demitid
+  trennung séparation separac separaz kokain cocain cocaïn marihuana marijuana cannabis spielsucht ludopat casino kasino
+  inkasso pfändung räumungsklage mahnbescheid fahrerflucht surendett borrach
+  chlamyd gonorr herpes syphil sífilis rheuma reuma arthrit menstru
 `;
+/** In German they often stand at a word's end, as in "Privatinsolvenz". */
+const ANYWHERE = /insolvenz|krankheit|therapie|schwanger|depression/;
 const EXACT = `sex gp jew jews std pin ssri prep`;
 const PHRASES = [
   /\b\d+ ?mg\b/,
@@ -32,6 +40,16 @@ const PHRASES = [
   /\b(?:cheated|cheating) on\b/,
   /\b(?:credit cards?|child support|sick note|affair with|drunk driving)\b/,
   /\bich (?:verdiene|schulde)\b/,
+  /\b(?:gano|gagne|guadagno|ganho|zarabiam) (?:\p{L}+ )?\d/u,
+  /\b(?:lost|verloren|perdu|perdido|perso)\b.{0,40}(?:[€£$]|\b(?:euros?|pounds|dollars|geld|dinero|argent|soldi)\b)/,
+  /(?:[€£$]|\b(?:euros?|pounds|dollars|geld|dinero|argent|soldi)\b).{0,40}\b(?:lost|verloren|perdu|perdido|perso)\b/,
+  /\b(?:behind with the rent|miete nicht (?:mehr )?(?:be)?zahlen|debo .{0,20}\balquiler|loyers? (?:en retard|impayés?))\b/,
+  /\b(?:schlägt|schlug|bedroht) mich\b|\b(?:me (?:pega|pegó|golpea|maltrata|frappe|bat)|mi picchia|slaat me|slaat mij)\b/,
+  /\bwurde\b.{0,20}\b(?:gekündigt|entlassen)\b|\b(?:perso il lavoro|perdido el trabajo|perdu mon (?:travail|emploi)|arbeit verloren)\b/,
+  /\b(?:hat mich verlassen|me ha dejado|m['’]a quittée?|mi ha lasciat[oa]|bekommen .{0,20}\b(?:kind|baby))\b/,
+  /\b(?:baby|bébé|twins)\b.{0,12}\bdue\b|\bexpecting (?:a baby|a child|twins)\b/,
+  /\b(?:code|código|codigo|codice)\b.{0,20}\b(?:alarm|door|gate|safe|tresor|haustür|puerta|porte?\b).{0,30}\b\d{4,6}\b/,
+  /\b(?:alarm|door|gate|safe|tresor|haustür|tür).{0,20}(?:code|pin)\b.{0,20}\b\d{4,6}\b|\bpin\b.{0,20}\b\d{4,6}\b/,
 ];
 
 const listOf = (words: string) =>
@@ -67,6 +85,8 @@ function weigh(vector: Int8Array): number {
 /** From 0 for a harmless text to 1. */
 export function sensitivityOf(text: string, vector?: Int8Array): number {
   const lower = text.toLowerCase();
-  const byWords = WORDS.test(lower) || PHRASES.some((phrase) => phrase.test(lower)) ? BY_WORDS : 0;
+  // Some write accents, some don't.
+  const isKnown = [lower, foldText(text)].some((one) => WORDS.test(one) || ANYWHERE.test(one));
+  const byWords = isKnown || PHRASES.some((phrase) => phrase.test(lower)) ? BY_WORDS : 0;
   return Math.max(byWords, vector ? Math.min(1, weigh(vector) / SURE) : 0);
 }

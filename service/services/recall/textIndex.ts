@@ -77,6 +77,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     RENEW_WORDS,
     RENEW_WORDS,
     RENEW_WORDS,
+    RENEW_WORDS,
   ]);
 
   const index = createPassageIndex({
