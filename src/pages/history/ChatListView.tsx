@@ -173,7 +173,6 @@ export default function ChatListView() {
         <div>
           <div className="history-selection">
             <Checkbox
-              aria-label="Select all visible conversations"
               checked={selectedIds.length === ids.length && !list.hasMore}
               disabled={deletingMany !== undefined || selecting || progress !== undefined}
               onChange={({ target }) => selectAll(target.checked)}
@@ -182,7 +181,7 @@ export default function ChatListView() {
             </Checkbox>
             {selectedIds.length > 0 && (
               <Button variant="danger" small busy={deletingMany} onClick={deleteSelectedConversations}>
-                Delete selected ({selectedIds.length})
+                Delete selected ({selectedIds.length.toLocaleString()})
               </Button>
             )}
           </div>

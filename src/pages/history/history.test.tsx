@@ -89,7 +89,7 @@ describe("the list", () => {
   it("keeps what could not be deleted listed and selected, and deletes it with the next try", async () => {
     const mend = service.fail("DELETE /v1/threads");
     renderPage(<ChatListView />);
-    await userEvent.click(await screen.findByLabelText("Select all visible conversations"));
+    await userEvent.click(await screen.findByLabelText("Select all filtered conversations"));
     await press("Delete selected (3)");
     await userEvent.click(within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete" }));
     await screen.findByText(/Delete result: 3 conversations could not be deleted/);
@@ -128,7 +128,7 @@ describe("the list", () => {
   it("selects, and matches exactly, also what is not loaded yet", async () => {
     for (let at = 0; at < 50; at++) await uploadConversation(service.account, { id: `more ${at}` });
     const { unmount } = renderPage(<ChatListView />);
-    await userEvent.click(await screen.findByLabelText("Select all visible conversations"));
+    await userEvent.click(await screen.findByLabelText("Select all filtered conversations"));
     await screen.findByRole("button", { name: "Delete selected (53)" });
     unmount();
     renderPage(<ChatListView />, { at: "/?mode=exact&q=floor" });

@@ -12,7 +12,8 @@ import { useSelection } from "../useSelection.ts";
 
 const DELETED_AT_ONCE = 200;
 
-const conversations = (count: number) => `${count} ${count === 1 ? "conversation" : "conversations"}`;
+const conversations = (count: number) =>
+  `${count.toLocaleString()} ${count === 1 ? "conversation" : "conversations"}`;
 
 export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
   const selection = useSelection();
