@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { MINUTE_MS } from "#common/periods.ts";
 import { startTestCloud, type TestCloud } from "../testing/testCloud.ts";
+import { createAccounts } from "./accounts.ts";
 import { createScheduler } from "./scheduler.ts";
 
 const HOUR = 3_600_000;
@@ -37,6 +38,32 @@ test("a job that fell due while the service was down runs at its next start, by 
   const job = await new Promise((resolve) => restarted.use(createScheduler).handle("test", resolve));
   expect(job).toMatchObject({ key: "late" });
   await restarted.close();
+});
+
+test("of what one account has planned for one minute only some runs at a time, and nobody else's waits", async () => {
+  const scheduler = cloud.use(createScheduler);
+  const accounts = cloud.use(createAccounts);
+  const [eve, ben] = ["eve", "ben"].map((name) => accounts.create({ email: `${name}@example.org` }).id);
+  const started: string[] = [];
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  scheduler.handle("test", ({ key }) => {
+    started.push(key);
+    return released;
+  });
+  const dueAt = cloud.clock.now + HOUR;
+  for (let at = 0; at < 25; at++)
+    scheduler.schedule({ kind: "test", key: `eve ${at}`, dueAt, accountId: eve });
+  scheduler.schedule({ kind: "test", key: "ben", dueAt, accountId: ben });
+  cloud.clock.now += HOUR;
+  const done = scheduler.runDue();
+  await expect.poll(() => started).toContain("ben");
+  expect(started).toHaveLength(11);
+  release();
+  await done;
+  expect(new Set(started).size).toBe(26);
 });
 
 test("a full disk holds up what is due, and no more", async () => {

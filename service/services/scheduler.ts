@@ -2,14 +2,18 @@
  * Work that is due at a time: one table, one timer. A job is taken out of the table before it runs, so none runs
  * twice, also when the service is killed; one that fell due meanwhile runs at the next start. A handler that repeats
  * schedules its next run before its first `await`, which commits together with the taking.
+ *
+ * Anybody can plan a thousand things for one minute: of each account only some run at a time, and the rest stays due.
  */
 
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
+import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../context.ts";
 
 /** The timer looks again this often, because the clock may jump or the computer sleep. */
 const MAX_WAIT_MS = 60_000;
+const MOST_OF_ACCOUNT = 10;
 
 export interface Job {
   readonly kind: string;
@@ -34,19 +38,29 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
   const selectDue = db.prepare<[number], Job>(
     "SELECT kind, key, due_at AS dueAt, account_id AS accountId FROM jobs WHERE due_at <= ? ORDER BY due_at",
   );
-  const selectFirstTime = db.prepare<[], number | null>("SELECT min(due_at) FROM jobs").pluck();
+  const selectFirstTime = db
+    .prepare<[string], number | null>(
+      `SELECT min(due_at) FROM jobs
+       WHERE account_id IS NULL OR account_id NOT IN (SELECT value FROM json_each(?))`,
+    )
+    .pluck();
   const selectTime = db
     .prepare<[string, string], number>("SELECT due_at FROM jobs WHERE kind = ? AND key = ?")
     .pluck();
 
   const handlers = new Map<string, (job: Job) => unknown>();
-  const running = new Set<Promise<void>>();
+  const running = new Map<Promise<void>, Job>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isClosed = false;
 
+  const isBusy = ({ accountId }: Job): boolean =>
+    Boolean(accountId) &&
+    [...running.values()].filter((job) => job.accountId === accountId).length >= MOST_OF_ACCOUNT;
+
   function armTimer(): void {
     clearTimeout(timer);
-    const dueAt = isClosed ? null : (selectFirstTime.get() ?? null);
+    const busy = [...new Set([...running.values()].filter(isBusy).map(({ accountId }) => accountId))];
+    const dueAt = isClosed ? null : (selectFirstTime.get(JSON.stringify(busy)) ?? null);
     if (dueAt !== null) timer = setTimeout(wake, Math.min(Math.max(dueAt - now(), 0), MAX_WAIT_MS));
   }
 
@@ -70,15 +84,25 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
 
   const takeAndStart = db.transaction((job: Job) => {
     if (removeDue.run(job.kind, job.key, job.dueAt).changes === 0) return;
-    const run = runHandler(job).finally(() => running.delete(run));
-    running.add(run);
+    const run = runHandler(job).finally(() => {
+      const hasHeldUp = isBusy(job);
+      running.delete(run);
+      if (hasHeldUp && !isClosed) wake();
+    });
+    running.set(run, job);
   });
 
   /** Starts what is due, and resolves when no job runs any more. */
   async function runDue(): Promise<void> {
-    for (const job of selectDue.all(now())) takeAndStart(job);
+    const yieldIfDue = createYielder();
+    for (const job of selectDue.all(now())) {
+      if (isBusy(job)) continue;
+      takeAndStart(job);
+      await yieldIfDue();
+      if (isClosed) return;
+    }
     armTimer();
-    await Promise.all(running);
+    while (running.size > 0) await Promise.all(running.keys());
   }
 
   armTimer();
