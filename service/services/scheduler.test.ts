@@ -54,16 +54,16 @@ test("of what one account has planned for one minute only some runs at a time, a
     return released;
   });
   const dueAt = cloud.clock.now + HOUR;
-  for (let at = 0; at < 25; at++)
+  for (let at = 0; at < 7; at++)
     scheduler.schedule({ kind: "test", key: `eve ${at}`, dueAt, accountId: eve });
   scheduler.schedule({ kind: "test", key: "ben", dueAt, accountId: ben });
   cloud.clock.now += HOUR;
   const done = scheduler.runDue();
   await expect.poll(() => started).toContain("ben");
-  expect(started).toHaveLength(11);
+  expect(started).toHaveLength(6);
   release();
   await done;
-  expect(new Set(started).size).toBe(26);
+  expect(new Set(started).size).toBe(8);
 });
 
 test("a full disk holds up what is due, and no more", async () => {

@@ -3,9 +3,11 @@
  * twice, also when the service is killed; one that fell due meanwhile runs at the next start. A handler that repeats
  * schedules its next run before its first `await`, which commits together with the taking.
  *
- * Anybody can plan a thousand things for one minute: of each account only some run at a time, and the rest stays due.
+ * Anybody can plan a thousand things for one minute: of each account and kind only some run at a time, and the rest stays
+ * due.
  */
 
+import { setTimeout as pause } from "node:timers/promises";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
 import { createYielder } from "#node/yielder.ts";
@@ -13,7 +15,9 @@ import type { ServiceContext } from "../context.ts";
 
 /** The timer looks again this often, because the clock may jump or the computer sleep. */
 const MAX_WAIT_MS = 60_000;
-const MOST_OF_ACCOUNT = 10;
+const MOST_OF_ACCOUNT = 5;
+/** Before the next one takes the place of one that others had to wait for. */
+const PAUSE_MS = 1_000;
 
 export interface Job {
   readonly kind: string;
@@ -41,7 +45,7 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
   const selectFirstTime = db
     .prepare<[string], number | null>(
       `SELECT min(due_at) FROM jobs
-       WHERE account_id IS NULL OR account_id NOT IN (SELECT value FROM json_each(?))`,
+       WHERE account_id IS NULL OR account_id || ' ' || kind NOT IN (SELECT value FROM json_each(?))`,
     )
     .pluck();
   const selectTime = db
@@ -53,13 +57,19 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isClosed = false;
 
-  const isBusy = ({ accountId }: Job): boolean =>
-    Boolean(accountId) &&
-    [...running.values()].filter((job) => job.accountId === accountId).length >= MOST_OF_ACCOUNT;
+  /** Long runs of one kind hold up no notices. */
+  const placeOf = ({ kind, accountId }: Job) => accountId && `${accountId} ${kind}`;
+  function isBusy(job: Job): boolean {
+    const place = placeOf(job);
+    return (
+      Boolean(place) &&
+      [...running.values()].filter((one) => placeOf(one) === place).length >= MOST_OF_ACCOUNT
+    );
+  }
 
   function armTimer(): void {
     clearTimeout(timer);
-    const busy = [...new Set([...running.values()].filter(isBusy).map(({ accountId }) => accountId))];
+    const busy = [...new Set([...running.values()].filter(isBusy).map(placeOf))];
     const dueAt = isClosed ? null : (selectFirstTime.get(JSON.stringify(busy)) ?? null);
     if (dueAt !== null) timer = setTimeout(wake, Math.min(Math.max(dueAt - now(), 0), MAX_WAIT_MS));
   }
@@ -84,11 +94,14 @@ export function createScheduler({ db, now, log, onClose }: ServiceContext) {
 
   const takeAndStart = db.transaction((job: Job) => {
     if (removeDue.run(job.kind, job.key, job.dueAt).changes === 0) return;
-    const run = runHandler(job).finally(() => {
+    async function runInPlace(): Promise<void> {
+      await runHandler(job);
       const hasHeldUp = isBusy(job);
+      if (hasHeldUp) await pause(PAUSE_MS, undefined, { ref: false });
       running.delete(run);
       if (hasHeldUp && !isClosed) wake();
-    });
+    }
+    const run = runInPlace();
     running.set(run, job);
   });
 
