@@ -28,7 +28,7 @@ function ContextList({ rows }: { rows: readonly ContextSavingsRow[] }) {
               {name ?? shortenId(context_id)}
             </span>
             <span className="number">
-              {formatDollars(total_cost_saved, 6)} saved · {event_count} events
+              {formatDollars(total_cost_saved, 4)} saved · {event_count} events
             </span>
           </p>
           <ShareBar label="Tokens saved" percent={Math.round((total_tokens_saved / scale) * 100)}>
