@@ -9,6 +9,14 @@ const SHORTEST_SECRET = 4;
 /** Searching a conversation of years would hold the question up. */
 const SEARCHED = 100_000;
 
+/** Whether a word of the text looks like no word of a language, a date or an amount: only then is the whole worth a search. */
+export const mayHoldSecret = (text: string): boolean =>
+  text
+    .split(/\s+/)
+    .some(
+      (word) => /\d{5}/.test(word) || (word.length >= 6 && /\d/.test(word) && /[^\d.,:;/%$€£()-]/.test(word)),
+    );
+
 /** Hides in `text` what only `whole` gives away. The rest is found when it leaves. */
 export function hideNamedElsewhere(text: string, whole: string): string {
   const secrets = detectorsOf("secrets");

@@ -22,12 +22,21 @@ const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’]|\\*(?=[^\\s*]))";
 const VALUE = `${NOTED_CHARACTER}{5,64}`;
 const NAME = new RegExp(`(${SHORT_NAMES})|${NAMES}|${NAMES_WITH_ENDINGS}`, "gi");
-const writeNoted = (purpose: string) =>
+const SAYS = String.raw`${IS}|[ \t]{0,3}(?:=>|[:=|–—-])[ \t]{0,3}`;
+const FOLLOWS = String.raw`[ \t]{1,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?`;
+const writeNoted = (purpose: string, between = `${SAYS}|${FOLLOWS}`) =>
   new RegExp(
-    String.raw`(?<name>${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}${purpose}(?<between>${IS}|[ \t]{0,3}(?:=>|[:=|–—-])[ \t]{0,3}|[ \t]{1,3}|[ \t]{0,3}:?[ \t]{0,3}\r?\n\s{0,3}(?:[-*•][ \t])?)${MARKS}[ \t]?${MARKS}(?<value>${VALUE})`,
+    String.raw`(?<name>${SHORT_NAMES}|${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6})${MARKS}${purpose}(?<between>${between})${MARKS}[ \t]?${MARKS}(?<value>${VALUE})`,
     "diuy",
   );
 const NOTED = writeNoted(PURPOSE);
+/** "The password of our harbour wifi is …": a word of the purpose is none that follows. */
+const NOTED_WITH_PURPOSE = writeNoted(PURPOSE, SAYS);
+/** "The password that I use there is …", "Das Passwort im Büro ist …" */
+const NOTED_WITH_PLACE = writeNoted(
+  String.raw`[ \t](?:in|im|am|auf|beim|dans|en|sur|su|op|under|there|here|that|which|i|we|you|he|she|they|wir|ich|das|que|qui)(?:[ \t][^\n:=|.;?!]{1,40}?)?`,
+  IS,
+);
 /** "to" also stands for "is": "hasło to …" names no purpose that goes on up to the next line. */
 const NOTED_AT_ONCE = writeNoted("");
 
@@ -111,11 +120,14 @@ function* findInOtherScripts(text: string) {
 }
 
 function matchAt(text: string, index: number) {
-  NOTED_AT_ONCE.lastIndex = index;
+  for (const pattern of [NOTED_AT_ONCE, NOTED_WITH_PURPOSE, NOTED_WITH_PLACE]) {
+    pattern.lastIndex = index;
+    const match = pattern.exec(text);
+    const { between = "", value = "" } = match?.groups ?? {};
+    if (isNamed(between, value)) return match;
+  }
   NOTED.lastIndex = index;
-  const atOnce = NOTED_AT_ONCE.exec(text);
-  const { between = "", value = "" } = atOnce?.groups ?? {};
-  return isNamed(between, value) ? atOnce : NOTED.exec(text);
+  return NOTED.exec(text);
 }
 
 /** Only behind a name is the whole pattern tried: at each letter of a text that would take long. */

@@ -15,6 +15,7 @@ import { createMemorySearch } from "./memories/search.ts";
 import { createMemoryStore, type MemoryRow, textOfMemory } from "./memories/store.ts";
 import { createTopicPolicies } from "./memories/topicPolicies.ts";
 import { isAnswerWish, topicsOf } from "./memories/topics.ts";
+import { createNamedElsewhere } from "./recall/namedElsewhere.ts";
 import { createRecall, type Recalled } from "./recall/recall.ts";
 
 export interface RetrievalRequest {
@@ -122,6 +123,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
     use(createMemorySearch),
     use(createRecall),
   ];
+  const hideNamed = use(createNamedElsewhere);
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
   const [reviews, localConversations] = [use(createMemoryReviews), use(createLocalConversations)];
 
@@ -205,7 +207,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
       );
     const known = [...chosen.values()].filter(isMemory).map(({ id }) => id);
     if (breadth.memories > 0) take(await recall.listNewer({ accountId, projectId }, known));
-    return [...chosen.values()].sort(
+    return (await hideNamed(accountId, [...chosen.values()])).sort(
       (a, b) => Number(isMemory(b)) - Number(isMemory(a)) || b.saidAt - a.saidAt,
     );
   }

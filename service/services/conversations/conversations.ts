@@ -246,6 +246,12 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
         heavyWork.run(accountId, "findInConversation", sealed, accountKey, text, match)
       );
     },
+    /** A passage of it without the secrets that only the rest gives away. */
+    async hideNamed(accountId: string, { key, revision }: ConversationRow, text: string): Promise<string> {
+      const sealed = await bodies.open(key, revision);
+      if (!sealed) return text;
+      return heavyWork.run(accountId, "hideNamedInConversation", sealed, encryption.keyOf(accountId), text);
+    },
     /** For a thread that opens it. Undefined when the conversation was saved anew or removed meanwhile. */
     async readSealed({ key, revision }: ConversationRow) {
       const sealed = await bodies.open(key, revision);

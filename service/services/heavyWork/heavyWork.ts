@@ -31,6 +31,8 @@ const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "readUpload",
   "sealConversation",
   "openPassages",
+  "hideNamedElsewhere",
+  "hideNamedInConversation",
   "writeReply",
 ];
 /** Shorter texts are read faster than they are sent. */

@@ -1,6 +1,7 @@
 /** What can keep a thread busy for long. No task needs the database or the settings, so each can run in any thread. */
 import { conversationMessageText, createTextMatcher, type TextMatch } from "#common/chat/messageText.ts";
 import { asRecord, parseJson } from "#common/normalise.ts";
+import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { splitPassages } from "#node/recall/passages.ts";
 import { refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
@@ -125,6 +126,14 @@ export const heavyTasks = {
 
   nameSearched,
   runScreenJob,
+  hideNamedElsewhere,
+
+  /** The same for a passage of an encrypted conversation. */
+  hideNamedInConversation: (sealed: ArrayBuffer, key: Uint8Array, text: string): string =>
+    hideNamedElsewhere(
+      text,
+      conversationMessageText(parseJson(decrypt(key, new Uint8Array(sealed)).toString())),
+    ),
 
   /** Reads the documents, and checks the patterns in them and in the rest of a request. */
   readAhead(texts: readonly string[], body: unknown): ReadAhead {

@@ -93,3 +93,22 @@ test("an old memory never goes along without the newer one on the same matter; a
   for (const question of ["Can I eat prawns?", "Which snacks are safe for me?", "Suggest a quick dinner."])
     expect(await ask(question)).toContain("I'm allergic to shellfish");
 });
+
+test("a secret that a later answer repeats is hidden, though the question that names it doesn't go along", async () => {
+  const said = [
+    ["user", "The password of our harbour wifi is barn-Door7."],
+    ["assistant", "I will keep that in mind."],
+    ["user", "Which birds nest at the harbour?"],
+    ["assistant", "Terns, mostly."],
+    ["user", "How do the regatta's guests reach the timetable?"],
+    ["assistant", "The regatta's guests open the timetable with barn-Door7."],
+  ];
+  const messages = said.map(([role, content]) => ({ role, content }));
+  const chat = { id: "regatta", tool: "claude", title: "Harbour", encrypted: false };
+  cloud.use(createConversations).save(ada.id, { ...chat, blob: JSON.stringify({ messages }) }, Date.now());
+  await cloud.use(createRecall).settle();
+  const question = "What do the regatta's guests need for the timetable?";
+  const { text } = await cloud.use(createRetrieval).retrieve({ accountId: ada.id, question });
+  expect(text).toContain("guests open the timetable with [REDACTED:");
+  expect(text).not.toContain("barn-Door7");
+});
