@@ -23,15 +23,15 @@ test("when the disk is nearly full, whoever has filled it saves nothing more, an
       blob: randomBytes(MB).toString("hex"),
     });
   // Ben's client sends one conversation again and again, which takes the place of the old one.
-  for (let round = 0; round < 4; round++) {
-    expect((await send(ben, "same")).status).toBe(200);
+  for (let round = 0; round < 8; round++) {
     expect((await send(eve, `new ${round}`)).status).toBe(200);
+    if (round % 4 === 0) expect((await send(ben, "same")).status).toBe(200);
   }
   expect([await save(eve), await save(ben)]).toEqual([200, 200]);
 
-  disk.free = 5 * MB;
+  disk.free = 8 * MB;
   expect([await save(eve), await save(ben)]).toEqual([507, 200]);
   expect(log.mock.calls.join("\n")).toContain("eve@example.org has added more");
-  for (let round = 0; round < 4; round++) await eve.delete(`/v1/threads/new ${round}`);
+  for (let round = 0; round < 8; round++) await eve.delete(`/v1/threads/new ${round}`);
   expect(await save(eve)).toBe(200);
 });
