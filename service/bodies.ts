@@ -3,7 +3,6 @@ import type { Context } from "hono";
 import type { Endpoint } from "#common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
 import { readJson } from "./requests.ts";
-import { createDiskShares } from "./services/diskShares.ts";
 import { createEncryption } from "./services/encryption.ts";
 import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
 import { type Question, readQuestion, type SealedConversation } from "./services/heavyWork/tasks.ts";
@@ -37,18 +36,11 @@ async function readBody(c: Context): Promise<string | ArrayBuffer> {
 
 export function createBodies({ use }: ServiceContext) {
   const [heavyWork, encryption] = [use(createHeavyWork), use(createEncryption)];
-  const diskShares = use(createDiskShares);
-
-  async function readCounted(c: Context, accountId: string) {
-    const body = await readBody(c);
-    diskShares.count(accountId, typeof body === "string" ? body.length : body.byteLength);
-    return body;
-  }
 
   return {
     /** Answers with what parses the body: many arrive together, and are parsed one by one. */
     async receive(c: Context, accountId: string, { sealsBlob }: Endpoint): Promise<() => unknown> {
-      const body = await readCounted(c, accountId);
+      const body = await readBody(c);
       if (typeof body === "string") return () => readJson(body);
       if (!sealsBlob) {
         const read = await heavyWork.run(accountId, "readJson", body);
@@ -62,7 +54,7 @@ export function createBodies({ use }: ServiceContext) {
 
     /** A program's question to a model, as it came and as a value. */
     async receiveQuestion(c: Context, accountId: string): Promise<Question> {
-      const body = await readCounted(c, accountId);
+      const body = await readBody(c);
       return typeof body === "string" ? readQuestion(body) : heavyWork.run(accountId, "readQuestion", body);
     },
   };

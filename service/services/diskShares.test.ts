@@ -7,31 +7,48 @@ const MB = 1_024 * 1_024;
 const disk = vi.hoisted(() => ({ free: Number.POSITIVE_INFINITY }));
 vi.mock("#node/diskRoom.ts", () => ({ readFreeBytes: () => disk.free }));
 
-test("when the disk is nearly full, whoever has filled it saves nothing more, and everybody else goes on", async () => {
-  const log = vi.fn();
-  const cloud = startTestCloud({ webOrigin: "https://corvane.example.org", log });
-  onTestFinished(() => cloud.close());
-  cloud.use(createAccounts).create({ email: "ada@example.org" });
-  const [eve, ben] = [await register(cloud, "eve@example.org"), await register(cloud, "ben@example.org")];
-  const save = async (one: typeof eve) => (await one.post("/v1/projects", { title: "Plan" })).status;
-  const send = (one: typeof eve, id: string) =>
-    one.post("/v1/sync/upload", {
-      conversationId: id,
-      tool: "corvane",
-      storageMode: "e2e",
-      encrypted: true,
-      blob: randomBytes(MB).toString("hex"),
-    });
-  // Ben's client sends one conversation again and again, which takes the place of the old one.
-  for (let round = 0; round < 8; round++) {
-    expect((await send(eve, `new ${round}`)).status).toBe(200);
-    if (round % 4 === 0) expect((await send(ben, "same")).status).toBe(200);
-  }
-  expect([await save(eve), await save(ben)]).toEqual([200, 200]);
+test.each([
+  ["at once", false],
+  ["much later", true],
+])(
+  "when the disk is nearly full, whoever has filled it saves nothing more: earlier versions go %s",
+  async (_when, areKept) => {
+    disk.free = Number.POSITIVE_INFINITY;
+    const log = vi.fn();
+    const cloud = startTestCloud({ webOrigin: "https://corvane.example.org", log });
+    onTestFinished(() => cloud.close());
+    if (areKept)
+      cloud.db.exec(
+        "CREATE TEMP TRIGGER kept BEFORE DELETE ON conversation_pieces BEGIN SELECT RAISE(IGNORE); END",
+      );
+    cloud.use(createAccounts).create({ email: "ada@example.org" });
+    const [eve, ben] = [await register(cloud, "eve@example.org"), await register(cloud, "ben@example.org")];
+    /** Asked twice: what is stored is counted anew meanwhile. */
+    async function save(one: typeof eve): Promise<number> {
+      cloud.clock.now += 10_000;
+      await one.post("/v1/projects", { title: "Plan" });
+      return (await one.post("/v1/projects", { title: "Plan" })).status;
+    }
+    const send = (one: typeof eve, id: string) =>
+      one.post("/v1/sync/upload", {
+        conversationId: id,
+        tool: "corvane",
+        storageMode: "e2e",
+        encrypted: true,
+        blob: randomBytes(MB).toString("hex"),
+      });
+    // Ben's client sends one conversation again and again, which takes the place of the old one.
+    for (let round = 0; round < 8; round++) {
+      expect((await send(eve, `new ${round}`)).status).toBe(200);
+      expect((await send(ben, "same")).status).toBe(200);
+    }
+    expect([await save(eve), await save(ben)]).toEqual([200, 200]);
 
-  disk.free = 8 * MB;
-  expect([await save(eve), await save(ben)]).toEqual([507, 200]);
-  expect(log.mock.calls.join("\n")).toContain("eve@example.org has added more");
-  for (let round = 0; round < 8; round++) await eve.delete(`/v1/threads/new ${round}`);
-  expect(await save(eve)).toBe(200);
-});
+    // What the database has freed is room, too.
+    disk.free = 12 * MB - Number(cloud.db.pragma("freelist_count", { simple: true })) * 4_096;
+    expect([await save(eve), await save(ben)]).toEqual([507, 200]);
+    expect(log.mock.calls.join("\n")).toContain("eve@example.org has added more");
+    for (let round = 0; round < 8; round++) await eve.delete(`/v1/threads/new ${round}`);
+    expect(await save(eve)).toBe(200);
+  },
+);

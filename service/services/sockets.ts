@@ -38,8 +38,7 @@ export function createSockets({ config, log, use, onClose }: ServiceContext) {
     if (!accept) return 404;
     const { account_id } = session;
     return (opened: WebSocket) => {
-      opened.on("message", (data: Buffer) => {
-        diskShares.count(account_id, data.length);
+      opened.on("message", () => {
         // The page keeps what it could not send.
         if (diskShares.isSpent(account_id)) opened.close(TRY_AGAIN_LATER);
       });

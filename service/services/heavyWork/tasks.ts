@@ -1,4 +1,4 @@
-/** What can keep a thread busy for long. No task needs the database or the settings, so each can run in any thread. */
+/** What can keep a thread busy for long. No task needs the service's connections or settings, so each can run in any thread. */
 import { conversationMessageText, createTextMatcher, type TextMatch } from "#common/chat/messageText.ts";
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
@@ -17,6 +17,7 @@ import {
   packSpans,
   type Wanted,
 } from "../userPatterns.ts";
+import { countStoredBytes } from "./storedBytes.ts";
 
 export interface ReadAhead {
   readonly documents: readonly (readonly [text: string, reading: YamlReading])[];
@@ -94,6 +95,7 @@ export const heavyTasks = {
   },
 
   sealConversation,
+  countStoredBytes,
 
   /** The passages of an encrypted conversation. */
   openPassages: (sealed: ArrayBuffer, key: Uint8Array): string[] =>
