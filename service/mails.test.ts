@@ -94,6 +94,7 @@ test.each([
   ["Locked! Call +49 (0)900 123-456 before 2026-12-28 10:00", "Locked! Call … before 2026-12-28 10:00"],
   ["Ärzte für Node.js 2.0, e.V.", "Ärzte für Node js 2.0, e V."],
   ["ada@example.org invites you.", "ada@example.org invites you."],
+  ["Ada (@ada.l) or @ada.live, eve@ada.l, @eve", "Ada (@ada l) or … … …"],
 ])("the name %j stands in a mail as %j", (name, words) => {
-  expect(plainWords(name, "ada@example.org")).toBe(words);
+  expect(plainWords(name, { address: "ada@example.org", handle: "@ada.l" })).toBe(words);
 });

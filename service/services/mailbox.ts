@@ -6,6 +6,7 @@
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccounts } from "./accounts.ts";
+import { createDirectory } from "./directory.ts";
 import { createEncryption } from "./encryption.ts";
 import { createOutgoingMail } from "./outgoingMail.ts";
 import { plainWords } from "./plainWords.ts";
@@ -31,6 +32,7 @@ const CAUSED_BY_ONE = 50;
 export function createMailbox({ db, now, log, use, config: { webOrigin } }: ServiceContext) {
   const [encryption, outgoing] = [use(createEncryption), use(createOutgoingMail)];
   const [accounts, limits] = [use(createAccounts), use(createRateLimits)];
+  const directory = use(createDirectory);
   const limitListeners: (() => void)[] = [];
   migrate(db, "mailbox", [
     `CREATE TABLE IF NOT EXISTS mails (key INTEGER PRIMARY KEY, recipient TEXT NOT NULL, mail TEXT NOT NULL) STRICT;
@@ -81,6 +83,13 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
     return false;
   }
 
+  /** Words that an account has chosen, as they may stand in somebody else's mail. */
+  const cleanWords = (senderId: string, text: string): string =>
+    plainWords(text, {
+      address: accounts.get(senderId).email,
+      handle: `@${directory.require(senderId).handle}`,
+    });
+
   return {
     sendsReally: outgoing.isOn,
 
@@ -89,6 +98,7 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
      * stranger's address.
      */
     mayWriteTo,
+    cleanWords,
 
     /** In the service's own words, or an account's words to itself. */
     send: (mail: Mail): void => deliver(mail, null),
@@ -98,9 +108,8 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
      * that account. Answers whether it was sent.
      */
     sendFor(senderId: string, mail: Mail): boolean {
-      const { email } = accounts.get(senderId);
       if (!mayWriteTo(senderId) || !takeTurn(senderId)) return false;
-      const [subject, text] = [plainWords(mail.subject, email), plainWords(mail.text, email)];
+      const [subject, text] = [cleanWords(senderId, mail.subject), cleanWords(senderId, mail.text)];
       deliver({ ...mail, subject, text }, senderId);
       return true;
     },

@@ -9,7 +9,6 @@ import { createAccountExport } from "../accountExport.ts";
 import { createAccounts } from "../accounts.ts";
 import { createEncryption } from "../encryption.ts";
 import { createMailbox, type Mail } from "../mailbox.ts";
-import { plainWords } from "../plainWords.ts";
 import { createScheduler } from "../scheduler.ts";
 import { createNotificationRules, type Notice, tierOf } from "./notificationRules.ts";
 import { createTelegram } from "./telegram.ts";
@@ -112,7 +111,7 @@ export function createNotificationDelivery(
     if (!isWanted && tier === "activity") {
       const dueAt = now() + digestPeriod(rules.get(accountId));
       // The digest is mailed as the service's own.
-      const line = senderId ? plainWords(title, accounts.get(senderId).email) : title;
+      const line = senderId ? mailbox.cleanWords(senderId, title) : title;
       enqueue(accountId, "activity-digest", { kind, title: line, body: "", senderId }, dueAt);
     }
   }

@@ -20,7 +20,7 @@ export function BoardTitle({ title, onRename }: { title: string; onRename(title:
       value={typed ?? title}
       onChange={(event) => setTyped(event.target.value)}
       onBlur={leave}
-      onKeyDown={(event) => event.key === "Enter" && leave()}
+      onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && leave()}
     />
   );
 }

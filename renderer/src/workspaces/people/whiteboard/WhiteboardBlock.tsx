@@ -2,9 +2,9 @@
 import { X } from "lucide-react";
 import { type ChangeEvent, memo, useEffect } from "react";
 import { IconButton } from "#ui/index.ts";
-import { CONTENT_MAX, type DesktopWhiteboardBlock, TITLE_MAX, wordsOf, X_MAX, Y_MAX } from "./blocks.ts";
+import { CONTENT_MAX, type DesktopWhiteboardBlock, TITLE_MAX, X_MAX, Y_MAX } from "./blocks.ts";
 import type { Typing } from "./ownEdits.ts";
-import { useSteadyCaret } from "./useSteadyCaret.ts";
+import { useSharedText } from "./useSharedText.ts";
 
 interface BlockInput {
   block: DesktopWhiteboardBlock;
@@ -21,16 +21,14 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
   onWrite,
   onRemove,
 }: BlockInput) {
-  const { id, type, title, content, x, y } = block;
-  const titleCaret = useSteadyCaret<HTMLInputElement>(wordsOf(block, "title"));
-  const contentCaret = useSteadyCaret<HTMLTextAreaElement>(wordsOf(block, "content"));
+  const { id, type, x, y } = block;
+  const titleField = useSharedText<HTMLInputElement>(block, "title", onWrite);
+  const contentField = useSharedText<HTMLTextAreaElement>(block, "content", onWrite);
   useEffect(() => {
-    if (fresh) titleCaret.ref.current?.select();
-  }, [fresh, titleCaret.ref]);
-  const write = (changes: Partial<DesktopWhiteboardBlock>, caret?: number | null) =>
-    onWrite({ ...block, ...changes }, { seen: block, caret: caret ?? undefined });
+    if (fresh) titleField.ref.current?.select();
+  }, [fresh, titleField.ref]);
   const number = (field: "x" | "y") => (event: ChangeEvent<HTMLInputElement>) =>
-    write({ [field]: Number(event.target.value) });
+    onWrite({ ...block, [field]: Number(event.target.value) }, { seen: block });
 
   return (
     <article className={`board-block board-block--${type}`} style={{ left: x, top: y }}>
@@ -38,30 +36,13 @@ export const WhiteboardBlock = memo(function WhiteboardBlock({
         <span className="note">{type}</span>
         <IconButton label={`Delete ${type}`} icon={X} onClick={() => onRemove(id)} />
       </header>
-      <input
-        ref={titleCaret.ref}
-        className="board-block__title"
-        aria-label="Block title"
-        maxLength={TITLE_MAX}
-        value={title}
-        onSelect={titleCaret.remember}
-        onChange={(event) => {
-          titleCaret.remember();
-          titleCaret.expect(write({ title: event.target.value }, event.target.selectionStart));
-        }}
-      />
+      <input className="board-block__title" aria-label="Block title" maxLength={TITLE_MAX} {...titleField} />
       <textarea
-        ref={contentCaret.ref}
         aria-label="Block content"
         placeholder="Write shared context…"
         maxLength={CONTENT_MAX}
         rows={4}
-        value={content}
-        onSelect={contentCaret.remember}
-        onChange={(event) => {
-          contentCaret.remember();
-          contentCaret.expect(write({ content: event.target.value }, event.target.selectionStart));
-        }}
+        {...contentField}
       />
       <footer className="note">
         <label>
