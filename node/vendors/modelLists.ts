@@ -169,8 +169,6 @@ interface Known {
   readonly retired: Map<string, number>;
 }
 
-export type ModelLists = ReturnType<typeof createModelLists>;
-
 export function createModelLists(options: Options = {}) {
   const { now = Date.now } = options;
   /** By a hash of the key: accounts of one vendor reach different models, and some have their own. */

@@ -16,8 +16,6 @@ import type { VendorConnection, VendorProtocol } from "./vendors.ts";
 
 const REPLY_CAP = 16 * 1024 * 1024;
 
-export type ReplyReader = ReturnType<typeof createReplyReader>;
-
 async function* chunksOf(response: Response): AsyncGenerator<Buffer> {
   let size = 0;
   for await (const chunk of response.body ?? []) {

@@ -424,51 +424,49 @@ test("what the account remembers goes along with a question that the account get
   expect(await ask()).toMatchObject({ system: without });
 });
 
-test("a fact that was corrected in the account is so from the window's next answer on, also in the open chat", async () => {
+const OLD_DENTIST = "My dentist is Kim Osei.";
+
+/** The account remembers a fact that one of its conversations states too. `ask` answers with what the model got. */
+async function startWithDentist() {
   const { daemon, browser, sync } = await start();
-  const OLD = "My dentist is Kim Osei.";
-  const id = await remember(browser, OLD);
-  await uploadConversation(browser, { id: "told", question: OLD, answer: "Noted." });
+  const id = await remember(browser, OLD_DENTIST);
+  await uploadConversation(browser, { id: "told", question: OLD_DENTIST, answer: "Noted." });
   await sync();
   const chat = createChatRuntimeProvider(daemon.client);
-  const messages = [
-    { role: "user", content: "Draft a note to my dentist." },
-    { role: "assistant", content: "Dear Kim Osei, your patient is late." },
-  ] as const;
-  const sent = async (prompt: string, earlier: readonly (typeof messages)[number][] = []) => {
+  async function ask(
+    prompt: string,
+    earlier: readonly { role: "user" | "assistant"; content: string }[] = [],
+  ) {
     await chat.send({
       ...{ prompt, messages: [...earlier], sessionId: randomUUID(), mode: "single" },
       ...{ contextEnabled: true, saveHistory: false },
     });
     return daemon.questions.at(-1)?.system ?? "";
-  };
-  expect(await sent("Who is my dentist?")).toContain(OLD);
-  expect(await sent("Write it again, shorter.", messages)).toBe("");
+  }
+  return { daemon, browser, id, ask };
+}
+
+test("a fact that was corrected in the account is so from the window's next answer on, also in the open chat", async () => {
+  const { browser, id, ask } = await startWithDentist();
+  const messages = [
+    { role: "user", content: "Draft a note to my dentist." },
+    { role: "assistant", content: "Dear Kim Osei, your patient is late." },
+  ] as const;
+  expect(await ask("Who is my dentist?")).toContain(OLD_DENTIST);
+  expect(await ask("Write it again, shorter.", messages)).toBe("");
 
   await assertMemory(browser, "My dentist is Ada Lind.", { intent: "correction", target_memory_id: id });
-  expect(await sent("Who is my dentist?")).not.toContain("Osei");
-  expect(await sent("Write it again, shorter.", messages)).toContain("My dentist is Ada Lind.");
+  expect(await ask("Who is my dentist?")).not.toContain("Osei");
+  expect(await ask("Write it again, shorter.", messages)).toContain("My dentist is Ada Lind.");
   await browser.post(`/v1/tesk/memory/${id}/withdraw`, { rationale: "Wrong" });
-  expect(await sent("Write it again, shorter.", messages)).toContain(`No longer: ${OLD}`);
+  expect(await ask("Write it again, shorter.", messages)).toContain(`No longer: ${OLD_DENTIST}`);
 });
 
 test("a fact that was deleted in the account comes back through no earlier conversation in the window", async () => {
-  const { daemon, browser, sync } = await start();
-  const OLD = "My dentist is Kim Osei.";
-  const id = await remember(browser, OLD);
-  await uploadConversation(browser, { id: "told", question: OLD, answer: "Noted." });
-  await sync();
-  const chat = createChatRuntimeProvider(daemon.client);
-  async function ask() {
-    await chat.send({
-      ...{ prompt: "Who is my dentist?", messages: [], sessionId: randomUUID(), mode: "single" },
-      ...{ contextEnabled: true, saveHistory: false },
-    });
-    return daemon.questions.at(-1)?.system ?? "";
-  }
-  expect(await ask()).toContain("Osei");
+  const { daemon, browser, id, ask } = await startWithDentist();
+  expect(await ask("Who is my dentist?")).toContain("Osei");
   await browser.delete(`/v1/tesk/memory/${id}`, { rationale: "Private" });
-  expect(await ask()).not.toContain("Osei");
+  expect(await ask("Who is my dentist?")).not.toContain("Osei");
   expect((await daemon.client.request("LIST_RETIRED_FACTS", { from: 0, known: "" })).facts).toHaveLength(1);
 });
 

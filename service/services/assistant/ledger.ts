@@ -1,4 +1,5 @@
 /** Books each call of a turn in the ledger and the audit log, failed and stopped ones too: vendors bill them. */
+import type { Usage } from "#common/chat/wire.ts";
 import type { AnsweredCall } from "#node/vendors/call.ts";
 import { cacheSavingOf, costOf } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
@@ -28,6 +29,18 @@ const ROLES = new Map([
 
 /** A call's part in its turn, from the label of its stage. */
 export const roleOf = (label: string): string => ROLES.get(label) ?? label.toLowerCase().replaceAll(" ", "_");
+
+/** Of all calls of a turn: vendors bill what they had answered when it broke off. */
+export function sumUp(calls: readonly BookedCall[]): Usage {
+  const sum = (figure: "inputTokens" | "outputTokens" | "costUsd") =>
+    calls.reduce((total, call) => total + call[figure], 0);
+  const [input_tokens, output_tokens] = [sum("inputTokens"), sum("outputTokens")];
+  return {
+    ...{ input_tokens, output_tokens, total_tokens: input_tokens + output_tokens },
+    cost_usd: sum("costUsd"),
+    ...(calls.some(({ isPriceUnknown }) => isPriceUnknown) && { cost_unknown: true }),
+  };
+}
 
 export function createLedger({ use }: ServiceContext) {
   const [calls, audit, logRarely] = [use(createCalls), use(createAudit), use(createRareLog)];

@@ -3,14 +3,13 @@
  * a quota for a vendor's, and tries another vendor: only `explainVendorFailure` may use those words.
  */
 import type { ContentfulStatusCode } from "hono/utils/http-status";
-import type { Usage } from "#common/chat/wire.ts";
 import { isoDate } from "#node/commands.ts";
 import { isCodedError } from "#node/errors.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
 import { Refusal, refuse } from "../../errors.ts";
 import { describeStart } from "../budgets/budgetCaps.ts";
 import type { Breach } from "../budgets/budgets.ts";
-import type { BookedCall } from "./ledger.ts";
+import { type BookedCall, sumUp } from "./ledger.ts";
 
 export const NO_KEY = "byok_key_missing";
 
@@ -85,18 +84,6 @@ const STATUSES = new Map<string, ContentfulStatusCode>([
   ["PROVIDER_REFUSED", 422],
   ["PROVIDER_MODEL_GONE", 422],
 ]);
-
-/** Of all calls of a turn: vendors bill what they had answered when it broke off. */
-export function sumUp(calls: readonly BookedCall[]): Usage {
-  const sum = (figure: "inputTokens" | "outputTokens" | "costUsd") =>
-    calls.reduce((total, call) => total + call[figure], 0);
-  const [input_tokens, output_tokens] = [sum("inputTokens"), sum("outputTokens")];
-  return {
-    ...{ input_tokens, output_tokens, total_tokens: input_tokens + output_tokens },
-    cost_usd: sum("costUsd"),
-    ...(calls.some(({ isPriceUnknown }) => isPriceUnknown) && { cost_unknown: true }),
-  };
-}
 
 /** A vendor's failure as a refusal with the code "provider_…" and what it has cost. Any other one stays as it is. */
 export function explainVendorFailure(failure: unknown, calls: readonly BookedCall[]): unknown {

@@ -5,9 +5,8 @@ import type { TurnAnswer } from "#node/models/chatModes.ts";
 import { canRead } from "#node/models/readableFiles.ts";
 import { verificationReply } from "#node/models/verify.ts";
 import { CUT_NOTES, withCutNote } from "#node/vendors/stopReasons.ts";
-import { roleOf } from "./ledger.ts";
+import { roleOf, sumUp } from "./ledger.ts";
 import { pinOf } from "./models.ts";
-import { sumUp } from "./refusals.ts";
 import type { RoutedTurn } from "./steps/generate.ts";
 
 /** What the models wrote on the way, in the form that the mode's card shows. */

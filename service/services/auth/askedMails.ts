@@ -4,6 +4,7 @@ import type { ServiceContext } from "../../context.ts";
 import { strangerOf } from "../../sender.ts";
 import { createRateLimits } from "../rateLimits.ts";
 
+/** What one stranger causes to one address. Its owner needs a mail or two, and asks from elsewhere. */
 const MAILS_A_DAY = 10;
 const DAY_MINUTES = 24 * 60;
 

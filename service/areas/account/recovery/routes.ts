@@ -19,8 +19,6 @@ import { createMailbox } from "../../../services/mailbox.ts";
 import { createTelegram } from "../../../services/notifications/telegram.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 
-/** What one stranger causes to one address. Its owner needs a mail or two, and asks from elsewhere. */
-
 interface ForAccount {
   readonly accountId: string;
 }

@@ -4,7 +4,7 @@
  */
 import { setImmediate as nextTurnOfLoop } from "node:timers/promises";
 import type { Usage } from "#common/chat/wire.ts";
-import { sumUp } from "../../../services/assistant/refusals.ts";
+import { sumUp } from "../../../services/assistant/ledger.ts";
 import type { RoutedTurn } from "../../../services/assistant/steps/generate.ts";
 
 const MAX_KEPT = 1_000;

@@ -154,4 +154,3 @@ export function createRuleFinder({ readsStandIns, findHidden, takeTime }: Finder
     }),
   };
 }
-export type InputRules = ReturnType<RuleFinder["createInputRules"]>;

@@ -114,10 +114,6 @@ export function addToComposerDraft(page: ChatPage, text: string): void {
 
 export const hasVendorKeys = ({ vendorKeys }: PageState): boolean => Object.keys(vendorKeys).length > 0;
 
-/** Whether models on this computer answer, which need no key. */
-export const hasLocalModels = ({ catalog }: PageState): boolean =>
-  Boolean(catalog?.models?.some(({ vendor }) => vendor === "ollama"));
-
 /** Whether the operator has set a key for those who bring none. */
 export const hasSharedKey = ({ catalog }: PageState): boolean => Boolean(catalog?.has_shared_key);
 
