@@ -28,7 +28,7 @@ const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 const IN_PLACE = /[:=|,([{][\s"'`*]{0,12}$|\n\s{0,12}(?:[-*•]\s)?["'`*]{0,2}$/;
 /** What else is long and random: the state of something, its number, the half of a key that everybody may know. */
 const OTHER_NAME =
-  /(?:sha\d*|hash|digest|checksum|commit|rev|revision|guid|etag|md5|crc|id|ids|version|build|integrity|public|public[ _-]?key|finger\w*|image|ref|resolved|base64|ssh-\w+|nistp\d+)["'`]?[\s:=#,("'`*]{1,6}$/i;
+  /(?:sha\d*|hash|digest|checksum|commit|rev|revision|guid|etag|md5|crc|id|ids|version|build|integrity|public|public[ _-]?key|finger\w{0,9}|image|ref|resolved|base64|ssh-\w+|nistp\d+)["'`]?[\s:=#,("'`*]{1,6}$/i;
 /** Pictures and public keys in base64, and what stands before each key of one kind. */
 const OTHER_FORM = /^(?:iVBORw0KGgo|R0lGOD|\/9j\/|UklGR|AAAA[BCE]\w{2}|30[\da-f]{2}(?:020100)?300\d06)/;
 

@@ -20,7 +20,7 @@ const NAMED_VALUE = new RegExp(
 
 /** Neighbours that hardly any word has, in any language with Latin letters. */
 const UNUSUAL =
-  /b[cfghkmpqvwxz]|c[bdfgjmpqvwx]|d[bfqx]|f[^abefilorstuy]|g[bcfpqvwxz]|h[bfghpqxz]|i[w]|j[^adeiklmnostu]|k[bcfghmpqwxz]|l[qrwxz]|m[cfghjkqvwxz]|n[pwx]|o[q]|p[bcdfgjkqvwxz]|q[^eu]|r[qx]|s[fgx]|t[dfqx]|u[q]|v[bcfghjkmpqvwx]|w[^aehinorsuy]|x[^aceioptuy]|y[fqwx]|z[fqsx]/i;
+  /b[ckmpqvxz]|c[bdfgjmpqvwx]|d[bfqx]|f[^abefilorstuy]|g[bcfpqvwxz]|h[bfghpqxz]|i[w]|j[^adeiklmnostu]|k[bcfghmpqwxz]|l[qrwxz]|m[cfghjkqvwxz]|n[pwx]|o[q]|p[bcdfgjkqvwxz]|q[^eu]|r[qx]|s[fgx]|t[dfqx]|u[q]|v[bcfghjkmpqvwx]|w[^aehinorsuy]|x[^aceioptuy]|y[fqwx]|z[fqsx]/i;
 const PARTS = /[A-Z]?[a-z]+|[A-Z]+(?![a-z])|\d+(?:\.\d+)*/g;
 
 const SHORT_WORD = /^(?:an?|as|at|by|id|in|is|my|no|of|on|or|to|up|v)$/i;

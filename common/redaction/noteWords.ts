@@ -15,3 +15,9 @@ export function anyOf(words: string, patterns?: string): string {
 export const BEGINS = String.raw`(?<!\p{L})`;
 /** An English word goes on in a sentence of another script. */
 export const OTHER_LETTER = String.raw`(?!\p{sc=Latin})\p{L}`;
+/** In front of what a password or a number is for, in languages with Latin letters. */
+export const PREPOSITIONS =
+  "for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|para|per|do|da|van|voor|till?|för|ke?|na|pro|untuk|cho";
+/** What stands between a name and its value there. */
+export const IS_WORDS =
+  "is|are|was|were|ist|sind|war|waren|lautet|lauten|est|sont|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to";

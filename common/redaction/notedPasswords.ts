@@ -3,21 +3,23 @@
  * So much else stands behind such words that only a value with a digit or a special sign counts.
  */
 import { isLongAndRandom } from "./namedSecrets.ts";
-import { anyOf, OTHER_LETTER } from "./noteWords.ts";
+import { anyOf, IS_WORDS, OTHER_LETTER, PREPOSITIONS } from "./noteWords.ts";
 
 /** A letter or a hyphen in front belongs to these: "WLAN-Passwort", "wifiwachtwoord". */
-const NAMES =
-  anyOf(`passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|netzwerkschlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
-  mot de passe|mots de passe|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine`);
+const NAMES = anyOf(
+  `passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|netzwerkschlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
+  mot de passe|mots de passe|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine|mdp`,
+  String.raw`(?:wi-?fi|wlan|router|network)[ -](?:key|code|schlüssel)|clave(?=[ \t]?:| de)`,
+);
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
 const NAMES_WITH_ENDINGS =
   anyOf(`lösenord|adgangskode|kodeord|passord|salasana|salasõna|parool|parol|hasł|hesl|gesl|lozink|zapork|jelsz
   şifre|slaptažod|fjalëkalim|mật khẩu|kata sandi`);
 const SHORT_NAMES = "passwd|pwd?|passkey|(?:recovery|backup) codes?";
 /** "for the barn", "vom Router", "Kata sandi wifi". */
-const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:for|of|to|at|on|für|vo[nm]|zu[mr]?|de|du|des|pour|del?|para|per|do|da|van|voor|till?|för|ke?|na|pro|untuk|cho)[ \t][^\n:=|]{1,40}?)?`;
-const IS = String.raw`[ \t]{1,3}(?:is|are|was|were|ist|sind|war|waren|lautet|lauten|est|sont|es|son|é|è|är|er|jest|je|este|on|là|adalah|yra|ir|është|és|to)[ \t:]{1,3}`;
-const MARKS = "[*_`\"'“”„«‘’]{0,3}";
+const PURPOSE = String.raw`(?:[ \t](?:wi-?fi|wlan|e-?mail|internet|router|admin|root)(?![\p{L}\d]))?(?:[ \t](?:${PREPOSITIONS})[ \t][^\n:=|]{1,40}?)?`;
+const IS = String.raw`[ \t]{1,3}(?:${IS_WORDS})[ \t:]{1,3}`;
+export const MARKS = "[*_`\"'“”„«‘’]{0,3}";
 /** Of a value as it stands in a note. A star may be bold letters' end. */
 export const NOTED_CHARACTER = "(?:[^\\s\"'`|,;*<>“”„»’]|\\*(?=[^\\s*]))";
 const VALUE = `${NOTED_CHARACTER}{5,64}`;
@@ -143,6 +145,12 @@ function* matchNoted(text: string) {
   }
 }
 
+/** "wifi şifresi papatya77": in some languages nothing stands for "is". */
+const isWordAndNumber = (text: string, end: number, value: string) =>
+  /^\p{L}{5,}\d{1,6}[!?#$%&*+]?[.:]?$/u.test(value) &&
+  !NUMBERED.test(value) &&
+  /^[ \t]*(?:[.,;!?)]|\r?\n|$)/.test(text.slice(end, end + 40));
+
 const isNamed = (between: string, value: string) =>
   between.trim() !== "" &&
   (DIGIT_AND_LETTER.test(value) || isLongAndRandom(value)) &&
@@ -154,7 +162,8 @@ export function* findNotedPasswords(text: string) {
     const { name = "", between = "", value = "" } = groups;
     const [start, end] = indices?.groups?.value ?? [];
     if (start === undefined || end === undefined || NO_PASSWORD.test(value)) continue;
-    if (isNamed(between, value) || LOOKS_INVENTED.test(value)) yield spanOf(start, value);
+    if (isNamed(between, value) || LOOKS_INVENTED.test(value) || isWordAndNumber(text, end, value))
+      yield spanOf(start, value);
     // A list that holds such words itself is gone through once.
     if (between.trim() === "" || start < endOfList) continue;
     for (const span of findNextInList(text, end, PLURAL.test(name) ? DIGIT_AND_LETTER : LOOKS_INVENTED)) {
@@ -165,28 +174,8 @@ export function* findNotedPasswords(text: string) {
   yield* findInOtherScripts(text);
 }
 
-const ANY_NAME = String.raw`(?!pass(?:word|code|phrase))(?:${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6}|(?:${FOREIGN_NAMES})[^\0-\x7f]{0,6})${MARKS}`;
-/** "Passwort: 739204", "パスワードは739204です"; and a word that ends its line: "пароль: рыбамеч". */
-const PLAIN = new RegExp(
-  String.raw`${ANY_NAME}(?:(?:${IS}|[ \t]{0,3}[:=]?[ \t]{0,3})${MARKS}(?<digits>\d{5,64})(?![A-Za-z\d]|[.,:/-]\d|[ \t]?[年년])|[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<word>[\p{L}\p{M}-]{5,64})${MARKS}[ \t]*(?:\r?\n|$))`,
-  "dgiu",
-);
-/** What a form says of a password in the same place. */
-const REMARK = new RegExp(
-  `^(?:${anyOf(`falsch|vergessen|erforderlich|ungültig|unbekannt|geändert|pflicht|oubli|requis|obligat|incorrec|invalid|modifi|inconnu|olvid|requerid|cambiad
-  dimentic|richiest|errat|sbagliat|esquec|necessári|vergeten|verplicht|onjuist|wymagan|błędn|zapomn|nesprávn|glömt|krävs|gerekli|zorunlu|yanlış|unut|hatalı|υποχρεωτικ|λάθος
-  обязательн|неверн|забыт|измен|невірн|обов|مطلوب|خاطئ|غير|منسي|חובה|שגוי|נשכח|आवश्यक|गलत|ग़लत|भूल|必須|必填|错误|錯誤|忘|请|請|未|入力|不正|필수|오류|잘못|입력|จำเป็น|ไม่|ลืม`)})`,
-  "iu",
-);
-
-/** Digits or letters alone, as English passwords are found behind "password is". */
-export function* findPlainPasswords(text: string) {
-  for (const { groups = {}, indices } of text.matchAll(PLAIN)) {
-    const span = indices?.groups?.digits ?? indices?.groups?.word;
-    if (span && !REMARK.test(groups.word ?? "")) yield span;
-  }
-}
-
+/** Any of them but English ones, with its endings. */
+export const OTHER_NAMES = String.raw`(?!pass(?:word|code|phrase)|clave)(?:${NAMES}|(?:${NAMES_WITH_ENDINGS})\p{L}{0,6}|(?:${FOREIGN_NAMES})[^\0-\x7f]{0,6})${MARKS}`;
 const ASKED = new RegExp(`(?<![\\w.$-])(?:${NAMES}|${NAMES_WITH_ENDINGS}|passwd|${FOREIGN_NAMES})`, "giu");
 /** How far behind the question an answer stands. */
 const REACH = 160;

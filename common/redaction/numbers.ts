@@ -72,7 +72,14 @@ function cardsIn(text: string, runStart: number, runEnd: number): [start: number
   return cards;
 }
 
+/** As some write them on paper: "4111.1111.1111.1111", "4111–1111–1111–1111". */
+const OTHERWISE_PARTED = /(?<![\w.])\d{4}([./_·–])(?:\d{4}\1\d{4}\1\d{4}|\d{6}\1\d{4,5})(?![\w]|\.\d)/g;
+
 export function* findCards(text: string) {
+  for (const { 0: written, index } of text.matchAll(OTHERWISE_PARTED)) {
+    const digits = written.replace(/\D/g, "");
+    if (cardsIn(digits, 0, digits.length).length > 0) yield [index, index + written.length] as const;
+  }
   for (const { 0: run, index } of text.matchAll(/\d(?:[ -]?\d){12,}/g))
     yield* cardsIn(text, index, index + run.length);
 }
@@ -86,11 +93,11 @@ const IBAN_LENGTHS = new Map(
     .split(/\s+/)
     .map((entry) => [entry.slice(0, 2), Number(entry.slice(2))]),
 );
-const IBAN_START = /(?<![A-Za-z0-9])[A-Za-z]{2}\d\d(?=[ \u00a0-]?[A-Za-z0-9]{2})/g;
+const IBAN_START = /(?<![A-Za-z0-9])[A-Za-z]{2}\d\d(?=[ .\u00a0-]?[A-Za-z0-9]{2})/g;
 const REST = new Map(
   [...new Set(IBAN_LENGTHS.values())].map((length) => [
     length,
-    new RegExp(`(?:[ \\u00a0-]?[A-Za-z0-9]){${length - 4}}(?!\\w)`, "y"),
+    new RegExp(`(?:[ .\\u00a0-]?[A-Za-z0-9]){${length - 4}}(?!\\w)`, "y"),
   ]),
 );
 

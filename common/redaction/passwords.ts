@@ -5,9 +5,9 @@ import {
   findAnsweredPasswords,
   findLogins,
   findNotedPasswords,
-  findPlainPasswords,
   findRecoveryPhrases,
 } from "./notedPasswords.ts";
+import { findPassphrases, findPlainPasswords } from "./plainPasswords.ts";
 import { findSeparatedPasswords } from "./separatedSecrets.ts";
 import { findPasswordsInCommands } from "./unnamedSecrets.ts";
 
@@ -124,6 +124,7 @@ export const LIKELY_PASSWORDS = [
   password((text) => findAssigned(text, true)),
   password(findNotedPasswords),
   password(findPlainPasswords),
+  password(findPassphrases),
   password(findLogins),
   password(findRecoveryPhrases),
   password(findAnsweredPasswords),

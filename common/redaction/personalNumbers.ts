@@ -2,8 +2,9 @@
  * Numbers that a country or a bank gives a person. They look like any other number, so most count only behind a
  * word that names them; with that word also a mistyped one counts, and no check digit is asked for.
  */
+import { findAccessCodes, findPins } from "./accessCodes.ts";
 import type { Detector } from "./detectors.ts";
-import { anyOf, BEGINS, OTHER_LETTER } from "./noteWords.ts";
+import { anyOf, BEGINS, IS_WORDS, PREPOSITIONS } from "./noteWords.ts";
 
 const detector = (label: string, find: Detector["find"]): Detector => ({
   id: label.toLowerCase().replaceAll(" ", "_"),
@@ -11,7 +12,9 @@ const detector = (label: string, find: Detector["find"]): Detector => ({
   find,
 });
 
-const IS = "(?: (?:is|ist|lautet|est|es|è|é|är|er|jest|je|este|on))?";
+const IS = `(?: (?:${IS_WORDS}))?`;
+/** "of my husband", "with the harbour bank" */
+const PURPOSE = String.raw`[ \t](?:${PREPOSITIONS}|in|im|with|bei|beim|mit|met|meine[rs]|von|avec|chez|en|con|med|hos)[ \t][^\d\n:=|.;?!]{1,40}?`;
 
 const SOME_DATE = String.raw`(?:\d{1,2}[./-]\d{1,2}[./-](?:\d\d){1,2}|\d{4}[./-]\d\d[./-]\d\d)(?!\d)`;
 
@@ -31,6 +34,10 @@ const findsAfter = (
       String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${IS}["' :#=]{1,4}(${value})(?![\p{L}\d])`,
       "dgiu",
     ),
+    new RegExp(
+      String.raw`(?<![\p{L}\d])(?:${words})(?:[ -](?:number|no\.?|nr\.?|id))?${PURPOSE}(?: (?:${IS_WORDS}) |[ \t]?[:=][ \t]?)(${value})(?![\p{L}\d])`,
+      "dgiu",
+    ),
   ];
   if (otherWords)
     patterns.push(
@@ -48,7 +55,7 @@ const findsAfter = (
 /** By country, in the country's own words. */
 const ID_WORDS = [
   "steuer-?id|steueridentifikationsnummer|idnr|sozialversicherungsnummer|svnr|ahv(?:-nummer)?",
-  "NHS|national insurance|NINO|SIN|social insurance|TFN|tax file|medicare|PPS",
+  "NHS|national insurance|NINO|SIN|social insurance|TFN|tax file|medicare|PPS|tax (?:ID|number)|national (?:ID|identity)(?: card)?|(?:ID|identity) card",
   "BSN|burgerservicenummer|rijksregisternummer|registre national|num[ée]ro de s[ée]curit[ée] sociale|NIR",
   "codice fiscale|DNI|NIE|NIF|n[úu]mero de contribuinte|CPF|CNPJ|CUIT|CUIL|RUT|CURP|CLABE",
   "PESEL|rodn[ée] [čc][íi]slo|CNP|OIB|AMKA|TCKN|T\\.?C\\.? kimlik",
@@ -99,17 +106,15 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
      αριθμός λογαριασμού|номер счета|номер счёта|рахунок|מספר חשבון|חשבון בנק|رقم الحساب|رقم حساب|شماره حساب|खाता संख्या|खाता नंबर|口座番号|银行账号|银行卡号|帳號|账号
      계좌번호|เลขบัญชี|เลขที่บัญชี|số tài khoản|nomor rekening`),
   ),
-  findsAfter("US EIN", "EIN|tax ID", String.raw`\d\d-?\d{7}`),
   findsAfter(
-    "PIN",
-    "PIN(?:[ -]?code)?",
-    String.raw`\d{4,8}`,
-    anyOf(
-      `kart şifre|kartımın şifre|geheimzahl|code secret|código secreto|codice segreto|código pin|codice pin|код карты|קוד סודי|קוד הכרטיס
-       الرقم السري|الرمز السري|رقم سري|رمز کارت|पिन|পিন|暗証番号|银行卡密码|取款密码|支付密码|提款密碼|핀번호|รหัส atm|รหัสเอทีเอ็ม|รหัส pin|mã pin`,
-      String.raw`${BEGINS}(?:pin kod|п[иі]н(?!\p{L})|pin(?=[ \t]?${OTHER_LETTER}))`,
-    ),
+    "Credit card",
+    "card number|(?:credit|debit|bank) ?card|kartennummer|kreditkarte",
+    String.raw`\d{4}(?:[ -]?\d{4}){3}`,
   ),
+  findsAfter("US SSN", "SSN|social security", String.raw`\d{3}-?\d\d-?\d{4}`),
+  findsAfter("US EIN", "EIN|tax ID", String.raw`\d\d-?\d{7}`),
+  detector("PIN", findPins),
+  detector("Access code", findAccessCodes),
   findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}`),
   findsAfter(
     "Passport",
@@ -123,7 +128,7 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
   findsAfter(
     "Driver license",
     "driver(?:['’]?s)? licen[sc]e|f[üu]hrerschein",
-    String.raw`[A-Z]{0,2}\d[\d-]{4,16}`,
+    String.raw`(?:[A-Z]{0,2}\d[\d-]{4,16}|[A-Z\d]{5}\d{6}[A-Z\d]{5})`,
     anyOf(`ehliyet|permis de conduire|licencia de conducir|carnet de conducir|patente di guida|carta de condução|rijbewijs|prawo jazdy|prawa jazdy|řidičsk|δίπλωμα οδήγησης|άδεια οδήγησης
      водительск|רישיון נהיגה|رخصة القيادة|رخصة قيادة|گواهینامه|ड्राइविंग लाइसेंस|運転免許|驾驶证|驾照|駕照|운전면허|ใบขับขี่|bằng lái|nomor sim`),
   ),

@@ -1,0 +1,89 @@
+/**
+ * Codes that open something: a card, a telephone, a door, an alarm, a safe. They are as short as a year or a price, so
+ * they count only behind a word for such a code, and a word as common as "code" only beside what it opens.
+ */
+import { anyOf, BEGINS, IS_WORDS, OTHER_LETTER } from "./noteWords.ts";
+
+/** Nothing else is called so. "PIN" is one in capitals; in small letters it is also part of a chip or a machine. */
+const PINS = anyOf(
+  `pin-code|pin code|pincode|pinkod|pin-kod|pin kod|pin-koodi|pinkoodi|tunnusluku|sim pin|geheimzahl|code secret|codice segreto|código secreto|code pin|codice pin|código pin
+   kart şifre|kartımın şifre|código de seguridad|código de segurança|codice di sicurezza|code de sécurité|cryptogramme|prüfziffer|kartenprüfnummer|security code
+   one-time code|one-time password|verification code|confirmation code|login code|2fa code|passcode|bestätigungscode|einmalcode|code de vérification|código de verificación|codice di verifica|código de verificação
+   код карты|код из смс|код подтверждения|קוד סודי|הקוד הסודי|קוד הכרטיס|קוד אימות|الرقم السري|الرمز السري|رقم سري|رمز التحقق|رمز کارت|पिन|পিন|ओटीपी|暗証番号|オートロックの番号|オートロックは|認証コード|確認コード|银行卡密码|取款密码|支付密码|提款密碼|验证码|驗證碼
+   핀번호|인증번호|รหัส atm|รหัสบัตร|รหัสเอทีเอ็ม|รหัส pin|รหัส otp|mã pin|mã otp|kode otp`,
+  String.raw`${BEGINS}(?:п[иі]н(?:-?код\p{L}{0,3})?(?!\p{L})|puk|pin(?=[ \t]?${OTHER_LETTER})|pin(?=[ \t]?[:=]?[ \t]?\d{4,8}(?!\d)))`,
+);
+const PIN_IN_CAPITALS = /(?<![\p{L}\d_-])(?:PIN|PUK)(?![\d_])/gu;
+const PIN = new RegExp(PINS, "giu");
+
+/** What also names codes in programs, laws and shops. */
+const CODE = new RegExp(
+  anyOf(
+    `code|kód|kod|codice|código|codi|koodi|kombination|combination|combinaison|combinación|combinazione|combinação|clave|senha|contraseña|şifre
+     код|шифр|κωδικό|קוד|קודן|رمز|كود|الرقم السري|कोड|コード|暗証番号|密码|密碼|비밀번호|비번|รหัส|mã|kode|pin`,
+  ),
+  "giu",
+);
+/** What such a code opens. */
+const OPENED = new RegExp(
+  anyOf(
+    `digicode|keybox|key safe|wifi|wi-fi|wlan|door|gate|alarm|locker|garage|entry|entrance|intercom|keypad|key box|lockbox|padlock|front desk|barn|bike|suitcase|credit card|bank card|debit card|voicemail
+     tür|alarm|tresor|schloss|schließfach|eingang|koffer|spind|fahrrad|porte|portail|immeuble|entrée|coffre|cadenas|carte bleue|carte bancaire|puerta|portal|edifici|entrar|bancomat|palazzo|entrada|caja fuerte|candado|tarjeta|cajero
+     portone|porta|cancello|cassaforte|lucchetto|ingresso|allarm|carta|portão|cofre|cadeado|cartão|deur|poort|kluis|fietsslot|drzwi|bram|domofon|sejf|kłódk|dveř|vchod|trezor|zámk|dörr|larm|portkod|kassaskåp|dør|pengeskab
+     ovi|ovenkoodi|oven koodi|hälyt|kapı|giriş|kasa|kilit|домофон|двер|врат|подъезд|ворот|сейф|замк|сигнализац|карт|πόρτα|πόρτας|συναγερμ|χρηματοκιβ|κάρτα|דלת|כניסה|שער|אזעקה|כספת|כרטיס|باب|بواب|خزن|إنذار|بطاق|در ورودی
+     दरवाज|गेट|तिजोरी|कार्ड|ドア|玄関|金庫|オートロック|カード|门|門|保险箱|银行卡|현관|문|금고|카드|ประตู|เข้าบ้าน|ตู้เซฟ|บัตร|cửa|cổng|két sắt|thẻ|pintu|gerbang|brankas|kartu`,
+    String.raw`${BEGINS}(?:safe(?:['’]s)?|locks?|house|flat|office|shed|card|phone|sim|atm|tor|haus|büro|karte|handy|hof)(?!\p{L})`,
+  ),
+  "iu",
+);
+/** "error code", "code promo", "kod błędu" */
+const OTHER_CODE =
+  /(?:error|status|exit|return|zip|postal|area|country|product|item|promo|discount|voucher|source|dress|colou?r|response|fault|part|model|fehler|produkt|farb|post|bar|qr|ошибки)[ -]?$|(?<!\p{L})(?:err[eo]|fehler|błęd|chyb|ошибк|помилк|hata|postal|promo|σφάλματος|שגיאה|خطأ|त्रुटि|エラー|错误|오류)/iu;
+
+const VALUE = String.raw`(?<value>[#*]?\d(?:[ -]?\d){MIN,9}(?:[A-Z](?![A-Z]))?[#*]?)(?![A-Za-z\d]|[.,:/%]\d|[ \t]?(?:[年년%€$£]|(?:lines?|digits?|characters|bytes|times|mm|cm|km|kg|ohms?|euros?|dollars?|zeilen|stellen|zeichen|mal|lignes|chiffres|líneas|dígitos|cifre|cijfers|строк|цифр)(?!\p{L})))`;
+const SIGNS = String.raw`[ \t"'“”„*_#]{0,4}`;
+/** Behind "is" or a colon anything may be the code; directly behind its name it isn't a year. */
+const followedBy = (least: number) =>
+  new RegExp(
+    String.raw`['’]?\p{L}{0,6}(?:(?<said>[^\d\n.;?!。=|:：]{0,48}?)(?:[ \t](?:${IS_WORDS}|हे|είναι|היא|הוא|هو|هي|е|c['’]est)[ \t](?:(?:now|jetzt|nun|maintenant|ahora|adesso|agora|nu|le|el)[ \t])?|[ \t]?[:：=|—–-])${SIGNS}|(?<near>(?:,|[ \t](?:do|od|ke?|na|til|till|za|für|fürs)[ \t]\p{L}{3,14})?(?:[ \t](?:atm|kartu|saya|của|thẻ|tôi|card|code|no\.?)){0,4}[ \t]{1,3}|[^\0-\x7f]{0,24}(?:[ \t](?:[^\0-\x7f]{1,16}|atm|pin)){0,3}[ \t]{0,2})(?!(?:19|20)\d\d(?!\d)))${VALUE.replace("MIN", String(least - 1))}`,
+    "diuy",
+  );
+const BEHIND_PIN = followedBy(3);
+const BEHIND_CODE = followedBy(4);
+/** How far before its code a thing is named: "the safe's new combination". */
+const REACH = 24;
+
+function findBehind(text: string, end: number, pattern: RegExp) {
+  pattern.lastIndex = end;
+  return pattern.exec(text)?.indices?.groups?.value;
+}
+
+/** "4471 is my PIN" */
+const IN_FRONT = new RegExp(
+  String.raw`(?<![\p{L}\d.,:/-])\d{4,8}(?=[ \t](?:${IS_WORDS})[ \t](?:\p{L}{2,8}[ \t]){1,3}(?:PIN|PUK|pin ?code|door code|gate code|alarm code|Geheimzahl|Türcode)(?!\p{L}))`,
+  "gu",
+);
+
+export function* findPins(text: string) {
+  for (const { 0: code, index } of text.matchAll(IN_FRONT)) yield [index, index + code.length] as const;
+  for (const names of [PIN_IN_CAPITALS, PIN])
+    for (const { 0: name, index } of text.matchAll(names)) {
+      const found = findBehind(text, index + name.length, BEHIND_PIN);
+      if (found) yield found;
+    }
+}
+
+export function* findAccessCodes(text: string) {
+  for (const { 0: name, index } of text.matchAll(CODE)) {
+    const found = findBehind(text, index + name.length, BEHIND_CODE);
+    if (!found) continue;
+    const before = text.slice(Math.max(0, index - REACH), index).replace(/^.*[.;?!\n。]/s, "");
+    const between = text.slice(index + name.length, found[0]);
+    if (
+      !OTHER_CODE.test(before) &&
+      !OTHER_CODE.test(between) &&
+      OPENED.test(before + text.slice(index, found[0]))
+    )
+      yield found;
+  }
+}
