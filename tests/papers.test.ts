@@ -1,6 +1,6 @@
 /**
- * Holds what the papers say about the repository: a newcomer finds each file and each command
- * that they name, and each setting in them.
+ * Holds what the papers and the help name: a newcomer finds each file and each command of the repository, and each setting
+ * in them, and a user finds each label on a screen.
  */
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -64,4 +64,29 @@ test("every command that a paper names is there", () => {
   );
   expect(named.length).toBeGreaterThan(10);
   expect(named.filter(({ name }) => !Object.hasOwn(scripts, name))).toEqual([]);
+});
+
+/** Labels that a screen puts together. */
+const COMPOSED = ["Model: Automatic", "Local (Ollama)"];
+
+test("every label that the help names is on a screen", () => {
+  const read = (folder: string, isWanted: RegExp) =>
+    readdirSync(join(ROOT, folder), { recursive: true, encoding: "utf8" })
+      .filter((file) => isWanted.test(file) && !/\.test\.|\btesting\//.test(file))
+      .map((file) => readFileSync(join(ROOT, folder, file), "utf8").replace(/\s+/g, " "));
+  const screens = ["common", "renderer/src", "src", "ui"]
+    .flatMap((folder) => read(folder, /\.tsx?$/))
+    .join("\n");
+  const help = read("common/help/articles", /\.md$/).join("\n");
+  const named = Array.from(help.matchAll(/\*\*([^*]+)\*\*(:?)/g), ([, words = "", colon]) => ({
+    words,
+    colon,
+  }))
+    // These say what their paragraph is about.
+    .filter(({ words, colon }) => !colon && !/[.?]$/.test(words))
+    .map(({ words }) => words);
+  expect(named.length).toBeGreaterThan(300);
+  expect(
+    [...new Set(named)].filter((label) => !screens.includes(label) && !COMPOSED.includes(label)),
+  ).toEqual([]);
 });
