@@ -56,9 +56,10 @@ export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
         title: item.title,
         created: created_at ?? item.updated_at,
         updated: item.updated_at,
-        messages: itemsOf(messages).flatMap(({ role, content, timestamp, _privacy }) =>
+        messages: itemsOf(messages).flatMap(({ id, role, content, timestamp, _privacy }) =>
           buildMessage(role === "user", firstText(content), timestamp).map((message) => ({
             ...message,
+            ...(storedIdOf({ id }) && { id: firstText(id) }),
             ...(_privacy === "private" && { _privacy }),
           })),
         ),

@@ -7,11 +7,10 @@ import { clientFor } from "../api/clientFor.ts";
 import { failureCode } from "../api/errors.ts";
 import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
 import type { Bytes } from "../crypto/encoding.ts";
-import { currentEncryptionSalt, withCurrentEncryption } from "../vault/encryptionMode.ts";
-import { encryptIfNeeded } from "../vault/useEncryption.ts";
 import { adoptVendorKeys } from "../vault/vendorKeySync.ts";
 import { announceConversationsChanged } from "./changes.ts";
 import { readInGroups } from "./stored.ts";
+import { replaceStored } from "./upload.ts";
 
 const call = clientFor<typeof historyApi>();
 
@@ -25,13 +24,7 @@ export async function openEarlierChats(earlier_salt: string, earlierKey: Bytes):
       .catch(() => decryptLegacyBlob(earlierKey, blob))
       .catch(() => undefined);
     if (record === undefined) continue;
-    const store = async () => {
-      const encryption_salt = currentEncryptionSalt();
-      const { body, encrypted } = await encryptIfNeeded(record);
-      const change = { blob: body, encrypted, revision, encryption_salt };
-      return call("PATCH /v1/sync/conversation/:id", { params: { id }, body: change });
-    };
-    await withCurrentEncryption(store).catch((failure: unknown) => {
+    await replaceStored({ id, revision }, record).catch((failure: unknown) => {
       // Deleted or opened elsewhere meanwhile.
       if (!["not_found", "conversation_changed"].includes(failureCode(failure) ?? "")) throw failure;
     });

@@ -48,6 +48,15 @@ export async function uploadConversation(
   });
 }
 
+/** Puts another form of a stored conversation in its place. Its title and project stay. */
+export const replaceStored = ({ id, revision }: { id: string; revision: string }, record: unknown) =>
+  withCurrentEncryption(async () => {
+    const encryption_salt = currentEncryptionSalt();
+    const { body, encrypted } = await encryptIfNeeded(record);
+    const change = { blob: body, encrypted, revision, encryption_salt };
+    return call("PATCH /v1/sync/conversation/:id", { params: { id }, body: change });
+  });
+
 export interface ChatSave {
   conversationId: string;
   /** What else history has of the conversation, also from the window, an import or a later version. */

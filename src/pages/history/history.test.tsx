@@ -14,7 +14,7 @@ import { ApiError } from "../../lib/api/errors.ts";
 import { encryptBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { loadOrRecall, nameOfConversation, recallAnswer } from "../../lib/history/keptAnswers.ts";
-import { fetchOrRecallConversation } from "../../lib/history/stored.ts";
+import { fetchOrRecallConversation, loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation, uploadConversation as uploadEncrypted } from "../../lib/history/upload.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { subscribeToasts } from "../../lib/toastBus.ts";
@@ -297,6 +297,46 @@ describe("the import", () => {
     expect((await storedTitles()).sort()).toEqual(["Kept", "Lost"]);
   });
 
+  it("leaves what was said since another account's export was first brought here, and adds what a later one has", async () => {
+    const [question, answer, later, since] = ["Which wood?", "Larch.", "Which oil?", "Which screws?"].map(
+      (content, at) => ({ role: at === 1 ? "assistant" : "user", content }),
+    );
+    const bringIn = async (...messages: unknown[]) => {
+      const chat = {
+        id: "x",
+        tool: "dw-web",
+        title: "Shed",
+        encrypted: false,
+        blob: JSON.stringify({ messages }),
+      };
+      const { unmount } = renderPage(<Import />);
+      await drop({ conversations: [chat] });
+      await press("Add to my history");
+      const { textContent } = await screen.findByText(/^Imported \d/);
+      unmount();
+      return textContent;
+    };
+    const read = async () => {
+      const [{ id }] = (await service.account.get("/v1/sync/search")).body.hits;
+      const { messages, revision } = await loadConversation(id);
+      return { id, messages, revision, said: messages.map(({ content }) => content) };
+    };
+    await bringIn(question, answer);
+    const { id: conversationId, messages, revision } = await read();
+    await saveChatConversation({
+      conversationId,
+      title: "My shed",
+      messages: [...messages, since as { role: string; content: string }],
+      revision,
+    });
+    expect(await bringIn(question, answer)).toBe(
+      "Imported 0 conversations to your history. 1 was there already.",
+    );
+    await bringIn(question, answer, later);
+    expect((await read()).said.sort()).toEqual(["Larch.", "Which oil?", "Which screws?", "Which wood?"]);
+    expect(await storedTitles()).toEqual(["My shed"]);
+  });
+
   it("never says that all is done when nothing arrived", async () => {
     service.fail("POST /v1/sync/upload");
     renderPage(<Import />);
@@ -329,7 +369,7 @@ describe("the import", () => {
     });
     const post = vi.spyOn(apiClient, "post").mockImplementation(async () => {
       await upload;
-      return {};
+      return { conversations: [], rest: [] };
     });
     const toasts: string[] = [];
     onTestFinished(subscribeToasts(({ message }) => toasts.push(message)));

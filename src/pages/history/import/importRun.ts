@@ -4,17 +4,19 @@
  */
 import { create } from "zustand";
 import { localStore } from "#ui/helpers/storage.ts";
+import { failureCode } from "../../../lib/api/errors.ts";
 import { persist } from "../../../lib/api/persist.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";
-import { uploadConversation } from "../../../lib/history/upload.ts";
+import { readInGroups } from "../../../lib/history/stored.ts";
 import { type MemoryVendor, saveVendorNotes } from "../../../lib/memory/vendorMemory.ts";
 import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { type HistoryQuery, searchHistory } from "../api.ts";
 import { loadServiceList } from "../list/wholeList.ts";
+import { addMissing, type Stored } from "./addMissing.ts";
 
 export interface ImportResult {
   imported: number;
@@ -76,24 +78,49 @@ export async function runImport(
   };
   const search = (query: HistoryQuery) => persist(() => searchHistory(query), patience);
   /** An account's own export brings back only what the account no longer has. */
-  const stored = isOwn
+  const own = isOwn
     ? loadServiceList({}, isSignedIn, search).then(({ hits }) => new Set(hits.map(({ id }) => id)))
     : undefined;
 
-  /** False when the account has the conversation already. */
-  const upload = async (record: ConversationRecord): Promise<boolean> => {
-    if (record.sourceId && (await stored)?.has(record.sourceId)) return false;
-    const conversationId = await deriveConversationId(record, userId);
-    // Never into the account of whoever signs in next.
-    if (!isSignedIn()) throw new Error("Signed out");
-    await persist(() => uploadConversation(record, { conversationId }), patience);
-    return true;
+  const attempt = <Reply>(send: () => Promise<Reply>) => persist(send, patience);
+  const read = async (ids: readonly string[]) => {
+    const found = new Map<string, Stored>();
+    for await (const conversation of readInGroups(ids, attempt)) found.set(conversation.id, conversation);
+    return found;
+  };
+  /** Answers for each whether it brought something that the account had not. */
+  const addGroup = async (group: readonly ConversationRecord[]): Promise<PromiseSettledResult<boolean>[]> => {
+    const known = await own;
+    const ids = await Promise.all(
+      group.map((record) =>
+        record.sourceId && known?.has(record.sourceId) ? undefined : deriveConversationId(record, userId),
+      ),
+    );
+    const stored = await read(ids.filter((id) => id !== undefined));
+    return Promise.allSettled(
+      group.map(async (record, at) => {
+        const id = ids[at];
+        // Never into the account of whoever signs in next.
+        if (!isSignedIn()) throw new Error("Signed out");
+        if (id === undefined) return false;
+        return attempt(() => addMissing(record, id, stored.get(id))).catch(async (failure) => {
+          // Saved in a chat meanwhile, or here, by a request whose answer got lost.
+          if (failureCode(failure) !== "conversation_changed") throw failure;
+          return addMissing(record, id, (await read([id])).get(id));
+        });
+      }),
+    );
   };
   const releaseTab = holdTab();
   const outcomes: PromiseSettledResult<boolean>[] = [];
   for (let done = 0; done < records.length && isSignedIn(); done += BATCH) {
     importStore.setState({ progress: { vendor: label, done, total: records.length }, result: undefined });
-    outcomes.push(...(await Promise.allSettled(records.slice(done, done + BATCH).map(upload))));
+    const group = records.slice(done, done + BATCH);
+    outcomes.push(
+      ...(await addGroup(group).catch((reason) =>
+        group.map(() => ({ status: "rejected", reason }) as const),
+      )),
+    );
   }
   const savedNotes = isSignedIn() ? await saveNotes(tool, notes) : 0;
   releaseTab();
