@@ -1,13 +1,20 @@
-/** `dw history export`: writes the whole local history to a file that people and other programs can read. */
+/**
+ * `dw history export` writes the whole local history to a file that people and other programs can read. `dump` and
+ * `restore` pass on what lies on this computer alone, for the window's encrypted export.
+ */
+import { once } from "node:events";
 import { createWriteStream } from "node:fs";
 import { rename, rm } from "node:fs/promises";
 import { resolve } from "node:path";
 import { Readable } from "node:stream";
+import { text as readAll } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { writeCsvRow } from "#common/csv.ts";
+import { parseJson } from "#common/normalise.ts";
 import type { Conversation, ConversationSummary } from "#node/history/history.ts";
+import { readLines, writeLines } from "#node/history/historyLines.ts";
 import { readLargeJson } from "#node/history/imports/largeJson.ts";
-import { type Command, withHistory } from "../command.ts";
+import { type Command, type Invocation, withHistory } from "../command.ts";
 
 type Conversations = Iterable<Conversation>;
 
@@ -53,28 +60,52 @@ function* chain(...lists: Conversations[]): Conversations {
   for (const list of lists) yield* list;
 }
 
+async function exportAll({ options, print }: Invocation): Promise<void> {
+  const format = FORMATS[String(options.format)];
+  if (!format) throw new Error(`Choose a format: ${Object.keys(FORMATS).join(", ")}.`);
+  if (typeof options.output !== "string") throw new Error("Name the file to write with --output.");
+  const given = options.stdin ? await readGiven() : [];
+  const target = resolve(options.output);
+  const temporary = `${target}.${process.pid}.part`;
+  try {
+    await withHistory((history) =>
+      pipeline(
+        Readable.from(format(chain(history.everything(), given))),
+        createWriteStream(temporary, { mode: 0o600 }),
+      ),
+    );
+    await rename(temporary, target);
+  } catch (failure) {
+    await rm(temporary, { force: true });
+    throw failure;
+  }
+  print(`Wrote ${target}.`);
+}
+
+/** To the standard output. The standard input may name conversations to leave out, as a JSON list of their ids. */
+async function dump({ options }: Invocation): Promise<void> {
+  const except = options.stdin ? parseJson(await readAll(process.stdin)) : [];
+  if (!Array.isArray(except)) throw new Error("The ids to leave out are no JSON list.");
+  await withHistory(async (history) => {
+    for (const line of writeLines(history, new Set(except)))
+      if (!process.stdout.write(line)) await once(process.stdout, "drain");
+  });
+}
+
+const ACTIONS: Record<string, Command["run"]> = {
+  export: exportAll,
+  dump,
+  restore: async ({ print }) =>
+    print(JSON.stringify(await withHistory((history) => readLines(history, process.stdin)))),
+};
+
 export const historyCommand: Command = {
-  usage: `history export --all --format ${Object.keys(FORMATS).join("|")} --output <file> [--stdin]`,
-  async run({ words: [action], options, print }) {
-    if (action !== "export") throw new Error("The history can only be exported.");
-    const format = FORMATS[String(options.format)];
-    if (!format) throw new Error(`Choose a format: ${Object.keys(FORMATS).join(", ")}.`);
-    if (typeof options.output !== "string") throw new Error("Name the file to write with --output.");
-    const given = options.stdin ? await readGiven() : [];
-    const target = resolve(options.output);
-    const temporary = `${target}.${process.pid}.part`;
-    try {
-      await withHistory((history) =>
-        pipeline(
-          Readable.from(format(chain(history.everything(), given))),
-          createWriteStream(temporary, { mode: 0o600 }),
-        ),
-      );
-      await rename(temporary, target);
-    } catch (failure) {
-      await rm(temporary, { force: true });
-      throw failure;
-    }
-    print(`Wrote ${target}.`);
+  usage: `history export --all --format ${Object.keys(FORMATS).join("|")} --output <file> [--stdin]
+  dw history dump [--stdin] | dw history restore`,
+  async run(invocation) {
+    const action = String(invocation.words[0]);
+    const run = Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : undefined;
+    if (!run) throw new Error(`The history knows ${Object.keys(ACTIONS).join(", ")}.`);
+    await run(invocation);
   },
 };

@@ -38,6 +38,8 @@ export interface VaultProviderOptions {
   isIdentityConfigured?: () => Promise<boolean>;
   /** Of the present identity. Its phrase opens an encrypted export on any computer. */
   getRecoveryKeys?: () => Promise<RecoveryKeys>;
+  /** What lies on this computer and in no vault. It goes into the encrypted export of the personal one. */
+  readLocalHistory?: () => AsyncIterable<Uint8Array>;
   /** The path that the user chose, or nothing. */
   chooseExport?: (request: {
     vaultId: string;
@@ -50,6 +52,7 @@ export function createVaultProvider({
   store,
   isIdentityConfigured = async () => true,
   getRecoveryKeys,
+  readLocalHistory,
   chooseExport = async () => undefined,
 }: VaultProviderOptions): Provider<"vault"> & Pick<VaultStore, "ensurePersonalVault"> {
   return {
@@ -89,13 +92,16 @@ export function createVaultProvider({
     },
 
     async exportVault({ vaultId, format }) {
-      const { name } = await store.getVault(vaultId);
+      const { name, kind } = await store.getVault(vaultId);
       const destination = await chooseExport({ vaultId, format, name });
       if (!destination) {
         throw new CodedError("EXPORT_CANCELLED", "The export was cancelled before a location was chosen.");
       }
-      const recovery = format === "encrypted" ? await getRecoveryKeys?.() : undefined;
-      return store.exportVault(vaultId, format, destination, recovery);
+      if (format !== "encrypted") return store.exportVault(vaultId, format, destination);
+      return store.exportVault(vaultId, format, destination, {
+        recovery: await getRecoveryKeys?.(),
+        history: kind === "personal" ? readLocalHistory?.() : undefined,
+      });
     },
   };
 }

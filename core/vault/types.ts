@@ -301,17 +301,29 @@ export interface VaultStore {
     vaultId: string,
     format: "encrypted" | "plaintext",
     destination: string,
-    /** An encrypted export opens with these too. */
-    recovery?: Pick<RecoveryKeys, "id" | "publicKey" | "kemPublicKey">,
+    /** For an encrypted export. */
+    beside?: {
+      /** It opens with these too. */
+      recovery?: Pick<RecoveryKeys, "id" | "publicKey" | "kemPublicKey"> | undefined;
+      /** What else this computer holds, in pieces of any length, each of which is sealed for itself. */
+      history?: AsyncIterable<Uint8Array> | undefined;
+    },
   ): Promise<{ exportPath: string }>;
   /**
    * Takes the conversations of an exported vault into the personal one, and answers with those that are new. Undefined
-   * for a file that is no such export. `recovery` is asked when this device holds no key of an encrypted one.
+   * for a file that is no such export. `recovery` is asked when this device holds no key of an encrypted one, and
+   * `isWanted` about each conversation that is not there.
    */
   restoreExport(
     source: string,
     recovery: () => Promise<RecoveryKeys>,
+    isWanted?: (bundle: TeskConversation) => boolean,
   ): Promise<TeskConversation[] | undefined>;
+  /** The pieces that lie beside the vault in an export. A line feed stands for each that is damaged. */
+  readExportedHistory(
+    source: string,
+    recovery: () => Promise<RecoveryKeys>,
+  ): AsyncGenerator<Uint8Array, void>;
 
   signWithDevice(text: string): Promise<{ deviceId: string; signature: string }>;
   /** Never fails: malformed input gives false. */

@@ -18,7 +18,7 @@ import { runtimeFile } from "./runtimeFile.ts";
 
 export function createDaemonGroup(
   { shell, appUrl, dialogs }: Core,
-  { getFiles, getSharedHistory }: MemoryGroup,
+  { getFiles, getSharedHistory, getLocalHistory }: MemoryGroup,
   { getChoices, getUsageBook, privacy, liveAnswers }: PrivacyGroup,
 ): ProviderGroup {
   /** Of an incognito chat not even a count is written down, so this begins anew with every start. */
@@ -51,6 +51,7 @@ export function createDaemonGroup(
         chooseImport: dialogs.chooseHistoryImport,
         chooseExport: dialogs.chooseHistoryExport,
         sharedHistory: getSharedHistory(),
+        localHistory: getLocalHistory(),
       }),
       privacyDataControlsProvider: createPrivacyDataControlsProvider({
         chooseExport: dialogs.chooseAccountExport,

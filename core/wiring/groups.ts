@@ -26,7 +26,7 @@ export function createProviderGroups(core: Core) {
     createDaemonGroup(core, memory, privacy),
     createWorkspacesGroup(core),
     createWorkGroup(core),
-    createVaultsGroup(core),
+    createVaultsGroup(core, memory),
     createSyncGroup(core, memory, privacy),
     createBrowserGroup(core, privacy),
   ];

@@ -13,11 +13,13 @@ import { readLegacyIndexKey, retireLegacyIndexKey } from "../retrieval/legacyKey
 import { createRetrievalProvider } from "../retrieval/provider.ts";
 import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
+import { createLocalHistory } from "../runtime/history/localHistory.ts";
 import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
 import { followDaemon } from "../runtime/liveSubscriptions.ts";
 import { once } from "../shared/once.ts";
 import type { VaultChangeEvent } from "../vault/types.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import { runtimeFile } from "./runtimeFile.ts";
 
 /** With a vault gone, another one may be the personal vault. */
 const NEW_VAULT: VaultChangeEvent["type"][] = ["vault-imported", "vault-synced", "vault-removed"];
@@ -63,13 +65,23 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       emit,
     }),
   );
+  const getRecoveryKeys = (phrase?: string) => stores.getProductionIdentityStore().getRecoveryKeys(phrase);
   const getSharedHistory = once(() =>
     createSharedHistory({
       vaultStore: stores.getProductionVaultStore(),
-      getRecoveryKeys: (phrase) => stores.getProductionIdentityStore().getRecoveryKeys(phrase),
+      getRecoveryKeys,
       client: createDriftwellIpcClient(),
       knownFile: dataPath(shell, "sharedTurns"),
       onFailure: report("keeping a conversation for the other devices"),
+    }),
+  );
+  const getLocalHistory = once(() =>
+    createLocalHistory({
+      cliPath: runtimeFile(shell, "dw"),
+      vaultStore: stores.getProductionVaultStore(),
+      getRecoveryKeys,
+      sharedHistory: getSharedHistory(),
+      client: createDriftwellIpcClient(),
     }),
   );
   /** Who hears that the index is ready finds the conversations in the history too. */
@@ -113,7 +125,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       }),
     }),
   };
-  return { ...group, getFiles, getRetrievalStore, getConversationRecall, getSharedHistory };
+  return { ...group, getFiles, getRetrievalStore, getConversationRecall, getSharedHistory, getLocalHistory };
 }
 
 export type MemoryGroup = ReturnType<typeof createMemoryGroup>;

@@ -17,7 +17,9 @@ test.each([
   onTestFinished(() => rmSync(userData, { recursive: true, force: true }));
   const shell = createFakeShell({ userData });
   const stores = createStores({ shell, smokeTest: true });
-  const { vaultProvider } = createVaultsGroup({ shell, stores } as unknown as Core).providers();
+  const { vaultProvider } = createVaultsGroup({ shell, stores } as unknown as Core, {
+    getLocalHistory: () => expect.unreachable(),
+  }).providers();
   const { vaultId } = await stores.getProductionVaultStore().createVault({ name, kind: "team" });
   vi.useFakeTimers({ now: Date.UTC(2026, 2, 2, 23, 59), toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());

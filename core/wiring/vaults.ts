@@ -7,10 +7,14 @@ import { createVaultProvider } from "../runtime/vaultProvider.ts";
 import { safeFileName, utcDate } from "../shared/fileName.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import type { MemoryGroup } from "./memory.ts";
 
 const SWEEP_INTERVAL_MS = 60_000;
 
-export function createVaultsGroup({ shell, stores }: Core): ProviderGroup {
+export function createVaultsGroup(
+  { shell, stores }: Core,
+  { getLocalHistory }: Pick<MemoryGroup, "getLocalHistory">,
+): ProviderGroup {
   const sweep = () =>
     stores
       .getProductionVaultStore()
@@ -35,6 +39,7 @@ export function createVaultsGroup({ shell, stores }: Core): ProviderGroup {
         store: stores.getProductionVaultStore(),
         isIdentityConfigured: async () => (await identityStore.getStatus()).configured,
         getRecoveryKeys: () => identityStore.getRecoveryKeys(),
+        readLocalHistory: () => getLocalHistory().read(),
         async chooseExport({ name, format }) {
           const encrypted = format === "encrypted";
           const path = await shell.showSave({

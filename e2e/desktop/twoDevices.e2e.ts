@@ -1,4 +1,5 @@
 /** Two computers of one user, in two networks with a cable between them, each with its own window. */
+import { execFileSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -62,6 +63,9 @@ async function letIn(host: Computer, guest: Computer, guestName: string) {
   await expect(devices(guest.page)).toContainText("This device was approved and your vaults arrived.");
   for (const { page } of [host, guest]) await expect(statusBar(page)).toContainText("2 devices");
 }
+
+/** Conversations of another application. */
+const COUNT = 3_000;
 
 type Walk = (desk: Computer, laptop: Computer, startLaptopAgain: () => Promise<Computer>) => Promise<void>;
 
@@ -258,4 +262,61 @@ test("a folder stays in sync on both, also when one of them is killed amid a tra
     const names = ["film.bin", "new.txt", "plan.txt"];
     expect([readdirSync(docs).sort(), readdirSync(copy).sort()]).toEqual([names, names]);
   });
+});
+
+test("after a theft, the phrase and an encrypted export bring all back, also what was imported and captured", async () => {
+  const room = await createRoom();
+  try {
+    const stolen = await room.start({ name: "stolen" });
+    const phrase = await beginAnew(stolen);
+    await stolen.connectVendor();
+    await ask(stolen, "Where do the geese go?");
+    const chats = Array.from({ length: COUNT }, (_, at) => ({
+      uuid: `c${at}`,
+      name: `Chat ${at} on swans`,
+      created_at: new Date(Date.UTC(2025, 0, 1, 0, at)).toISOString(),
+      chat_messages: [
+        { sender: "human", text: `Question ${at}. ${"Where do they nest? ".repeat(50)}` },
+        { sender: "assistant", text: `Answer ${at}. ${"In the reeds. ".repeat(200)}` },
+      ],
+    }));
+    const given = join(stolen.home, "claude.json");
+    writeFileSync(given, JSON.stringify(chats));
+    const importFile = async ({ page }: Computer, file: string) => {
+      await button(page, "Memory").click();
+      await button(page, "Import file").click();
+      await typeIntoDialog("Choose an AI export file", file);
+    };
+    await importFile(stolen, given);
+    await expect(memory(stolen.page)).toContainText(`Imported ${COUNT} Claude conversations`);
+    await button(stolen.page, "Capture paused").click();
+    await expect(button(stolen.page, "Capture paused")).toBeHidden();
+    execFileSync(join(import.meta.dirname, "../../build/runtime/dw"), ["capture", "gemini"], {
+      input: JSON.stringify({ session_id: "1", prompt: "Why do ducks float?", prompt_response: "Oil." }),
+      env: { ...process.env, HOME: stolen.home, DRIFTWELL_IPC_TOKEN_FILE: join(stolen.home, "daemon-token") },
+    });
+
+    await openVaults(stolen.page);
+    await button(stolen.page, "Export encrypted").click();
+    const saved = join(room.folder, "saved.crvvault.json");
+    await typeIntoDialog("Export the encrypted vault", saved);
+    const containers = stolen.page.getByRole("region", { name: "Containers" });
+    await expect(containers).toContainText(`Saved to ${saved}`);
+    await stolen.end();
+
+    const fresh = await room.start({ name: "fresh" });
+    await restore(fresh, phrase);
+    await button(fresh.page, "Continue without them").click();
+    await importFile(fresh, saved);
+    await expect(memory(fresh.page)).toContainText(`Restored ${COUNT + 2} conversations`);
+    for (const title of ["Where do the geese go?", "Why do ducks float?", `Chat ${COUNT - 1} on swans`])
+      await expect(memory(fresh.page)).toContainText(title);
+    await importFile(fresh, saved);
+    await expect(memory(fresh.page)).toContainText("Nothing new");
+  } catch (failure) {
+    console.error(await room.describe());
+    throw failure;
+  } finally {
+    await room.end();
+  }
 });

@@ -4,6 +4,7 @@
  */
 
 import { type Database, emptyLog, mergeSearchIndex } from "../database.ts";
+import { sha256Hex } from "../sha256Hex.ts";
 import { createPoliteYielder } from "../yielder.ts";
 
 /** Works on the tables of the history. */
@@ -12,6 +13,8 @@ export function createForgetting(db: Database) {
     DROP TABLE IF EXISTS removed_conversations;
     -- Those whose messages are still on the disk.
     CREATE TABLE IF NOT EXISTS unwiped_conversations (id TEXT PRIMARY KEY) STRICT;
+    -- Those that were removed one by one, and that an older export is not to bring back.
+    CREATE TABLE IF NOT EXISTS unwanted_conversations (id_hash TEXT PRIMARY KEY) STRICT;
   `);
 
   const each = "SELECT value FROM json_each(?)";
@@ -45,6 +48,8 @@ export function createForgetting(db: Database) {
     emptyLog(db);
   }
 
+  const welcome = db.prepare("DELETE FROM unwanted_conversations WHERE id_hash = ?");
+
   let underway: Promise<void> | undefined;
   let isAsked = false;
   async function wipeWhileAsked(): Promise<void> {
@@ -61,7 +66,14 @@ export function createForgetting(db: Database) {
   return {
     remove,
     /** At once, for a conversation that goes on although its beginning was removed. */
-    wipe,
+    beginAnew(id: string): void {
+      welcome.run(sha256Hex(id));
+      wipe(id);
+    },
+    keepOut: (id: string): void =>
+      void db.prepare("INSERT OR IGNORE INTO unwanted_conversations VALUES (?)").run(sha256Hex(id)),
+    isKeptOut: (id: string): boolean =>
+      db.prepare("SELECT 1 FROM unwanted_conversations WHERE id_hash = ?").get(sha256Hex(id)) !== undefined,
     /** Once at a time: a history that is removed in hundreds of pieces would else leave the daemon no moment to answer. */
     wipeAll(): Promise<void> {
       isAsked = true;

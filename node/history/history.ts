@@ -186,7 +186,7 @@ export function createHistory(db: Database) {
 
   /** Adds to a conversation, and makes it when it is new. */
   const append: Store<void, { searchable?: boolean }> = db.transaction((head, messages, options = {}) => {
-    forgetting.wipe(head.id);
+    forgetting.beginAnew(head.id);
     db.prepare(
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
        VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp)`,
@@ -256,7 +256,7 @@ export function createHistory(db: Database) {
      * Adds a message that other devices have as well: once, and where it stands on all of them, whenever it comes here.
      */
     appendShared: db.transaction((head, [message], options) => {
-      forgetting.wipe(head.id);
+      forgetting.beginAnew(head.id);
       if (!message || isKnown.get(head.id, message.id)) return;
       const isLast = goesOn(lastOf.get(head.id), message);
       append(head, [message], options);
@@ -310,7 +310,7 @@ export function createHistory(db: Database) {
 
     /** Takes over what is new in one conversation of an export; answers how many messages that were. */
     importConversation: db.transaction((head, messages) => {
-      forgetting.wipe(head.id);
+      forgetting.beginAnew(head.id);
       const fresh = withoutKnown(messages, get(head.id)?.messages ?? []);
       if (fresh.length === 0) return 0;
       const wasIndexed = db
@@ -422,6 +422,7 @@ export function createHistory(db: Database) {
     },
 
     wipeRemoved,
+    isKeptOut: forgetting.isKeptOut,
 
     /** Removes conversations for good: all of them, those of one tool, or one. Answers how many there were. */
     remove({ id, tool }: { id?: string; tool?: string | undefined }): number {
@@ -432,6 +433,7 @@ export function createHistory(db: Database) {
         .pluck()
         .all({ id: id ?? null, tool: tool ?? null });
       removeEach(ids);
+      if (id && ids.length > 0) forgetting.keepOut(id);
       return ids.length;
     },
   };

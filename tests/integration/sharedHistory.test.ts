@@ -199,15 +199,17 @@ test("after a theft the 24 words bring all back from an export, which no other w
   for (const prompt of ["My debts", "And more"]) await stolen.shared.keep(secret("s2", prompt), "private");
   const all = ["Geese", "My debts"];
   const [sealed, readable] = [join(stolen.dir, "sealed.json"), join(stolen.dir, "readable.json")];
-  await stolen.store.exportVault(vaultId, "encrypted", sealed, await stolen.identity.getRecoveryKeys());
+  await stolen.store.exportVault(vaultId, "encrypted", sealed, {
+    recovery: await stolen.identity.getRecoveryKeys(),
+  });
   await stolen.store.exportVault(vaultId, "plaintext", readable);
 
   await fresh.identity.restoreFromRecoveryPhrase({ candidateRecoveryPhrase: words });
-  const restored = { conversations: 2, messages: 6 };
+  const restored = { conversations: 2, messages: 6, keptOut: 0 };
   expect(await fresh.shared.restoreExport(sealed)).toEqual(restored);
   expect(await fresh.titles()).toEqual(all);
   for (const again of [sealed, readable])
-    expect(await fresh.shared.restoreExport(again)).toEqual({ conversations: 0, messages: 0 });
+    expect(await fresh.shared.restoreExport(again)).toEqual({ conversations: 0, messages: 0, keptOut: 0 });
   // What was removed here is wanted again by whoever reads it back.
   await removeAll(fresh);
   expect(await fresh.shared.restoreExport(readable)).toEqual(restored);

@@ -63,8 +63,12 @@ export const history = {
         canceled: boolean(),
         /** The encrypted vault belongs to another identity than this computer's. */
         needsPhrase: optional(boolean()),
-        /** What came is in the vault again, and so on the user's other devices. */
+        /** What was in the vault is there again, and so on the user's other devices. */
         fromVault: optional(boolean()),
+        /** Conversations of the vault's export that were removed here since, and so were left out. */
+        keptOut: optional(number()),
+        /** A part of the vault's export could not be read. */
+        damaged: optional(boolean()),
         vendor: optional(text(0, 40)),
         imported: number(),
         messageCount: number(),

@@ -7,11 +7,9 @@ import type { Payload } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 import { runTool } from "../toolRunner.ts";
+import { type LocalHistory, RESCAN_TIMEOUT_MS, TOOL_TIMEOUT_MS } from "./localHistory.ts";
 import type { SharedHistory } from "./sharedHistory.ts";
 
-/** Many years of conversations take a while. */
-const TOOL_TIMEOUT_MS = 3_600_000;
-const RESCAN_TIMEOUT_MS = 300_000;
 const FILE_NAME_MAX = 180;
 const SOURCES = ["file", "folder"];
 const FORMATS = ["json", "csv", "markdown"];
@@ -57,6 +55,7 @@ export function createDataPortabilityProvider({
   chooseExport,
   client = createDriftwellIpcClient(),
   sharedHistory,
+  localHistory,
   run = runDataTool,
 }: {
   cliPath?: string;
@@ -64,6 +63,7 @@ export function createDataPortabilityProvider({
   chooseExport?: (format: Format) => Promise<string | null | undefined>;
   client?: IpcClient;
   sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations" | "restoreExport">;
+  localHistory?: Pick<LocalHistory, "restore">;
   run?: typeof runDataTool;
 }): Provider<"history", "importHistory" | "exportHistory" | "retractAll"> {
   if (!cliPath) throw new CodedError("PORTABILITY_CLI_MISSING", "The bundled dw command is unavailable.");
@@ -77,13 +77,17 @@ export function createDataPortabilityProvider({
     try {
       const restored = await sharedHistory?.restoreExport(path, candidateRecoveryPhrase);
       if (!restored) return undefined;
+      const local = await localHistory?.restore(path, candidateRecoveryPhrase);
+      const imported = restored.conversations + (local?.conversations ?? 0);
       return {
         canceled: false,
         fromVault: true,
-        imported: restored.conversations,
-        messageCount: restored.messages,
+        imported,
+        messageCount: restored.messages + (local?.messages ?? 0),
+        keptOut: restored.keptOut + (local?.keptOut ?? 0),
+        damaged: (local?.damaged ?? 0) > 0,
         redactions: 0,
-        indexed: restored.conversations,
+        indexed: imported,
         filename: basename(path).slice(0, FILE_NAME_MAX),
       };
     } catch (failure) {

@@ -32,6 +32,8 @@ const SESSION = "example.corvane.session";
 const PROJECT = "example.corvane.project";
 /** Before an id in the list of known turns: the turn was removed here, and is new if it ever comes back. */
 const FORGOTTEN = "-";
+/** Before an id as well: the turn's conversation was removed by itself, so an older export is not to bring it back. */
+const UNWANTED = "~";
 const TITLE_MAX = 80;
 
 /** One damaged turn hides no other. The sync status reports it, and another device's copy replaces it. */
@@ -53,11 +55,14 @@ export interface SharedHistory extends TurnKeeper {
   privateConversations(): Promise<PrivateConversation[]>;
   /** The ids under which the history lists what lies in the vault. One of the same tool may have been imported. */
   listShared(): Promise<Set<string>>;
-  /** Takes in an exported vault. Undefined for another kind of file. */
+  /**
+   * Takes in an exported vault, without the conversations that were removed here one by one. Undefined for another kind
+   * of file.
+   */
   restoreExport(
     path: string,
     candidateRecoveryPhrase?: string,
-  ): Promise<{ conversations: number; messages: number } | undefined>;
+  ): Promise<{ conversations: number; messages: number; keptOut: number } | undefined>;
   /** Brings the daemon's history up to what the vault says. */
   catchUp(): Promise<void>;
 }
@@ -187,6 +192,9 @@ export function createSharedHistory({
     const turns = await readTurns(vaultId);
     if (turns.length === 0) return;
     const known = await readKnown();
+    // Another device has brought them back.
+    const unwanted = turns.flatMap(({ id }) => (known.has(UNWANTED + id) ? UNWANTED + id : []));
+    if (unwanted.length > 0) await markKnown(...unwanted.map((mark) => FORGOTTEN + mark));
     const fresh = turns.filter((turn) => !isPrivate(turn) && !known.has(turn.id));
     fresh.sort(compareBundles);
     for (const turn of fresh) await record(turn);
@@ -220,7 +228,7 @@ export function createSharedHistory({
     // Another device's turn may have come into the daemon's history since that was emptied.
     const listed = new Set(turns.filter((turn) => !isPrivate(turn)).map(conversationOf));
     for (const conversation of listed) await client.request("RETRACT_CONVERSATION", { id: conversation });
-    await markKnown(...[...ids].map((turnId) => FORGOTTEN + turnId));
+    await markKnown(...[...ids].flatMap((one) => [FORGOTTEN + one, ...(id ? [UNWANTED + one] : [])]));
     return new Set(turns.filter(isPrivate).map(conversationOf)).size;
   }
 
@@ -268,12 +276,20 @@ export function createSharedHistory({
 
     restoreExport: (path, candidateRecoveryPhrase) =>
       inTurn(async () => {
-        const added = await vaultStore.restoreExport(path, () => getRecoveryKeys(candidateRecoveryPhrase));
+        const known = await readKnown();
+        const keptOut = new Set<string>();
+        const isWanted = (turn: TeskConversation) => {
+          if (known.has(UNWANTED + turn.id)) keptOut.add(conversationOf(turn));
+          return !known.has(UNWANTED + turn.id);
+        };
+        const recovery = () => getRecoveryKeys(candidateRecoveryPhrase);
+        const added = await vaultStore.restoreExport(path, recovery, isWanted);
         if (!added) return undefined;
         await bringUpToDate();
         return {
           conversations: new Set(added.map(conversationOf)).size,
           messages: added.reduce((sum, { messages }) => sum + messages.length, 0),
+          keptOut: keptOut.size,
         };
       }),
 

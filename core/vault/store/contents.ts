@@ -11,12 +11,16 @@ import { isDamage, isVaultError, VaultError } from "../errors.ts";
 import { resolveFacts, validateBundle } from "../format.ts";
 import type { TeskConversation } from "../tesk.ts";
 import type { FactDelta, ReadOptions, VaultEntry, VaultHolder, VaultStore, VaultSummary } from "../types.ts";
-import { type Opened, openJson, sealJson, unseal, wrapFor } from "./access.ts";
+import { type Opened, openJson, seal, sealJson, unseal, wrapFor } from "./access.ts";
 import { VAULT_FORMAT_VERSION, VAULT_KINDS, VAULT_LAYOUT_VERSION } from "./envelope.ts";
 import { createOpenedBundles } from "./openedBundles.ts";
 import type { StoreParts } from "./parts.ts";
 
 const byName = new Intl.Collator();
+
+async function* sealEach(pieces: AsyncIterable<Uint8Array>, key: Uint8Array): AsyncGenerator<string, void> {
+  for await (const piece of pieces) yield seal(piece, key);
+}
 
 type ContentOperations = Pick<
   VaultStore,
@@ -268,7 +272,7 @@ export function createContentOperations({
         return deriveKey(contentKey, 1, context);
       }),
 
-    async exportVault(vaultId, format, destination, recovery) {
+    async exportVault(vaultId, format, destination, { recovery, history } = {}) {
       if (format !== "encrypted" && format !== "plaintext") throw new VaultError("INVALID_FORMAT");
       if (typeof destination !== "string" || destination === "") throw new VaultError("INVALID_DESTINATION");
       const vault = await (format === "encrypted" ? files.read(vaultId) : files.readEntries(vaultId));
@@ -276,7 +280,8 @@ export function createContentOperations({
         await fs.mkdir(dirname(destination), { recursive: true });
         if (format === "encrypted") {
           const wrappedKeys = [...envelope.wrappedKeys, ...wrapFor(contentKey, recovery ? [recovery] : [])];
-          return files.export({ ...envelope, wrappedKeys }, destination);
+          const sealed = history && sealEach(history, contentKey);
+          return files.export({ ...envelope, wrappedKeys }, destination, sealed);
         }
         const readable = {
           vaultId,

@@ -99,14 +99,18 @@ export function createVaultFiles({
 
   async function scanFile(file: string, kept: Kept) {
     // As many texts at once would end the process, and with it the window.
-    if (kept.entries && (fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0) > maxWholeBytes)
-      throw new VaultError("VAULT_TOO_LARGE");
+    const checkSize = (size: number) => {
+      if (kept.entries && size > maxWholeBytes) throw new VaultError("VAULT_TOO_LARGE");
+    };
+    if (!kept.vaultOnly) checkSize(fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0);
     const scan = startScan(kept);
     let sizeBytes = 0;
     try {
       for await (const piece of await pieces(file)) {
         scan.feed(piece);
         sizeBytes += piece.length;
+        checkSize(sizeBytes);
+        if (scan.isDone) break;
       }
       return { envelope: scan.finish(), sizeBytes, hasIndex: scan.hasIndex };
     } catch (failure) {
@@ -130,6 +134,23 @@ export function createVaultFiles({
   const write = (envelope: VaultEnvelope): Promise<void> =>
     writeOwnerFile(path(envelope.vaultId), writePieces(envelope), fs);
 
+  /** An exported vault, without its index. */
+  const readFrom = async (file: string): Promise<VaultEnvelope> =>
+    (await scanFile(file, { ...withIndex(0), vaultOnly: true })).envelope;
+
+  async function readHead(file: string): Promise<VaultHead | undefined> {
+    const scan = startScan(IDS_ONLY);
+    try {
+      for await (const piece of await pieces(file)) {
+        scan.feed(piece);
+        if (scan.head !== undefined) return scan.head;
+      }
+    } catch (failure) {
+      if (!(failure instanceof UnusualForm)) throw failure;
+    }
+    return undefined;
+  }
+
   function readHeadSync(vaultId: string): VaultHead | undefined {
     const file = fs.openSync(path(vaultId), "r");
     try {
@@ -152,11 +173,11 @@ export function createVaultFiles({
       indexBlob: null,
     }),
     write,
-    /** An exported vault, without its index. */
-    readFrom: async (file: string): Promise<VaultEnvelope> => (await scanFile(file, withIndex(0))).envelope,
+    readFrom,
+    readHeadFrom: async (file: string): Promise<VaultHead> => (await readHead(file)) ?? readFrom(file),
     /** The same text as the vault's own file, at a place that the user chose. */
-    export: (envelope: VaultEnvelope, destination: string): Promise<void> =>
-      writeOwnerFile(destination, writePieces(envelope), fs),
+    export: (envelope: VaultEnvelope, destination: string, history?: AsyncIterable<string>): Promise<void> =>
+      writeOwnerFile(destination, writePieces(envelope, history), fs),
 
     async ids(): Promise<string[]> {
       const names = await fs.readdir(folder).catch((failure) => {
@@ -180,16 +201,8 @@ export function createVaultFiles({
     },
 
     async head(vaultId: string): Promise<VaultHead> {
-      const scan = startScan(IDS_ONLY);
-      try {
-        for await (const piece of await pieces(path(vaultId))) {
-          scan.feed(piece);
-          if (scan.head !== undefined) return ofItself(scan.head, vaultId);
-        }
-      } catch (failure) {
-        if (!(failure instanceof UnusualForm)) throw failure;
-      }
-      return read(vaultId);
+      const head = await readHead(path(vaultId));
+      return head ? ofItself(head, vaultId) : read(vaultId);
     },
 
     async outline(vaultId: string): Promise<VaultOutline> {

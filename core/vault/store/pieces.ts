@@ -63,7 +63,11 @@ const bytes = (text: string) => Buffer.from(text, "utf8");
 const listed = (entries: readonly VaultEntry[]) => entries.map((entry) => JSON.stringify(entry)).join(",");
 const headText = (head: VaultHead) => JSON.stringify(canonicalHead(head)).slice(0, -1);
 
-export async function* writePieces(envelope: VaultEnvelope): AsyncGenerator<Buffer, void> {
+/** An export of the vault has the sealed pieces of a history behind it. Earlier versions pass over them. */
+export async function* writePieces(
+  envelope: VaultEnvelope,
+  history: AsyncIterable<string> | Iterable<string> = [],
+): AsyncGenerator<Buffer, void> {
   const { bundles, factDeltas, indexBlob } = canonical(envelope);
   let text = headText(envelope);
   for (const [name, entries] of Object.entries({ bundles, factDeltas })) {
@@ -77,7 +81,13 @@ export async function* writePieces(envelope: VaultEnvelope): AsyncGenerator<Buff
     text += "]";
   }
   yield bytes(`${text},"indexBlob":`);
-  yield bytes(`${JSON.stringify(indexBlob)}}`);
+  yield bytes(JSON.stringify(indexBlob));
+  let before = ',"history":[';
+  for await (const sealed of history) {
+    yield bytes(`${before}"${sealed}"`);
+    before = ",";
+  }
+  yield bytes(before === "," ? "]}" : "}");
 }
 
 /** The file with each entry as `change` returns it, one at a time: the whole may be larger than the memory. */

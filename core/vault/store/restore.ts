@@ -11,9 +11,9 @@ import { VaultError } from "../errors.ts";
 import { validateBundle } from "../format.ts";
 import type { TeskConversation } from "../tesk.ts";
 import type { RecoveryKeys, VaultStore } from "../types.ts";
-import { openJson, sealJson } from "./access.ts";
+import { openJson, sealJson, unseal } from "./access.ts";
 import { openable } from "./damage.ts";
-import { withoutEmptied } from "./envelope.ts";
+import { type VaultHead, withoutEmptied } from "./envelope.ts";
 import type { StoreParts } from "./parts.ts";
 
 /** With the id that its entry has on every device. */
@@ -23,10 +23,19 @@ type Exported = readonly [entryId: string, bundle: TeskConversation];
 const BEGINNING = /^\s*\{\s*"(layoutVersion|vaultId)":/;
 const BEGINNING_BYTES = 64;
 
+/** One damaged piece costs what it touches, and not the rest of the history. */
+function openPiece(text: string, key: Uint8Array): Uint8Array {
+  try {
+    return unseal(String(parseJson(text)), key);
+  } catch {
+    return Buffer.from("\n");
+  }
+}
+
 export function createRestoreOperation(
   { access, files, device, fs }: StoreParts,
   ensurePersonalVault: VaultStore["ensurePersonalVault"],
-): Pick<VaultStore, "restoreExport"> {
+): Pick<VaultStore, "restoreExport" | "readExportedHistory"> {
   async function findKind(source: string): Promise<string | undefined> {
     const file = await fs.open(source, "r");
     try {
@@ -37,11 +46,16 @@ export function createRestoreOperation(
     }
   }
 
+  /** The caller wipes the key. */
+  async function unlock(head: VaultHead, recovery: () => Promise<RecoveryKeys>): Promise<Buffer> {
+    const own = await device.keys();
+    const isOwn = head.wrappedKeys.some(({ recipientId }) => recipientId === own.id);
+    return access.unlock(head, isOwn ? own : await recovery()).contentKey;
+  }
+
   async function readEncrypted(source: string, recovery: () => Promise<RecoveryKeys>): Promise<Exported[]> {
     const vault = await files.readFrom(source);
-    const own = await device.keys();
-    const isOwn = vault.wrappedKeys.some(({ recipientId }) => recipientId === own.id);
-    const { contentKey } = access.unlock(vault, isOwn ? own : await recovery());
+    const contentKey = await unlock(vault, recovery);
     try {
       const sound = await openable(withoutEmptied(vault.bundles), contentKey);
       return await mapYielding(sound, ({ id, ciphertext }) => [
@@ -68,7 +82,21 @@ export function createRestoreOperation(
   }
 
   return {
-    async restoreExport(source, recovery) {
+    async *readExportedHistory(source, recovery) {
+      if ((await findKind(source)) !== "layoutVersion") return;
+      const contentKey = await unlock(await files.readHeadFrom(source), recovery);
+      const pieces = splitJson((await fs.open(source, "r")).createReadStream(), ["history"]);
+      try {
+        let piece = await pieces.next();
+        for (; !piece.done; piece = await pieces.next()) yield openPiece(piece.value, contentKey);
+        if (!piece.value) throw new VaultError("VAULT_CORRUPT");
+      } finally {
+        wipe(contentKey);
+        await pieces.return(false);
+      }
+    },
+
+    async restoreExport(source, recovery, isWanted = () => true) {
       const kind = await findKind(source);
       if (kind === undefined) return undefined;
       const exported =
@@ -83,7 +111,7 @@ export function createRestoreOperation(
             (entry) => (openJson(entry.ciphertext, contentKey) as TeskConversation).id,
           ),
         );
-        added = exported.filter(([, bundle]) => !there.has(bundle.id));
+        added = exported.filter(([, bundle]) => !there.has(bundle.id) && isWanted(bundle));
         if (added.length === 0) return undefined;
         const taken = await mapYielding(added, ([id, bundle]) => ({
           id,

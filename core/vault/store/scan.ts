@@ -32,6 +32,8 @@ export interface Kept {
   readonly indexLength: number;
   /** Sees each entry whole, also those that are not kept. */
   readonly look?: Look;
+  /** Reads no further than the vault goes: more may follow in an export. */
+  readonly vaultOnly?: boolean;
 }
 
 export type EntryKind = "bundles" | "factDeltas";
@@ -45,6 +47,7 @@ export interface Scan {
   readonly head: VaultHead | undefined;
   /** Whether the file holds an index, kept or not. */
   readonly hasIndex: boolean;
+  readonly isDone: boolean;
   feed(piece: Buffer): void;
   /** Call after the last piece. Ciphertexts are empty unless the scan keeps entries. */
   finish(): VaultEnvelope;
@@ -162,9 +165,11 @@ export function startScan(kept: Kept): Scan {
       indexBlob = yield* string(kept.indexLength);
     } else yield* literal("null");
     places.indexEnd = base + at;
+    const vault = { ...head, bundles, factDeltas, indexBlob };
+    if (kept.vaultOnly) return vault;
     yield* literal("}");
     if (at !== piece.length) throw new UnusualForm();
-    return { ...head, bundles, factDeltas, indexBlob };
+    return vault;
   }
 
   const reading = read();
@@ -176,6 +181,9 @@ export function startScan(kept: Kept): Scan {
     },
     get hasIndex() {
       return hasIndex;
+    },
+    get isDone() {
+      return step.done === true;
     },
     feed(next) {
       if (step.done) throw new UnusualForm();

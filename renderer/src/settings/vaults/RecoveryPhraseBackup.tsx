@@ -52,9 +52,8 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
           </p>
           <p className="note">
             The phrase itself holds no conversations. It lets a new computer join your others, and opens an
-            encrypted export: save one below now and then, and keep it elsewhere. What you imported or
-            captured is not in it: “Export” on the Memory page saves that too, readable by anyone who opens
-            the file.
+            encrypted export: save one below now and then, and keep it elsewhere. It also has what you
+            imported or captured on this computer.
           </p>
           <Button disabled={busy} onClick={() => reveal(!backedUp)}>
             {backedUp ? "Show the recovery phrase" : "Back up the recovery phrase"}

@@ -23,11 +23,13 @@ const EXPORTS = [
   {
     format: "encrypted",
     note: "An encrypted export stays unreadable to anyone without your recovery phrase or a device that holds a key for this container. “Import file” on the Memory page reads it back.",
+    noteOnImports: "It has what you imported or captured on this computer, too.",
     action: "Export encrypted",
   },
   {
     format: "plaintext",
     note: "A readable export is not protected: anyone who opens the file can read every conversation inside it. It can be imported too.",
+    noteOnImports: "What you imported or captured is not in it: “Export” on the Memory page has that.",
     action: "Export as readable text",
   },
 ] as const;
@@ -92,9 +94,11 @@ export function VaultContainers() {
 
 function Exports({ vault }: { vault: VaultSummary }) {
   const [notice, setNotice] = useState("");
+  const [chosen, setChosen] = useState("");
   const { busy, error, run } = useAction();
   const save = (format: (typeof EXPORTS)[number]["format"]) => {
     setNotice("");
+    setChosen(format);
     void run(async () => {
       const { exportPath } = await vaultBridge.exportVault(vault.vaultId, format);
       setNotice(`Saved to ${exportPath}.`);
@@ -104,10 +108,17 @@ function Exports({ vault }: { vault: VaultSummary }) {
   return (
     <>
       <div className="container-card__exports">
-        {EXPORTS.map(({ format, note, action }) => (
+        {EXPORTS.map(({ format, note, noteOnImports, action }) => (
           <div key={format}>
-            <p className="note">{note}</p>
-            <Button small disabled={busy} onClick={() => save(format)}>
+            <p className="note">
+              {note} {vault.kind === "personal" && noteOnImports}
+            </p>
+            <Button
+              small
+              busy={busy && chosen === format && "Exporting…"}
+              disabled={busy}
+              onClick={() => save(format)}
+            >
               {action}
             </Button>
           </div>

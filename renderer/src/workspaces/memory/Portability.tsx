@@ -5,7 +5,7 @@ import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import { pluralize } from "#common/text.ts";
 import { toolLabel } from "#common/toolNames.ts";
 import { Button, errorText, Select } from "#ui/index.ts";
-import { historyBridge, type Payload } from "../../lib/bridge/index.ts";
+import { historyBridge, type Payload, type Result } from "../../lib/bridge/index.ts";
 import { removeFromChat } from "../../lib/chatDraft.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
 import { readTypedPhrase } from "../../onboarding/recoveryPhrase.ts";
@@ -30,6 +30,16 @@ interface PortabilityInput {
   onNotice(text: string): void;
   onImported(): void;
   onRemoved(): void;
+}
+
+function describeLeftOut({ tooLarge = [], keptOut = 0, damaged }: Result<"history.importHistory">): string {
+  return [
+    tooLarge.length > 0 && ` Left out, because they are larger than 500 MB: ${tooLarge.join(", ")}.`,
+    keptOut > 0 && ` Left out, because you removed them here: ${pluralize(keptOut, "conversation")}.`,
+    damaged && " A part of the file is damaged, so conversations may be missing.",
+  ]
+    .filter(Boolean)
+    .join("");
 }
 
 type Action = "import-file" | "import-folder" | "export" | "remove-all";
@@ -68,15 +78,15 @@ export function Portability({
         if (phrase === null) return;
         answer = await historyBridge.importHistory(sourceType, readTypedPhrase(phrase));
       }
-      const { canceled, fromVault, vendor, imported, messageCount, redactions, tooLarge = [] } = answer;
+      const { canceled, fromVault, vendor, imported, messageCount, redactions } = answer;
       if (canceled) return;
-      const leftOut =
-        tooLarge.length > 0 ? ` Left out, because they are larger than 500 MB: ${tooLarge.join(", ")}.` : "";
+      const leftOut = describeLeftOut(answer);
       onImported();
+      if (imported === 0 && fromVault && leftOut) return onNotice(`Nothing new.${leftOut}`);
       if (imported === 0)
         return onNotice(`Nothing new: your history has this export's conversations already.${leftOut}`);
       const messages = `with ${messageCount} messages.`;
-      if (fromVault) return onNotice(`Restored ${pluralize(imported, "conversation")} ${messages}`);
+      if (fromVault) return onNotice(`Restored ${pluralize(imported, "conversation")} ${messages}${leftOut}`);
       const hidden =
         redactions > 0
           ? `${pluralize(redactions, "sensitive value")} redacted.`
