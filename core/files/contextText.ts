@@ -8,11 +8,11 @@ import { readText, textFiles } from "./textFiles.ts";
 /** UTF-8 bytes of all pieces. */
 const MAX_CONTEXT_BYTES = 120 * 1024;
 /** Characters from the start of each file. */
-export const MAX_FILE_CHARACTERS = 16_384;
+export const BEGINNING = 16_384;
 /** No character takes more bytes than this. */
 const BYTES_OF_CHARACTER = 3;
 /** With enough beyond the cut to see a key that lies on it. */
-export const READ_BYTES = MAX_FILE_CHARACTERS * BYTES_OF_CHARACTER + LONGEST_SECRET;
+export const bytesFor = (characters: number): number => characters * BYTES_OF_CHARACTER + LONGEST_SECRET;
 
 export function createContextPieces() {
   const pieces: string[] = [];
@@ -23,7 +23,7 @@ export function createContextPieces() {
     },
     /** Whether the file's piece still fits. What holds no text has none to offer and fits everywhere. */
     add(path: string, text: string): boolean {
-      const start = cutBeforeSecret(text, MAX_FILE_CHARACTERS);
+      const start = cutBeforeSecret(text, BEGINNING);
       if (start.includes("\0")) return true;
       const piece = `--- ${path} ---\n${start}`.toWellFormed();
       const length = Buffer.byteLength(piece);
@@ -47,7 +47,7 @@ const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }
 /** The beginning of each file of an entry. What cannot be read is left out. */
 export async function* beginnings({ path, sourceType }: Entry): AsyncGenerator<Beginning> {
   for await (const file of sourceType === "folder" ? textFiles(path, { list: listReadable }) : [path]) {
-    const text = await readText(file, READ_BYTES).catch(() => undefined);
+    const text = await readText(file, bytesFor(BEGINNING)).catch(() => undefined);
     if (text !== undefined) yield { file, text };
   }
 }

@@ -10,7 +10,7 @@ import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { sharePending } from "#node/queue.ts";
 import { joinPassages, splitPassages } from "#node/recall/passages.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
-import { MAX_FILE_CHARACTERS, READ_BYTES } from "./contextText.ts";
+import { BEGINNING, bytesFor } from "./contextText.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
 import { MAX_FILE_BYTES, MAX_FILES, readText, textFiles } from "./textFiles.ts";
 
@@ -38,6 +38,10 @@ const CHARACTERS = 3_600;
  */
 const PATIENCE_MS = 10_000;
 const READ_TOGETHER = 32;
+/** Of one file: some fifty pages. What only the rest of a file gives away as a secret is looked for as far. */
+export const LONGEST_KNOWN = 96 * 1_024;
+/** Of all files together. Once there are more, only the beginning of each further one is read: each page takes time. */
+const ROOM = 20_000_000;
 /** Once very many are read, each question waits only so long for what has changed among them. */
 const FOLLOWING_PATIENCE_MS = 2_000;
 const VERY_MANY = 1_000;
@@ -55,18 +59,31 @@ const nameWithin = (added: string, path: string) => relative(dirname(added), pat
 export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   const index = createTextRecall();
   /** Each file's passages, as of a state that its time and size tell. */
-  const known = new Map<string, { state: string; name: string; passages: readonly string[] }>();
+  const known = new Map<
+    string,
+    { state: string; name: string; passages: readonly string[]; length: number }
+  >();
+  let characters = 0;
+  function forget(path: string): void {
+    characters -= known.get(path)?.length ?? 0;
+    known.delete(path);
+  }
 
   async function follow(path: string, added: string): Promise<boolean> {
     const info = await stat(path).catch(() => undefined);
     if (!info?.isFile() || (path !== added && info.size > MAX_FILE_BYTES)) return false;
     const state = `${info.mtimeMs} ${info.size}`;
     if (known.get(path)?.state === state) return true;
-    const text = await readText(path, READ_BYTES).catch(() => undefined);
+    const most = characters < ROOM ? LONGEST_KNOWN : BEGINNING;
+    const text = await readText(path, bytesFor(most)).catch(() => undefined);
     if (text === undefined) return false;
-    const start = text.includes("\0") ? "" : cutBeforeSecret(text, MAX_FILE_CHARACTERS);
-    const passages = splitPassages([start]);
-    known.set(path, { state, name: nameWithin(added, path), passages });
+    const start = text.includes("\0") ? "" : cutBeforeSecret(text, most);
+    forget(path);
+    characters += start.length;
+    known.set(path, {
+      ...{ state, name: nameWithin(added, path) },
+      ...{ passages: splitPassages([start]), length: start.length },
+    });
     index.owe(path);
     return true;
   }
@@ -90,7 +107,7 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     }
     for (const path of known.keys())
       if (!present.has(path)) {
-        known.delete(path);
+        forget(path);
         index.owe(path);
       }
     hasReadAll = true;

@@ -194,23 +194,40 @@ test("what goes along is bounded, of many files and of a long one", async () => 
     Object.fromEntries(Array.from({ length: 9 }, (_, at) => [`goose${at}.py`, "A goose flies. ".repeat(60)])),
   );
   write({
-    "long.txt": `${"One more word. ".repeat(1_200)}The walrus sleeps.`,
+    "long.txt": `${"One more word. ".repeat(6_400)}The seal sings. ${"And so on. ".repeat(400)}The walrus sleeps.`,
     "cut.txt": "漢".repeat(20_000),
   });
   await add(project);
   for (const name of ["long.txt", "cut.txt"]) await add(join(project, name), "file");
+  expect((await provider.listIndexed()).entries.map(({ isCut = false }) => isCut)).toEqual([
+    false,
+    true,
+    false,
+  ]);
   const { text, paths } = await provider.getContext("Which goose?");
   expect(text.length).toBeGreaterThan(2_000);
   expect(text.length).toBeLessThan(3_600 + 9 * 200);
   expect(paths.length).toBeGreaterThan(1);
+  expect((await provider.getContext("Does the seal sing?")).text).toContain("The seal sings.");
   expect((await provider.getContext("Where does the walrus sleep?")).paths).toEqual([]);
   expect((await store.stats()).sourceCount).toBe(3);
 });
 
+test.each(["utf16le", "utf16be"])("a text in %s is read", async (encoding) => {
+  const { provider, project, add } = start();
+  const bytes = Buffer.from("\uFEFFThe walrus sleeps on the pier.", "utf16le");
+  writeFileSync(join(project, "notes.txt"), encoding === "utf16be" ? bytes.swap16() : bytes);
+  await add(project);
+  expect((await provider.getContext("Where does the walrus sleep?")).text).toBe(
+    "--- project/notes.txt ---\nThe walrus sleeps on the pier.",
+  );
+});
+
 test("a password leaves in no passage, also where the table's head stands in another one", async () => {
   const { provider, write, add, project } = start();
-  const row = (at: number) => `| ${at === 90 ? "lighthouse" : `barn ${at}`} | ada | sw0rdfish${at} |`;
-  const rows = Array.from({ length: 200 }, (_, at) => row(at));
+  const last = 2_500;
+  const row = (at: number) => `| ${at === last ? "lighthouse" : `barn ${at}`} | ada | sw0rdfish${at} |`;
+  const rows = Array.from({ length: last + 1 }, (_, at) => row(at));
   write({ "notes.md": ["| Place | User | Password |", "|---|---|---|", ...rows].join("\n") });
   await add(project);
   const question = "Who is the user at the lighthouse?";
@@ -218,7 +235,7 @@ test("a password leaves in no passage, also where the table's head stands in ano
   expect(text).toContain("| lighthouse | ada |");
   expect(redact(text, { detectors: detectorsOf("secrets") }).redacted).not.toContain("sw0rdfish");
   // On this computer it may be read.
-  expect((await provider.recall(question))[0]?.text).toContain("sw0rdfish90");
+  expect((await provider.recall(question))[0]?.text).toContain("sw0rdfish2500");
 });
 
 test("a change of a file counts from the next question on, and what is gone or moved leaves the others", async () => {

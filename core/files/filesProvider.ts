@@ -14,7 +14,13 @@ import type { VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { beginnings, createContextPieces } from "./contextText.ts";
-import { createFileRecall, type FileContext, type FilePassages, type FileRecall } from "./fileRecall.ts";
+import {
+  createFileRecall,
+  type FileContext,
+  type FilePassages,
+  type FileRecall,
+  LONGEST_KNOWN,
+} from "./fileRecall.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
 import {
   checkAdded,
@@ -103,6 +109,7 @@ export function createFilesProvider({
     let fileCount = 0;
     let symbolCount = 0;
     let isFull = false;
+    let isCut = false;
     const leftOut = { otherKinds: 0, tooMany: 0 };
     for await (const file of isFolder ? textFiles(path, { most: room, leftOut }) : [path]) {
       fileCount++;
@@ -110,6 +117,7 @@ export function createFilesProvider({
       if (isFull && !isCode(file)) continue;
       const source = await readText(file);
       if (!isFolder) requireText(path, source);
+      isCut = !isFolder && source.length > LONGEST_KNOWN;
       if (!isFolder || isCode(file)) {
         const { symbols } = await client.request("CODE_INDEX", { file_path: file, source });
         symbolCount += clampNumber(symbols);
@@ -130,6 +138,7 @@ export function createFilesProvider({
       symbolCount,
       leftOutCount: leftOut.otherKinds,
       tooManyCount: leftOut.tooMany,
+      ...(isCut && { isCut }),
     };
     await registry.save([...others, entry]);
     return entry;

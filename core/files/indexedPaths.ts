@@ -15,6 +15,8 @@ export interface IndexedPathEntry {
   readonly leftOutCount: number;
   /** Texts of the folder for which there was no room. */
   readonly tooManyCount: number;
+  /** It is a single file of which questions draw on the beginning only. */
+  readonly isCut?: boolean;
 }
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");
@@ -40,6 +42,7 @@ export function createIndexedPaths(userDataPath: string): IndexedPaths {
           symbolCount: number(value.symbolCount),
           leftOutCount: number(value.leftOutCount),
           tooManyCount: number(value.tooManyCount),
+          ...(value.isCut === true && { isCut: true }),
         };
         return entry.path && entry.indexedAt ? entry : undefined;
       }),

@@ -125,6 +125,13 @@ export async function checkAdded(path: string): Promise<boolean> {
   return false;
 }
 
+/** Some editors write UTF-16, and say so in the first two bytes. */
+function decode(bytes: Buffer): string {
+  const mark = bytes.toString("hex", 0, 2);
+  const encoding = mark === "fffe" ? "utf-16le" : mark === "feff" ? "utf-16be" : "utf-8";
+  return new TextDecoder(encoding).decode(bytes);
+}
+
 /** The file's text, or its first bytes as text. */
 export async function readText(path: string, maxBytes?: number): Promise<string> {
   const real = await realpath(path);
@@ -137,10 +144,10 @@ export async function readText(path: string, maxBytes?: number): Promise<string>
   try {
     if (!(await file.stat()).isFile()) throw new Error("Only files can be read.");
     if (PDF.test(real)) return await readPdf(path, await file.readFile(), maxBytes);
-    if (maxBytes === undefined) return await file.readFile("utf8");
-    const start = Buffer.alloc(maxBytes);
+    if (maxBytes === undefined) return decode(await file.readFile());
+    const start = Buffer.allocUnsafe(maxBytes);
     const { bytesRead } = await file.read(start, 0, maxBytes, 0);
-    return start.toString("utf8", 0, bytesRead);
+    return decode(start.subarray(0, bytesRead));
   } finally {
     await file.close();
   }

@@ -155,6 +155,8 @@ export const files = {
             symbolCount: number(),
             leftOutCount: number(),
             tooManyCount: number(),
+            /** It is a single file of which questions draw on the beginning only. */
+            isCut: optional(boolean()),
             /** It was moved or deleted, or lies on a disk that is not connected. */
             isMissing: optional(boolean()),
           }),

@@ -62,40 +62,43 @@ export function IndexedPaths(input: IndexedPathsInput) {
         </p>
       )}
       <ul className="ruled-list">
-        {entries?.map(({ path, sourceType, fileCount, leftOutCount, tooManyCount, indexedAt, isMissing }) => (
-          <li key={path}>
-            <div className="indexed-path">
-              <SvgIcon of={sourceType === "folder" ? Folder : FileText} />
-              <strong title={path}>{shortenPath(path)}</strong>
-              <small>
-                {sourceType === "file"
-                  ? "File"
-                  : `Folder · ${filesText(fileCount, leftOutCount, tooManyCount)}`}{" "}
-                {isMissing ? <Badge tone="warning">Not found</Badge> : fileCount > 0 && <ReadyBadge />}
-              </small>
-              {isMissing && (
+        {entries?.map(
+          ({ path, sourceType, fileCount, leftOutCount, tooManyCount, indexedAt, isCut, isMissing }) => (
+            <li key={path}>
+              <div className="indexed-path">
+                <SvgIcon of={sourceType === "folder" ? Folder : FileText} />
+                <strong title={path}>{shortenPath(path)}</strong>
                 <small>
-                  It was moved, or its disk is not connected. Until it is back, no answer draws on it.
+                  {sourceType === "file"
+                    ? "File"
+                    : `Folder · ${filesText(fileCount, leftOutCount, tooManyCount)}`}{" "}
+                  {isMissing ? <Badge tone="warning">Not found</Badge> : fileCount > 0 && <ReadyBadge />}
                 </small>
-              )}
-              <small>Added {formatDateTime(indexedAt)}</small>
-            </div>
-            <div className="ruled-list__actions">
-              <Button
-                small
-                disabled={isMissing}
-                aria-expanded={asked === path}
-                onClick={() => setAsked(asked === path ? undefined : path)}
-              >
-                {asked === path ? "Close" : "Ask about this"}
-              </Button>
-              <Button variant="quiet" small disabled={removing === path} onClick={() => onRemove(path)}>
-                {removing === path ? "Removing…" : "Remove"}
-              </Button>
-            </div>
-            {asked === path && <AskAboutPath path={path} onTrace={onTrace} />}
-          </li>
-        ))}
+                {isMissing && (
+                  <small>
+                    It was moved, or its disk is not connected. Until it is back, no answer draws on it.
+                  </small>
+                )}
+                {isCut && <small>It is very long: answers draw on its first fifty pages or so.</small>}
+                <small>Added {formatDateTime(indexedAt)}</small>
+              </div>
+              <div className="ruled-list__actions">
+                <Button
+                  small
+                  disabled={isMissing}
+                  aria-expanded={asked === path}
+                  onClick={() => setAsked(asked === path ? undefined : path)}
+                >
+                  {asked === path ? "Close" : "Ask about this"}
+                </Button>
+                <Button variant="quiet" small disabled={removing === path} onClick={() => onRemove(path)}>
+                  {removing === path ? "Removing…" : "Remove"}
+                </Button>
+              </div>
+              {asked === path && <AskAboutPath path={path} onTrace={onTrace} />}
+            </li>
+          ),
+        )}
       </ul>
     </section>
   );
