@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { isComposingKey } from "./helpers/isComposingKey.ts";
 import { SvgIcon } from "./SvgIcon.tsx";
 import "./styles/commandList.css";
 
@@ -73,7 +74,7 @@ export function CommandList<Item extends CommandItem>({
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (combobox && event.key === "Tab") event.preventDefault();
-    if (!current || event.nativeEvent.isComposing) return;
+    if (!current || isComposingKey(event)) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step)
       setSelected(wraps ? (selected + step + items.length) % items.length : Math.max(0, selected + step));

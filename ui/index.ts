@@ -19,6 +19,7 @@
  *             useDragResize, useDismissOnOutsideClick, useWidth
  *   helpers   cx, errorText, copyText, downloadText, downloadBlob, localStore, sessionStore, toBase64, fromBase64,
  *             announce (news that no element shows),
+ *             isComposingKey (for whatever answers to Enter in a text field),
  *             keepFocusNear, speakNews (both clients call them once, when they start)
  *
  * Imported by path, because each brings a library along:
@@ -56,6 +57,7 @@ export * from "./helpers/copyText.ts";
 export * from "./helpers/cx.ts";
 export * from "./helpers/download.ts";
 export * from "./helpers/errorText.ts";
+export * from "./helpers/isComposingKey.ts";
 export * from "./helpers/isSafeUrl.ts";
 export * from "./helpers/keepFocusNear.ts";
 export * from "./helpers/speakNews.ts";

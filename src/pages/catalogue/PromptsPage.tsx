@@ -1,7 +1,16 @@
 /** The prompts that users have published. It is a tab of the Library, so it keeps the address's other parameters. */
 import { useState } from "react";
 import { Link, useLocation, useSearchParams } from "react-router";
-import { AlertLine, Button, LoadingState, Notice, SearchField, Segments, useLoad } from "#ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  isComposingKey,
+  LoadingState,
+  Notice,
+  SearchField,
+  Segments,
+  useLoad,
+} from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { listCategories } from "./marketplace/api.ts";
@@ -76,8 +85,8 @@ export default function PromptsPage() {
             maxLength={200}
             value={search}
             onType={setSearch}
-            onKeyDown={({ key }) => {
-              if (key !== "Enter") return;
+            onKeyDown={(event) => {
+              if (event.key !== "Enter" || isComposingKey(event)) return;
               setParameter("q", search);
               turnTo(1);
             }}

@@ -1,7 +1,7 @@
 /** Puts one question to several models, which debate it in rounds. */
 import { type KeyboardEvent, useState } from "react";
 import type { DebateResult } from "#common/chat/research.ts";
-import { AlertLine, Button, errorText, TextAreaField, useLoad } from "#ui/index.ts";
+import { AlertLine, Button, errorText, isComposingKey, TextAreaField, useLoad } from "#ui/index.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
 import { notifyToast } from "../../lib/toastBus.ts";
 import { listUsableModels, runDebate } from "./research/api.ts";
@@ -50,8 +50,7 @@ export default function Debate() {
   };
 
   const startOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229)
-      return;
+    if (event.key !== "Enter" || event.shiftKey || isComposingKey(event)) return;
     event.preventDefault();
     start();
   };

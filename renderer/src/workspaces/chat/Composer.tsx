@@ -2,7 +2,7 @@
 
 import { ArrowUp, Square } from "lucide-react";
 import { type RefObject, useCallback } from "react";
-import { Button, KeyCap, SvgIcon } from "#ui/index.ts";
+import { Button, isComposingKey, KeyCap, SvgIcon } from "#ui/index.ts";
 import { isNext } from "./chatState.ts";
 import { useDraftText } from "./draft.ts";
 import { PreviewButton } from "./Previews.tsx";
@@ -39,7 +39,7 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
         onChange={(event) => draft.set(event.target.value)}
         onKeyDown={(event) => {
           // While a word is still being composed, Enter chooses it.
-          if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+          if (event.key !== "Enter" || event.shiftKey || isComposingKey(event)) return;
           event.preventDefault();
           send();
         }}

@@ -75,13 +75,16 @@ const CSV_HEAD = [
   ...["Runs", "Failed runs", "Reported cost (USD)", "Runs without a reported cost"],
 ];
 
+/** An agent's id says nothing to a reader. */
+const nameAssigned = ({ assignment: { kind, ref } }: Item): string => (kind === "human" && ref) || kind;
+
 /** One row for each task. The byte order mark makes spreadsheets read it as UTF-8. */
 export function writeReportCsv(items: readonly Item[], attempts: readonly Attempt[]): string {
   const sumAttempts = indexAttempts(attempts);
   const rows = items.map((item) => {
     const { attempts: runs, failed_attempts, known_cost_usd, unknown_cost_attempts } = sumAttempts([item]);
     return [
-      ...[item.title, item.business_status, item.priority, item.assignment.kind, item.labels.join(", ")],
+      ...[item.title, item.business_status, item.priority, nameAssigned(item), item.labels.join(", ")],
       ...[item.due_at, item.created_at, item.accepted_at],
       ...[runs, failed_attempts, known_cost_usd, unknown_cost_attempts],
     ];

@@ -227,8 +227,10 @@ test("a team doesn't read why a run failed, which can be what its starter has sp
   expect(notifications[0].body).toContain("Your daily spending");
 });
 
-test("the report file carries no formula", async () => {
+test("the report file names who has a task, and carries no formula", async () => {
   const { ada, project, addTask } = await startWorkScene();
-  await addTask('=HYPERLINK("https://evil.example")');
-  expect((await ada.get(`${project}/report.csv`)).text.split("\r\n")[1]).toMatch(/^"'=HYPERLINK\(""https/);
+  const { id, revision } = await addTask('=HYPERLINK("https://evil.example")');
+  await ada.patch(`${WORK}/items/${id}`, { revision, assignment: { kind: "human", ref: "Ben" } });
+  const line = (await ada.get(`${project}/report.csv`)).text.split("\r\n")[1];
+  expect(line).toMatch(/^"'=HYPERLINK\(""https.*,Ben,/);
 });

@@ -1,6 +1,6 @@
 /** The text field of the composer. It keeps the height that the user has dragged it to. */
 import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
-import { localStore } from "#ui/index.ts";
+import { isComposingKey, localStore } from "#ui/index.ts";
 import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
 import { useChatPage, useConversation, usePageState } from "../state/context.ts";
 import { replaceComposerDraft } from "../state/page.ts";
@@ -8,14 +8,12 @@ import { submit } from "../turn/send.ts";
 
 const FIELD_ID = "chat-message";
 const HEIGHT_KEY = "corvane.chat.composerHeight";
-/** What Safari reports for the Enter that ends the input of a word, after `isComposing` has turned false. */
-const COMPOSING_KEY_CODE = 229;
 
 export const focusMessageBox = (): void => document.getElementById(FIELD_ID)?.focus();
 
-function isSendKey({ key, shiftKey, altKey, metaKey, ctrlKey, nativeEvent }: KeyboardEvent): boolean {
-  if (key !== "Enter" || shiftKey || nativeEvent.isComposing || nativeEvent.keyCode === COMPOSING_KEY_CODE)
-    return false;
+function isSendKey(event: KeyboardEvent): boolean {
+  const { key, shiftKey, altKey, metaKey, ctrlKey } = event;
+  if (key !== "Enter" || shiftKey || isComposingKey(event)) return false;
   return metaKey || ctrlKey || !altKey;
 }
 

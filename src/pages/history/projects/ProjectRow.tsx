@@ -2,7 +2,7 @@
 import { Check, Folder, Pencil, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
-import { Badge, IconButton, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
+import { Badge, IconButton, InlineConfirm, isComposingKey, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
@@ -43,8 +43,9 @@ function ProjectTitleEditor({ project, onDone }: { project: Project; onDone(): v
         disabled={busy}
         onChange={({ target }) => setTitle(target.value)}
         onBlur={() => end(true)}
-        onKeyDown={({ key, nativeEvent }) => {
-          if ((key === "Enter" || key === "Escape") && !nativeEvent.isComposing) void end(key === "Enter");
+        onKeyDown={(event) => {
+          const { key } = event;
+          if ((key === "Enter" || key === "Escape") && !isComposingKey(event)) void end(key === "Enter");
         }}
       />
       <ActionError text={error} />

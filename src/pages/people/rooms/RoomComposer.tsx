@@ -1,7 +1,7 @@
 /** Posts to a room, or asks a model about it. The text lives here, so typing never draws the stream. */
 import { type KeyboardEvent, useRef } from "react";
 import type { Room, RoomEntry } from "#common/api/people/rooms.ts";
-import { type Action, Button, useAction } from "#ui/index.ts";
+import { type Action, Button, isComposingKey, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { useOutgoingText } from "../../../lib/drafts/useDraft.ts";
 import { askRoom, postEntry } from "./api.ts";
@@ -22,7 +22,7 @@ export function RoomComposer({ room, onEntry }: { room: Room; onEntry(entry: Roo
     field.current?.focus();
   }
   function sendOnEnter(event: KeyboardEvent) {
-    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (event.key !== "Enter" || event.shiftKey || isComposingKey(event)) return;
     event.preventDefault();
     void submit(posting, postEntry);
   }

@@ -1,7 +1,7 @@
 /** The dashboard's ways to start: three links, and a box whose text opens a new chat. */
 import type { FormEvent, KeyboardEvent } from "react";
 import { Link, useNavigate } from "react-router";
-import { Button, cx } from "#ui/index.ts";
+import { Button, cx, isComposingKey } from "#ui/index.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
 
 const QUICK_ACTIONS = [
@@ -45,7 +45,7 @@ export function QuickComposer() {
         value={text}
         onChange={(event) => setText(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === "Enter" && !event.shiftKey && !event.nativeEvent.isComposing) submit(event);
+          if (event.key === "Enter" && !event.shiftKey && !isComposingKey(event)) submit(event);
         }}
       />
       <div className="report-toolbar">

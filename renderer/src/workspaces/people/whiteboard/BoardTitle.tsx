@@ -1,5 +1,6 @@
 /** The board's name, changed where it stands. It is sent when the user leaves it, or presses Enter. */
 import { useState } from "react";
+import { isComposingKey } from "#ui/index.ts";
 import { TITLE_MAX } from "./blocks.ts";
 
 export const UNTITLED = "Untitled whiteboard";
@@ -20,7 +21,7 @@ export function BoardTitle({ title, onRename }: { title: string; onRename(title:
       value={typed ?? title}
       onChange={(event) => setTyped(event.target.value)}
       onBlur={leave}
-      onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && leave()}
+      onKeyDown={(event) => event.key === "Enter" && !isComposingKey(event) && leave()}
     />
   );
 }

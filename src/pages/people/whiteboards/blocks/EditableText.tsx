@@ -4,7 +4,7 @@
  */
 import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { readWords, type Words, type Writer, writeWords } from "#common/people/letters.ts";
-import { cx } from "#ui/index.ts";
+import { cx, isComposingKey } from "#ui/index.ts";
 import { randomId } from "../../../../lib/randomId.ts";
 import { findCaret, setTextInPlace } from "./setTextInPlace.ts";
 import { createTextHistory, readHistoryKey } from "./textHistory.ts";
@@ -128,7 +128,7 @@ export function EditableText({
       onFocus={props.onFocus}
       onBlur={endEdit}
       onKeyDown={(event) => {
-        if (readOnly || event.nativeEvent.isComposing) return;
+        if (readOnly || isComposingKey(event)) return;
         const direction = waitsForBlur ? undefined : readHistoryKey(event);
         if (direction) {
           event.preventDefault();
