@@ -79,7 +79,8 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
     repeatAll(): void {
       if (!isPublicOrigin(config.webOrigin)) return;
       const underWay = accounts.listShutOut();
-      for (const id of new Set(removed.list())) {
+      const ids = db.prepare<[], string>("SELECT id FROM accounts").pluck().all();
+      for (const id of removed.find(ids)) {
         const account = accounts.findById(id);
         if (!account || underWay.includes(id)) continue;
         log(

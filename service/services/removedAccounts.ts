@@ -1,12 +1,13 @@
 /**
- * The ids of removed accounts, in a file beside the database: a backup that is older than a removal has the account with
- * all its ways in. An id says nothing about the person.
+ * Which accounts were removed, in a file beside the database: a backup that is older than a removal has the account with all
+ * its ways in. The file holds the fingerprints of their ids, which lead to nobody who isn't in a backup.
  */
 import { appendFileSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { messageOf } from "#node/errors.ts";
 import { isMissing } from "#node/ownerFiles.ts";
 import type { ServiceContext } from "../context.ts";
+import { hashToken } from "./auth/tokens.ts";
 
 export const REMOVED_FILE = "removed";
 
@@ -16,14 +17,16 @@ export function createRemovedAccounts({ db, log }: ServiceContext) {
   return {
     add(accountId: string): void {
       try {
-        appendFileSync(file, `${accountId}\n`, { mode: 0o600 });
+        appendFileSync(file, `${hashToken(accountId)}\n`, { mode: 0o600 });
       } catch (failure) {
         log(`A removal is not noted in ${file}, for the case of a restored backup: ${messageOf(failure)}`);
       }
     },
-    list(): string[] {
+    /** Those of the given accounts that were removed. */
+    find(accountIds: readonly string[]): string[] {
       try {
-        return readFileSync(file, "utf8").split("\n").filter(Boolean);
+        const removed = new Set(readFileSync(file, "utf8").split("\n"));
+        return accountIds.filter((id) => removed.has(hashToken(id)));
       } catch (failure) {
         if (isMissing(failure)) return [];
         throw failure;

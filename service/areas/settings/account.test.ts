@@ -95,6 +95,7 @@ test("the export is indented JSON with the account's data and none of its secret
 
 /** A new table with an account's rows belongs into one of these two lists. */
 const SECTION_OF_TABLE: Record<string, string> = {
+  accounts: "account",
   audit_actors: "audit_events",
   buckets: "custom_storage",
   market_comments: "marketplace_comments",
