@@ -5,22 +5,25 @@
  * Everything hangs from a space and is reached by its members alone. A team is a space that can invite people from
  * the window. The database brings a table `accounts (id, email, name)`; with an account goes all that is its own.
  */
-import type { Database } from "../database.ts";
 import { createBoardParticipants } from "./boardParticipants.ts";
 import { createBoards } from "./boards.ts";
 import { createSpaceInvitations, type SendInvitation } from "./invitations.ts";
 import { createMembers } from "./members.ts";
-import { createRooms } from "./rooms.ts";
+import { createRooms, type RoomOptions } from "./rooms.ts";
 import { createSpaces } from "./spaces.ts";
 import { createTeams } from "./teams.ts";
 import type { RemoveMember } from "./types.ts";
 import { createWhiteboards } from "./whiteboards.ts";
 
-export function createPeople(options: { db: Database; now: () => number; sendInvitation: SendInvitation }) {
-  const { db, now } = options;
+interface PeopleOptions extends Pick<RoomOptions, "db" | "now" | "nameAuthors"> {
+  readonly sendInvitation: SendInvitation;
+}
+
+export function createPeople(options: PeopleOptions) {
+  const { db, now, nameAuthors } = options;
   const members = createMembers(db, now);
   const invitations = createSpaceInvitations({ ...options, members });
-  const rooms = createRooms({ db, now, members });
+  const rooms = createRooms({ db, now, members, nameAuthors });
   const boards = createBoards({ db, now, members });
   const whiteboards = createWhiteboards({ db, members, boards });
   const spaces = createSpaces({ db, now, members, addRoom: rooms.add });

@@ -39,9 +39,18 @@ const CONTENT_MAX = 20_000;
 const isCoordinate = (value: unknown): value is number =>
   typeof value === "number" && Math.abs(value) <= 1_000_000;
 const kindOf = (value: unknown) => oneOf(value, ROOM_ENTRY_KINDS, "message");
+const NAME_MAX = 160;
 const entryOf = ({ x, y, ...entry }: EntryRow) => ({ ...entry, canvas: { x, y } });
 
-export function createRooms({ db, now, members }: { db: Database; now: () => number; members: Members }) {
+export interface RoomOptions {
+  readonly db: Database;
+  readonly now: () => number;
+  readonly members: Members;
+  /** Gives the names for one list of entries, where people could take each other's. */
+  readonly nameAuthors?: (() => (accountId: string) => string) | undefined;
+}
+
+export function createRooms({ db, now, members, nameAuthors }: RoomOptions) {
   migrate(db, "people-rooms", [
     `CREATE TABLE IF NOT EXISTS rooms (
     id TEXT PRIMARY KEY, space_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE, name TEXT NOT NULL,
@@ -84,7 +93,7 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
   );
   const spaceOf = db.prepare<[string], string>("SELECT space_id FROM rooms WHERE id = ?").pluck();
   const ENTRIES = `SELECT id, coalesce(account_id, '') AS authorId, kind, content, created_at AS createdAt, x, y,
-     coalesce((SELECT substr(coalesce(nullif(name, ''), email), 1, 160) FROM accounts
+     coalesce((SELECT substr(coalesce(nullif(name, ''), email), 1, ${NAME_MAX}) FROM accounts
        WHERE accounts.id = account_id), '${AUTHOR_WHO_LEFT}') AS authorName
      FROM room_entries`;
   const latest = db.prepare<[string, number], EntryRow>(
@@ -114,9 +123,16 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
   const roomIn = (args: Args<"roomId">, { accountId }: Caller, right: Right): string =>
     admit(accountId, requiredText(args, "roomId", 64), right).id;
 
+  function nameEntries(entries: readonly Entry[]): Entry[] {
+    const nameOf = nameAuthors?.();
+    return entries.map((entry) =>
+      nameOf ? { ...entry, authorName: nameOf(entry.authorId).slice(0, NAME_MAX) } : entry,
+    );
+  }
+
   /** The newest ones that a reply can hold, in the order in which they were written. */
   const entriesOf = (roomId: string, limit = LISTED) =>
-    takeWithinBytes(latest.all(roomId, limit).map(entryOf)).reverse();
+    takeWithinBytes(nameEntries(latest.all(roomId, limit).map(entryOf))).reverse();
   const stateOf = (roomId: string) => ({ event: "ROOM_ENTRIES_UPDATE", roomId, entries: entriesOf(roomId) });
 
   /** Changes the room wholly or not at all, and tells the windows and pages that follow it. */
@@ -144,7 +160,7 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
   ) {
     const id = randomUUID();
     insert.run({ id, ...note, createdAt: isoDate(now()), ...at, roomId });
-    return entryOf(oneEntry.get(id) as EntryRow);
+    return nameEntries([entryOf(oneEntry.get(id) as EntryRow)])[0] as Entry;
   }
 
   const commands = {

@@ -8,6 +8,7 @@ import { noteUse } from "#node/errors.ts";
 import type { ServiceContext } from "../context.ts";
 import { notFound } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
+import type { Account } from "./accounts.ts";
 
 const ADDRESS_NAME = "substr(email, 1, instr(email, '@') - 1)";
 
@@ -80,6 +81,8 @@ export function createDirectory({ db, use }: ServiceContext) {
   return {
     require,
     callName,
+    /** For somebody who may know no handle. */
+    introduce: ({ id, name, email }: Account): string => (name ? callName(id) : email),
     /** `callName` for one list. It looks up each person once, since every look-up reads all accounts. */
     nameAuthors(): (id: string) => string {
       // The id of an author whose account was deleted is empty.

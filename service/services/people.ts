@@ -6,11 +6,12 @@ import { createAccountExport } from "./accountExport.ts";
 import { createAccountRemoval } from "./accountRemoval.ts";
 import { createAccounts } from "./accounts.ts";
 import { createOneTimeTokens } from "./auth/tokens.ts";
+import { createDirectory } from "./directory.ts";
 import { createInvitationMail } from "./invitationMail.ts";
 
 export function createAccountPeople({ db, now, use }: ServiceContext) {
   const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];
-  const deliver = use(createInvitationMail);
+  const [deliver, directory] = [use(createInvitationMail), use(createDirectory)];
 
   const sendInvitation: SendInvitation = ({ id, inviterId, email }, space) => {
     const inviter = accounts.get(inviterId);
@@ -24,14 +25,14 @@ export function createAccountPeople({ db, now, use }: ServiceContext) {
       {
         to: email,
         subject: `Join ${space.name} on Corvane`,
-        text: `${inviter.name ?? inviter.email} invites you to a shared space.`,
+        text: `${directory.introduce(inviter)} invites you to a shared space.`,
         path: `/invite/${token}`,
       },
       { kind: "space", id: space.id },
     );
   };
 
-  const people = createPeople({ db, now, sendInvitation });
+  const people = createPeople({ db, now, sendInvitation, nameAuthors: directory.nameAuthors });
   use(createAccountExport).add(people.exportOf);
   use(createAccountRemoval).onRemoval(people.members.endAllOf);
   return people;

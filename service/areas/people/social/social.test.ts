@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { createMailbox } from "../../../services/mailbox.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -22,7 +23,7 @@ test("people whose addresses begin alike have handles of their own, and are foun
   expect([await search("ольга"), await search("öz")]).toEqual([["olga2"], ["olga2"]]);
 });
 
-test("nobody passes for another in a space, a room or on a whiteboard", async () => {
+test("nobody passes for another in a space, a room, on a whiteboard or in a mail", async () => {
   const { cloud } = scene;
   const nina = await register(cloud, "nina@one.example");
   const other = await register(cloud, "nina@two.example");
@@ -38,15 +39,18 @@ test("nobody passes for another in a space, a room or on a whiteboard", async ()
   const listNames = async () => {
     const { members } = (await nina.get(`/v1/rooms/spaces/${team.id}/members`)).body;
     const { entries } = (await nina.get(path)).body;
+    const inWindow = await nina.post("/v1/people/LIST_ROOM_ENTRIES", { roomId: room.id });
     const { participants } = (await nina.get(`/v1/whiteboards/${board}/participants`)).body;
     return [
       members.map(({ handle }: { handle: string }) => handle),
       entries.map(({ author }: { author: { name: string } }) => author.name),
+      inWindow.body.entries.map(({ authorName }: { authorName: string }) => authorName),
       participants.map(({ display_name }: { display_name: string }) => display_name),
     ].map((names) => names.sort());
   };
   const handles = ["nina", "nina2"];
-  expect(await listNames()).toEqual([handles, handles, handles]);
+  const own = (await other.post("/v1/whiteboards", { title: "Ducks" })).body.id;
+  expect(await listNames()).toEqual([handles, handles, handles, handles]);
   for (const [display_name, shown] of [
     [" Nina", "Nina (@nina2)"],
     ["Ni\u200bna", "Nina (@nina2)"],
@@ -55,7 +59,9 @@ test("nobody passes for another in a space, a room or on a whiteboard", async ()
   ] as const) {
     await other.post("/v1/account/preferences", { display_name });
     const names = ["nina", shown].sort();
-    expect(await listNames()).toEqual([handles, names, names]);
+    expect(await listNames()).toEqual([handles, names, names, names]);
+    await other.post(`/v1/whiteboards/${own}/invite`, { email: "guest@example.org" });
+    expect(cloud.use(createMailbox).list()[0]?.text).toBe(`${shown} invites you as a guest.`);
   }
 });
 

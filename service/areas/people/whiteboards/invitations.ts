@@ -7,6 +7,7 @@ import type { Account } from "../../../services/accounts.ts";
 import { type BoardInvitation, createBoardInvitations } from "../../../services/auth/boardInvitations.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createVerification } from "../../../services/auth/verification.ts";
+import { createDirectory } from "../../../services/directory.ts";
 import { createInvitationMail } from "../../../services/invitationMail.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
@@ -14,6 +15,7 @@ export function createInviting({ use }: ServiceContext) {
   const [invitations, tokens] = [use(createBoardInvitations), use(createOneTimeTokens)];
   const [deliver, verification] = [use(createInvitationMail), use(createVerification)];
   const { blockBoards, boardParticipants } = use(createAccountPeople);
+  const directory = use(createDirectory);
 
   function requireInvitation(token: string): BoardInvitation {
     const invitation = invitations.find(token);
@@ -36,7 +38,7 @@ export function createInviting({ use }: ServiceContext) {
         {
           to: guest.email,
           subject: `Join the whiteboard ${board.title} on Corvane`,
-          text: `${inviter.name ?? inviter.email} invites you as a guest.`,
+          text: `${directory.introduce(inviter)} invites you as a guest.`,
           path: `/join/${token}`,
         },
         { kind: "whiteboard", id: board.id },
