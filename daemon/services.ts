@@ -109,7 +109,7 @@ export function createServices(options: ServiceOptions): Services {
     fetch: outgoing.toVendors,
     wasDataLost: lostData.wasDataLost,
   });
-  const choices = createChoices({ documents, account: accountChoices, connections, privacy });
+  const choices = createChoices({ documents, account: accountChoices, connections, privacy, now });
   const history = createHistory(db);
   const { sentenceModel: model = createSentenceModel({ log }) } = options;
   const recall = createHistoryRecall({

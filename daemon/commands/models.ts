@@ -22,7 +22,8 @@ export const models = (({ choices, choicesSync, connections, sharedSettings, pri
       const local = usable.length === 1 && only?.vendor === "ollama" ? only : undefined;
       const selected =
         choices.selected() ?? (local && { vendor: local.vendor, modelId: firstModelOf(local) });
-      const [automatic] = usable.length > 0 ? choices.candidates(usable, { automatic: true }).candidates : [];
+      const open = choices.withoutBlocked(usable);
+      const [automatic] = open.length > 0 ? choices.candidates(open, { automatic: true }).candidates : [];
       const connected = [...usable, ...connections.list()];
       // The account's service may have keys that this computer does not know of, and answers where there is none here.
       const mayAnswer = ({ vendor }: ModelRef) =>

@@ -21,7 +21,7 @@ import { ANSWER_TIMEOUT_MS } from "#node/vendors/patience.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { VENDORS } from "#node/vendors/vendors.ts";
 import type { AccountModels } from "./accountModels.ts";
-import type { Choices } from "./choices.ts";
+import { blockedError, type Choices } from "./choices.ts";
 import type { VendorConnections } from "./connections.ts";
 import { answerWithoutModel, RESPONDER } from "./noModelAnswer.ts";
 import type { Privacy } from "./privacy.ts";
@@ -96,11 +96,13 @@ export function createAssistant(options: {
     // A question that somebody asks is a reason to ask for the keyring's password again; a list of models is none.
     allowUnlockQuestion();
     const usable = await connections.usable();
-    const here = usable.filter(({ vendor, endpoint }) =>
+    const open = choices.withoutBlocked(usable);
+    if (usable.length > 0 && open.length === 0) throw blockedError(usable.map(({ vendor }) => vendor));
+    const here = open.filter(({ vendor, endpoint }) =>
       isLoopback(origins[vendor] ?? endpoint ?? VENDORS[vendor].origin),
     );
     const { localPrivateMode } = privacy.settings();
-    const allowed = localOnly || localPrivateMode ? here : usable;
+    const allowed = localOnly || localPrivateMode ? here : open;
     if (usable.length > 0 && allowed.length === 0)
       throw localPrivateMode
         ? localOnlyError()

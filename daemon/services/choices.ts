@@ -3,8 +3,9 @@
  * account's hold over this computer's own, which return at sign-out.
  */
 
+import { startOfDay } from "#common/periods.ts";
 import type { ModelRef as AccountModel } from "#common/preferences.ts";
-import { isKeyVendorId, isVendorId, VENDOR_IDS, vendorLabel } from "#common/vendors.ts";
+import { isKeyVendorId, isVendorId, VENDOR_IDS, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { type Candidate, dedupeCandidates } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
@@ -49,6 +50,12 @@ function notConnected({ vendor, modelId }: ModelRef) {
   );
 }
 
+export const blockedError = (vendors: readonly VendorId[]) =>
+  refuseCommand(
+    "VENDOR_BLOCKED",
+    `Your account keeps questions from ${vendors.map(vendorLabel).join(" and ")}: blocked, or at the daily limit. Pick another model, or change that in the web app, under Settings, Models and connections, Vendor preferences.`,
+  );
+
 export type Choices = ReturnType<typeof createChoices>;
 
 export function createChoices(options: {
@@ -56,8 +63,9 @@ export function createChoices(options: {
   account: Pick<AccountChoicesCopy, "inForce">;
   connections: VendorConnections;
   privacy: Pick<Privacy, "isLocalOnly">;
+  now: () => number;
 }) {
-  const { documents, account, connections, privacy } = options;
+  const { documents, account, connections, privacy, now } = options;
 
   function selected(): ModelRef | undefined {
     const { default_model } = account.inForce();
@@ -106,11 +114,20 @@ export function createChoices(options: {
     return isListed && typeof modelId === "string" && modelId ? { vendor, modelId } : known(vendor, modelId);
   }
 
-  /** A vendor with a stored key is out of reach only through "Local only". */
-  const explainUnreachable = (model: ModelRef) =>
-    privacy.isLocalOnly() && connections.list().some(({ vendor }) => vendor === model.vendor)
+  /** The account can block a vendor, and limit what it may cost in a day. */
+  function isBlocked(vendor: VendorId): boolean {
+    const { blocked_vendors = [], spent_vendors } = account.inForce();
+    const isSpent = spent_vendors?.since === startOfDay(now()) && spent_vendors.vendors.includes(vendor);
+    return blocked_vendors.includes(vendor) || isSpent;
+  }
+
+  /** A vendor with a stored key is out of reach only where the account blocks it, or through "Local only". */
+  function explainUnreachable(model: ModelRef) {
+    if (isBlocked(model.vendor)) return blockedError([model.vendor]);
+    return privacy.isLocalOnly() && connections.list().some(({ vendor }) => vendor === model.vendor)
       ? localOnlyError()
       : notConnected(model);
+  }
 
   return {
     selected,
@@ -124,6 +141,9 @@ export function createChoices(options: {
       modelId,
       label: vendor === "azure" ? modelId : describeModel({ vendor, modelId }).displayName,
     }),
+
+    withoutBlocked: (usable: readonly VendorConnection[]) =>
+      usable.filter(({ vendor }) => !isBlocked(vendor)),
 
     selectOwn: (model: ModelRef | null) => documents.set("selected-model", model),
     setOwnFavorite(model: ModelRef, favorite: boolean) {

@@ -39,6 +39,26 @@ async function ask({ daemon }: Computer) {
   return { model: question?.model, text: question?.turns.at(-1)?.content };
 }
 
+test("a computer asks no vendor that the account blocks, or that has cost enough today", async () => {
+  const ada = await startComputer(startService());
+  await ada.daemon.connect("openai");
+  await ada.daemon.connect("google");
+  await ada.signIn();
+  const vendorAfter = async (fields: object) => {
+    await saveOnWeb(ada, fields);
+    await ada.daemon.syncAccount();
+    await ask(ada);
+    return ada.daemon.questions.at(-1)?.vendor;
+  };
+  expect(await vendorAfter({ blocked_vendors: ["openai"] })).toBe("google");
+  expect(await vendorAfter({ blocked_vendors: ["google"] })).toBe("openai");
+  expect((await modelsOf(ada).list()).automatic?.vendor).toBe("openai");
+  expect(await vendorAfter({ blocked_vendors: [], vendor_daily_usd: { openai: 0.000001 } })).toBe("google");
+  const asked = ada.daemon.questions.length;
+  await expect(vendorAfter({ blocked_vendors: ["google"] })).rejects.toThrow("OpenAI and Google");
+  expect(ada.daemon.questions).toHaveLength(asked);
+});
+
 test("models chosen on one computer hold on the web and on the other, and this computer's own return", async () => {
   const cloud = startService();
   const ada = await startComputer(cloud);

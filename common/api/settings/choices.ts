@@ -15,6 +15,10 @@ export const SHARED_PREFERENCES = {
 export interface AccountChoices extends Pick<AccountPreferences, keyof typeof SHARED_PREFERENCES> {
   favorite_models: ModelRef[];
   fallback_models: ModelRef[];
+  /** No desktop asks these either. */
+  blocked_vendors: string[];
+  /** Those that have reached their limit for the day that began at `since`; absent while there is none. */
+  spent_vendors?: { since: number; vendors: string[] };
 }
 
 const choicesChange = preferenceChange.pick(SHARED_PREFERENCES).extend({

@@ -1,20 +1,25 @@
-/** The account's models and privacy modes, as its desktops read and change them. */
+/** The account's models, vendors and privacy modes, as its desktops read and change them. */
 import { type AccountChoices, choicesApi, SHARED_PREFERENCES } from "#common/api/settings/choices.ts";
+import { startOfDay } from "#common/periods.ts";
 import { isSameModel, MAX_FAVORITE_MODELS } from "#common/preferences.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 
-export default defineRoutes(choicesApi, ({ use }) => {
-  const preferences = use(createPreferences);
+export default defineRoutes(choicesApi, ({ now, use }) => {
+  const [preferences, budgets] = [use(createPreferences), use(createBudgets)];
 
   function readChoices(accountId: string): AccountChoices {
     const stored = preferences.get(accountId);
+    const spent = budgets.listSpentVendors(accountId, stored.vendor_daily_usd);
     const shared = Object.entries(stored).filter(([name]) => Object.hasOwn(SHARED_PREFERENCES, name));
     return {
       ...(Object.fromEntries(shared) as Pick<AccountChoices, keyof typeof SHARED_PREFERENCES>),
       favorite_models: stored.favorite_models.map(({ vendor, model_id }) => ({ vendor, model_id })),
       fallback_models: stored.fallback_models ?? [],
+      blocked_vendors: stored.blocked_vendors ?? [],
+      ...(spent.length > 0 && { spent_vendors: { since: startOfDay(now()), vendors: spent } }),
     };
   }
 
