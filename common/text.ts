@@ -2,6 +2,9 @@
 
 export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** "1 item", "2 items". */
+/** Where no page shows them, figures stand in English sentences, whatever the language of the computer. */
+const language = "document" in globalThis ? undefined : "en";
+
+/** "1 item", "2,000 items", or "2.000 items" where the reader's language writes it so. */
 export const pluralize = (count: number, one: string, many = `${one}s`): string =>
-  `${count} ${count === 1 ? one : many}`;
+  `${count.toLocaleString(language)} ${count === 1 ? one : many}`;

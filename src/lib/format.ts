@@ -59,6 +59,3 @@ export const formatStart = (time: string): string =>
   });
 
 export const formatDate = (time: string): string => new Date(time).toLocaleDateString();
-
-export const formatInstalls = (count: number): string =>
-  `${count.toLocaleString()} ${count === 1 ? "install" : "installs"}`;

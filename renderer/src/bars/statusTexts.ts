@@ -1,4 +1,5 @@
 /** The words of the status bar. */
+import { pluralize } from "#common/text.ts";
 import type { Tone } from "#ui/index.ts";
 import type { CaptureStatus, DeviceSyncStatus, PrivacyState, Result } from "../lib/bridge/index.ts";
 
@@ -59,7 +60,7 @@ export function summarizeSync(status: DeviceSyncStatus, account: AccountSyncStat
     details: isAlone
       ? []
       : [
-          `${deviceCount} ${deviceCount === 1 ? "device" : "devices"}`,
+          pluralize(deviceCount, "device"),
           connects ? (ROUTES[transport] ?? "No connection") : "With your account",
         ],
   };

@@ -2,6 +2,7 @@
 import { Check } from "lucide-react";
 import { useState } from "react";
 import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
+import { pluralize } from "#common/text.ts";
 import { Badge, Button, PaneEmptyState, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { useDraft } from "../../lib/drafts/useDraft.ts";
@@ -70,7 +71,7 @@ export default function AdminModeration() {
             <PaneEmptyState icon={<SvgIcon of={Check} />} text="Queue is empty — all caught up!" />
           ) : (
             <div>
-              <p className="note">{`${items.length} ${items.length === 1 ? "item" : "items"} pending review`}</p>
+              <p className="note">{`${pluralize(items.length, "item")} pending review`}</p>
               <ul className="report-list">
                 {items.map((item) => (
                   <ModerationQueueCard

@@ -4,9 +4,9 @@ import { useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 import type { MarketplaceItem } from "#common/api/marketplace.ts";
 import { formatDecimal } from "#common/figures.ts";
+import { pluralize } from "#common/text.ts";
 import { Badge, Chip, LoadingState, SearchField, Segments, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../components/QueryError.tsx";
-import { formatInstalls } from "../../lib/format.ts";
 import { listFeatured, listPublicItems, listTags } from "./explore/api.ts";
 import { PublicFrame } from "./explore/PublicFrame.tsx";
 
@@ -32,7 +32,7 @@ function ExploreCard({ item, onClick }: { item: MarketplaceItem; onClick(): void
       <strong className="market-card__author">{name}</strong>
       <span className="market-card__description">{description}</span>
       <span className="market-card__line market-card__foot note">
-        <span>{formatInstalls(install_count)}</span>
+        <span>{pluralize(install_count, "install")}</span>
         {rating !== null && <span>★ {formatDecimal(rating)}</span>}
         <span className="market-card__end market-card__author">{tags.slice(0, 2).join(" · ")}</span>
       </span>

@@ -1,6 +1,7 @@
 /** The account's playbooks, and the built-in ones. */
 import { Link } from "react-router";
 import type { Playbook } from "#common/api/rules.ts";
+import { pluralize } from "#common/text.ts";
 import { Badge, cx, ErrorBanner, InlineConfirm, LoadingState, useAction } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
@@ -12,9 +13,7 @@ import { deletePlaybook, listPlaybooks, PLAYBOOKS_KEY } from "./playbooks/api.ts
 const editPath = (id: string) => `/app/playbooks/${encodeURIComponent(id)}/edit`;
 
 function Summary({ playbook: { name, description, builtin, step_count } }: { playbook: Playbook }) {
-  const badge = builtin
-    ? "built-in"
-    : step_count > 0 && `${step_count} ${step_count === 1 ? "step" : "steps"}`;
+  const badge = builtin ? "built-in" : step_count > 0 && pluralize(step_count, "step");
   return (
     <div className="ruled-list__main">
       <p className="row">

@@ -1,6 +1,7 @@
 /** One published prompt: its text, its score, and saving, rating and testing it. */
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
+import { pluralize } from "#common/text.ts";
 import {
   Badge,
   Button,
@@ -14,7 +15,6 @@ import {
 } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
-import { formatInstalls } from "../../lib/format.ts";
 import { rateItem } from "./marketplace/api.ts";
 import { WithdrawButton } from "./marketplace/WithdrawButton.tsx";
 import { findPrompt, loadScore, savePrompt } from "./prompts/api.ts";
@@ -83,7 +83,7 @@ function Prompt({ slug }: { slug: string }) {
         <span className="row">
           {primary_category && <Badge>{primary_category}</Badge>}
           {author_id && <span>@{author_id}</span>}
-          <span>{formatInstalls(download_count)}</span>
+          <span>{pluralize(download_count, "install")}</span>
         </span>
       </PageIntro>
       <QueryError error={item.error} onRetry={item.reload} />

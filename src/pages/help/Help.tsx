@@ -1,4 +1,5 @@
 /** Help & Guides: the table of contents, the search, and the open article. */
+import { pluralize } from "#common/text.ts";
 import { shortcutKey } from "#ui/helpers/shortcutKey.ts";
 import "./help.css";
 import { PanelLeft, X } from "lucide-react";
@@ -112,7 +113,7 @@ function HelpSearchResults({ query, onNavigate }: Navigating & { query: string }
       <h1 className="unseen">Search results</h1>
       <p className={hits.length > 0 ? "note" : "help__nothing"} role="status">
         {hits.length > 0
-          ? `${hits.length} ${hits.length === 1 ? "result" : "results"} for "${query}"`
+          ? `${pluralize(hits.length, "result")} for "${query}"`
           : `No articles found for "${query}"`}
       </p>
       {hits.map(({ slug, title, excerpt }) => (

@@ -3,6 +3,7 @@ import { Download } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { ActivityPage } from "#common/api/usage/activity.ts";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Button, LoadMore, PaneEmptyState, Segments, SvgIcon } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
@@ -44,9 +45,7 @@ export default function Activity() {
     return (
       <div className="report-section">
         <p className="report-toolbar">
-          <span>
-            {found?.calls.toLocaleString()} {found?.calls === 1 ? "call" : "calls"}
-          </span>
+          <span>{found && pluralize(found.calls, "call")}</span>
           <span>
             Total: <span className="cost">{formatDollars(found?.cost_usd)}</span>
           </span>

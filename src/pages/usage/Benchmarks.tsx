@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { LeaderboardEntry } from "#common/api/usage/community.ts";
 import { sumBy } from "#common/figures.ts";
+import { pluralize } from "#common/text.ts";
 import { LEADERBOARD_MIN_SAMPLES } from "#common/usage.ts";
 import { type Column, DataTable, PaneEmptyState, Tabs, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
@@ -49,9 +50,7 @@ function Leaderboard({ classes }: { classes: ReturnType<typeof keepMeasured> }) 
       />
       <ReportSection
         title={label}
-        actions={
-          <span className="note">{`${entries.length} ${entries.length === 1 ? "model" : "models"} · ${samples} samples`}</span>
-        }
+        actions={<span className="note">{`${pluralize(entries.length, "model")} · ${samples} samples`}</span>}
       >
         <DataTable
           label={label}

@@ -2,10 +2,11 @@
 
 import { useEffect } from "react";
 import { formatDecimal } from "#common/figures.ts";
+import { pluralize } from "#common/text.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { AlertLine, Button, cx, DescriptionList, LoadingState, useLoad } from "#ui/index.ts";
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
-import { formatCount, formatCounted, formatMoney } from "../../lib/format.ts";
+import { formatCount, formatMoney } from "../../lib/format.ts";
 
 const SCOPE_NOTES: Record<UsageDashboard["scope"], string> = {
   computer: "These are the calls of this computer that no account counts. Months begin at midnight UTC.",
@@ -109,7 +110,7 @@ function Dashboard({
               {vendorSpend.map((row) => (
                 <tr key={row.vendor}>
                   <th scope="row">{vendorLabel(row.vendor)}</th>
-                  <td className="number">{formatCounted(row.calls, "call")}</td>
+                  <td className="number">{pluralize(row.calls, "call")}</td>
                   <td className="number cost">{formatMoney(row.estimatedUsd)}</td>
                 </tr>
               ))}

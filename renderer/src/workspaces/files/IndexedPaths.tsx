@@ -1,10 +1,11 @@
 /** The files and folders that the user has added, each with a place to ask about it. */
 import { FileText, Folder } from "lucide-react";
 import { useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { Badge, Button, SvgIcon } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import type { Result } from "../../lib/bridge/index.ts";
-import { formatCounted, formatDateTime } from "../../lib/format.ts";
+import { formatDateTime } from "../../lib/format.ts";
 import { AskAboutPath } from "./AskAboutPath.tsx";
 import { shortenPath } from "./path.ts";
 
@@ -20,8 +21,8 @@ interface IndexedPathsInput extends Tracing {
 
 const filesText = (fileCount: number, leftOutCount: number, tooManyCount: number) =>
   [
-    formatCounted(fileCount, "file"),
-    ...(tooManyCount > 0 ? [`${formatCounted(tooManyCount, "more text")} left out for lack of room`] : []),
+    pluralize(fileCount, "file"),
+    ...(tooManyCount > 0 ? [`${pluralize(tooManyCount, "more text")} left out for lack of room`] : []),
     ...(leftOutCount > 0 ? [`${leftOutCount} of other kinds left out`] : []),
   ].join(" · ");
 
@@ -45,7 +46,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
       </header>
       {entries && entries.length > 0 && (
         <p className="note">
-          {indexStatus ? `${formatCounted(indexStatus.chunkCount, "passage")} ready` : "Status unavailable"} ·{" "}
+          {indexStatus ? `${pluralize(indexStatus.chunkCount, "passage")} ready` : "Status unavailable"} ·{" "}
           {indexStatus?.lastIndexedAt
             ? `Updated ${formatDateTime(indexStatus.lastIndexedAt)}`
             : "Restart Corvane if this does not update."}

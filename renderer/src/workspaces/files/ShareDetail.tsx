@@ -2,9 +2,10 @@
 
 import { Folder } from "lucide-react";
 import { useEffect, useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, announce, Button, errorText, Notice, SvgIcon, SwitchRow, useLoad } from "#ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
-import { formatCounted, formatDateTime, formatSize } from "../../lib/format.ts";
+import { formatDateTime, formatSize } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { SHARE_FACTS } from "../../planes/planes.ts";
@@ -180,8 +181,8 @@ function MissingFiles({ missing: { count, device }, onAnswer }: MissingFilesInpu
   return (
     <Notice kind="warning">
       <p>
-        {formatCounted(count, "file")} of this {count === 1 ? "is" : "are"} missing on {device} all of a
-        sudden. Move {count === 1 ? "it" : "them"} to the trash here too?
+        {pluralize(count, "file")} of this {count === 1 ? "is" : "are"} missing on {device} all of a sudden.
+        Move {count === 1 ? "it" : "them"} to the trash here too?
       </p>
       <div className="row">
         <Button small onClick={() => onAnswer(false)}>

@@ -2,9 +2,9 @@
 
 import { Share2 } from "lucide-react";
 import { useEffect, useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Button, PaneEmptyState, SvgIcon, useLoad } from "#ui/index.ts";
 import { type Result, sharesBridge } from "../../lib/bridge/index.ts";
-import { formatCounted } from "../../lib/format.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { SHARE_FACTS } from "../../planes/planes.ts";
 import { ReadyBadge } from "./IndexedPaths.tsx";
@@ -108,7 +108,7 @@ const FOLDER_SYNC_TEXTS: Record<string, string> = {
 };
 
 function audience({ folderSync, memberCount, from, syncState, missing }: Share): string {
-  if (missing) return `Asks before it deletes ${formatCounted(missing.count, "file")}`;
+  if (missing) return `Asks before it deletes ${pluralize(missing.count, "file")}`;
   if (from) return syncState === "incomplete" ? `From ${from}, only partly copied` : `From ${from}`;
   if (folderSync) return FOLDER_SYNC_TEXTS[syncState ?? ""] ?? "Waiting for your other devices";
   return `${memberCount} ${memberCount === 1 ? "person" : "people"}`;

@@ -1,8 +1,9 @@
 /** What is being sent and received, and which way it takes. */
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { SvgIcon } from "#ui/index.ts";
-import { formatCount, formatCounted } from "../../lib/format.ts";
+import { formatCount } from "../../lib/format.ts";
 import { directionText, isDone, routeText, type Transfer } from "./shareTexts.ts";
 
 /** Of a folder with thousands of files, the others would push all else off the page. */
@@ -40,7 +41,7 @@ export function TransfersDrawer({ transfers }: { transfers: readonly Transfer[] 
         </ul>
       )}
       {open && earlier.length > 0 && (
-        <p className="note">And {formatCounted(earlier.length, "earlier transfer")}</p>
+        <p className="note">And {pluralize(earlier.length, "earlier transfer")}</p>
       )}
     </section>
   );

@@ -1,11 +1,11 @@
 /** Local files that Corvane may read, questions about them, and what is shared from this computer. */
 
 import { useEffect, useRef, useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Button, errorText, StatusLine, useLoad } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { filesBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
-import { formatCounted } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { FILES_USAGE_PRESETS, FILES_USAGE_TILES, UsageBar } from "../../usage/index.ts";
 import { IndexedPaths } from "./IndexedPaths.tsx";
@@ -25,9 +25,9 @@ function addedText(
   if (sourceType === "file") return "Added file to local context.";
   const missing =
     tooManyCount > 0
-      ? ` There was no room for ${formatCounted(tooManyCount, "more file")}: add the subfolder that you ask about most instead.`
+      ? ` There was no room for ${pluralize(tooManyCount, "more file")}: add the subfolder that you ask about most instead.`
       : "";
-  const added = `Added folder to local context: ${formatCounted(fileCount, "file")} with source code, Markdown or plain text.${missing}`;
+  const added = `Added folder to local context: ${pluralize(fileCount, "file")} with source code, Markdown or plain text.${missing}`;
   return leftOutCount > 0 ? `${added} Left out: ${leftOutCount} of other kinds.` : added;
 }
 

@@ -2,8 +2,8 @@
 
 import { Check, Star } from "lucide-react";
 import { formatDecimal } from "#common/figures.ts";
+import { pluralize } from "#common/text.ts";
 import { Badge, Button, Mark, PaneEmptyState, SvgIcon } from "#ui/index.ts";
-import { formatCounted } from "../../lib/format.ts";
 import { ARTIFACT_KIND_MARKS, type MarketplaceItem } from "./artifacts.ts";
 import { artifactKey, type Library } from "./useLibrary.ts";
 
@@ -77,7 +77,7 @@ function MarketplaceCard({
       <footer>
         <span className="note">
           <SvgIcon of={Star} small /> {rating === 0 ? "New" : formatDecimal(rating)} ·{" "}
-          {formatCounted(installs, "install")}
+          {pluralize(installs, "install")}
         </span>
         <Button
           small

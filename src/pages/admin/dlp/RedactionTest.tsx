@@ -1,6 +1,7 @@
 /** Tries the saved profile on a sample text. */
 import { useState } from "react";
 import type { DlpPreview } from "#common/api/admin/dlp.ts";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Badge, Button, useAction } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { previewRedaction } from "../api.ts";
@@ -10,9 +11,7 @@ function Preview({ preview: { text, total, redactions } }: { preview: DlpPreview
     <div className="stack" role="status">
       <p className="report-excerpt">{text}</p>
       <p className="row">
-        <span>
-          {total > 0 ? `${total} ${total === 1 ? "item" : "items"} redacted:` : "No sensitive data detected."}
-        </span>
+        <span>{total > 0 ? `${pluralize(total, "item")} redacted:` : "No sensitive data detected."}</span>
         {redactions.map(({ label, count }) => (
           <Badge key={label}>{`${label} ×${count}`}</Badge>
         ))}

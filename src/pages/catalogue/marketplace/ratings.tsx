@@ -4,6 +4,7 @@ import { useState } from "react";
 import type { RatingSummary, TemplateItem, TemplateReview } from "#common/api/marketplace.ts";
 import { REVIEW_MAX } from "#common/catalogue/kinds.ts";
 import { formatDecimal } from "#common/figures.ts";
+import { pluralize } from "#common/text.ts";
 import {
   Avatar,
   Button,
@@ -107,9 +108,7 @@ export function RatingBox({
         <div className="row">
           <span className="named">{formatDecimal(average)}</span>
           <StarRating value={average} count={count} />
-          <span className="note">
-            {count} {count === 1 ? "rating" : "ratings"}
-          </span>
+          <span className="note">{pluralize(count, "rating")}</span>
         </div>
       )}
       {isBuiltIn && <p className="note">Built-in — ratings are read-only</p>}

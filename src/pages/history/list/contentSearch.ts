@@ -4,6 +4,7 @@
  */
 import type { HistoryListItem } from "#common/api/history.ts";
 import { conversationMessageText, type TextMatch } from "#common/chat/messageText.ts";
+import { pluralize } from "#common/text.ts";
 import { openConversationBody, readInGroups } from "../../../lib/history/stored.ts";
 import { findInConversations, type HistoryQuery } from "../api.ts";
 import { createMatcher, textMatchOf } from "./filters.ts";
@@ -79,7 +80,7 @@ export async function searchContent({ query, text, mode, texts, isWanted, onProg
   const notices = [
     failed < unread.length &&
       "Some encrypted conversations could not be searched. Unlock your vault to search all message content.",
-    failed > 0 && `${failed} ${failed === 1 ? "conversation" : "conversations"} could not be downloaded.`,
+    failed > 0 && `${pluralize(failed, "conversation")} could not be downloaded.`,
     !complete && "History pagination did not complete; try again.",
   ];
   return { found, notice: notices.filter(Boolean).join(" ") };

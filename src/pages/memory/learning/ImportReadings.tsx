@@ -26,7 +26,7 @@ function Offer({ offer, busy, run }: { offer: UnreadImport } & Actions) {
   const [answering] = estimates;
   const reader = estimates.find(({ vendor }) => vendor === picked) ?? answering;
   if (!answering || !reader) return null;
-  const count = `${conversations.toLocaleString()} ${conversations === 1 ? "conversation" : "conversations"}`;
+  const count = pluralize(conversations, "conversation");
   return (
     <li className="memory-offer">
       <div>

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import type { MemoryRecord } from "#common/memory.ts";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Badge, Button, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
@@ -52,8 +53,8 @@ function TargetRow({ target, onRemember }: TargetRowProps) {
         <strong>{label}</strong>
         {present && (
           <p className="note">
-            {decisions} {decisions === 1 ? "decision" : "decisions"} in this file · {inMemory} already in
-            memory · {missing.length} not in memory yet
+            {pluralize(decisions, "decision")} in this file · {inMemory} already in memory · {missing.length}{" "}
+            not in memory yet
           </p>
         )}
         {[...conflicts.entries()].map(([at, { title, memoryId }]) => (
@@ -159,10 +160,7 @@ export function ContextSyncPanel() {
       )}
       {result && (
         <>
-          <p role="status">
-            Compared with all {result.count.toLocaleString()} active memory{" "}
-            {result.count === 1 ? "record" : "records"}.
-          </p>
+          <p role="status">Compared with all {pluralize(result.count, "active memory record")}.</p>
           {waiting > 0 && (
             <p>
               <Link to="/app/memory/reviews">

@@ -1,5 +1,6 @@
 /** After a change of time zone: moves the chosen routines along, so that they keep their clock time. */
 import { useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { Button, Checkbox, Dialog, useAction, useLoad } from "#ui/index.ts";
 import { loadRoutines, moveRoutines } from "../api.ts";
 import { ErrorLine, WhenLoaded } from "../parts/index.ts";
@@ -35,7 +36,7 @@ export function RoutineTimezoneDialog({ newTz, onClose }: { newTz: string; onClo
             disabled={chosen.length === 0}
             onClick={update}
           >
-            Update {chosen.length} {chosen.length === 1 ? "routine" : "routines"}
+            Update {pluralize(chosen.length, "routine")}
           </Button>
         </>
       }

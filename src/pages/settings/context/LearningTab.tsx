@@ -6,6 +6,7 @@ import {
   SAMPLES_TO_LOCK,
   summarizeBanditStates,
 } from "#common/learning.ts";
+import { pluralize } from "#common/text.ts";
 import { Badge, Button, InlineConfirm, LoadingState, Meter, useAction, useLoad, useSave } from "#ui/index.ts";
 import { clearInterests, loadBanditStates, loadInterests, resetLearning } from "../api.ts";
 import { SettingsCard, SettingsRow } from "../parts/index.ts";
@@ -63,7 +64,7 @@ function RoutineInterestMemory() {
         <p className="note">No interest signals recorded yet. Start rating your routine digests.</p>
       )}
       {topics?.map(({ topic, weight, signals }) => (
-        <SettingsRow key={topic} label={topic} hint={`${signals} ${signals === 1 ? "signal" : "signals"}`}>
+        <SettingsRow key={topic} label={topic} hint={pluralize(signals, "signal")}>
           <Badge tone={weight >= 0 ? "good" : "danger"}>
             {weight >= 0 ? "▲ +" : "▼ "}
             {formatDecimal(weight)}

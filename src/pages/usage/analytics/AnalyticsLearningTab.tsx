@@ -1,5 +1,6 @@
 /** What routing has learned for each task class, with a way to make it forget. */
 import type { LearnedTaskClass } from "#common/api/usage/analytics.ts";
+import { pluralize } from "#common/text.ts";
 import { Badge, Button, PaneEmptyState, useAction, useLoad } from "#ui/index.ts";
 import { ReportState } from "../../../components/report/index.ts";
 import { loadLearningState, resetLearning } from "../api.ts";
@@ -47,9 +48,7 @@ function TaskClassCard({ learned, onReset }: { learned: LearnedTaskClass; onRese
         {percent}% win rate
       </ShareBar>
       <p className="report-toolbar">
-        <span className="note">
-          {total_trials} {total_trials === 1 ? "trial" : "trials"}
-        </span>
+        <span className="note">{pluralize(total_trials, "trial")}</span>
         <Button
           variant="quiet"
           small

@@ -2,6 +2,7 @@
 
 import { Link } from "react-router";
 import { formatDecimal } from "#common/figures.ts";
+import { pluralize } from "#common/text.ts";
 import { StatGrid, StatTile, type StatTileProps, useLoad } from "#ui/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { loadMeteringUsage } from "../api.ts";
@@ -29,7 +30,7 @@ export function UsageTiles() {
         label="Monthly spend"
         value={formatDollars(usage?.cost_usd, 2)}
         tone="cost"
-        note={`${messages.toLocaleString()} ${messages === 1 ? "message" : "messages"}`}
+        note={pluralize(messages, "message")}
         to="/app/billing/spend"
       />
       <LinkedTile

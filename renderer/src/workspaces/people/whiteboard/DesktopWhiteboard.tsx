@@ -1,5 +1,6 @@
 /** The live whiteboard: notes and tasks that several people write at the same time. */
 import { type PointerEvent, useEffect, useRef, useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Button, PaneEmptyState, Select, StatusDot } from "#ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { offsetIn } from "../offsetIn.ts";
@@ -99,9 +100,7 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
       {chosen.id ? (
         <>
           <div className="desk-tools">
-            <p className="note">
-              {blocks.length} {blocks.length === 1 ? "block" : "blocks"} · changes sync automatically
-            </p>
+            <p className="note">{pluralize(blocks.length, "block")} · changes sync automatically</p>
             {(["note", "task"] as const).map((type) => (
               <Button key={type} small disabled={blocks.length >= BLOCKS_MAX} onClick={() => add(type)}>
                 Add {type}

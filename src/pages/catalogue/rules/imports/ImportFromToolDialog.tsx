@@ -1,6 +1,7 @@
 /** Converts a rule file of another tool, shows the documents for review, and saves them together. */
 import { useState } from "react";
 import type { Conversion, ConvertedArtifact } from "#common/api/artifacts.ts";
+import { pluralize } from "#common/text.ts";
 import {
   Badge,
   Button,
@@ -37,8 +38,7 @@ const countStandingTokens = (artifacts: readonly ConvertedArtifact[]) =>
     ) / CHARACTERS_PER_TOKEN,
   );
 
-const countArtifacts = ({ length }: { readonly length: number }) =>
-  `${length} ${length === 1 ? "artifact" : "artifacts"}`;
+const countArtifacts = ({ length }: { readonly length: number }) => pluralize(length, "artifact");
 
 interface SourceCardProps {
   source: ImportSource;

@@ -1,6 +1,7 @@
 /** Packs as cards, each of which installs its pack: at once, or through the dialog with its warning. */
 import { useState } from "react";
 import type { Pack } from "#common/api/rules.ts";
+import { pluralize } from "#common/text.ts";
 import { Badge, Button, Checkbox, Dialog, Notice, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { installPack } from "../api.ts";
@@ -53,7 +54,7 @@ function InstallPackDialog({ pack, onClose, onDone }: { pack: Pack; onClose(): v
 
 function describeContents({ install_count, persona_count, policy_count, guideline_count }: Pack): string {
   const counted = (count: number, one: string, many: string) =>
-    count > 0 ? `${count.toLocaleString()} ${count === 1 ? one : many}` : [];
+    count > 0 ? pluralize(count, one, many) : [];
   return [
     counted(persona_count, "persona", "personas"),
     counted(policy_count, "policy", "policies"),

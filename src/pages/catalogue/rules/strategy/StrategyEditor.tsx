@@ -9,6 +9,7 @@ import {
   STRATEGY_VENDORS,
   type StrategyGraph,
 } from "#common/dwp/strategyYaml.ts";
+import { pluralize } from "#common/text.ts";
 import { Button, Dialog, Disclosure, Segments, useAction } from "#ui/index.ts";
 import { ValidationNotes } from "../../../../components/dwp/ValidationNotes.tsx";
 import { useValidation } from "../../../../lib/dwp/useValidation.ts";
@@ -81,7 +82,7 @@ export function StrategyEditor({ initialYaml, onEdit, onSave, onCancel, onClose 
       await onSave(text).catch(validation.fail);
   }
 
-  const nodeCount = `${graph.nodes.length} ${graph.nodes.length === 1 ? "node" : "nodes"}`;
+  const nodeCount = pluralize(graph.nodes.length, "node");
   const verdict = result ? (result.ok ? "✓ valid" : "⚠ errors") : "unsaved changes";
   const foot = (
     <>

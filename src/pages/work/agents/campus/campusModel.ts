@@ -1,5 +1,6 @@
 /** Turns the overview into what the campus draws: a room for each agent, a figure for each recent run. */
 import type { AgentBlueprint, AgentRun, ModelStep, PendingAgentApproval } from "#common/api/work/agents.ts";
+import { pluralize } from "#common/text.ts";
 
 const ROOM_STATUS_PRIORITY = ["awaiting", "running", "failed", "completed", "idle"] as const;
 export type RoomStatus = (typeof ROOM_STATUS_PRIORITY)[number];
@@ -172,4 +173,4 @@ export function buildCampusModel(state: CampusState = {}) {
   };
 }
 
-export const describeRunCount = (count: number) => `${count} ${count === 1 ? "run" : "runs"}`;
+export const describeRunCount = (count: number) => pluralize(count, "run");
