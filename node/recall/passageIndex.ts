@@ -239,12 +239,13 @@ export function createPassageIndex({
     .prepare<[string], number>("SELECT count(*) FROM passage_texts WHERE text_group = ?")
     .pluck();
   const anyText = db.prepare("SELECT 1 FROM passage_texts WHERE text_group = ? LIMIT 1");
+  // By id, which is how the group is indexed: in another order, each slice would sort the whole of it.
   const slice = db.prepare<
-    [string, number],
+    [string, string],
     { key: number; id: string; owner: string; time: number; count: number; vectors: Buffer | null }
   >(
-    `SELECT key, id, owner, time, count, vectors FROM passage_texts WHERE text_group = ? AND key > ?
-     ORDER BY key LIMIT ${LOADED_AT_ONCE}`,
+    `SELECT key, id, owner, time, count, vectors FROM passage_texts WHERE text_group = ? AND id > ?
+     ORDER BY id LIMIT ${LOADED_AT_ONCE}`,
   );
   const rowsWith = db
     .prepare<[string], number>(
@@ -264,14 +265,14 @@ export function createPassageIndex({
   async function load(group: string): Promise<TextTable> {
     const table = createTextTable();
     const yieldIfDue = createYielder();
-    for (let last = 0, rows = slice.all(group, last); rows.length > 0; rows = slice.all(group, last)) {
+    for (let last = "", rows = slice.all(group, last); rows.length > 0; rows = slice.all(group, last)) {
       for (const { key, id, owner, time, count, vectors: sealed } of rows) {
         const plain = sealed && decrypt(owner, sealed);
         const vectors = plain
           ? new Int8Array(plain.buffer, plain.byteOffset, plain.length)
           : noVectors(count);
         table.set(readStored({ key, id, time }, count, vectors));
-        last = key;
+        last = id;
         await yieldIfDue();
         if (!db.open) return table;
       }
