@@ -83,6 +83,34 @@ const floodWhiteboard: Attack = async ({ origin, cookie }, signal) => {
   await Promise.all(Array.from({ length: 5 }, flood));
 };
 
+/** Three versions of one text that have nothing in common, to be brought together. */
+const mergeForever: Attack = async ({ origin, cookie }, signal) => {
+  const headers = { cookie, "content-type": "application/json" };
+  const made = { method: "POST", headers, body: JSON.stringify({ title: "Merge" }) };
+  const { id } = (await (await fetch(`${origin}/api/v1/whiteboards`, made)).json()) as { id: string };
+  const [object_id, type] = [randomUUID(), "note"];
+  const change = (text: string, base?: string) =>
+    JSON.stringify({
+      type: "object_update",
+      object_id,
+      data: { id: object_id, type, text },
+      ...(base && { base: { text: base } }),
+    });
+  const merge = async () => {
+    const socket = new WebSocket(`${origin.replace("http", "ws")}/ws/whiteboard/${id}`, {
+      headers: { cookie, origin },
+    });
+    await once(socket, "open");
+    while (!signal.aborted) {
+      socket.send(change(textOf(190_000, "ab")));
+      socket.send(change(textOf(190_000, "abb"), textOf(190_000, "ba")));
+      while (socket.bufferedAmount > 0) await sleep(1);
+    }
+    socket.terminate();
+  };
+  await Promise.all(Array.from({ length: 5 }, merge));
+};
+
 /** A small file with much to read: what it says is packed well. */
 export function writePdf(words: number): string {
   const content = deflateSync(`BT /F1 12 Tf ${"(Geese fly south.) Tj ".repeat(words)}ET`);
@@ -132,4 +160,5 @@ export const ATTACKS: Readonly<Record<string, Attack>> = {
     JSON.stringify({ yaml: `x: ${"[".repeat(199_000)}` }),
   ),
   "small frames to a whiteboard": floodWhiteboard,
+  "three versions of a whiteboard's text": mergeForever,
 };

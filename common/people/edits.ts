@@ -13,6 +13,8 @@ export interface Edit {
 
 /** Beyond that many changed letters the whole stretch counts as rewritten. */
 const MAX_DISTANCE = 400;
+/** Also beyond that many comparisons, which texts that repeat themselves ask for: they would hold up a service. */
+const MAX_COMPARISONS = 1_000_000;
 
 export const isEqual = (one: unknown, other: unknown) =>
   one === other ||
@@ -23,10 +25,10 @@ const isLeadSurrogate = (unit: unknown) => typeof unit === "string" && /^[\ud800
 /** What differs as one stretch. It never cuts a character in two. */
 function findChangedSpan(from: ArrayLike<unknown>, to: ArrayLike<unknown>): Edit {
   let start = 0;
-  while (start < Math.min(from.length, to.length) && isEqual(from[start], to[start])) start++;
+  while (start < Math.min(from.length, to.length) && from[start] === to[start]) start++;
   if (start > 0 && (isTrailSurrogate(from[start]) || isTrailSurrogate(to[start]))) start--;
   let [end, toEnd] = [from.length, to.length];
-  while (end > start && toEnd > start && isEqual(from[end - 1], to[toEnd - 1])) {
+  while (end > start && toEnd > start && from[end - 1] === to[toEnd - 1]) {
     end--;
     toEnd--;
   }
@@ -37,36 +39,42 @@ function findChangedSpan(from: ArrayLike<unknown>, to: ArrayLike<unknown>): Edit
   return { start, end, toStart: start, toEnd };
 }
 
-/** The shortest way from one to the other (Myers), as the places that stayed: pairs of indexes within the span. */
-function findKept(from: ArrayLike<unknown>, to: ArrayLike<unknown>, span: Edit): [number, number][] {
+/** The shortest way from one to the other (Myers), as the stretches within the span that stayed. */
+function findKept(from: ArrayLike<unknown>, to: ArrayLike<unknown>, span: Edit): Edit[] {
   const [width, height] = [span.end - span.start, span.toEnd - span.toStart];
-  const isSame = (x: number, y: number) => isEqual(from[span.start + x], to[span.toStart + y]);
-  const reached = new Map<number, number>([[1, 0]]);
-  const rounds: Map<number, number>[] = [];
-  const comesFromAbove = (round: Map<number, number>, distance: number, line: number) =>
-    line === -distance || (line !== distance && (round.get(line - 1) ?? -1) < (round.get(line + 1) ?? -1));
-  for (let distance = 0; distance <= Math.min(MAX_DISTANCE, width + height); distance++) {
-    rounds.push(new Map(reached));
+  const farthest = Math.min(MAX_DISTANCE, width + height);
+  /** How far each line was followed. In the middle stands the one from the beginning. */
+  const reached = new Int32Array(2 * farthest + 3);
+  const middle = farthest + 1;
+  const rounds: Int32Array[] = [];
+  const comesFromAbove = (round: Int32Array, center: number, distance: number, line: number) =>
+    line === -distance ||
+    (line !== distance && (round[center + line - 1] ?? 0) < (round[center + line + 1] ?? 0));
+  let comparisons = 0;
+  for (let distance = 0; distance <= farthest; distance++) {
+    rounds.push(reached.slice(middle - distance - 1, middle + distance + 2));
     for (let line = -distance; line <= distance; line += 2) {
-      let x = comesFromAbove(reached, distance, line)
-        ? (reached.get(line + 1) ?? 0)
-        : (reached.get(line - 1) ?? 0) + 1;
-      while (x < width && x - line < height && isSame(x, x - line)) x++;
-      reached.set(line, x);
+      const start = comesFromAbove(reached, middle, distance, line)
+        ? (reached[middle + line + 1] ?? 0)
+        : (reached[middle + line - 1] ?? 0) + 1;
+      let x = start;
+      while (x < width && x - line < height && from[span.start + x] === to[span.toStart + x - line]) x++;
+      reached[middle + line] = x;
+      comparisons += x - start;
+      if (comparisons > MAX_COMPARISONS) return [];
       if (x < width || x - line < height) continue;
 
-      const kept: [number, number][] = [];
+      const kept: Edit[] = [];
       let [atX, atLine] = [width, width - height];
       for (let step = distance; step >= 0; step--) {
-        const round = rounds[step] as Map<number, number>;
-        const isAbove = comesFromAbove(round, step, atLine);
+        const [round, center] = [rounds[step] as Int32Array, step + 1];
+        const isAbove = comesFromAbove(round, center, step, atLine);
         const beforeLine = isAbove ? atLine + 1 : atLine - 1;
-        const beforeX = round.get(beforeLine) ?? 0;
+        const beforeX = round[center + beforeLine] ?? 0;
         const startX = step === 0 ? 0 : isAbove ? beforeX : beforeX + 1;
-        while (atX > startX) {
-          atX--;
-          kept.push([span.start + atX, span.toStart + atX - atLine]);
-        }
+        const [start, end] = [span.start + startX, span.start + atX];
+        const shift = span.toStart - span.start - atLine;
+        if (end > start) kept.push({ start, end, toStart: start + shift, toEnd: end + shift });
         [atX, atLine] = [beforeX, beforeLine];
       }
       return kept.reverse();
@@ -81,7 +89,7 @@ function moveBack(edits: readonly Edit[], from: ArrayLike<unknown>, to: ArrayLik
   for (const { start, end, toStart, toEnd } of edits.toReversed()) {
     const room = (moved.at(-1)?.start ?? from.length) - end;
     let by = 0;
-    if (start === end) while (by < room && isEqual(from[start + by], to[toStart + by])) by++;
+    if (start === end) while (by < room && from[start + by] === to[toStart + by]) by++;
     if (by > 0 && isTrailSurrogate(from[start + by])) by--;
     moved.push({ start: start + by, end: end + by, toStart: toStart + by, toEnd: toEnd + by });
   }
@@ -102,22 +110,39 @@ function joinNearEdits(edits: readonly Edit[]): Edit[] {
   return joined;
 }
 
+/** Items that read the same are the same one. */
+function nameItems(lists: readonly ArrayLike<unknown>[]): ArrayLike<unknown>[] {
+  const known = new Map<string, unknown>();
+  const nameItem = (item: unknown) => {
+    if (typeof item !== "object") return item;
+    const json = JSON.stringify(item);
+    const first = known.get(json) ?? item;
+    known.set(json, first);
+    return first;
+  };
+  return lists.map((list) => (typeof list === "string" ? list : Array.from(list, nameItem)));
+}
+
 /** In their order, each apart from the next. */
-export function listEdits(from: ArrayLike<unknown>, to: ArrayLike<unknown>): Edit[] {
+export function listEdits(...lists: [from: ArrayLike<unknown>, to: ArrayLike<unknown>]): Edit[] {
+  const [from, to] = nameItems(lists) as typeof lists;
   const span = findChangedSpan(from, to);
   if (span.start === span.end && span.toStart === span.toEnd) return [];
   if (span.start === span.end || span.toStart === span.toEnd) return [span];
   const edits: Edit[] = [];
   let [start, toStart] = [span.start, span.toStart];
-  const kept = findKept(from, to, span).filter(([x, y], at, all) => {
-    const isPair = (other?: [number, number]) => other && x - other[0] === y - other[1];
-    if (isLeadSurrogate(from[x])) return isPair(all[at + 1]) && all[at + 1]?.[0] === x + 1;
-    return !isTrailSurrogate(from[x]) || (isPair(all[at - 1]) && all[at - 1]?.[0] === x - 1);
-  });
-  for (const [end, toEnd] of [...kept, [span.end, span.toEnd] as const]) {
+  function addUntil(end: number, toEnd: number): void {
     if (end > start || toEnd > toStart) edits.push({ start, end, toStart, toEnd });
-    [start, toStart] = [end + 1, toEnd + 1];
   }
+  for (const kept of findKept(from, to, span)) {
+    // A character that was cut in two has changed as a whole.
+    const first = isTrailSurrogate(from[kept.start]) ? 1 : 0;
+    const last = isLeadSurrogate(from[kept.end - 1]) ? 1 : 0;
+    if (kept.end - last <= kept.start + first) continue;
+    addUntil(kept.start + first, kept.toStart + first);
+    [start, toStart] = [kept.end - last, kept.toEnd - last];
+  }
+  addUntil(span.end, span.toEnd);
   return joinNearEdits(moveBack(edits, from, to));
 }
 
@@ -165,7 +190,8 @@ export function mergeEdits<Part extends string | readonly unknown[]>(
   for (let at = 0; at <= before.length; at++) {
     const parts = added.get(at);
     if (!parts && !isRemoved[at] && at < before.length) continue;
-    merged.push(before.slice(start, at) as Part, ...(parts ?? []));
+    if (start < at) merged.push(before.slice(start, at) as Part);
+    if (parts) merged.push(...parts);
     start = isRemoved[at] ? at + 1 : at;
   }
   return (isText ? merged.join("") : merged.flat()) as unknown as Part;

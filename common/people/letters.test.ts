@@ -35,3 +35,11 @@ test.each([[[["x", -1, 3]]], [[["x", 0, 1e12]]], ["letters"], [[["x", 0, 3]]]])(
     expect(text).toBe("Buy Oil lamps");
   },
 );
+
+test("letters that somebody claims to have written twice count as written at once", () => {
+  const twice = [
+    ["x", 0, 2],
+    ["x", 1, 2],
+  ];
+  expect(readWords("lamp", twice).letters).toEqual([["", 0, 4]]);
+});

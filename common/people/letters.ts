@@ -30,9 +30,24 @@ function isStretch(value: unknown): value is Stretch {
   return typeof writer === "string" && writer.length <= 64 && isCounted && first + count < COUNT_MAX;
 }
 
+/** Nobody writes a letter twice. */
+function areApart(letters: readonly Stretch[]): boolean {
+  const sorted = letters.toSorted(([one, first], [other, second]) =>
+    one === other ? first - second : one < other ? -1 : 1,
+  );
+  return sorted.every(([writer, first], at) => {
+    const [previous, start, count] = sorted[at - 1] ?? [];
+    return previous !== writer || (start ?? 0) + (count ?? 0) <= first;
+  });
+}
+
 /** The letters come from other people's browsers. A text without its own, or with too many pieces, counts as written at once. */
 export function readWords(text: string, letters: unknown): Words {
-  const isKnown = Array.isArray(letters) && letters.length <= STRETCHES_MAX && letters.every(isStretch);
+  const isKnown =
+    Array.isArray(letters) &&
+    letters.length <= STRETCHES_MAX &&
+    letters.every(isStretch) &&
+    areApart(letters);
   const count = isKnown ? letters.reduce((sum, [, , length]: Stretch) => sum + length, 0) : -1;
   if (count === text.length) return { text, letters: letters as Stretch[] };
   return { text, letters: text ? [["", 0, text.length]] : [] };
@@ -49,14 +64,38 @@ function join(stretches: readonly Stretch[]): Stretch[] {
   return joined;
 }
 
+/** Where each stretch of a text ends: a merge looks many of them up. */
+const knownEnds = new WeakMap<readonly Stretch[], readonly number[]>();
+
+function endsOf(letters: readonly Stretch[]): readonly number[] {
+  let length = 0;
+  const ends = knownEnds.get(letters) ?? letters.map(([, , count]) => (length += count));
+  knownEnds.set(letters, ends);
+  return ends;
+}
+
+/** The first in ascending order that lies behind a place, or else their number. */
+function findBehind(place: number, count: number, endOf: (at: number) => number): number {
+  let [low, high] = [0, count];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (endOf(middle) <= place) low = middle + 1;
+    else high = middle;
+  }
+  return low;
+}
+
 function slice(letters: readonly Stretch[], from: number, to: number): Stretch[] {
-  let at = 0;
-  return letters.flatMap(([writer, first, count]): Stretch[] => {
-    const [start, end] = [Math.max(from, at), Math.min(to, at + count)];
-    const offset = start - at;
-    at += count;
-    return start < end ? [[writer, first + offset, end - start]] : [];
-  });
+  const ends = endsOf(letters);
+  const sliced: Stretch[] = [];
+  for (let at = findBehind(from, ends.length, (one) => ends[one] ?? 0); at < letters.length; at++) {
+    const [writer, first, count] = letters[at] as Stretch;
+    const begin = (ends[at] ?? 0) - count;
+    if (begin >= to) break;
+    const [start, end] = [Math.max(from, begin), Math.min(to, begin + count)];
+    if (start < end) sliced.push([writer, first + start - begin, end - start]);
+  }
+  return sliced;
 }
 
 /** What was typed ends at the caret, which tells one "l" of "hello" from the other. */
@@ -103,15 +142,8 @@ function createFinder(letters: readonly Stretch[]) {
   for (const own of runs.values()) own.sort((one, other) => one.first - other.first);
 
   /** The run that holds the letter, or else the next one. */
-  function findRun(own: { first: number; end: number; place: number }[], letter: number) {
-    let [low, high] = [0, own.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if ((own[middle]?.end ?? 0) <= letter) low = middle + 1;
-      else high = middle;
-    }
-    return own[low];
-  }
+  const findRun = (own: { first: number; end: number; place: number }[], letter: number) =>
+    own[findBehind(letter, own.length, (at) => own[at]?.end ?? 0)];
 
   return function locate(others: readonly Stretch[], start = 0): Piece[] {
     const pieces: Piece[] = [];

@@ -45,12 +45,25 @@ export const writeItems = (items: readonly ListItem[]) => ({
 
 /** With the items that this side removed while the other wrote in them. */
 function keepWritten(side: readonly ListItem[], other: readonly ListItem[], before: Map<string, string>) {
-  const kept = [...side];
+  const known = new Set(side.map(({ id }) => id));
+  /** What comes right behind an item, or before all others. */
+  const followers = new Map<string | undefined, ListItem[]>();
   for (const [at, item] of other.entries()) {
     const wasWritten = before.has(item.id) && before.get(item.id) !== item.text;
-    if (!wasWritten || kept.some(({ id }) => id === item.id)) continue;
+    if (!wasWritten || known.has(item.id)) continue;
+    known.add(item.id);
     const previous = other[at - 1]?.id;
-    kept.splice(kept.findIndex(({ id }) => id === previous) + 1, 0, item);
+    const place = previous !== undefined && known.has(previous) ? previous : undefined;
+    const there = followers.get(place) ?? [];
+    there.push(item);
+    followers.set(place, there);
+  }
+  const kept: ListItem[] = [];
+  // The last one comes right behind the place, and so before the others.
+  const waiting = [...side.toReversed(), ...(followers.get(undefined) ?? [])];
+  for (let item = waiting.pop(); item; item = waiting.pop()) {
+    kept.push(item);
+    waiting.push(...(followers.get(item.id) ?? []));
   }
   return kept;
 }

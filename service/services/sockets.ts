@@ -15,15 +15,36 @@ export type SocketEndpoint = (id: string, session: Session) => ((socket: WebSock
 /** A larger frame closes its connection with the code 1009. */
 const MAX_FRAME_BYTES = 2 * 1_024 * 1_024;
 export const TRY_AGAIN_LATER = 1013;
+/** A frame that holds the thread for longer keeps its account's sockets waiting, so that the others have the most of it. */
+const SHORT_MS = 5;
+const REST = 3;
+
+interface AccountSockets {
+  readonly sockets: Set<WebSocket>;
+  restsUntil: number;
+  timer?: NodeJS.Timeout;
+}
 
 export function createSockets({ config, log, use, onClose }: ServiceContext) {
   const [signIn, connections] = [use(createSignIn), use(createOpenConnections)];
   const diskShares = use(createDiskShares);
   const endpoints = new Map<string, SocketEndpoint>();
+  const accountSockets = new Map<string, AccountSockets>();
   let server: WebSocketServer | undefined;
   onClose(() => {
     for (const socket of server?.clients ?? []) socket.terminate();
   });
+
+  function letRest(account: AccountSockets, workedMs: number): void {
+    if (workedMs < SHORT_MS) return;
+    const now = performance.now();
+    account.restsUntil = Math.max(account.restsUntil, now) + workedMs * REST;
+    for (const socket of account.sockets) socket.pause();
+    clearTimeout(account.timer);
+    account.timer = setTimeout(() => {
+      for (const socket of account.sockets) socket.resume();
+    }, account.restsUntil - now);
+  }
 
   /** What takes the socket, or the status of the refusal. */
   function admit({ url = "", headers: { host, origin = "", cookie }, socket }: IncomingMessage) {
@@ -38,11 +59,23 @@ export function createSockets({ config, log, use, onClose }: ServiceContext) {
     if (!accept) return 404;
     const { account_id } = session;
     return (opened: WebSocket) => {
+      const own = accountSockets.get(account_id) ?? { sockets: new Set(), restsUntil: 0 };
+      accountSockets.set(account_id, own);
+      own.sockets.add(opened);
+      if (performance.now() < own.restsUntil) opened.pause();
+      opened.on("close", () => {
+        own.sockets.delete(opened);
+        // Whoever connects anew goes on resting.
+        if (own.sockets.size === 0 && performance.now() >= own.restsUntil) accountSockets.delete(account_id);
+      });
+      let started = 0;
       opened.on("message", () => {
+        started = performance.now();
         // The page keeps what it could not send.
         if (diskShares.isSpent(account_id)) opened.close(TRY_AGAIN_LATER);
       });
       accept(opened);
+      opened.on("message", () => letRest(own, performance.now() - started));
     };
   }
 

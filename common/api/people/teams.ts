@@ -80,6 +80,8 @@ const lockedFields = z
   })
   .partial();
 const overrideMatrix = z.partialRecord(z.enum(TEAM_OVERRIDE_ROLES), z.array(z.string().max(50)).max(50));
+/** The service reads these bodies twice, which it can't do with a large one. */
+const maxBodyBytes = 64 * 1_024;
 
 export const teamsApi = {
   "GET /v1/teams": { access: "account", reply: reply<{ teams: TeamRecord[] }>() },
@@ -92,6 +94,7 @@ export const teamsApi = {
   "GET /v1/teams/binding-locks": { access: "account", reply: reply<{ locked_fields: TeamLockedFields }>() },
   "PATCH /v1/teams/:id": {
     access: "account",
+    maxBodyBytes,
     body: z
       .object({ name: teamName, role_override_matrix: overrideMatrix, locked_fields: lockedFields })
       .partial()
@@ -137,6 +140,7 @@ export const teamsApi = {
   },
   "PUT /v1/teams/:id/locked-fields": {
     access: "account",
+    maxBodyBytes,
     body: lockedFields,
     reply: emptyReply,
   },

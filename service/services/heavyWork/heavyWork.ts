@@ -5,12 +5,13 @@
 import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
 import { isRecord } from "#common/normalise.ts";
+import type { DetectDetails, PseudonymMode } from "#common/redaction/pseudonyms.ts";
 import { createFairQueue } from "#node/fairQueue.ts";
 import { startThread } from "#node/startThread.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { rememberYaml } from "../artifacts/yaml.ts";
-import type { ScreenJob, ScreenOutcome } from "../assistant/screening/screenTask.ts";
+import { createDetailSearch, type ScreenJob, type ScreenOutcome } from "../assistant/screening/screenTask.ts";
 import { createRateLimits } from "../rateLimits.ts";
 import { attemptSearches, LongSearch, nameOfSearch, rememberPatterns } from "../userPatterns.ts";
 import { createFindsMemory } from "./finds.ts";
@@ -142,6 +143,19 @@ export function createHeavyWork({ config: { heavyThread }, onClose, use }: Servi
       const outcome = await run(accountId, "runScreenJob", { ...job, accountId, known });
       if (accountId) for (const [name, finds] of outcome.finds) memory.keep(name, finds);
       return outcome;
+    },
+
+    /** For `createPseudonyms`, which then finds known what a mode hides in these texts. */
+    async searchDetails(
+      accountId: string,
+      mode: PseudonymMode,
+      texts: readonly string[],
+    ): Promise<DetectDetails> {
+      const long = texts.filter(({ length }) => length >= LONG_TEXT);
+      const isAhead = heavyThread !== undefined && long.length > 0;
+      const found = isAhead ? await run(accountId, "findDetails", accountId, mode, long) : [];
+      for (const [name, finds] of found) memory.keep(name, finds);
+      return createDetailSearch(memory.open(accountId));
     },
 
     /**

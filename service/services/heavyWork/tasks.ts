@@ -6,7 +6,7 @@ import { splitPassages } from "#node/recall/passages.ts";
 import { refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
-import { nameSearched, runScreenJob } from "../assistant/screening/screenTask.ts";
+import { findDetails, nameSearched, runScreenJob } from "../assistant/screening/screenTask.ts";
 import { decrypt, encrypt } from "../atRest.ts";
 import { type PlainHead, readPlainConversation, readPlainHead } from "../conversations/readable.ts";
 import {
@@ -128,6 +128,7 @@ export const heavyTasks = {
 
   nameSearched,
   runScreenJob,
+  findDetails,
   hideNamedElsewhere,
 
   /** The same for a passage of an encrypted conversation. */

@@ -52,7 +52,7 @@ export default defineRoutes(composerApi, ({ use }) => {
         conversationId: undefined,
       });
       const mode = turn.preferences.pseudonymizer_mode ?? "off";
-      const pseudonyms = policyPre.createTurnPseudonyms(turn);
+      const pseudonyms = await policyPre.createTurnPseudonyms(turn, [prompt]);
       if (mode !== "off") await pseudonyms.learnNames(() => [prompt]);
       // With redaction off, only what an installed pack finds is worth a look.
       const found = await heavyWork.runSearches(account.id, () => pseudonyms.spans(prompt));

@@ -11,6 +11,7 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { newToken } from "../../../services/auth/tokens.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 
 interface SharedConversation {
   readonly iv: string;
@@ -20,6 +21,7 @@ interface SharedConversation {
 }
 
 export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
+  const heavyWork = use(createHeavyWork);
   migrate(db, "shares", [
     `CREATE TABLE IF NOT EXISTS shared_conversations (
     id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, iv TEXT NOT NULL,
@@ -81,10 +83,16 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
         "Content-Type": "application/octet-stream",
       }),
 
-    "POST /v1/shares/receipt": ({ account, body }) => {
+    "POST /v1/shares/receipt": async ({ account, body }) => {
       if (body.privacy_mode !== "smart" && !body.confirm_public_share)
         throw refuse(409, "confirmation_required", "A public link to a private answer needs a confirmation.");
-      const { hide } = createPseudonyms("balanced");
+      const texts = [
+        body.prompt,
+        body.synthesized_answer,
+        ...body.council_responses.map((one) => one.content),
+      ];
+      const search = await heavyWork.searchDetails(account.id, "balanced", texts);
+      const { hide } = createPseudonyms("balanced", [], search);
       const receipt: Receipt = {
         mode: body.mode,
         prompt: hide(body.prompt),

@@ -13,6 +13,8 @@ import { createAccountPeople } from "../../../services/people.ts";
 const MAX_BLOCKS = 2_000;
 const MAX_BOARD_LENGTH = 8_000_000;
 
+const isTooLarge = (block: object) => JSON.stringify(block).length > MAX_BLOCK_LENGTH;
+
 interface StoredBlock {
   readonly id: string;
   readonly position: number;
@@ -54,6 +56,9 @@ export function createBlocks({ db, use }: ServiceContext) {
         apply(change: BlockChange): BlockChange {
           const { object_id: id } = change;
           const before = blocks.get(id);
+          // Before they are merged, which takes longer the longer they are.
+          if (change.type === "object_update" && [change.data, change.base ?? {}].some(isTooLarge))
+            throw refuse(413, "too_large", BLOCK_TOO_LARGE);
           const data =
             change.type === "object_update" &&
             mergeChange(before && change.base && JSON.parse(before.json), change);

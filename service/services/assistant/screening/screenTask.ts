@@ -66,7 +66,7 @@ export function nameSearched(
 }
 
 /** Each find as its start, its end and the place of its rule among the mode's detectors. */
-function createDetailSearch(finds: Finds): DetectDetails {
+export function createDetailSearch(finds: Finds): DetectDetails {
   const rules = new Map<PseudonymMode, readonly RedactionRule[]>();
   const rulesOf = (mode: PseudonymMode) => rules.get(mode) ?? detectorsOf(mode).flat();
   return (mode, text) => {
@@ -86,6 +86,23 @@ function createDetailSearch(finds: Finds): DetectDetails {
     );
     return found;
   };
+}
+
+/** What is found in long texts, to be kept and sent. */
+function collectFinds(accountId: string, known: KnownFinds) {
+  const added = new Map<string, Map<string, Uint32Array>>();
+  const finds = createFinds(accountId, known, (name, search, found, { length }) => {
+    if (length >= REMEMBERED_LENGTH) added.set(name, (added.get(name) ?? new Map()).set(search, found));
+  });
+  return { added, finds };
+}
+
+/** For a thread: what a mode hides in texts. */
+export function findDetails(accountId: string, mode: PseudonymMode, texts: readonly string[]): KnownFinds {
+  const { added, finds } = collectFinds(accountId, new Map());
+  const search = createDetailSearch(finds);
+  for (const text of texts) search(mode, text);
+  return added;
 }
 
 export interface ScreenJob {
@@ -109,10 +126,7 @@ const STOPPED = Symbol("a rule has stopped the turn");
 
 /** For a thread. What follows from a rule's match is left to who has sent the job. */
 export function runScreenJob({ accountId, plan, state, task, known }: ScreenJob): ScreenOutcome {
-  const added = new Map<string, Map<string, Uint32Array>>();
-  const finds = createFinds(accountId, known, (name, search, found, { length }) => {
-    if (length >= REMEMBERED_LENGTH) added.set(name, (added.get(name) ?? new Map()).set(search, found));
-  });
+  const { added, finds } = collectFinds(accountId, known);
   const matched = new Set<number>();
   const screen = createTextScreen(plan, {
     search: createDetailSearch(finds),

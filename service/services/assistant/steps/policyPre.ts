@@ -112,11 +112,15 @@ export function createPolicyPre({ use }: ServiceContext) {
   }
 
   /** The preview of a prompt uses the same ones, so it shows what the turn will do. */
-  function createTurnPseudonyms(turn: Turn): Pseudonyms & Pick<TurnProfile, "learnNames"> {
+  async function createTurnPseudonyms(
+    turn: Turn,
+    texts: readonly string[],
+  ): Promise<Pseudonyms & Pick<TurnProfile, "learnNames">> {
     const [{ mode, packs, takeTime }, profile] = [readGuard(turn), dlp.openTurn()];
     const extraDetectors = createPackDetectors(packs, mode, takeTime);
+    const search = await heavyWork.searchDetails(turn.accountId, mode, texts);
     return {
-      ...createGuardedPseudonyms({ ...profile, mode, extraDetectors }),
+      ...createGuardedPseudonyms({ ...profile, mode, extraDetectors, search }),
       learnNames: profile.learnNames,
     };
   }
