@@ -1,9 +1,10 @@
 /** Serves the user's shares to the peers that may see them, and fetches files from a peer's share. */
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
 import { writeOwnerFile } from "#node/ownerFiles.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import type { PeerCall, PeerHandlers, PeerSession, Wsp3Node } from "../wsp/node.ts";
 import { listTree, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
 import { openShared } from "./sharedPath.ts";
@@ -217,7 +218,7 @@ export function createWsp3ShareEngine({
       const filePath = typeof requested === "string" && requested !== "" ? requested : name;
       const parts = `${share.id}:${filePath}:${call.peerId}`;
       record({
-        transferId: createHash("sha256").update(parts).digest("hex").slice(0, 32),
+        transferId: sha256Hex(parts).slice(0, 32),
         shareId: share.id,
         name,
         direction: "upload",
@@ -323,7 +324,7 @@ export function createWsp3ShareEngine({
       for await (const chunk of chunksOf(download)) chunks.push(chunk);
       const bytes = Buffer.concat(chunks);
       if (download.destPath) await writeOwnerFile(download.destPath, bytes);
-      return { bytes, size: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
+      return { bytes, size: bytes.length, sha256: sha256Hex(bytes) };
     },
 
     async copyFromPeer(download) {

@@ -2,10 +2,11 @@
  * What this device and each other one last agreed on, for each shared folder. Only with it a file that is missing on one
  * side is a deleted one; where it is lost, the file comes back.
  */
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { asRecord } from "#common/normalise.ts";
 import { readJsonFile, writeOwnerFile } from "#node/ownerFiles.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import type { Agreed, FileState } from "./syncPlan.ts";
 
 export interface Agreement {
@@ -44,8 +45,7 @@ export function createSyncAgreements(folder: string) {
   /** By share and peer: what the peer has taken over since the last pass, by path. */
   const taken = new Map<string, Map<string, TakenFile>>();
   /** A share's id comes from another device. */
-  const fileOf = (shareId: string) =>
-    join(folder, `${createHash("sha256").update(shareId).digest("hex").slice(0, 32)}.json`);
+  const fileOf = (shareId: string) => join(folder, `${sha256Hex(shareId).slice(0, 32)}.json`);
 
   async function save(shareId: string): Promise<void> {
     const { replica, peers } = await load(shareId);

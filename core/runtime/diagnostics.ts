@@ -1,6 +1,6 @@
 /** What a diagnostics screen explains, and a quick test of what the core process itself rests on. */
-import { createHash } from "node:crypto";
 import { messageOf } from "#node/errors.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { listMethods } from "../bridge/contract.ts";
 import { catalogOf, type ErrorCatalogEntry } from "./osLog/osLogCatalog.ts";
 
@@ -66,7 +66,7 @@ interface DoctorCheck {
 function checkDigest(): DoctorCheck {
   const name = "crypto_primitives";
   try {
-    const digest = createHash("sha256").update("corvane-desktop-doctor").digest("hex");
+    const digest = sha256Hex("corvane-desktop-doctor");
     const detail = "SHA-256 and the crypto primitives of Node.js are ready";
     return { name, status: digest.length === 64 ? "ok" : "error", detail };
   } catch (failure) {

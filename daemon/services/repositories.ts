@@ -4,7 +4,7 @@
  */
 
 import { isUtf8 } from "node:buffer";
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, relative, sep } from "node:path";
 import { type HeldPassage, holdBackTricks } from "#common/knownTricks.ts";
@@ -13,6 +13,7 @@ import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { RESULT_MAX } from "#node/agents/toolResult.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { createGrantStore } from "#node/workGrants.ts";
 
 /** One read gives at most this much, measured as JSON, so that it reaches the model whole. */
@@ -33,7 +34,6 @@ interface Knowledge {
 }
 export type KnownFiles = Map<string, Knowledge>;
 
-const hashOf = (content: Buffer | string) => createHash("sha256").update(content).digest("hex");
 const refuseToReplace = (reason: string) => refuseCommand("NOT_KNOWN", `Nothing was written: ${reason}`);
 
 /** Throws where the agent would destroy what it hasn't seen, such as what the user wrote while it was at work. */
@@ -41,7 +41,7 @@ function checkKnown(present: Buffer | undefined, known: Knowledge | undefined): 
   if (!present?.length) return;
   if (!known)
     throw refuseToReplace("this file exists already, and what it holds would be lost. Read it first.");
-  if (known.digest !== hashOf(present))
+  if (known.digest !== sha256Hex(present))
     throw refuseToReplace("this file was changed since you have read it. Read it again.");
   if (known.difference) throw refuseToReplace(`${known.difference} Leave it as it is, and say so.`);
   if (known.upTo < known.length)
@@ -153,7 +153,7 @@ export function createRepositories() {
       piece = cutBeforeSecret(text.slice(start), piece.length) || piece;
       const end = start + piece.length;
 
-      const digest = hashOf(content);
+      const digest = sha256Hex(content);
       const before = known.get(file);
       const earlier = before?.digest === digest ? before : undefined;
       // A piece after a gap does not count as read.
@@ -173,7 +173,7 @@ export function createRepositories() {
       checkKnown(await readPresent(file), known.get(file));
       await replaceFile(file, content);
       const { length } = content;
-      known.set(file, { digest: hashOf(content), upTo: length, length, difference: undefined });
+      known.set(file, { digest: sha256Hex(content), upTo: length, length, difference: undefined });
     },
   };
 }

@@ -1,6 +1,6 @@
 /** A question as its vendor is sent it. Chats, private mode and the gateway for other programs all ask with it. */
-import { createHash } from "node:crypto";
 import { isLoopbackHost } from "../privateAddress.ts";
+import { sha256Hex } from "../sha256Hex.ts";
 import { refuses, searchesWeb } from "./capabilities.ts";
 import { type ModelRef, refer } from "./catalogue.ts";
 import { type Json, type Question, textIn } from "./formats/format.ts";
@@ -59,7 +59,7 @@ const LONGEST_NAME = 64;
 /** The tool's name as every vendor takes it: always the same one. */
 export const fitToolName = (name: string): string => {
   if (name.length <= LONGEST_NAME) return name;
-  const mark = createHash("sha256").update(name).digest("hex").slice(0, 9);
+  const mark = sha256Hex(name).slice(0, 9);
   return `${name.slice(0, LONGEST_NAME - mark.length - 1)}_${mark}`;
 };
 

@@ -1,7 +1,7 @@
 /** Switches private encryption on and off, and proves the secrets from which a browser makes its content key. */
-import { createHash } from "node:crypto";
 import { encryptionApi } from "#common/api/settings/encryption.ts";
 import type { RewrappedSecrets } from "#common/api/vendorKeys.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, type OwnEncryption } from "../../../services/accounts.ts";
@@ -70,7 +70,7 @@ export default defineRoutes(encryptionApi, ({ db, use }) => {
 
     "POST /v1/user/encryption/recover": ({ account, body: { encryption_salt, proof } }) => {
       limits.take(`recovery code ${account.id}`, 10);
-      const hash = createHash("sha256").update(proof).digest("hex");
+      const hash = sha256Hex(proof);
       const recovery_key = recovery.take(account.id, encryption_salt, hash);
       if (!recovery_key) throw refuse(404, "unknown_code", "That code is wrong, or it was used before.");
       return { recovery_key };
