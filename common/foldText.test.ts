@@ -19,6 +19,10 @@ test.each([
   ["۲۰۲۶", "२०२६"],
   ["api", "ＡＰＩ"],
   ["हूं", "हूँ"],
+  ["हिंदी", "हिन्दी"],
+  ["संबंध", "सम्बन्ध"],
+  ["مسؤول", "مسئول"],
+  ["مسوول", "مسؤول"],
 ])("%s finds %s, and the other way round", (one, other) => {
   expect(createTextFilter(one)(other)).toBe(true);
   expect(foldText(other)).toContain(foldText(one));

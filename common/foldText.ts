@@ -3,6 +3,12 @@
  * "izmir" is "İzmir", "افضل" is "أفضل" and "٣" is "3", also where a file name from a Mac keeps letter and accent apart.
  */
 
+/**
+ * Names the present form for whoever stores folded texts: with a new one, they are folded again. The passages that recall
+ * reads have a migration for that, `RENEW_WORDS`.
+ */
+export const FOLDING = "2";
+
 const NOT_ASCII = /[\u0080-\uffff]/;
 
 /**
@@ -19,6 +25,10 @@ const LETTERS = new Map(
     .map((pair) => pair.split("=") as [string, string]),
 );
 const VARIANT = new RegExp(`[${[...LETTERS.keys()].join("")}]`, "gu");
+/** "हिन्दी" is "हिंदी": before letters of its own row, a nasal may be written as a point. */
+const NASAL = /ङ्(?=[कखगघ])|ञ्(?=[चछजझ])|ण्(?=[टठडढ])|न्(?=[तथदध])|म्(?=[पफबभ])/g;
+/** "مسئول" and "رءوس" are "مسؤول" and "رؤوس": countries differ in what bears the hamza before this letter. */
+const HAMZA_BEFORE_WAW = /(?:ي\u0654|ء)(?=و)/g;
 const FOREIGN_DIGIT = /[^\P{Nd}0-9]/gu;
 
 const digits = new Map<string, string>();
@@ -39,7 +49,9 @@ export function foldText(text: string): string {
   return (
     text
       .normalize("NFKD")
+      .replace(HAMZA_BEFORE_WAW, "و")
       .replace(OPTIONAL, "")
+      .replace(NASAL, "ं")
       .toLowerCase()
       .replace(VARIANT, (letter) => LETTERS.get(letter) ?? letter)
       .replace(FOREIGN_DIGIT, readDigit)

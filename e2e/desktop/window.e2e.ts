@@ -1,6 +1,7 @@
 /** The desktop window under its real content policy: the roads that everybody walks, and no barrier on any screen. */
 import { expect, type Page, test } from "@playwright/test";
 import { pressAll } from "../pressAll.ts";
+import { findTwins } from "../twins.ts";
 import { findBarriers, openWindow } from "../windowPage.ts";
 
 const complaints = new WeakMap<Page, string[]>();
@@ -205,6 +206,7 @@ for (const colorScheme of ["dark", "light"] as const)
     for (const screen of SCREENS) {
       await visit(page, screen);
       expect(await findBarriers(page), screen).toEqual([]);
+      expect(await findTwins(page), screen).toEqual([]);
       // Only parts of the window scroll, never the window.
       const beyond = () => document.documentElement.scrollHeight - window.innerHeight;
       expect(await page.evaluate(beyond), screen).toBe(0);

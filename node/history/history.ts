@@ -3,7 +3,7 @@
  * imported ones. The command-line tool writes imports into the same tables; an import ends with `indexNew`.
  */
 import { answerIdOf, orderMessages, pairMessages } from "#common/chat/mergeMessages.ts";
-import { foldText } from "#common/foldText.ts";
+import { FOLDING, foldText } from "#common/foldText.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { type Database, migrate } from "../database.ts";
 import { rewriteOnce } from "../rewriteOnce.ts";
@@ -334,7 +334,7 @@ export function createHistory(db: Database) {
     /** Earlier versions knew words by their accents, and cut them at vowel signs. For the daemon, which has the time. */
     renewIndex: (): Promise<void> =>
       rewriteOnce(db, {
-        name: "fold-messages",
+        name: `fold-messages-${FOLDING}`,
         table: "messages",
         rewrite: (key) => void indexAnew.run(key),
       }),

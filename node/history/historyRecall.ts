@@ -85,6 +85,7 @@ export function createHistoryRecall({
     RENEW_WORDS,
     RENEW_WORDS,
     RENEW_WORDS,
+    RENEW_WORDS,
   ]);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;

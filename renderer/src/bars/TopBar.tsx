@@ -1,6 +1,7 @@
 /** The top bar: the active project, what the canvas shows, the way to the palette, the account. */
 import { Search } from "lucide-react";
-import { KeyCap, SvgIcon } from "#ui/index.ts";
+import { useEffect } from "react";
+import { announce, KeyCap, SvgIcon } from "#ui/index.ts";
 import type { ProjectState } from "../app/projects.ts";
 import type { HashRoute } from "../app/routes.ts";
 import { type SettingsSection, sectionLabel } from "../settings/sections.ts";
@@ -37,6 +38,11 @@ export function TopBar({
   onAccountChanged,
   onNavigate,
 }: TopBarInput) {
+  const title = settingsSection ? sectionLabel(settingsSection) : titleOf(route);
+  // Whoever opens a place from a list of places stays there, where nothing else tells that it has changed.
+  useEffect(() => {
+    if (document.activeElement?.matches('nav [aria-current="page"]')) announce(`${title} is open`);
+  }, [title]);
   return (
     <header className="top-bar">
       <DesktopProjectSwitcher
@@ -45,9 +51,9 @@ export function TopBar({
         onManage={() => onNavigate("projects")}
       />
       {settingsSection ? (
-        <strong className="top-bar__title">{sectionLabel(settingsSection)}</strong>
+        <strong className="top-bar__title">{title}</strong>
       ) : (
-        <h1 className="top-bar__title">{titleOf(route)}</h1>
+        <h1 className="top-bar__title">{title}</h1>
       )}
       <button
         type="button"

@@ -6,6 +6,8 @@ import { type DataPlane, PLANES, type PlaneFacts, planeSwitchLabel, planeSwitchN
 
 interface PlaneBadgeInput {
   plane: DataPlane;
+  /** The thing's name, where several stand in a list. */
+  of?: string;
   detail?: string;
   /** Where the plane's own sentences do not hold for this thing. */
   facts?: PlaneFacts | undefined;
@@ -13,7 +15,7 @@ interface PlaneBadgeInput {
   onChangePlane?(target: DataPlane): void;
 }
 
-export function DesktopPlaneBadge({ plane, detail, facts, onChangePlane }: PlaneBadgeInput) {
+export function DesktopPlaneBadge({ plane, of, detail, facts, onChangePlane }: PlaneBadgeInput) {
   const [open, setOpen] = useState(false);
   const texts = { ...(PLANES[plane] ?? PLANES["private-device"]), ...facts };
 
@@ -25,7 +27,12 @@ export function DesktopPlaneBadge({ plane, detail, facts, onChangePlane }: Plane
         closesOutside={false}
         label={`${texts.label} details`}
         trigger={
-          <button type="button" className={`plane-badge plane-badge--${plane}`} title={texts.description}>
+          <button
+            type="button"
+            className={`plane-badge plane-badge--${plane}`}
+            title={texts.description}
+            aria-description={of && `${of}. ${texts.description}`}
+          >
             <span className="plane-badge__dot" aria-hidden="true" />
             <strong>{texts.label}</strong>
             {detail && <small>{detail}</small>}

@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { EarlierPassphrase } from "#common/api/settings/encryption.ts";
 import type { TextMatch } from "#common/chat/messageText.ts";
-import { foldText } from "#common/foldText.ts";
+import { FOLDING, foldText } from "#common/foldText.ts";
 import { cutText } from "#common/normalise.ts";
 import { hideSecretsInTitle } from "#common/redaction/titles.ts";
 import { isoDate } from "#node/commands.ts";
@@ -63,18 +63,20 @@ type Listener = (accountId: string, conversationId: string) => void;
 export function createConversations({ db, now, log, use }: ServiceContext) {
   const [encryption, records, heavyWork] = [use(createEncryption), use(createRecords), use(createHeavyWork)];
   migrate(db, "conversations", CONVERSATION_MIGRATIONS);
-  const searchText = db
-    .prepare<[number], string>("SELECT search_text FROM conversations WHERE key = ?")
-    .pluck();
+  const searchTextOf = (title: string | null | undefined, tool: string) =>
+    foldText(`${title ?? ""}\n${tool}`);
+  const readTitle = db.prepare<[number], { title: string | null; tool: string; search_text: string }>(
+    "SELECT title, tool, search_text FROM conversations WHERE key = ?",
+  );
   const updateSearchText = db.prepare("UPDATE conversations SET search_text = ? WHERE key = ?");
-  // Earlier versions only wrote it in small letters.
+  // Earlier versions folded words in another way.
   rewriteOnce(db, {
-    name: "fold-titles",
+    name: `fold-titles-${FOLDING}`,
     table: "conversations",
     rewrite(key) {
-      const text = searchText.get(key) ?? "";
-      const folded = foldText(text);
-      if (folded !== text) updateSearchText.run(folded, key);
+      const row = readTitle.get(key);
+      const folded = row && searchTextOf(row.title, row.tool);
+      if (folded !== row?.search_text) updateSearchText.run(folded, key);
     },
   }).catch((failure) => log(`Some titles are found by their accents only: ${messageOf(failure)}`));
   const changeLog = createChangeLog(db);
@@ -136,7 +138,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
         id,
         tool: given.tool,
         title,
-        searchText: foldText(`${title ?? ""}\n${given.tool}`),
+        searchText: searchTextOf(title, given.tool),
         encrypted: Number(given.encrypted),
         privacy: given.privacy ?? (given.encrypted ? "private" : "personal"),
         projectId: given.projectId ?? null,

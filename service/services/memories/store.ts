@@ -1,5 +1,6 @@
 /** The tables of memory. Contents are encrypted; every write is a revision with a copy of the state that it made. */
 import { randomUUID } from "node:crypto";
+import { FOLDING } from "#common/foldText.ts";
 import {
   type MemoryRecord,
   type MemoryRevision,
@@ -183,7 +184,7 @@ export function createMemoryStore({ db, now, log, use }: ServiceContext) {
   const byKey = db.prepare<[number], MemoryRow>("SELECT * FROM memories WHERE key = ?");
   // Earlier versions knew words by their accents.
   rewriteOnce(db, {
-    name: "fold-memories",
+    name: `fold-memories-${FOLDING}`,
     table: "memories",
     rewrite(key) {
       const row = byKey.get(key);

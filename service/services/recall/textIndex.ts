@@ -78,6 +78,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     RENEW_WORDS,
     RENEW_WORDS,
     RENEW_WORDS,
+    RENEW_WORDS,
   ]);
 
   const index = createPassageIndex({

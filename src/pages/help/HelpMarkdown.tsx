@@ -103,7 +103,13 @@ function AnchoredHeading({ level, text }: { level: 2 | 3; text: string }) {
   return (
     <div className="help-article__heading">
       <Heading id={id}>{inline(text)}</Heading>
-      <IconButton label="Link to section" title="Copy link to section" icon={Hash} onClick={copyLink} />
+      <IconButton
+        label="Link to section"
+        title="Copy link to section"
+        aria-description={text.replace(/[*`_]/g, "")}
+        icon={Hash}
+        onClick={copyLink}
+      />
     </div>
   );
 }

@@ -104,6 +104,7 @@ export function IntegrationsPane() {
                   <h4 className="heading">{name}</h4>
                   <Button
                     small
+                    aria-description={name}
                     variant={row.configured ? "quiet" : "plain"}
                     busy={pending === row.id && "Configuring…"}
                     disabled={row.configured || pending !== ""}

@@ -115,6 +115,7 @@ function Exports({ vault }: { vault: VaultSummary }) {
             </p>
             <Button
               small
+              aria-description={vault.name}
               busy={busy && chosen === format && "Exporting…"}
               disabled={busy}
               onClick={() => save(format)}

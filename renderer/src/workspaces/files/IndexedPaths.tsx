@@ -87,12 +87,19 @@ export function IndexedPaths(input: IndexedPathsInput) {
                 <Button
                   small
                   disabled={isMissing}
+                  aria-description={shortenPath(path)}
                   aria-expanded={asked === path}
                   onClick={() => setAsked(asked === path ? undefined : path)}
                 >
                   {asked === path ? "Close" : "Ask about this"}
                 </Button>
-                <Button variant="quiet" small disabled={removing === path} onClick={() => onRemove(path)}>
+                <Button
+                  variant="quiet"
+                  small
+                  aria-description={shortenPath(path)}
+                  disabled={removing === path}
+                  onClick={() => onRemove(path)}
+                >
                   {removing === path ? "Removing…" : "Remove"}
                 </Button>
               </div>

@@ -91,7 +91,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
     <aside className="share-detail" aria-label={`Share ${share.name}`}>
       <header>
         <h3 className="named">{share.name}</h3>
-        <DesktopPlaneBadge plane={share.planeBadge} facts={SHARE_FACTS} />
+        <DesktopPlaneBadge plane={share.planeBadge} of={share.name} facts={SHARE_FACTS} />
         <Button variant="quiet" small onClick={onClosed}>
           Close
         </Button>

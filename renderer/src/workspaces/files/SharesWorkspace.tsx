@@ -122,7 +122,7 @@ function ShareRow({ share, selected, onPick }: { share: Share; selected: boolean
         <small>{audience(share)}</small>
       </button>
       {share.askable && <ReadyBadge />}
-      <DesktopPlaneBadge plane={share.planeBadge} facts={SHARE_FACTS} />
+      <DesktopPlaneBadge plane={share.planeBadge} of={share.name} facts={SHARE_FACTS} />
     </li>
   );
 }

@@ -83,7 +83,13 @@ export function Collaboration({ spaces, whiteboards, loading, busy, onAct }: Col
                   <strong>{space.name}</strong>
                   <small>{[space.type, space.visibility, space.role].join(" · ")}</small>
                 </div>
-                <Button variant="quiet" small disabled={busy} onClick={() => editSpace(space)}>
+                <Button
+                  variant="quiet"
+                  small
+                  aria-description={space.name}
+                  disabled={busy}
+                  onClick={() => editSpace(space)}
+                >
                   Edit
                 </Button>
               </li>
@@ -138,18 +144,19 @@ function WhiteboardRow({ board: { id, title, status, pauseAi }, busy, onAct }: W
       </div>
       {status !== "archived" && (
         <div className="ruled-list__actions">
-          <Button variant="quiet" small disabled={busy} onClick={edit}>
+          <Button variant="quiet" small aria-description={title} disabled={busy} onClick={edit}>
             Edit
           </Button>
           <Button
             variant="quiet"
             small
+            aria-description={title}
             disabled={busy}
             onClick={() => update("whiteboard-pause", { pauseAi: !pauseAi })}
           >
             {pauseAi ? "Resume AI" : "Pause AI"}
           </Button>
-          <Button variant="quiet" small disabled={busy} onClick={archive}>
+          <Button variant="quiet" small aria-description={title} disabled={busy} onClick={archive}>
             Archive
           </Button>
         </div>

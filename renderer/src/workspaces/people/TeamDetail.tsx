@@ -55,7 +55,13 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
                 <small>{[member.email, member.role].filter(Boolean).join(" · ")}</small>
               </div>
               {runsIt && (
-                <Button variant="quiet" small disabled={busy !== ""} onClick={() => remove(member.id)}>
+                <Button
+                  variant="quiet"
+                  small
+                  aria-description={member.displayName || member.email}
+                  disabled={busy !== ""}
+                  onClick={() => remove(member.id)}
+                >
                   Remove
                 </Button>
               )}

@@ -97,7 +97,13 @@ export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactLi
           {builtIns.map((builtIn) => (
             <p key={builtIn.id}>
               <span className="note">{builtIn.id.replace("@driftwell/", "")}</span>
-              <Button small variant="quiet" title="Customize as copy" onClick={() => onCopy(builtIn)}>
+              <Button
+                small
+                variant="quiet"
+                title="Customize as copy"
+                aria-description={builtIn.id.replace("@driftwell/", "")}
+                onClick={() => onCopy(builtIn)}
+              >
                 Copy
               </Button>
             </p>

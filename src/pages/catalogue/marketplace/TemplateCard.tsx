@@ -87,7 +87,7 @@ export function CatalogueShelf({
           {icon && <SvgIcon of={icon} small />}
           {title}
         </h2>
-        <Button small variant="quiet" onClick={onSeeAll}>
+        <Button small variant="quiet" aria-description={title} onClick={onSeeAll}>
           See all →
         </Button>
       </header>

@@ -59,7 +59,7 @@ export function NextActionHints({ msg, prompt, messages, onHintAction }: NextAct
   const hints = matched.data?.hints ?? [];
   if (hints.length === 0) return null;
   return (
-    <div className="hints" role="toolbar" aria-label="Suggested next actions">
+    <div className="hints" role="toolbar" aria-live="off" aria-label="Suggested next actions">
       {hints.map((hint, index) => {
         const running = hint.id === runningId;
         return (

@@ -21,7 +21,7 @@ export function AnswerMetaLine({ usage, cacheHit, model, latencyMs, expanded = f
   if (!usage) return null;
   const { input_tokens, output_tokens, cost_usd, cost_unknown, tool_calls = 0, reasoning_tokens = 0 } = usage;
   return (
-    <div className="answer-meta">
+    <div className="answer-meta" aria-live="off">
       <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
         {cacheHit ? (
           "⚡ cached"

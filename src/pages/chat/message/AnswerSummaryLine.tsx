@@ -22,7 +22,7 @@ export function AnswerSummaryLine({
   const warnings = answerWarnings(message);
   if (parts.length + warnings.length === 0) return null;
   return (
-    <div className="turn__foot reply__summary">
+    <div className="turn__foot reply__summary" aria-live="off">
       <span>{parts.join(" · ")}</span>
       {warnings.length > 0 && <span className="reply__warning">{warnings.join(" · ")}</span>}
       <LinkButton aria-haspopup="dialog" aria-expanded={open} onClick={() => setOpen(true)}>

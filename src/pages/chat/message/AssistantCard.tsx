@@ -132,7 +132,8 @@ function ReplyHeader({ msg, switchedFrom, modelNames }: MessageItemProps) {
   const { attribution, usage, _receivedAt } = msg;
   const vendor = comparedAnswers(msg) ? null : answeringVendor(msg);
   return (
-    <header className="turn__by">
+    // The answer is news; when it came and what it cost is there for who looks for it, as are its buttons.
+    <header className="turn__by" aria-live="off">
       {vendor && (
         <span title={`Answered by ${formatAnsweringModel(msg.model, attribution) ?? "unknown model"}`}>
           <Badge>{vendorLabel(vendor)}</Badge>

@@ -55,7 +55,7 @@ function UserBubble({ message }: { message: ChatMessage }) {
         </p>
       )}
       {(_sentAt || task_class) && (
-        <p className="turn__by question__facts">
+        <p className="turn__by question__facts" aria-live="off">
           {_sentAt && <time dateTime={_sentAt}>{relativeTime(_sentAt)}</time>}
           {task_class && (
             <span className="question__kind">{[task_class, complexity].filter(Boolean).join(" · ")}</span>

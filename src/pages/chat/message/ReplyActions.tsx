@@ -20,7 +20,7 @@ export function ReplyActions(props: MessageItemProps) {
   const rewritableId = props.privacyMode === "smart" ? msg.message_id : undefined;
   return (
     <>
-      <div className="reply__actions">
+      <div className="reply__actions" aria-live="off">
         <FeedbackButtons message={msg} />
         <VerificationBadge
           verification={msg.verification}

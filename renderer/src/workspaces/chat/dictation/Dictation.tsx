@@ -1,6 +1,6 @@
 /** Speaking a message: a button and a key chord record, the words are read over, and only then they are sent. */
 import { Mic, MicOff, Square } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import { Button, cx, Notice, Select, SvgIcon } from "#ui/index.ts";
 import { DictationReview, type SendingInput } from "./DictationReview.tsx";
 import { usePushToTalk } from "./usePushToTalk.ts";
@@ -35,6 +35,8 @@ export function Dictation({ disabled, onSend, onApplyCommand, onWordsLeft, speec
   }, []);
   usePushToTalk(controller, disabled);
 
+  const where = useId();
+
   if (!controller || !voice) return null;
   const { status, error, processing } = voice;
   const recording = status === "recording";
@@ -42,7 +44,7 @@ export function Dictation({ disabled, onSend, onApplyCommand, onWordsLeft, speec
   return (
     <>
       <div className={cx("dictation", recording && "dictation--on")}>
-        <RecordButton controller={controller} voice={voice} disabled={disabled} />
+        <RecordButton controller={controller} voice={voice} disabled={disabled} where={where} />
         {voice.devices.length > 1 && (
           <Select
             quiet
@@ -53,7 +55,7 @@ export function Dictation({ disabled, onSend, onApplyCommand, onWordsLeft, speec
             onPick={controller.selectDevice}
           />
         )}
-        <small className="dictation__where" role={status === "unavailable" ? "status" : undefined}>
+        <small className="dictation__where" id={where}>
           {status === "unavailable"
             ? VOICE_ERROR_TEXTS.provider_unavailable
             : `${processing.label}. ${processing.retentionLabel}`}
@@ -92,15 +94,18 @@ function RecordButton({
   controller,
   voice: { status, permission },
   disabled,
+  where,
 }: {
   controller: VoiceController;
   voice: VoiceState;
   disabled: boolean;
+  /** The line that says where speech is understood, or why it isn't. */
+  where: string;
 }) {
   if (status === "unavailable")
     return (
       // It keeps its place in the tab order, where the reason beside it shows.
-      <Button variant="quiet" small aria-disabled>
+      <Button variant="quiet" small aria-disabled aria-describedby={where}>
         <SvgIcon of={MicOff} small /> No dictation
       </Button>
     );

@@ -177,5 +177,11 @@ test("a spoken change asks first, and comes back to be read when it could not be
 
 test("says so when no speech service is there", () => {
   render(<Dictation {...input} speech={{ ...speech, mediaDevices: undefined }} />);
-  expect(screen.getByRole("status").textContent).toContain("no speech service is built into this app");
+  const button = screen.getByRole("button", {
+    name: "No dictation",
+    description: /no speech service is built into this app/,
+  });
+  expect(button.getAttribute("aria-disabled")).toBe("true");
+  // It isn't news each time that the chat opens.
+  expect(screen.queryByRole("status")).toBeNull();
 });

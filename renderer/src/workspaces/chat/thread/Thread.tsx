@@ -164,7 +164,8 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       )}
       {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
       {meta && (
-        <footer className="turn__foot">
+        // The answer is news, its figures and buttons are there for who looks for them.
+        <footer className="turn__foot" aria-live="off">
           <span>{tokensText(meta.usage.inputTokens + meta.usage.outputTokens)}</span>
           <span className={cx(meta.usage.costUsd > 0 && "cost")}>
             {costText(meta.usage.costUsd, meta.usage.costUnknown)}
@@ -193,7 +194,7 @@ function Starters() {
   // Private mode asks no account, so it knows what was said here, and no memory.
   const known = mode === "private" ? "earlier chats and files" : "memory and files";
   return (
-    <div className="chat-start">
+    <div className="chat-start" aria-live="off">
       <FirstModel />
       <p className="title">
         Ask anything.{" "}
