@@ -42,6 +42,8 @@ export interface SyncEngineOptions {
   readonly emit: EmitEvent;
   readonly now?: () => number;
   readonly intervalMs?: number;
+  /** For requests to be let in that outlast a restart. */
+  readonly requestsFile?: string;
   readonly timers?: Pick<typeof globalThis, "setInterval" | "clearInterval">;
 }
 
@@ -52,6 +54,7 @@ export function createSyncEngine({
   emit,
   now = Date.now,
   intervalMs = INTERVAL_MS,
+  requestsFile,
   timers = globalThis,
 }: SyncEngineOptions): SyncEngine {
   const replicator = createReplicator({
@@ -69,7 +72,7 @@ export function createSyncEngine({
     onFailed: noteFailure,
     onRemoved: tell,
   });
-  const pairing = createPairing({ vaultStore, identity, transport, emit, now });
+  const pairing = createPairing({ vaultStore, identity, transport, emit, now, requestsFile });
   /** Something of another device's did not fit here. It comes again, and then there may be room. */
   let isDiskFull = false;
   let passes = 0;
@@ -177,6 +180,7 @@ export function createSyncEngine({
   /** A device that shares no vault and sees no other one has nobody to sync with, and opens its vaults rarely. */
   async function runTimedPass(): Promise<void> {
     if (isDiskFull) await follow(pairing.retryGrant());
+    await pairing.repeatRequests().catch(() => undefined);
     const isAlone = !hasPartners && !wasLocked && transport.peers().length === 0;
     if (!isAlone) await tryToSync();
     else if (now() - surveyedAt >= ALONE_INTERVAL_MS) await publish().catch(() => undefined);
@@ -190,6 +194,7 @@ export function createSyncEngine({
       );
       // A member that may only read keeps its earlier name.
       await tellOwnName(vaultStore).catch(() => undefined);
+      await pairing.resume();
       replicator.start();
       unsubscribe ??= transport.onMessage(async (message) => {
         await follow(pairing.handle(message));

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import type { IdentityFacade } from "../identity/types.ts";
 import { conversation } from "../vault/testing/testDevice.ts";
@@ -16,17 +17,21 @@ beforeEach(() => {
   now = Date.parse("2027-03-01T10:00:00Z");
 });
 
-async function join(label: string, own = identity, clockIsOffBy = 0) {
+async function connect(label: string, own = identity, clockIsOffBy = 0) {
   const device = await createDevice(network, label, () => now);
   const events: [string, unknown][] = [];
-  const pairing = createPairing({
-    ...device,
-    identity: own,
-    emit: (...event) => events.push(event),
-    now: () => now + clockIsOffBy,
-  });
-  device.transport.onMessage((message) => pairing.handle(message).catch(() => undefined));
-  return { ...device, events, pairing };
+  const start = () => {
+    const pairing = createPairing({
+      ...device,
+      identity: own,
+      emit: (...event) => events.push(event),
+      now: () => now + clockIsOffBy,
+      requestsFile: join(device.dir, "requests.json"),
+    });
+    const end = device.transport.onMessage((message) => pairing.handle(message).catch(() => undefined));
+    return { pairing, end };
+  };
+  return { ...device, events, start, ...start() };
 }
 
 /** Messages pass in later turns of the event loop, and vault files are written in between. */
@@ -35,11 +40,11 @@ const pending = (pairing: Pairing, count: number) => settled(() => pairing.pendi
 const refusal = (code: string) => expect.objectContaining({ code });
 
 test("the code from the new device's screen brings the vaults over and replaces its empty one", async () => {
-  const old = await join("Desk");
+  const old = await connect("Desk");
   const { vaultId } = await old.vaultStore.createVault({ name: "Personal", kind: "personal" });
   const team = await old.vaultStore.createVault({ name: "Team" });
   await old.vaultStore.addBundle(vaultId, conversation("c1", "from the desk"));
-  const fresh = await join("L".repeat(90));
+  const fresh = await connect("L".repeat(90));
   await fresh.vaultStore.ensurePersonalVault();
 
   const request = await fresh.pairing.requestPairing();
@@ -61,10 +66,46 @@ test("the code from the new device's screen brings the vaults over and replaces 
   expect(old.pairing.pendingCount()).toBe(0);
 });
 
+test("a new device that ended before its vaults were there gets them after its restart, unless it was removed", async () => {
+  const old = await connect("Desk");
+  const { vaultId } = await old.vaultStore.ensurePersonalVault();
+  const fresh = await connect("Laptop");
+  const { pairingCode: code } = await fresh.pairing.requestPairing();
+  await pending(old.pairing, 1);
+  fresh.end();
+  await old.pairing.approve(code);
+  const restart = async () => {
+    const { pairing, end } = fresh.start();
+    await pairing.resume();
+    await pairing.repeatRequests();
+    return end;
+  };
+  const endAgain = await restart();
+  await settled(() => fresh.events).toEqual([["sync.pairingCompleted", { vaultCount: 1 }]]);
+  expect((await fresh.vaultStore.listVaults()).map((vault) => vault.vaultId)).toEqual([vaultId]);
+  endAgain();
+
+  const lost = await connect("Tablet");
+  const { pairingCode: next } = await lost.pairing.requestPairing();
+  await pending(old.pairing, 1);
+  lost.end();
+  await old.pairing.approve(next);
+  await old.vaultStore.removeHolder(vaultId, lost.id);
+  const grants = () => network.packets.filter((packet) => packet.includes("pair-grant")).length;
+  const before = grants();
+  const { pairing } = lost.start();
+  await pairing.resume();
+  await pairing.repeatRequests();
+  // Asking anew is heard, and after what was asked before.
+  await pairing.requestPairing();
+  await pending(old.pairing, 1);
+  expect(grants()).toBe(before);
+});
+
 test("a code counts also when another one was shown after it", async () => {
-  const old = await join("Desk");
+  const old = await connect("Desk");
   await old.vaultStore.ensurePersonalVault();
-  const fresh = await join("Laptop");
+  const fresh = await connect("Laptop");
   const { pairingCode: code } = await fresh.pairing.requestPairing();
   await fresh.pairing.requestPairing();
   await pending(old.pairing, 2);
@@ -73,8 +114,8 @@ test("a code counts also when another one was shown after it", async () => {
 });
 
 test("five wrong codes lock approval for a minute, also for the right one", async () => {
-  const old = await join("Desk");
-  const fresh = await join("Laptop");
+  const old = await connect("Desk");
+  const fresh = await connect("Laptop");
   const { pairingCode: code } = await fresh.pairing.requestPairing();
   await pending(old.pairing, 1);
   const wrong = code === "00000000" ? "00000001" : "00000000";
@@ -87,9 +128,9 @@ test("five wrong codes lock approval for a minute, also for the right one", asyn
 });
 
 test("a request counts once, for ten minutes, and only from the same identity", async () => {
-  const old = await join("Desk");
-  const fresh = await join("Laptop");
-  const foreign = await join("Foreign", createTestIdentity());
+  const old = await connect("Desk");
+  const fresh = await connect("Laptop");
+  const foreign = await connect("Foreign", createTestIdentity());
   await foreign.pairing.requestPairing();
   const { pairingCode: code } = await fresh.pairing.requestPairing();
   await pending(old.pairing, 1);
@@ -114,16 +155,16 @@ test("a request counts once, for ten minutes, and only from the same identity", 
 });
 
 test.each([-11, 11])("a request whose clock is %i minutes off is refused for that", async (minutes) => {
-  const old = await join("Desk");
-  const fresh = await join("Laptop", identity, minutes * MINUTE);
+  const old = await connect("Desk");
+  const fresh = await connect("Laptop", identity, minutes * MINUTE);
   const { pairingCode: code } = await fresh.pairing.requestPairing();
   await settled(() => old.pairing.openRequests()).toMatchObject([{ label: "Laptop", clocksDiffer: true }]);
   await expect(old.pairing.approve(code)).rejects.toEqual(refusal("CLOCKS_DIFFER"));
 });
 
 test("two requests made up to have the same code let neither device in", async () => {
-  const old = await join("Desk");
-  const fresh = await join("Laptop");
+  const old = await connect("Desk");
+  const fresh = await connect("Laptop");
   await fresh.pairing.requestPairing();
   await pending(old.pairing, 1);
   const { type, body } = JSON.parse(network.packets.at(-1) as string);
@@ -143,9 +184,9 @@ test("two requests made up to have the same code let neither device in", async (
 });
 
 test("an approval that cannot be sent can be repeated with the same code", async () => {
-  const old = await join("Desk");
+  const old = await connect("Desk");
   const { vaultId } = await old.vaultStore.ensurePersonalVault();
-  const fresh = await join("Laptop");
+  const fresh = await connect("Laptop");
   const { pairingCode: code } = await fresh.pairing.requestPairing();
   await pending(old.pairing, 1);
   network.setOnline(fresh.id, false);
@@ -158,9 +199,9 @@ test("an approval that cannot be sent can be repeated with the same code", async
 });
 
 test("a grant that comes too late, or that the identity did not sign, is ignored", async () => {
-  const old = await join("Desk");
+  const old = await connect("Desk");
   await old.vaultStore.ensurePersonalVault();
-  const fresh = await join("Laptop");
+  const fresh = await connect("Laptop");
   const { pairingCode: code } = await fresh.pairing.requestPairing();
   await pending(old.pairing, 1);
   network.setOnline(fresh.id, false);
@@ -177,9 +218,9 @@ test("a grant that comes too late, or that the identity did not sign, is ignored
 });
 
 test("one vault that does not open does not keep the others back", async () => {
-  const old = await join("Desk");
+  const old = await connect("Desk");
   await old.vaultStore.ensurePersonalVault();
-  const fresh = await join("Laptop");
+  const fresh = await connect("Laptop");
   const { pairingCode: code } = await fresh.pairing.requestPairing();
   await pending(old.pairing, 1);
   network.setOnline(fresh.id, false);

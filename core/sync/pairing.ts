@@ -3,8 +3,9 @@
  * only the new device shows. Both messages carry the signature of the identity key.
  */
 import { createHash, randomBytes } from "node:crypto";
-import { asRecord } from "#common/normalise.ts";
+import { asRecord, isRecord } from "#common/normalise.ts";
 import { isCodedError, isDiskFull } from "#node/errors.ts";
+import { readJsonFile, writeOwnerFile } from "#node/ownerFiles.ts";
 import { verifySignature } from "../identity/crypto.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import type { VaultEnvelope, VaultStore } from "../vault/types.ts";
@@ -41,6 +42,10 @@ export interface Pairing {
   handle(message: DeviceMessage): Promise<boolean>;
   /** Takes in vaults that have arrived and did not fit on the disk. The other device counts them as delivered. */
   retryGrant(): Promise<boolean>;
+  /** Goes on with what this device had asked before it was ended. */
+  resume(): Promise<void>;
+  /** Asks once more, for as long as the codes count and nothing has come. */
+  repeatRequests(): Promise<void>;
   requestPairing(): Promise<{ pairingCode: string; expiresAt: string }>;
   approve(code: string): Promise<{ deviceId: string }>;
   pendingCount(): number;
@@ -55,6 +60,19 @@ export interface PairingOptions {
   readonly emit: EmitEvent;
   readonly now?: () => number;
   readonly ttlMs?: number;
+  /** Keeps what this device has asked, so that it may end and start again meanwhile. */
+  readonly requestsFile?: string | undefined;
+}
+
+interface Request {
+  readonly nonce: string;
+  readonly expiresAt: number;
+  readonly message: DeviceMessage;
+}
+
+function isRequest(value: unknown): value is Request {
+  const { nonce, expiresAt, message } = asRecord(value);
+  return typeof nonce === "string" && typeof expiresAt === "number" && isRecord(message);
 }
 
 interface Asking {
@@ -73,14 +91,24 @@ export function createPairing({
   emit,
   now = Date.now,
   ttlMs = TTL_MS,
+  requestsFile,
 }: PairingOptions): Pairing {
   /** Each code that was shown counts until it expires: the user may type an earlier one than the last. */
-  let outgoing: readonly { nonce: string; expiresAt: number }[] = [];
+  let outgoing: readonly Request[] = [];
+  let isTakingIn = false;
   let undelivered: Record<string, unknown> | undefined;
   let incoming: Asking[] = [];
+  /** Those whose code the user has typed, by their nonces. */
+  const approved = new Map<string, Asking>();
   const seen = new Set<string>();
   let failures = 0;
   let lockedUntil = 0;
+
+  async function keepRequests(requests: readonly Request[]): Promise<void> {
+    outgoing = requests;
+    // Without the file, the device has to ask anew after a restart.
+    if (requestsFile) await writeOwnerFile(requestsFile, JSON.stringify(requests)).catch(() => undefined);
+  }
 
   async function sealMessage(type: string, body: PairRequestBody | PairGrantBody): Promise<DeviceMessage> {
     const { signature } = await identity.signChallenge(canonicalJson(body));
@@ -101,6 +129,8 @@ export function createPairing({
     const body = fields as unknown as PairRequestBody;
     const { deviceId } = await vaultStore.getDevice();
     const receivedAt = now();
+    const earlier = approved.get(body.nonce);
+    if (earlier && receivedAt - earlier.receivedAt <= ttlMs) return grantAgain(earlier);
     const age = Math.abs(receivedAt - Number(body.issuedAt));
     if (Number.isNaN(age) || seen.has(body.nonce) || body.deviceId === deviceId) return;
     seen.add(body.nonce);
@@ -113,12 +143,17 @@ export function createPairing({
 
   async function receiveGrant(message: DeviceMessage): Promise<boolean> {
     const requests = outgoing;
-    if (requests.length === 0) return false;
+    if (requests.length === 0 || isTakingIn) return false;
     const grant = await openMessage(message);
     const request = requests.find(({ nonce }) => nonce === grant?.requestNonce);
     if (!grant || !request || now() > request.expiresAt) return false;
-    await takeIn(grant);
-    if (outgoing === requests) outgoing = [];
+    isTakingIn = true;
+    try {
+      await takeIn(grant);
+    } finally {
+      isTakingIn = false;
+    }
+    if (outgoing === requests) await keepRequests([]);
     return true;
   }
 
@@ -158,6 +193,31 @@ export function createPairing({
     return envelopes;
   }
 
+  async function sendGrant(asking: Asking, envelopes: VaultEnvelope[]): Promise<boolean> {
+    const { deviceId, nonce } = asking.body;
+    const grant: PairGrantBody = {
+      requestNonce: nonce,
+      identityPublicKey: (await identity.getPublicKey()) ?? "",
+      from: (await vaultStore.getDevice()).deviceId,
+      envelopes,
+    };
+    // Not twice at a time: large vaults are on their way for longer than the device waits before it asks again.
+    approved.delete(nonce);
+    try {
+      return await transport.send(deviceId, await sealMessage("pair-grant", grant));
+    } finally {
+      approved.set(nonce, asking);
+    }
+  }
+
+  /** The device was ended before its vaults were on its disk. One that was removed meanwhile gets nothing. */
+  async function grantAgain(asking: Asking): Promise<void> {
+    const envelopes = (await vaultStore.listVaults())
+      .filter(({ keyHolders }) => keyHolders.some(({ deviceId }) => deviceId === asking.body.deviceId))
+      .map(({ vaultId }) => vaultStore.serialize(vaultId, { maxBytes: 0 }));
+    if (envelopes.length > 0) await sendGrant(asking, envelopes);
+  }
+
   return {
     async handle(message) {
       if (message.type === "pair-request") await receiveRequest(message);
@@ -168,6 +228,16 @@ export function createPairing({
       if (!undelivered) return false;
       await takeIn(undelivered);
       return true;
+    },
+
+    async resume() {
+      const kept = requestsFile && (await readJsonFile(requestsFile).catch(() => undefined));
+      if (Array.isArray(kept)) outgoing = kept.filter(isRequest);
+    },
+
+    async repeatRequests() {
+      const open = isTakingIn ? [] : outgoing.filter(({ expiresAt }) => now() <= expiresAt);
+      for (const { message } of open) await transport.broadcast(message);
     },
 
     async requestPairing() {
@@ -181,7 +251,6 @@ export function createPairing({
       const nonce = randomBytes(16).toString("hex");
       const issuedAt = now();
       const expiresAt = issuedAt + ttlMs;
-      outgoing = [...outgoing.filter((request) => request.expiresAt >= issuedAt), { nonce, expiresAt }];
       const body = {
         identityPublicKey,
         deviceId,
@@ -191,7 +260,10 @@ export function createPairing({
         nonce,
         issuedAt,
       };
-      await transport.broadcast(await sealMessage("pair-request", body));
+      const message = await sealMessage("pair-request", body);
+      const open = outgoing.filter((request) => request.expiresAt >= issuedAt);
+      await keepRequests([...open, { nonce, expiresAt, message }]);
+      await transport.broadcast(message);
       return { pairingCode: pairingCode(nonce, publicKey), expiresAt: new Date(expiresAt).toISOString() };
     },
 
@@ -218,14 +290,7 @@ export function createPairing({
       failures = 0;
       if (asking.clocksDiffer) throw clocksDiffer();
       const { deviceId } = asking.body;
-      const { deviceId: from } = await vaultStore.getDevice();
-      const grant: PairGrantBody = {
-        requestNonce: asking.body.nonce,
-        identityPublicKey: (await identity.getPublicKey()) ?? "",
-        from,
-        envelopes: await shareVaults(asking),
-      };
-      if (!(await transport.send(deviceId, await sealMessage("pair-grant", grant)))) throw unreachable();
+      if (!(await sendGrant(asking, await shareVaults(asking)))) throw unreachable();
       await vaultStore.recordPeerSeen(deviceId, now());
       incoming = incoming.filter((request) => request !== asking);
       return { deviceId };

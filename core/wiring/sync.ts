@@ -168,6 +168,7 @@ export function createSync({
       identity: getIdentity(),
       transport: await connect(deviceId),
       emit,
+      requestsFile: join(dirname(getSharesFile()), "pairing-requests.json"),
       ...(intervalMs === undefined ? {} : { intervalMs }),
     });
     await engine.start();

@@ -17,6 +17,6 @@ export async function createDevice(network: MemoryNetwork, deviceLabel: string, 
   const device = createTestDevice({ deviceLabel, clock });
   onTestFinished(() => removeTestDevice(device));
   const { deviceId } = await device.store.getDevice();
-  const { store: vaultStore, damage, setLocked } = device;
-  return { vaultStore, damage, setLocked, id: deviceId, transport: network.connect(deviceId) };
+  const { store: vaultStore, dir, damage, setLocked } = device;
+  return { vaultStore, dir, damage, setLocked, id: deviceId, transport: network.connect(deviceId) };
 }
