@@ -74,7 +74,9 @@ export function createDirectory({ db, use }: ServiceContext) {
     const { handle, display_name } = require(id);
     const name = display_name.replace(/\p{Cf}+/gu, "").trim();
     if (!name) return handle;
-    const isDoubtful = mixesAlphabets(name) || selectNamesake.get({ id, name: foldName(name) });
+    // An address can be another person's, and so can a handle.
+    const isDoubtful =
+      name.includes("@") || mixesAlphabets(name) || selectNamesake.get({ id, name: foldName(name) });
     return isDoubtful ? `${name} (@${handle})` : name;
   }
 

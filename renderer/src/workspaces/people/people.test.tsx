@@ -125,6 +125,27 @@ test("a note that was laid elsewhere stays there until its place is saved", asyn
   });
 });
 
+test("a note that the web app has laid above the canvas's corner is in reach", async () => {
+  const read = sampleAnswers()["collaboration.listRoomEntries"];
+  const { sent } = open({
+    "collaboration.listRoomEntries": async (payload) => {
+      const { entries = [] } = (await read?.(payload)) ?? {};
+      return { entries: entries.map((entry, at) => ({ ...entry, canvas: { x: 40, y: at * 200 - 104 } })) };
+    },
+  });
+  const notes = within(await screen.findByRole("region", { name: "Room notes canvas" }));
+  const tops = (await notes.findAllByRole("article")).map(({ style }) => [style.left, style.top]);
+  expect(tops.slice(0, 2)).toEqual([
+    ["40px", "16px"],
+    ["40px", "216px"],
+  ]);
+  fireEvent.click(screen.getByRole("button", { name: "Save positions" }));
+  await waitFor(() => expect(sent("collaboration.updateCanvasPositions")).toHaveLength(1));
+  expect(sent("collaboration.updateCanvasPositions")[0]).toMatchObject({
+    positions: [{ y: -104 }, { y: 96 }, { y: 296 }],
+  });
+});
+
 test("that a room can't be read is said only as long as it is true", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const read = sampleAnswers()["collaboration.listRoomEntries"];

@@ -63,6 +63,8 @@ test("nobody passes for another in a space, a room, on a whiteboard or in a mail
     await other.post(`/v1/whiteboards/${own}/invite`, { email: "guest@example.org" });
     expect(cloud.use(createMailbox).list()[0]?.text).toBe(`${shown} invites you as a guest.`);
   }
+  await other.post("/v1/account/preferences", { display_name: "nina@one.example" });
+  expect((await listNames())[1]).toContain("nina@one.example (@nina2)");
 });
 
 test("only the receiver accepts, a group's events stay among its members, and paging loses none", async () => {

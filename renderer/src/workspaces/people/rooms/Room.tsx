@@ -30,7 +30,16 @@ const clamp = (value: number, min: number, max: number) => Math.min(max, Math.ma
 
 const EDGE = 16;
 const CANVAS_BOTTOM = 480;
-const topOf = ({ canvas }: DesktopRoomEntry) => canvas?.y ?? EDGE;
+const NO_PLACE = { x: EDGE, y: EDGE };
+
+/** The web app's canvas has no first corner. What lies before this one's would be out of reach, so all notes move along. */
+function findShift(entries: readonly DesktopRoomEntry[]) {
+  const shiftOf = (axis: "x" | "y") => {
+    const first = Math.min(0, ...entries.map(({ canvas }) => canvas?.[axis] ?? 0));
+    return first < 0 ? EDGE - first : 0;
+  };
+  return { x: shiftOf("x"), y: shiftOf("y") };
+}
 
 export function Room({ roomId, note, onType, onError }: RoomInput) {
   const { entries: stored, show } = useRoom(roomId, onError);
@@ -46,6 +55,12 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
   shownRoom.current = roomId;
 
   const [posted, setPosted] = useState<string>();
+  const shift = useMemo(() => findShift(entries), [entries]);
+  const placeOf = ({ canvas: { x, y } = NO_PLACE }: DesktopRoomEntry) => ({
+    left: x + shift.x,
+    top: y + shift.y,
+  });
+  const topOf = (entry: DesktopRoomEntry) => placeOf(entry).top;
   const topmost = entries.toSorted((a, b) => topOf(a) - topOf(b))[0];
   const bottom = Math.max(CANVAS_BOTTOM, ...entries.map(topOf));
   const opened = useRef<string>(undefined);
@@ -56,9 +71,10 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
     if (!wanted) return;
     opened.current = roomId;
     setPosted(undefined);
-    const place = { left: (wanted.canvas?.x ?? EDGE) - EDGE, top: topOf(wanted) - EDGE };
+    const { x, y } = wanted.canvas ?? NO_PLACE;
+    const place = { left: x + shift.x - EDGE, top: y + shift.y - EDGE };
     canvas.current?.parentElement?.scrollTo?.(place);
-  }, [roomId, entries, posted, topmost]);
+  }, [roomId, entries, shift, posted, topmost]);
 
   const act = async (key: string, work: () => Promise<unknown>) => {
     setBusy(key);
@@ -98,7 +114,10 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
   const move = (event: MouseEvent, entry: DesktopRoomEntry) => {
     const at = canvas.current && offsetIn(canvas.current, event);
     if (!at) return;
-    const place = { x: clamp(at.x - 80, 8, 900), y: clamp(at.y - 30, 8, bottom) };
+    const place = {
+      x: clamp(at.x - 80, 8, 900) - shift.x,
+      y: clamp(at.y - 30, 8, bottom) - shift.y,
+    };
     setMoved((now) => ({ ...now, [entry.id]: place }));
   };
 
@@ -125,7 +144,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
             <article
               key={entry.id}
               className="room-note"
-              style={{ left: entry.canvas?.x ?? EDGE, top: topOf(entry) }}
+              style={placeOf(entry)}
               onDoubleClick={(event) => move(event, entry)}
             >
               <small>{entry.kind}</small>
