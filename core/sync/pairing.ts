@@ -143,10 +143,10 @@ export function createPairing({
 
   async function receiveGrant(message: DeviceMessage): Promise<boolean> {
     const requests = outgoing;
-    if (requests.length === 0 || isTakingIn) return false;
+    if (requests.length === 0) return false;
     const grant = await openMessage(message);
     const request = requests.find(({ nonce }) => nonce === grant?.requestNonce);
-    if (!grant || !request || now() > request.expiresAt) return false;
+    if (!grant || !request || isTakingIn || now() > request.expiresAt) return false;
     isTakingIn = true;
     try {
       await takeIn(grant);

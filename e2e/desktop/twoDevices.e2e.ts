@@ -288,7 +288,9 @@ test("after a theft, the phrase and an encrypted export bring all back, also wha
       await typeIntoDialog("Choose an AI export file", file);
     };
     await importFile(stolen, given);
-    await expect(memory(stolen.page)).toContainText(`Imported ${COUNT} Claude conversations`);
+    await expect(memory(stolen.page)).toContainText(
+      `Imported ${COUNT.toLocaleString()} Claude conversations`,
+    );
     await button(stolen.page, "Capture paused").click();
     await expect(button(stolen.page, "Capture paused")).toBeHidden();
     execFileSync(join(import.meta.dirname, "../../build/runtime/dw"), ["capture", "gemini"], {
@@ -308,7 +310,7 @@ test("after a theft, the phrase and an encrypted export bring all back, also wha
     await restore(fresh, phrase);
     await button(fresh.page, "Continue without them").click();
     await importFile(fresh, saved);
-    await expect(memory(fresh.page)).toContainText(`Restored ${COUNT + 2} conversations`);
+    await expect(memory(fresh.page)).toContainText(`Restored ${(COUNT + 2).toLocaleString()} conversations`);
     for (const title of ["Where do the geese go?", "Why do ducks float?", `Chat ${COUNT - 1} on swans`])
       await expect(memory(fresh.page)).toContainText(title);
     await importFile(fresh, saved);

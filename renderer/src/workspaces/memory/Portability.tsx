@@ -85,7 +85,7 @@ export function Portability({
       if (imported === 0 && fromVault && leftOut) return onNotice(`Nothing new.${leftOut}`);
       if (imported === 0)
         return onNotice(`Nothing new: your history has this export's conversations already.${leftOut}`);
-      const messages = `with ${messageCount} messages.`;
+      const messages = `with ${pluralize(messageCount, "message")}.`;
       if (fromVault) return onNotice(`Restored ${pluralize(imported, "conversation")} ${messages}${leftOut}`);
       const hidden =
         redactions > 0
