@@ -3,7 +3,7 @@
  * pages and for an answer, and what each conversation costs that is taken along, brought back, encrypted and decrypted.
  */
 import { execFileSync } from "node:child_process";
-import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -34,6 +34,8 @@ interface Side {
   readonly page: Page;
   readonly conversations: number;
   readonly exported: string;
+  /** The same conversations as those of another account. What the history has already is not sent again. */
+  readonly others: string;
 }
 
 /** Until the last answer that the page has asked for. Streams never end. */
@@ -74,9 +76,15 @@ async function exportAll({ page, exported }: Side): Promise<void> {
   writeFileSync(exported, await reply.body());
 }
 
-async function importAgain({ page, exported }: Side): Promise<void> {
+function writeOthers({ exported, others }: Side): void {
+  const { conversations } = JSON.parse(readFileSync(exported, "utf8")) as { conversations: { id: string }[] };
+  for (const conversation of conversations) conversation.id = `other-${conversation.id}`;
+  writeFileSync(others, JSON.stringify({ conversations }));
+}
+
+async function importAgain({ page, exported }: Side, file = exported): Promise<void> {
   await page.goto("/app/import");
-  await page.getByLabel("Drop any export file here").setInputFiles(exported);
+  await page.getByLabel("Drop any export file here").setInputFiles(file);
   await press(page, "Add to my history");
   await page.getByText("All done!").waitFor();
 }
@@ -90,7 +98,7 @@ async function encrypt(side: Side): Promise<void> {
   await press(page, "Enable Private mode");
   await page.getByLabel("I've saved my recovery codes").check();
   await press(page, "Done");
-  await importAgain(side);
+  await importAgain(side, side.others);
 }
 
 async function decrypt({ page }: Side): Promise<void> {
@@ -144,7 +152,7 @@ export async function run(): Promise<Row[]> {
     await page.goto("/login");
     await signIn(page, EMAIL);
     await page.waitForURL("**/app/**");
-    return { page, conversations, exported: join(data, "export.json") };
+    return { page, conversations, exported: join(data, "export.json"), others: join(data, "others.json") };
   }
 
   try {
@@ -169,11 +177,15 @@ export async function run(): Promise<Row[]> {
       const ours = await measure(large);
       return { what: name(what), ours, plain, ratio: ours / plain, limit, unit: "ms" };
     };
-    return [
+    const rows = [
       await repeated(`open ${PAGES.length} pages`, 1.5, openPages),
       await repeated("an answer", 2, askQuestion),
       await once("export a conversation", 1.5, forEach(exportAll)),
       await once("import it again", 1.5, forEach(importAgain)),
+    ];
+    for (const side of [small, large]) writeOthers(side);
+    return [
+      ...rows,
       await once("import it encrypted", 1.5, forEach(encrypt)),
       await once("decrypt it", 1.5, forEach(decrypt)),
       within("After years of use: delete the account", await deleteAccount(large), DELETION_LIMIT_MS),
