@@ -206,7 +206,11 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
       const row = one.get(accountId, id);
       if (!row) continue;
       const { tool, title, scope, project_id } = row;
-      const stored = { encrypted: row.encrypted === 1, blob: blobOf(accountId, row) };
+      const stored = {
+        encrypted: row.encrypted === 1,
+        ...(row.earlier_salt && { earlier_salt: row.earlier_salt }),
+        blob: blobOf(accountId, row),
+      };
       yield { id, tool, title, scope, project_id, updated_at: isoDate(row.updated_at), ...stored };
     }
   }

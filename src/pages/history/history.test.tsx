@@ -11,8 +11,10 @@ import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { ApiError } from "../../lib/api/errors.ts";
+import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { encryptBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { loadOrRecall, nameOfConversation, recallAnswer } from "../../lib/history/keptAnswers.ts";
 import { fetchOrRecallConversation, loadConversation } from "../../lib/history/stored.ts";
 import { saveChatConversation, uploadConversation as uploadEncrypted } from "../../lib/history/upload.ts";
@@ -335,6 +337,31 @@ describe("the import", () => {
     await bringIn(question, answer, later);
     expect((await read()).said.sort()).toEqual(["Larch.", "Which oil?", "Which screws?", "Which wood?"]);
     expect(await storedTitles()).toEqual(["My shed"]);
+  });
+
+  it("opens the encrypted conversations of an export with their passphrase, and says how many are left out", async () => {
+    const { encKey, salt } = await deriveSignInKeys("rain on the roof");
+    const chat = { title: "Rain", messages: [{ role: "user", content: "Will it rain?" }] };
+    const conversation = { id: "x", tool: "dw-web", title: "Private conversation", encrypted: true };
+    renderPage(<Import />);
+    await drop({
+      account: { encryption_salt: toBase64(salt) },
+      conversations: [{ ...conversation, blob: await encryptBlob(encKey, chat) }],
+    });
+    await screen.findByText(/^1 conversation in this export is end-to-end encrypted/);
+    for (const [passphrase, outcome] of [
+      ["sun on the roof", "That is not the passphrase of this export."],
+      ["rain on the roof", "Found 1 conversation, 1 message"],
+    ] as const) {
+      if (!screen.queryByLabelText("Passphrase")) await press("Enter the passphrase");
+      await userEvent.clear(screen.getByLabelText("Passphrase"));
+      await userEvent.type(screen.getByLabelText("Passphrase"), passphrase);
+      await press("Open them");
+      await screen.findByText(outcome);
+    }
+    await press("Add to my history");
+    await screen.findByText("All done!");
+    expect(await storedTitles()).toEqual(["Rain"]);
   });
 
   it("never says that all is done when nothing arrived", async () => {

@@ -1,9 +1,11 @@
 /** The two stages after a vendor is known: how to get its export, and uploading it. */
 import { Check } from "lucide-react";
+import { pluralize } from "#common/text.ts";
 import { Button, FileDrop, Meter, Notice, SvgIcon } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { PageIntro } from "../../../components/PageIntro.tsx";
 import { ImportError } from "./ImportError.tsx";
+import { SealedNotice } from "./SealedNotice.tsx";
 import type { ImportWizard } from "./useImportWizard.ts";
 import type { ImportVendor } from "./vendors.ts";
 
@@ -78,7 +80,7 @@ export function UploadStage({ wizard, vendor }: Props) {
           <Notice
             kind="success"
             role="status"
-            title={`Found ${preview.summary.count} conversations, ${preview.summary.messages} messages`}
+            title={`Found ${pluralize(preview.summary.count, "conversation")}, ${pluralize(preview.summary.messages, "message")}`}
             onDismiss={() => update({ preview: undefined })}
           >
             {preview.summary.from && (
@@ -86,10 +88,19 @@ export function UploadStage({ wizard, vendor }: Props) {
                 {preview.summary.from} → {preview.summary.to}
               </p>
             )}
+            {preview.memories > 0 && (
+              <p>
+                The account's {pluralize(preview.memories, "memory", "memories")} and its settings stay in the
+                file. Only conversations are imported.
+              </p>
+            )}
             {preview.extractedFrom && <p>Extracted from {preview.extractedFrom}</p>}
           </Notice>
+          {preview.sealed.map((sealed) => (
+            <SealedNotice key={sealed.salt} sealed={sealed} onKey={wizard.openEncrypted} />
+          ))}
           <div className="row">
-            <Button variant="primary" onClick={wizard.addToHistory}>
+            <Button variant="primary" disabled={preview.records.length === 0} onClick={wizard.addToHistory}>
               Add to my history
             </Button>
             <Button variant="quiet" onClick={goBack}>

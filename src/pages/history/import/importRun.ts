@@ -3,6 +3,7 @@
  * wherever the user is. Closing the tab asks first.
  */
 import { create } from "zustand";
+import { pluralize } from "#common/text.ts";
 import { localStore } from "#ui/helpers/storage.ts";
 import { failureCode } from "../../../lib/api/errors.ts";
 import { persist } from "../../../lib/api/persist.ts";
@@ -49,9 +50,6 @@ export function watchImport(): () => void {
 }
 
 const BATCH = 10;
-
-const count = (number: number, noun: string) =>
-  `${number.toLocaleString()} ${noun}${number === 1 ? "" : "s"}`;
 
 const NOTE_VENDORS = new Map<string, MemoryVendor>([["chatgpt", "openai"]]);
 
@@ -138,10 +136,12 @@ export async function runImport(
   importStore.setState({ progress: undefined, result: { imported, present, failed, notes: savedNotes } });
   if (watchers > 0) return;
   const kept =
-    present > 0 ? ` ${count(present, "conversation")} ${present === 1 ? "was" : "were"} there already.` : "";
-  const lost = failed > 0 ? ` ${count(failed, "conversation")} couldn't be added.` : "";
+    present > 0
+      ? ` ${pluralize(present, "conversation")} ${present === 1 ? "was" : "were"} there already.`
+      : "";
+  const lost = failed > 0 ? ` ${pluralize(failed, "conversation")} couldn't be added.` : "";
   notifyToast(
-    `Imported ${count(imported, "conversation")} from ${label}.${kept}${lost}`,
+    `Imported ${pluralize(imported, "conversation")} from ${label}.${kept}${lost}`,
     failed > 0 ? "warning" : "success",
   );
 }

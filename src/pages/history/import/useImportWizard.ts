@@ -2,17 +2,31 @@
 import { useState } from "react";
 import { detectExportVendor, EXPORT_READERS, type ExportVendor } from "#common/imports/readExport.ts";
 import { errorText, useLatest } from "#ui/index.ts";
+import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import type { Bytes } from "../../../lib/crypto/encoding.ts";
 import type { ConversationRecord } from "../../../lib/history/record.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { type ExportFile, ExportFileError, isZipFile, readExportFile } from "./exportFile.ts";
 import { clearImportResult, runImport } from "./importRun.ts";
 import { type ImportSummary, summarizeImport, toRecord } from "./records.ts";
+import { countMemories, listSealed, openSealed, type SealedConversations } from "./sealedConversations.ts";
 import { IMPORT_VENDORS, type ImportVendor, OWN_EXPORT } from "./vendors.ts";
 
 /** One export: a file, or the parts of one that was unpacked. */
 interface ReadFiles {
   name: string;
   files: readonly ExportFile[];
+}
+
+interface Preview {
+  records: ConversationRecord[];
+  notes: string[];
+  summary: ImportSummary;
+  extractedFrom: string | undefined;
+  /** Left out until their passphrase is there. */
+  sealed: readonly SealedConversations[];
+  /** Of the account that the export comes from. An import brings conversations alone. */
+  memories: number;
 }
 
 interface WizardState {
@@ -23,14 +37,7 @@ interface WizardState {
   /** A file that was read but not recognised; `unrecognised` until the user has dismissed the notice. */
   pending?: ReadFiles | undefined;
   unrecognised?: boolean;
-  preview?:
-    | {
-        records: ConversationRecord[];
-        notes: string[];
-        summary: ImportSummary;
-        extractedFrom: string | undefined;
-      }
-    | undefined;
+  preview?: Preview | undefined;
   error?: string | undefined;
   reading?: { percent?: number } | undefined;
 }
@@ -56,14 +63,32 @@ function previewOf(chosen: ExportVendor | undefined, { name, files }: ReadFiles)
     });
     const records = conversations.map(toRecord);
     const summary = summarizeImport(records);
-    if (summary.messages === 0) return { error: EMPTY_EXPORT };
+    const sealed = chosen && chosen !== "corvane" ? [] : files.flatMap(({ data }) => listSealed(data));
+    const memories = files.reduce((sum, { data }) => sum + countMemories(data), 0);
+    if (summary.messages === 0 && sealed.length === 0) return { error: EMPTY_EXPORT };
     const [first] = files;
     const extractedFrom = files.length > 1 || first?.pickedFile === name ? undefined : first?.pickedFile;
     const notes = [...new Set(conversations.flatMap((conversation) => conversation.notes ?? []))];
-    return { stage: "upload", pending: undefined, preview: { records, notes, summary, extractedFrom } };
+    return {
+      stage: "upload",
+      pending: undefined,
+      preview: { records, notes, summary, extractedFrom, sealed, memories },
+    };
   } catch {
     return { error: OTHER_FAILURE };
   }
+}
+
+/** With what the key opens. */
+async function openWith(preview: Preview, key: Bytes): Promise<Preview> {
+  const groups = await Promise.all(preview.sealed.map((sealed) => openSealed(sealed, key)));
+  const records = [...preview.records, ...groups.flatMap(({ opened }) => opened.map(toRecord))];
+  return {
+    ...preview,
+    records,
+    summary: summarizeImport(records),
+    sealed: groups.flatMap(({ left }) => (left.items.length > 0 ? left : [])),
+  };
 }
 
 /** `unlock` gives a Private account the chance to load its key before anything is encrypted. */
@@ -88,7 +113,10 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
       const reader = chosen ?? files.map(({ data }) => detectExportVendor(data)).find(Boolean);
       if (!reader) return void finish({ pending: { name, files }, unrecognised: true });
       const vendor = [OWN_EXPORT, ...IMPORT_VENDORS].find(({ key }) => key === reader);
-      finish({ ...(!chosen && { vendor, detected: true }), ...previewOf(chosen, { name, files }) });
+      const read = previewOf(chosen, { name, files });
+      const ownKey = read.preview?.sealed.length && (await restoreEncryptionKey()) && getEncryptionKey();
+      if (read.preview && ownKey) read.preview = await openWith(read.preview, ownKey);
+      finish({ ...(!chosen && { vendor, detected: true }), ...read });
     } catch (failure) {
       finish({ error: explainReadFailure(failure) });
     }
@@ -106,6 +134,14 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
     });
     if (state.pending && vendor.reader) update(previewOf(vendor.reader, state.pending));
     else update({ stage: vendor.reader ? "upload" : "instructions" });
+  }
+
+  async function openEncrypted(key: Bytes): Promise<void> {
+    const { preview } = state;
+    const opened = preview && (await openWith(preview, key));
+    if (opened?.records.length === preview?.records.length)
+      throw new Error("That is not the passphrase of this export.");
+    update({ preview: opened });
   }
 
   async function addToHistory(): Promise<void> {
@@ -129,7 +165,7 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
     setState({ stage: "source" });
   }
 
-  return { ...state, update, readFiles, chooseVendor, addToHistory, startOver };
+  return { ...state, update, readFiles, chooseVendor, openEncrypted, addToHistory, startOver };
 }
 
 export type ImportWizard = ReturnType<typeof useImportWizard>;
