@@ -1,5 +1,5 @@
 /** One vendor's key, checked with the vendor while it is typed. */
-import { useEffect, useId, useRef, useState } from "react";
+import { type KeyboardEventHandler, useEffect, useId, useRef, useState } from "react";
 import { createLatestOnly } from "../../lib/latestOnly.ts";
 import { validateVendorKey } from "./api.ts";
 import type { KeyVendor } from "./keyVendors.ts";
@@ -28,6 +28,7 @@ export function VendorKeyField({
 }: {
   vendor: KeyVendor;
   autoFocus?: boolean;
+  onKeyDown?: KeyboardEventHandler;
   onReport(report: KeyReport): void;
 }) {
   const [text, setText] = useState("");

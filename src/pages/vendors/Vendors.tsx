@@ -1,6 +1,6 @@
 /** The user's own keys for model vendors: which are stored, and the way to add, replace or remove one. */
 
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Link } from "react-router";
 import { vendorLabel } from "#common/vendors.ts";
 import { Badge, Button, LoadingState, Notice, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
@@ -46,18 +46,32 @@ async function loadKeyStates(): Promise<KeyStates> {
 
 function KeyForm({ vendor, onSaved, onCancel }: { vendor: KeyVendor; onSaved(): void; onCancel(): void }) {
   const [{ status, key, reason }, setReport] = useState<KeyReport>({ status: null, key: "" });
+  /** Enter was pressed before the vendor had said whether the key is good. */
+  const awaitsCheck = useRef(false);
   const [ensureContentKey, vaultDialogs] = useContentKey();
   const { busy, error, run } = useAction();
-  const save = async () => {
-    if ((await ensureContentKey()) && (await run(() => saveVendorKey(vendor, key)))) onSaved();
+  const save = async (checked: string) => {
+    if ((await ensureContentKey()) && (await run(() => saveVendorKey(vendor, checked)))) onSaved();
+  };
+  const takeReport = (report: KeyReport) => {
+    setReport(report);
+    if (report.status === "valid" && awaitsCheck.current) void save(report.key);
+    awaitsCheck.current = false;
   };
   const problem =
     error ||
     (status === "invalid" && (reason || `${vendor.label} did not accept this key, or could not be reached.`));
   return (
     <>
-      <form className="stack" onSubmit={onSubmit(save)}>
-        <VendorKeyField vendor={vendor} autoFocus onReport={setReport} />
+      <form className="stack" onSubmit={onSubmit(() => save(key))}>
+        <VendorKeyField
+          vendor={vendor}
+          autoFocus
+          onReport={takeReport}
+          onKeyDown={(event) => {
+            awaitsCheck.current = event.key === "Enter" && status === null;
+          }}
+        />
         {problem && (
           <p className="field__error" role="alert">
             {problem}

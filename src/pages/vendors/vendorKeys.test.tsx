@@ -106,8 +106,8 @@ it("adds and removes one provider's key, and names a key that can no longer be o
   const openAi = await row("OpenAI");
   await userEvent.click(openAi.getByText("Add key"));
   await fill("OpenAI API key", TEST_KEY);
-  await screen.findByText("Valid");
-  await userEvent.click(openAi.getByText("Save key"));
+  // The vendor has not said yet whether the key is good.
+  await userEvent.keyboard("{Enter}");
   await openAi.findByText("Key stored");
   expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
 
