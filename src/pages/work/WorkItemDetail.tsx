@@ -120,7 +120,15 @@ function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkIt
         </Notice>
       )}
       {mayWrite ? (
-        <DetailsForm draft={draft} isSaving={changing.busy} onSave={() => save()} />
+        <DetailsForm
+          draft={draft}
+          isSaving={changing.busy}
+          onSave={() => save()}
+          onDiscard={() => {
+            endConflict();
+            draft.discard();
+          }}
+        />
       ) : (
         <>
           <UnsentText draft={`task:${item.id}`} />

@@ -150,7 +150,7 @@ test("an attempt's question is answered on its task's page", async () => {
   expect((await read()).business_status).toBe("review");
 });
 
-test("loading what a colleague has just changed keeps the own edit", async () => {
+test("loading what a colleague has just changed keeps the own edit, until it is discarded", async () => {
   const { read, openTask, changeElsewhere } = await startWithTask();
   openTask();
   await userEvent.type(await screen.findByLabelText("Description"), "Mine");
@@ -161,6 +161,10 @@ test("loading what a colleague has just changed keeps the own edit", async () =>
   await press("Save changes");
   await screen.findByText("Saved.");
   expect(await read()).toMatchObject({ description: "Mine", priority: "urgent" });
+  await userEvent.type(screen.getByLabelText("Description"), " alone");
+  screen.getByText("Not saved yet.");
+  await press("Discard changes");
+  screen.getByDisplayValue("Mine");
 });
 
 test("what is typed while a task is being saved stays, and is saved by the next press", async () => {

@@ -21,13 +21,15 @@ export const FIELD_LABELS = {
 };
 
 export function DetailsForm({
-  draft: { fields, set },
+  draft: { fields, set, edits },
   isSaving,
   onSave,
+  onDiscard,
 }: {
   draft: ItemDraft;
   isSaving: boolean;
   onSave(): void;
+  onDiscard(): void;
 }) {
   const { data: agents } = useLoad(agentRequests.listSaved);
   // Who picks "A person" mostly takes the task.
@@ -74,9 +76,19 @@ export function DetailsForm({
         )}
       </div>
       <TextField label="Labels (separate with commas)" {...bind("labels")} />
-      <Button type="submit" variant="primary" disabled={isSaving || fields.title.trim() === ""}>
-        Save changes
-      </Button>
+      <div className="row">
+        <Button type="submit" variant="primary" disabled={isSaving || fields.title.trim() === ""}>
+          Save changes
+        </Button>
+        {edits.length > 0 && (
+          <>
+            <Button variant="quiet" disabled={isSaving} onClick={onDiscard}>
+              Discard changes
+            </Button>
+            <span className="note">Not saved yet.</span>
+          </>
+        )}
+      </div>
     </Form>
   );
 }
