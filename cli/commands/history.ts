@@ -10,10 +10,10 @@ import { Readable } from "node:stream";
 import { text as readAll } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { writeCsvRow } from "#common/csv.ts";
+import { readLargeJson } from "#common/imports/largeJson.ts";
 import { parseJson } from "#common/normalise.ts";
 import type { Conversation, ConversationSummary } from "#node/history/history.ts";
 import { readLines, writeLines } from "#node/history/historyLines.ts";
-import { readLargeJson } from "#node/history/imports/largeJson.ts";
 import { type Command, type Invocation, withHistory } from "../command.ts";
 
 type Conversations = Iterable<Conversation>;

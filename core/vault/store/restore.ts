@@ -3,8 +3,8 @@
  * other devices.
  */
 import { randomUUID } from "node:crypto";
+import { splitJson } from "#common/imports/largeJson.ts";
 import { parseJson } from "#common/normalise.ts";
-import { splitJson } from "#node/history/imports/largeJson.ts";
 import { wipe } from "#node/sodium.ts";
 import { mapYielding } from "#node/yielder.ts";
 import { VaultError } from "../errors.ts";

@@ -6,8 +6,8 @@ import { Reader, TextWriter, ZipReader } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
 import { parseCsv } from "#common/imports/copilot.ts";
 import { parseAssignedJson } from "#common/imports/grok.ts";
+import { readLargeJson } from "#common/imports/largeJson.ts";
 import { asRecord, parseJson } from "#common/normalise.ts";
-import { readLargeJson } from "./largeJson.ts";
 
 export interface ImportDocument {
   readonly name: string;

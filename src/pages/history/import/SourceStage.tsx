@@ -7,6 +7,9 @@ import { LocalFolderImport } from "./LocalFolderImport.tsx";
 import type { ImportWizard } from "./useImportWizard.ts";
 import { ANY_EXPORT, IMPORT_VENDORS } from "./vendors.ts";
 
+const readingTitle = ({ percent }: { percent?: number }) =>
+  percent === undefined ? "Reading your file…" : `Reading your file… ${percent}%`;
+
 export function SourceStage({ wizard }: { wizard: ImportWizard }) {
   const { pending, unrecognised, error, reading, update } = wizard;
   const groups = [
@@ -35,7 +38,7 @@ export function SourceStage({ wizard }: { wizard: ImportWizard }) {
       </p>
       {!pending && !error && (
         <FileDrop
-          title={reading ? "Reading your file…" : "Drop any export file here to auto-detect"}
+          title={reading ? readingTitle(reading) : "Drop any export file here to auto-detect"}
           note="or click to browse — we'll figure out the app"
           accept={ANY_EXPORT}
           onFiles={(files) => wizard.readFiles(files)}

@@ -1,7 +1,7 @@
 import { File as NodeFile } from "node:buffer";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import { expect, it } from "vitest";
-import { readExportFile } from "./exportFile.ts";
+import { readExportFile, readLargeExport } from "./exportFile.ts";
 
 /** The test page's own files cannot be streamed. */
 const File = NodeFile as unknown as typeof globalThis.File;
@@ -61,4 +61,18 @@ it("reads the conversations beside any number of pictures", async () => {
   const pictures = Array.from({ length: 1_200 }, (_, at) => [`user/picture-${at}.png`, "p"]);
   const { data } = await readZip({ ...Object.fromEntries(pictures), "conversations.json": '["A"]' });
   expect(data).toEqual(["A"]);
+});
+
+it("keeps of a large export of an account what an import needs, and refuses one that breaks off", async () => {
+  const conversations = [{ id: "c", encrypted: true, blob: "b" }];
+  const memories = [{ id: "m" }];
+  const text = JSON.stringify(
+    { exported_at: "now", account: { encryption_salt: "s" }, calls: [{ id: "x" }], conversations, memories },
+    null,
+    2,
+  );
+  const read = (part: string) => readLargeExport(new File([part], "export.json"));
+  expect(await read(text)).toEqual({ account: { encryption_salt: "s" }, conversations, memories });
+  expect(await read('[{"mapping":{}}]')).toEqual([{ mapping: {} }]);
+  await expect(read(text.slice(0, -9))).rejects.toThrow("JSON parse error");
 });

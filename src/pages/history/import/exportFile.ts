@@ -1,9 +1,12 @@
 /** Reads an export file, bare or in a ZIP archive. An archive is checked by its directory before anything is unpacked. */
 import type { Entry, FileEntry } from "@zip.js/zip.js";
+import type { Item } from "#common/imports/conversation.ts";
 import { parseCsv } from "#common/imports/copilot.ts";
+import { isStoredConversation } from "#common/imports/corvane.ts";
 import { findConversationEntries, hasHtmlActivity } from "#common/imports/entries.ts";
 import { parseAssignedJson } from "#common/imports/grok.ts";
-import { parseJson } from "#common/normalise.ts";
+import { splitJson } from "#common/imports/largeJson.ts";
+import { isRecord, parseJson } from "#common/normalise.ts";
 
 const MIB = 1024 * 1024;
 
@@ -24,6 +27,8 @@ export const TAKEOUT_FORMAT_HINT = 'Under "Multiple formats", set My Activity to
 /** A reason that its reader can do something about, in a whole sentence. A command or file name stands in backticks. */
 export class ExportFileError extends Error {}
 
+const TOO_LARGE =
+  "This file is larger than a browser can read. To have its conversations in Corvane Desktop on this computer, use `dw import <path>`";
 const UNPACK_IT = "Unpack it and choose its `conversations` files here, a few at a time.";
 const NOT_SOUND =
   "so it may be damaged. Download the export again, or unpack it and choose its `conversations` files here.";
@@ -99,14 +104,60 @@ export async function readZipExport(file: File, onProgress?: (percent: number) =
   }
 }
 
+/** From here on JSON is read piece by piece, since no browser holds a longer text. */
+const LARGE_JSON = 100 * MIB;
+/** Of the conversations alone. */
+const MOST_CHARACTERS = 1024 * MIB;
+const HEAD = 4_096;
+
+async function* chunksOf(file: File, onProgress?: (percent: number) => void): AsyncGenerator<Uint8Array> {
+  const reader = file.stream().getReader();
+  let done = 0;
+  let shown = -1;
+  for (let part = await reader.read(); !part.done; part = await reader.read()) {
+    yield part.value;
+    done += part.value.length;
+    const percent = Math.floor((100 * done) / file.size);
+    if (percent > shown) onProgress?.(percent);
+    shown = percent;
+  }
+}
+
+/**
+ * An account's own export is mostly booked calls and events: of it only the conversations, the memories and what opens the
+ * encrypted ones are kept. Of any other export the conversations.
+ */
+export async function readLargeExport(file: File, onProgress?: (percent: number) => void): Promise<unknown> {
+  const head = await file.slice(0, HEAD).text();
+  const isOwn = /^\s*\{\s*"exported_at"/.test(head);
+  const names = isOwn ? ["conversations", "memories"] : undefined;
+  const items: Item[] = [];
+  let characters = 0;
+  const pieces = splitJson(chunksOf(file, onProgress), names);
+  let piece = await pieces.next();
+  for (; !piece.done; piece = await pieces.next()) {
+    characters += piece.value.length;
+    if (characters > MOST_CHARACTERS) throw new ExportFileError(TOO_LARGE);
+    const item = parseJson(piece.value);
+    if (isRecord(item)) items.push(item);
+  }
+  if (!piece.value) throw new Error("JSON parse error");
+  if (!isOwn) return items;
+  const encryption_salt = /"encryption_salt": ?"([^"]+)"/.exec(head)?.[1];
+  return {
+    account: { encryption_salt },
+    conversations: items.filter(isStoredConversation),
+    memories: items.filter((item) => !isStoredConversation(item)),
+  };
+}
+
 export async function readExportFile(
   file: File,
   onProgress?: (percent: number) => void,
 ): Promise<ExportFile> {
   if (isZipFile(file)) return readZipExport(file, onProgress);
-  if (file.size > ZIP_IMPORT_LIMITS.maxFileBytes)
-    throw new ExportFileError(
-      "This file is larger than the 500 MB that a browser can read. To have its conversations in Corvane Desktop on this computer, use `dw import <path>`",
-    );
+  if (file.size > LARGE_JSON && /\.json$/i.test(file.name))
+    return { data: await readLargeExport(file, onProgress), pickedFile: file.name };
+  if (file.size > ZIP_IMPORT_LIMITS.maxFileBytes) throw new ExportFileError(TOO_LARGE);
   return { data: parseExport(file.name, await file.text()), pickedFile: file.name };
 }

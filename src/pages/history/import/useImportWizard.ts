@@ -6,7 +6,7 @@ import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/cont
 import type { Bytes } from "../../../lib/crypto/encoding.ts";
 import type { ConversationRecord } from "../../../lib/history/record.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
-import { type ExportFile, ExportFileError, isZipFile, readExportFile } from "./exportFile.ts";
+import { type ExportFile, ExportFileError, readExportFile } from "./exportFile.ts";
 import { clearImportResult, runImport } from "./importRun.ts";
 import { type ImportSummary, summarizeImport, toRecord } from "./records.ts";
 import { countMemories, listSealed, openSealed, type SealedConversations } from "./sealedConversations.ts";
@@ -105,8 +105,7 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
     try {
       const files: ExportFile[] = [];
       for (const file of picked) {
-        const isLarge = isZipFile(file) && file.size > PROGRESS_FROM_BYTES;
-        files.push(await readExportFile(file, isLarge ? showProgress : undefined));
+        files.push(await readExportFile(file, file.size > PROGRESS_FROM_BYTES ? showProgress : undefined));
       }
       const name = picked.length === 1 ? (picked[0]?.name ?? "") : `${picked.length} files`;
       const chosen = state.stage === "upload" ? state.vendor?.reader : undefined;

@@ -2,8 +2,8 @@
  * Reads an export piece by piece: with many years in it, it can be larger than the longest text that a program can hold.
  * An export is a list of conversations, or an object with such a list under a name.
  */
-import { LIST_NAMES } from "#common/imports/readExport.ts";
-import { isRecord, parseJson } from "#common/normalise.ts";
+import { isRecord, parseJson } from "../normalise.ts";
+import { LIST_NAMES } from "./readExport.ts";
 
 const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
 const OPENING = [0x5b, 0x7b];
@@ -14,6 +14,16 @@ const MOST_BYTES = 500 * 1_024 * 1_024;
 const NAMES: readonly string[] = [...LIST_NAMES, "data"];
 /** No list has a longer one. */
 const NAME_LENGTH = 40;
+
+function decode(pieces: readonly Uint8Array[], length: number): string {
+  const bytes = new Uint8Array(length);
+  let at = 0;
+  for (const piece of pieces) {
+    bytes.set(piece, at);
+    at += piece.length;
+  }
+  return new TextDecoder().decode(bytes);
+}
 
 /**
  * The items of the outermost list, or of the named lists in the outermost object, each as its own JSON text. Returns
@@ -28,23 +38,22 @@ export async function* splitJson(
   let isEscaped = false;
   /** At this depth the items stand: 1 in a list, 2 in a list within an object. */
   let itemDepth = 0;
-  let piece: Buffer[] = [];
+  let piece: Uint8Array[] = [];
   let length = 0;
   /** The latest text in the outermost object, or its beginning: before a list it is the list's name. */
   let name = "";
 
-  const keep = (part: Buffer) => {
+  const keep = (part: Uint8Array) => {
     length += part.length;
     if (length <= MOST_BYTES) piece.push(part);
   };
   const take = (): string => {
-    const text = length <= MOST_BYTES ? Buffer.concat(piece).toString().trim() : "";
+    const text = length <= MOST_BYTES ? decode(piece, length).trim() : "";
     [piece, length] = [[], 0];
     return text;
   };
 
-  for await (const bytes of chunks) {
-    const chunk = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  for await (const chunk of chunks) {
     let start = 0;
     for (let at = 0; at < chunk.length; at++) {
       const byte = chunk[at] as number;
@@ -79,7 +88,7 @@ export async function* splitJson(
         if (ends) depth--;
       }
     }
-    if (itemDepth > 0) keep(Buffer.from(chunk.subarray(start)));
+    if (itemDepth > 0) keep(chunk.subarray(start));
   }
   return depth === 0 && !isText;
 }
