@@ -84,6 +84,11 @@ export function createEncryption({ db }: ServiceContext) {
     encryptCell,
     decryptCell: (accountId: string | null, cell: string): string =>
       decrypt(keyOf(accountId), Buffer.from(cell, "base64")).toString(),
+    /** For many cells of one account: looking its key up for each takes longer than opening them. */
+    openCells(accountId: string): (cell: string) => string {
+      const key = ensureAccountKey(accountId);
+      return (cell) => decrypt(key, Buffer.from(cell, "base64")).toString();
+    },
     /** A migration step for a TEXT column that was written in the clear. `owner` and `where` are SQL. */
     encryptColumn:
       (table: string, column: string, { owner = "account_id", where = "1" } = {}) =>

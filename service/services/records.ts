@@ -4,12 +4,14 @@
  */
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
-import { notFound } from "../errors.ts";
+import { notFound, refuse } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createEncryption } from "./encryption.ts";
 
 export type Document = Record<string, unknown>;
 
+/** Lists are read as a whole: a longer one would hold up everybody else. */
+export const MOST_OF_KIND = 5_000;
 /** For kinds of which an account has one. */
 const ONLY = "";
 
@@ -37,6 +39,10 @@ export function createRecords({ db, now, use }: ServiceContext) {
       "SELECT data FROM records WHERE account_id = ? AND kind = ? ORDER BY key",
     )
     .pluck();
+  const isKnown = db.prepare("SELECT 1 FROM records WHERE account_id = ? AND kind = ? AND id = ?");
+  const isFull = db.prepare(
+    `SELECT 1 FROM records WHERE account_id = ? AND kind = ? LIMIT 1 OFFSET ${MOST_OF_KIND - 1}`,
+  );
   const store = db.prepare(
     `INSERT INTO records (account_id, kind, id, data, changed_at) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (account_id, kind, id) DO UPDATE SET data = excluded.data, changed_at = excluded.changed_at`,
@@ -49,15 +55,19 @@ export function createRecords({ db, now, use }: ServiceContext) {
     const data = one.get(accountId, kind, id);
     return data === undefined ? undefined : open<T>(accountId, data);
   };
-  const put = (accountId: string, kind: string, data: object, id = ONLY) =>
-    void store.run(accountId, kind, id, encryption.encryptCell(accountId, JSON.stringify(data)), now());
+  function put(accountId: string, kind: string, data: object, id = ONLY): void {
+    if (id !== ONLY && !isKnown.get(accountId, kind, id) && isFull.get(accountId, kind))
+      throw refuse(409, "too_many", "Your account holds no more of these. Delete some first.");
+    store.run(accountId, kind, id, encryption.encryptCell(accountId, JSON.stringify(data)), now());
+  }
 
   use(createAccountExport).add((accountId) => {
     const records: Record<string, Document[]> = {};
+    const openCell = encryption.openCells(accountId);
     for (const { kind, id, data } of every.all(accountId)) {
       records[kind] ??= [];
       // A vendor key is a secret, also in its encrypted form.
-      const { key_blob: _, ...document } = open(accountId, data);
+      const { key_blob: _, ...document } = JSON.parse(openCell(data)) as Document;
       records[kind].push({ ...(id !== ONLY && { id }), ...document });
     }
     return { records };
@@ -65,8 +75,12 @@ export function createRecords({ db, now, use }: ServiceContext) {
 
   return {
     /** In the order in which they were made. */
-    list: <T extends object = Document>(accountId: string, kind: string): T[] =>
-      all.all(accountId, kind).map((data) => open<T>(accountId, data)),
+    list<T extends object = Document>(accountId: string, kind: string): T[] {
+      const stored = all.all(accountId, kind);
+      if (stored.length === 0) return [];
+      const openCell = encryption.openCells(accountId);
+      return stored.map((data) => JSON.parse(openCell(data)) as T);
+    },
     find,
     get<T extends object = Document>(accountId: string, kind: string, id = ONLY): T {
       const document = find<T>(accountId, kind, id);

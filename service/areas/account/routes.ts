@@ -4,7 +4,6 @@ import { setTimeout as wait } from "node:timers/promises";
 import { accountApi } from "#common/api/account.ts";
 import { isoDate } from "#node/commands.ts";
 import { messageOf } from "#node/errors.ts";
-import { createYielder } from "#node/yielder.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccessLog } from "../../services/accessLog.ts";
@@ -62,13 +61,11 @@ export default defineRoutes(accountApi, ({ now, log, use }) => {
         exported_at: isoDate(now()),
         account: userOf(account),
       });
-      const yieldIfDue = createYielder();
       const body = new ReadableStream<Uint8Array>({
         async pull(controller) {
-          await yieldIfDue();
-          const { done, value } = pieces.next();
+          const { done, value } = await pieces.next();
           if (done) controller.close();
-          else controller.enqueue(Buffer.from(value));
+          else controller.enqueue(value);
         },
       });
       return new Response(body, { headers: { "Content-Type": "application/json" } });

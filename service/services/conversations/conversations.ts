@@ -196,23 +196,39 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     return ahead;
   }
 
+  const isLarge = ({ key }: ConversationRow): boolean => bodies.size(key) >= LARGE_BLOB;
+
   /** The blob as it was uploaded. */
   const blobOf = (accountId: string, { key, revision }: ConversationRow): string =>
     encryption.decrypt(accountId, bodies.get(key, revision));
+
+  const describeForExport = (row: ConversationRow, blob: string) => {
+    const { id, tool, title, scope, project_id, earlier_salt } = row;
+    const stored = { encrypted: row.encrypted === 1, ...(earlier_salt && { earlier_salt }), blob };
+    return { id, tool, title, scope, project_id, updated_at: isoDate(row.updated_at), ...stored };
+  };
 
   function* exportOf(accountId: string) {
     for (const { id } of every.all(accountId)) {
       // The download takes its time, and a conversation may be deleted meanwhile.
       const row = one.get(accountId, id);
       if (!row) continue;
-      const { tool, title, scope, project_id } = row;
-      const stored = {
-        encrypted: row.encrypted === 1,
-        ...(row.earlier_salt && { earlier_salt: row.earlier_salt }),
-        blob: blobOf(accountId, row),
-      };
-      yield { id, tool, title, scope, project_id, updated_at: isoDate(row.updated_at), ...stored };
+      yield isLarge(row) ? () => writeLarge(accountId, id) : describeForExport(row, blobOf(accountId, row));
     }
+  }
+
+  /** In a thread: some 60 MB would hold up everybody else for seconds. */
+  async function writeLarge(accountId: string, id: string): Promise<ArrayBuffer> {
+    let tried: string | null | undefined;
+    for (let row = one.get(accountId, id); row && row.revision !== tried; row = one.get(accountId, id)) {
+      tried = row.revision;
+      const sealed = await bodies.open(row.key, row.revision);
+      const [word, key] = ["sealed", encryption.keyOf(accountId)];
+      if (sealed)
+        return heavyWork.run(accountId, "writeReply", describeForExport(row, word), key, [word], sealed);
+      // It was saved anew meanwhile, or its pieces are lost.
+    }
+    return new TextEncoder().encode("null").buffer;
   }
   use(createAccountExport).add((accountId) => ({ conversations: exportOf(accountId) }));
 
@@ -235,7 +251,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   return {
     save,
     sealAhead,
-    isLarge: ({ key }: ConversationRow): boolean => bodies.size(key) >= LARGE_BLOB,
+    isLarge,
     sizeOf: ({ key, revision }: ConversationRow): number => bodies.wholeSize(key, revision),
     get,
     blobOf,

@@ -5,6 +5,7 @@ import type { VendorMemoryEntry, VendorMemoryStatus } from "#common/memory.ts";
 import { vendorLabel } from "#common/vendors.ts";
 import { isoDate } from "#node/commands.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
+import { mapYielding } from "#node/yielder.ts";
 import { notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { mergeSaved } from "../../../services/mergeSaved.ts";
@@ -48,9 +49,9 @@ export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
     "POST /v1/vendor-memory/sync": ({ body }) => ({
       error: `${vendorLabel(body.vendor)} offers no way to read its memory by API. Import your history instead.`,
     }),
-    "POST /v1/vendor-memory/notes": ({ account, body }) => {
+    "POST /v1/vendor-memory/notes": async ({ account, body }) => {
       const imported_at = isoDate(now());
-      const added = body.notes.filter((content) => {
+      const add = (content: string): boolean => {
         const id = sha256Hex(JSON.stringify([body.vendor, content])).slice(0, 32);
         if (records.find(account.id, KIND, id)) return false;
         const entry: VendorMemoryEntry = {
@@ -62,8 +63,8 @@ export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
         };
         records.put(account.id, KIND, entry, id);
         return true;
-      });
-      return { added: added.length };
+      };
+      return { added: (await mapYielding(body.notes, add)).filter(Boolean).length };
     },
     // No connection is ever held, so there is none to end.
     "DELETE /v1/vendor-memory/disconnect/:vendor": () => ({}),

@@ -1,0 +1,19 @@
+import { expect, onTestFinished, test } from "vitest";
+import { register, startTestCloud } from "../testing/testCloud.ts";
+import { createRecords, MOST_OF_KIND } from "./records.ts";
+
+test("a list that is read as a whole has an end, and what stands in it can still be changed", async () => {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const { id } = await register(cloud, "eve@example.org");
+  const records = cloud.use(createRecords);
+  cloud.db.transaction(() => {
+    for (let at = 0; at < MOST_OF_KIND; at++) records.put(id, "mute", { at }, `room ${at}`);
+  })();
+  expect(() => records.put(id, "mute", {}, "one more")).toThrow("Delete some first");
+  records.put(id, "mute", { at: "changed" }, "room 0");
+  records.remove(id, "mute", "room 1");
+  records.put(id, "mute", {}, "one more");
+  expect(records.list(id, "mute")).toHaveLength(MOST_OF_KIND);
+  expect(records.list(id, "mute")[0]).toEqual({ at: "changed" });
+});
