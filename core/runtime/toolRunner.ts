@@ -5,6 +5,7 @@ import { pipeline, Readable } from "node:stream";
 import { CodedError } from "#node/errors.ts";
 
 const OUTPUT_CAP = 1024 * 1024;
+const NOT_STARTED = "Could not start the bundled dw command.";
 
 type ToolInput = Iterable<string> | AsyncIterable<Uint8Array>;
 
@@ -33,7 +34,7 @@ function feed(
     try {
       yield* input;
     } catch (failure) {
-      onFailure(failure);
+      if (!stdin.destroyed) onFailure(failure);
       throw failure;
     }
   }
@@ -47,7 +48,9 @@ export async function* readTool(
   { timeoutMs, input, failedCode, failedMessage }: ToolOptions,
 ): AsyncGenerator<Buffer, void> {
   const tool = spawn(path, args, { windowsHide: true, timeout: timeoutMs });
-  const ended = once(tool, "close");
+  const ended = once(tool, "close").catch((cause) => {
+    throw new CodedError(failedCode, NOT_STARTED, { cause });
+  });
   // Heard of below, once all has been read.
   ended.catch(() => {});
   const errors: Buffer[] = [];
@@ -86,7 +89,7 @@ export function runTool(path: string, args: readonly string[], options: ToolRunO
     };
     tool.stdout.on("data", collect(output));
     tool.stderr.on("data", collect(errors));
-    tool.on("error", () => fail(options.failedCode, "Could not start the bundled dw command."));
+    tool.on("error", () => fail(options.failedCode, NOT_STARTED));
     tool.on("close", (exitCode) => {
       if (exitCode !== 0)
         return fail(options.failedCode, options.failedMessage(Buffer.concat(errors).toString("utf8")));
