@@ -170,5 +170,5 @@ test("a team is created, renamed and left; nobody can be invited to it", async (
     invites: [],
   });
   expect(await teams.removeMember({ id, memberId: team.ownerId })).toEqual({ ok: true });
-  await expect(teams.get({ id })).rejects.toThrow("That team no longer exists.");
+  await expect(teams.get({ id })).rejects.toThrow("That team no longer exists");
 });

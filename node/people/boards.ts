@@ -7,7 +7,7 @@ import type { WhiteboardRole } from "#common/people/whiteboards.ts";
 import type { WHITEBOARD_STATUSES } from "#common/vocabulary.ts";
 import { isoDate, refuseCommand } from "../commands.ts";
 import { type Database, migrate } from "../database.ts";
-import type { Members, Right } from "./members.ts";
+import { type Members, type Right, refuseAsGone } from "./members.ts";
 
 export type BoardFormat = "document" | "blocks";
 export type BoardRight = Right | "own";
@@ -105,7 +105,7 @@ export function createBoards({ db, now, members }: { db: Database; now: () => nu
       /** To a stranger a board looks like one that is gone. */
       function admit(accountId: string, id: string, right: BoardRight): Board {
         const board = find(accountId, id);
-        if (!board) throw refuseCommand("NOT_FOUND", "That whiteboard no longer exists.");
+        if (!board) throw refuseAsGone("whiteboard");
         if (board.spaceId) members.admit(accountId, board.spaceId, right === "own" ? "manage" : right);
         else if (!BOARD_RIGHTS[board.role].includes(right))
           throw refuseCommand("FORBIDDEN", NOT_ALLOWED[right] ?? "");

@@ -28,6 +28,10 @@ const NOT_ALLOWED = {
 };
 const MAX_MEMBERS = 500;
 
+/** Whoever was removed reads the same as a stranger, and both must find it true. */
+export const refuseAsGone = (what: string) =>
+  refuseCommand("NOT_FOUND", `That ${what} no longer exists, or you no longer take part in it.`);
+
 /** As one of its members sees it. */
 export interface Space {
   readonly id: string;
@@ -118,7 +122,7 @@ export function createMembers(db: Database, now: () => number) {
   /** To a stranger a space, and whatever lies in it, looks like one that is gone. */
   function admit(accountId: string, spaceId: string, right: Right, what = "space"): Space {
     const space = find(accountId, spaceId);
-    if (!space) throw refuseCommand("NOT_FOUND", `That ${what} no longer exists.`);
+    if (!space) throw refuseAsGone(what);
     if (right !== "read" && !may(space.role, right)) throw refuseCommand("FORBIDDEN", NOT_ALLOWED[right]);
     return space;
   }

@@ -3,7 +3,7 @@ import { oneOf } from "#common/normalise.ts";
 import { TEAM_ROLES, TEAM_TYPES } from "#common/vocabulary.ts";
 import { type Args, refuseCommand, requiredText, takeWithinBytes } from "../commands.ts";
 import type { SpaceInvitations } from "./invitations.ts";
-import { type Members, RIGHT_OF_ROLE, type Right, type Role, type Space } from "./members.ts";
+import { type Members, RIGHT_OF_ROLE, type Right, type Role, refuseAsGone, type Space } from "./members.ts";
 import type { Spaces } from "./spaces.ts";
 import type { Caller, Commands, RemoveMember } from "./types.ts";
 
@@ -36,7 +36,7 @@ export function createTeams(options: {
 
   function admit(accountId: string, teamId: string, right: Right): Team {
     const space = members.admit(accountId, teamId, right, "team");
-    if (!isTeam(space)) throw refuseCommand("NOT_FOUND", "That team no longer exists.");
+    if (!isTeam(space)) throw refuseAsGone("team");
     return space;
   }
 
