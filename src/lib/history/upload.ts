@@ -24,11 +24,13 @@ export interface UploadOptions {
   revision?: string | undefined;
   /** Fails rather than upload what the service could read. */
   onlyEncrypted?: boolean | undefined;
+  /** This device keeps a copy for when there is no connection. An import would fill it with thousands. */
+  isOpen?: boolean;
 }
 
 export async function uploadConversation(
   record: ConversationRecord,
-  { onlyEncrypted, ...options }: UploadOptions = {},
+  { onlyEncrypted, isOpen, ...options }: UploadOptions = {},
 ): Promise<void> {
   await withCurrentEncryption(async () => {
     const encryption_salt = currentEncryptionSalt();
@@ -42,7 +44,7 @@ export async function uploadConversation(
       blob: body,
     };
     const { conversationId } = options;
-    if (conversationId) void keepAnswer(nameOfConversation(conversationId), stored);
+    if (isOpen && conversationId) void keepAnswer(nameOfConversation(conversationId), stored);
     const sealed = encrypted && { sealedHead: await sealHead(record) };
     return call("POST /v1/sync/upload", { body: { ...options, ...stored, ...sealed, encryption_salt } });
   });
@@ -112,6 +114,7 @@ export function saveChatConversation(save: ChatSave): Promise<boolean> {
         teskProjectId: save.projectId,
         revision: save.revision,
         onlyEncrypted: save.onlyEncrypted,
+        isOpen: true,
       },
     );
     announceConversationsChanged();
