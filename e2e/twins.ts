@@ -13,6 +13,7 @@ interface AccessibleNode {
   role?: { value?: string };
   name?: { value?: string };
   description?: { value?: string };
+  value?: { value?: unknown };
   properties?: { name: string; value: { value?: unknown } }[];
 }
 
@@ -22,18 +23,20 @@ export async function findTwins(page: Page): Promise<string[]> {
   const { nodes } = (await session.send("Accessibility.getFullAXTree")) as { nodes: AccessibleNode[] };
   await session.detach();
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
-  /** Places have their own lists, which a screen reader names. */
-  const navigationOf = ({ role, name, parentId }: AccessibleNode): string => {
-    if (role?.value === "navigation") return ` in ${name?.value}`;
+  const findAround = ({ parentId }: AccessibleNode, roles: RegExp): AccessibleNode | undefined => {
     const parent = byId.get(parentId ?? "");
-    return parent ? navigationOf(parent) : "";
+    return parent && (roles.test(parent.role?.value ?? "") ? parent : findAround(parent, roles));
   };
   const places = new Map<string, unknown[]>();
   for (const node of nodes) {
-    const { ignored, role, name, description, properties = [] } = node;
+    const { ignored, role, name, description, value, properties = [] } = node;
     if (ignored || !CONTROLS.test(role?.value ?? "")) continue;
     const opens = properties.some((property) => property.name === "expanded") ? "opens " : "";
-    const called = `${opens}${role?.value} "${name?.value ?? ""}" ${description?.value ?? ""}${navigationOf(node)}`;
+    // The browser's own parts of a field for a date.
+    if (findAround(node, /^(?:Date|DateTime|InputTime)$/)) continue;
+    // Places have their own lists, which a screen reader names.
+    const list = findAround(node, /^navigation$/)?.name?.value;
+    const called = `${opens}${role?.value} "${name?.value ?? ""}" ${description?.value ?? ""}${value?.value ?? ""}${list ? ` in ${list}` : ""}`;
     const url = properties.find((property) => property.name === "url")?.value.value;
     places.set(called, [...(places.get(called) ?? []), url]);
   }

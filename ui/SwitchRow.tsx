@@ -4,12 +4,15 @@ import { useId } from "react";
 export function SwitchRow({
   title,
   note,
+  description,
   checked,
   onChange,
   disabled = false,
 }: {
   title: string;
   note?: string;
+  /** Tells it from the same switch of another row, for those who don't see the row. */
+  description?: string | undefined;
   checked: boolean;
   onChange(checked: boolean): void;
   disabled?: boolean;
@@ -26,6 +29,7 @@ export function SwitchRow({
         type="checkbox"
         role="switch"
         aria-label={title}
+        aria-description={description}
         aria-describedby={note ? `${id}-note` : undefined}
         aria-checked={checked}
         checked={checked}

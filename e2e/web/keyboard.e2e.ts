@@ -6,6 +6,7 @@ import { test as base, expect } from "@playwright/test";
 import { routePlan } from "#src/lib/navigation/routePlan.ts";
 import { freePort, refuseAnalytics, signIn } from "../cloudService.ts";
 import { goInside, pressAll } from "../pressAll.ts";
+import { findTwins } from "../twins.ts";
 
 /** The service with the sample data of all areas, which may be deleted. */
 const test = base.extend<{ sample: string }>({
@@ -45,6 +46,9 @@ const AREAS = [
 ];
 const areaOf = (path: string) => AREAS.findIndex((area) => area.test(path));
 
+/** What a page loads by itself has come by then. */
+const PARTS_MS = 400;
+
 for (const share of AREAS.keys())
   test(`every control keeps the focus near, part ${share + 1}`, async ({ page, context, sample }) => {
     await refuseAnalytics(context);
@@ -59,13 +63,16 @@ for (const share of AREAS.keys())
     const found = new Set(own.filter((path) => !path.includes(":")));
     const done = new Set<string>();
     const lost: string[] = [];
+    const twins: string[] = [];
     for (const path of queue) {
       await goInside(page, path);
+      await page.waitForTimeout(PARTS_MS);
+      twins.push(...(await findTwins(page)).map((twin) => `${path}: ${twin}`));
       const walk = await pressAll(page, {
         open: () => page.goto(sample + path),
         isOpen: true,
         done,
-        partsMs: 400,
+        partsMs: PARTS_MS,
       });
       lost.push(...walk.lost);
       for (const next of walk.leadsTo) {
@@ -77,4 +84,6 @@ for (const share of AREAS.keys())
     }
     expect(done.size).toBeGreaterThan(50);
     expect(lost).toEqual([]);
+    // The help lists this article in two categories.
+    expect(twins.filter((twin) => !twin.includes("Policy and controls"))).toEqual([]);
   });

@@ -46,19 +46,31 @@ export function AgentRuns() {
       {shown.map((run) => {
         const { runId, finishedAt } = run;
         const asked = approvals.find((approval) => approval.runId === runId);
+        const title = titleOfRun(runId) ?? "Agent";
+        // Who can't see beside which agent's question a button stands hears it.
+        const what = [title, ...Object.values(asked?.arguments ?? {}).slice(0, 1)].join(", ");
         return (
           <section key={runId} className="agent-run">
             <div className="agent-run__line">
               <p role="status">
-                <strong>{titleOfRun(runId) ?? "Agent"}</strong>{" "}
-                <span className="note">{statusText(run)}</span>
+                <strong>{title}</strong> <span className="note">{statusText(run)}</span>
               </p>
               {finishedAt ? (
-                <Button small variant="quiet" onClick={() => setHidden([...hidden, runId])}>
+                <Button
+                  small
+                  variant="quiet"
+                  aria-description={title}
+                  onClick={() => setHidden([...hidden, runId])}
+                >
                   Close
                 </Button>
               ) : (
-                <Button small disabled={busy} onClick={() => change(() => agentsBridge.stop(runId))}>
+                <Button
+                  small
+                  aria-description={what}
+                  disabled={busy}
+                  onClick={() => change(() => agentsBridge.stop(runId))}
+                >
                   Stop
                 </Button>
               )}
@@ -83,6 +95,7 @@ export function AgentRuns() {
                 <div className="row">
                   <Button
                     small
+                    aria-description={what}
                     disabled={busy}
                     onClick={() => change(() => agentsBridge.decide(runId, true))}
                   >
@@ -90,6 +103,7 @@ export function AgentRuns() {
                   </Button>
                   <Button
                     small
+                    aria-description={what}
                     disabled={busy}
                     onClick={() => change(() => agentsBridge.decide(runId, false))}
                   >

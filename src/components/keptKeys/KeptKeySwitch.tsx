@@ -1,4 +1,5 @@
 /** Whether the service keeps one of the user's vendor keys for what runs while no browser is open. */
+import { vendorLabel } from "#common/vendors.ts";
 import { SwitchRow, useAction } from "#ui/index.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { keepVendorKey, releaseVendorKey } from "../../lib/vault/ownKeys.ts";
@@ -36,7 +37,13 @@ export function KeptKeySwitch({ vendor, title = KEPT_KEY_TITLE, isKept, onChange
   };
   return (
     <div>
-      <SwitchRow title={title} checked={isKept} disabled={busy} onChange={change} />
+      <SwitchRow
+        title={title}
+        description={title === KEPT_KEY_TITLE ? vendorLabel(vendor) : undefined}
+        checked={isKept}
+        disabled={busy}
+        onChange={change}
+      />
       {error && (
         <p className="field__error" role="alert">
           {error}
