@@ -82,6 +82,20 @@ function HeaderCell<Row>({
   );
 }
 
+/** A wide table scrolls in it, and not the page. */
+export const TableFrame = ({
+  className,
+  children,
+}: {
+  className?: string | undefined;
+  children: ReactNode;
+}) => (
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard, too
+  <div className={cx("data-table fades-sideways", className)} tabIndex={0}>
+    {children}
+  </div>
+);
+
 export function DataTable<Row>({
   label,
   columns,
@@ -103,8 +117,7 @@ export function DataTable<Row>({
     ));
 
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table scrolls sideways, by keyboard too
-    <div className={cx("data-table fades-sideways", className)} tabIndex={0}>
+    <TableFrame className={className}>
       <table className="table" aria-label={label}>
         <thead>
           <tr>
@@ -134,6 +147,6 @@ export function DataTable<Row>({
           </tfoot>
         )}
       </table>
-    </div>
+    </TableFrame>
   );
 }

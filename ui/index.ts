@@ -12,7 +12,7 @@
  *   feedback  Notice, ErrorBanner (a Notice from what the service sent), AlertLine ("Try again"), StatusLine, Toasts,
  *             PaneEmptyState, CenteredSpinner, LoadingState, Skeleton
  *   content   Card (as), CardHeader (`note` is its subtitle), Tile (inside class "card-grid"), DescriptionList,
- *             Disclosure, DataTable, StatTile (inside StatGrid), Meter, QuestionText (what a person asked)
+ *             Disclosure, DataTable (TableFrame for a table of one's own), StatTile (inside StatGrid), Meter, QuestionText (what a person asked)
  *   overlays  Dialog (size, placement, foot), Popover, PopoverHead, Menu, MenuItem, portalRoot
  *   confirm   ConfirmDialog, useConfirmDialog (answers a promise), InlineConfirm (two steps in place)
  *   hooks     useLoad, useAction, useSave, useLatest, usePoll, useFlash, useFileDrop, useKeptFocus, useFocusTrap,

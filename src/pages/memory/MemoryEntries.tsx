@@ -2,7 +2,7 @@
 import { Brain } from "lucide-react";
 import { Link } from "react-router";
 import type { VendorMemoryEntry } from "#common/memory.ts";
-import { Skeleton, useLoad } from "#ui/index.ts";
+import { Skeleton, TableFrame, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
@@ -37,7 +37,7 @@ export default function MemoryEntries() {
         </EmptyPanel>
       )}
       {Boolean(entries?.length) && (
-        <div className="data-table">
+        <TableFrame>
           <table className="table" aria-label="Raw vendor imports">
             <thead>
               <tr>
@@ -59,7 +59,7 @@ export default function MemoryEntries() {
               ))}
             </tbody>
           </table>
-        </div>
+        </TableFrame>
       )}
     </div>
   );
