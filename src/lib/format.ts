@@ -7,6 +7,9 @@ export function formatUsd(amount: unknown): string {
   return formatFixedUsd(dollars, dollars === 0 || dollars >= 0.01 ? 2 : 4);
 }
 
+/** What a time of day means where nobody has named a time zone. */
+export const browserTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
+
 export const formatMilliseconds = (duration: number): string => `${duration} milliseconds`;
 
 /** Rounded minutes or hours within a day, then the date and time. */

@@ -4,6 +4,7 @@ import { isTimeZone } from "#common/preferences.ts";
 import { Button, TextField, useAction } from "#ui/index.ts";
 import { readDraft } from "../../../lib/drafts/draftStore.ts";
 import { useDraft } from "../../../lib/drafts/useDraft.ts";
+import { browserTimeZone } from "../../../lib/format.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { savePreferences } from "../api.ts";
@@ -48,7 +49,7 @@ export function DisplayNameField() {
 
 export function TimeZoneField({ stored }: { stored: string }) {
   const [savedZone, setSavedZone] = useState(stored);
-  const [zone, setZone] = useDraft(ZONE_DRAFT, savedZone || Intl.DateTimeFormat().resolvedOptions().timeZone);
+  const [zone, setZone] = useDraft(ZONE_DRAFT, savedZone || browserTimeZone());
   const [asksAboutRoutines, setAsksAboutRoutines] = useState(false);
   const { busy, error, setError, clearError, run } = useAction();
   const suggestionsId = useId();

@@ -10,7 +10,7 @@ import { capitalize } from "#common/text.ts";
 import { Button, SaveButton, SwitchRow, TextField, useLoad } from "#ui/index.ts";
 import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
-import { formatDate } from "../../../lib/format.ts";
+import { browserTimeZone, formatDate } from "../../../lib/format.ts";
 import * as api from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 import { ChannelCapabilities } from "./ChannelChips.tsx";
@@ -35,13 +35,16 @@ function QuietHoursCard({ hours, onChange }: { hours: QuietHours; onChange(hours
     value: hours[field],
     onChange: ({ target }: { target: HTMLInputElement }) => onChange({ ...hours, [field]: target.value }),
   });
+  /** The default's UTC is nobody's choice yet. */
+  const switchOn = (enabled: boolean) =>
+    onChange({ ...hours, enabled, tz: enabled && hours.tz === "UTC" ? browserTimeZone() : hours.tz });
   return (
     <SettingsCard title="Quiet Hours">
       <SwitchRow
         title="Enable quiet hours"
         note="Suppress non-safety notifications during this window"
         checked={hours.enabled}
-        onChange={(enabled) => onChange({ ...hours, enabled })}
+        onChange={switchOn}
       />
       {hours.enabled && (
         <div className="settings-fields">

@@ -1,6 +1,7 @@
 /** The values of the agent editor, and what a save makes of them. */
 import { amountOf } from "#common/amounts.ts";
 import type { AgentDefinition } from "#common/api/work/agents.ts";
+import { browserTimeZone } from "../../../lib/format.ts";
 
 export const AGENT_SCHEDULES = [
   { value: "", label: "Only when I run it", cron: null },
@@ -39,7 +40,6 @@ export const findSchedule = (cron: string | null | undefined) =>
   AGENT_SCHEDULES.find((row) => row.cron === (cron || null));
 export const scheduleChoiceFor = (cron: string | null | undefined): string =>
   findSchedule(cron)?.value ?? "custom";
-export const browserTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC";
 
 export const formOf = (agent: AgentDefinition): AgentForm => ({
   ...agent,
