@@ -54,3 +54,9 @@ it("no page writes decimals in a format of its own, but leaves that to formatDec
   const pages = files.filter((file) => !file.startsWith("common/"));
   expect(pages.filter((file) => readFileSync(join(root, file), "utf8").includes(".toFixed("))).toEqual([]);
 });
+
+it("no page writes a count with its noun by itself, but leaves that to pluralize", () => {
+  const counted = /\{([\w.[\]]+?)(?:\.toLocaleString\(\))?\}(?:\{" "\})?\s+\$?\{\1 === 1 \?/;
+  expect(counted.test('{total} {total === 1 ? "item" : "items"}')).toBe(true);
+  expect(files.filter((file) => counted.test(readFileSync(join(root, file), "utf8")))).toEqual([]);
+});

@@ -111,7 +111,7 @@ function audience({ folderSync, memberCount, from, syncState, missing }: Share):
   if (missing) return `Asks before it deletes ${pluralize(missing.count, "file")}`;
   if (from) return syncState === "incomplete" ? `From ${from}, only partly copied` : `From ${from}`;
   if (folderSync) return FOLDER_SYNC_TEXTS[syncState ?? ""] ?? "Waiting for your other devices";
-  return `${memberCount} ${memberCount === 1 ? "person" : "people"}`;
+  return pluralize(memberCount, "person", "people");
 }
 
 function ShareRow({ share, selected, onPick }: { share: Share; selected: boolean; onPick(): void }) {

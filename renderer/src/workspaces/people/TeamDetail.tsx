@@ -2,6 +2,7 @@
 
 import type { FormEvent } from "react";
 import { LOCAL_MAILS_LINK } from "#common/localMails.ts";
+import { pluralize } from "#common/text.ts";
 import { Badge, Button } from "#ui/index.ts";
 import { teamsBridge } from "../../lib/bridge/index.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
@@ -33,7 +34,7 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
         <p className="note">{team.teamType} workspace</p>
         <h2 className="title">{name}</h2>
         <p className="note">
-          {members.length} {members.length === 1 ? "member" : "members"} · your role: {role}
+          {pluralize(members.length, "member")} · your role: {role}
         </p>
         <div className="record-head__actions">
           <Badge>Authenticated</Badge>

@@ -1,6 +1,7 @@
 /** How an import or a paste ended. */
 import { CircleCheck, TriangleAlert } from "lucide-react";
 import { Link } from "react-router";
+import { pluralize } from "#common/text.ts";
 import { Button, SvgIcon } from "#ui/index.ts";
 import { config } from "../../../lib/config.ts";
 import type { ImportResult } from "./importRun.ts";
@@ -19,9 +20,8 @@ export function FinishedScreen({
       </span>
       <h1 className="moment">{failed === 0 ? "All done!" : "Import finished"}</h1>
       <p className="lead">
-        Imported {imported.toLocaleString()} {imported === 1 ? "conversation" : "conversations"} to your
-        history.
-        {present > 0 && ` ${present.toLocaleString()} ${present === 1 ? "was" : "were"} there already.`}
+        Imported {pluralize(imported, "conversation")} to your history.
+        {present > 0 && ` ${pluralize(present, "was", "were")} there already.`}
       </p>
       {failed > 0 && (
         <p className="lead">

@@ -1,5 +1,6 @@
 /** Deletes one conversation, or a selection of them in groups. A failed one stays listed and selected. */
 import { useState } from "react";
+import { pluralize } from "#common/text.ts";
 import { announce, errorText, useConfirmDialog } from "#ui/index.ts";
 import { persist } from "../../../lib/api/persist.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
@@ -12,8 +13,7 @@ import { useSelection } from "../useSelection.ts";
 
 const DELETED_AT_ONCE = 200;
 
-const conversations = (count: number) =>
-  `${count.toLocaleString()} ${count === 1 ? "conversation" : "conversations"}`;
+const conversations = (count: number) => pluralize(count, "conversation");
 
 export function useDeletion(onDeleted: (ids: ReadonlySet<string>) => void) {
   const selection = useSelection();
