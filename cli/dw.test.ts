@@ -306,6 +306,20 @@ test.each<[string, string, string, unknown]>([
   }
 });
 
+test("of an account's export, the encrypted conversations are left out and counted", async () => {
+  const stored = (encrypted: boolean) => ({
+    id: `c-${encrypted}`,
+    tool: "dw-web",
+    title: "Geese",
+    encrypted,
+    blob: JSON.stringify({ messages: [{ role: "user", content: "Why?" }] }),
+  });
+  const importOf = (...conversations: object[]) =>
+    importHistory({ path: file("export.json", JSON.stringify({ conversations })), history });
+  expect(await importOf(stored(true), stored(false))).toMatchObject({ written: 1, encrypted: 1 });
+  await expect(importOf(stored(true))).rejects.toThrow("end-to-end encrypted");
+});
+
 test("an archive, without credentials, once, and again after a removal", async () => {
   const secret = `sk-${"a1B2".repeat(8)}`;
   const archive = new ZipWriter(new Uint8ArrayWriter());

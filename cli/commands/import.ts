@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { pluralize } from "#common/text.ts";
 import { IMPORT_VENDORS } from "#common/vocabulary.ts";
 import { listBackupFiles } from "#node/history/backupFolder.ts";
 import { readBackupFolder } from "#node/history/imports/backup.ts";
@@ -54,6 +55,10 @@ export const importCommand: Command = {
     if (options.json) return print(JSON.stringify(report));
     if (report.tooLarge.length > 0)
       print(`Left out, because they are larger than 500 MB: ${report.tooLarge.join(", ")}.`);
+    if (report.encrypted > 0)
+      print(
+        `Left out, because only the web app's import can open them: ${pluralize(report.encrypted, "end-to-end encrypted conversation")}.`,
+      );
     if (written === 0) print(`Nothing is new: the history has these ${tool} conversations already.`);
     else
       print(

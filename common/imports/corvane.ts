@@ -3,7 +3,7 @@
  * the window's memory page gives those of a computer.
  */
 import { storedIdOf } from "../chat/mergeMessages.ts";
-import { asRecord, parseJson } from "../normalise.ts";
+import { asRecord, isRecord, parseJson } from "../normalise.ts";
 import {
   buildMessage,
   conversationOf,
@@ -12,10 +12,22 @@ import {
   type ImportedConversation,
   type Item,
   itemsOf,
+  unwrap,
 } from "./conversation.ts";
 
 export const isStoredConversation = ({ blob, encrypted }: Item): boolean =>
   typeof blob === "string" && typeof encrypted === "boolean";
+
+/** Those of an account's export that are encrypted end to end: only the passphrase of that time opens them. */
+export function listEncrypted(document: unknown): Item[] {
+  const content = unwrap(document);
+  const list = Array.isArray(content) ? content : asRecord(content).conversations;
+  return Array.isArray(list)
+    ? list.filter(
+        (item): item is Item => isRecord(item) && isStoredConversation(item) && item.encrypted === true,
+      )
+    : [];
+}
 
 const WINDOW_SOURCES: readonly unknown[] = ["cloud", "capture", "local"];
 
@@ -45,7 +57,7 @@ export function readWindowConversation(item: Item): ImportedConversation {
   };
 }
 
-/** Those that are encrypted end to end are left out: only the account's own passphrase opens them. */
+/** Without those of `listEncrypted`. */
 export const parseCorvaneExport = (document: unknown): ImportedConversation[] =>
   conversationsIn(document, "conversations")
     .filter(({ encrypted }) => encrypted !== true)

@@ -77,6 +77,8 @@ export const history = {
         filename: optional(text(0, 180)),
         /** Files that were left out. */
         tooLarge: optional(array(text(1, 180), { maxLength: 20 })),
+        /** Conversations that were left out because they are encrypted end to end. */
+        encrypted: optional(number()),
       }),
     },
     exportHistory: {

@@ -132,6 +132,7 @@ export function createDataPortabilityProvider({
         indexed: countOf(output.indexed) + countOf(indexed),
         filename: basename(path).slice(0, FILE_NAME_MAX),
         ...(tooLarge.length > 0 && { tooLarge }),
+        ...(countOf(output.encrypted) > 0 && { encrypted: countOf(output.encrypted) }),
       };
     },
 

@@ -1,6 +1,7 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { basename } from "node:path";
 import { type ImportedConversation, isoTime, OPENING_LENGTH, timeOf } from "#common/imports/conversation.ts";
+import { listEncrypted } from "#common/imports/corvane.ts";
 import { readMarkdown } from "#common/imports/markdown.ts";
 import { type ExportSource, readExport } from "#common/imports/readExport.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
@@ -19,6 +20,8 @@ export interface ImportReport {
   readonly stats: { readonly conversations: number; readonly totalMessages: number };
   /** Files that were left out because they are larger than a text can be. */
   readonly tooLarge: readonly string[];
+  /** Conversations that were left out because they are encrypted end to end. */
+  readonly encrypted: number;
   readonly findings: readonly { readonly label: string; readonly count: number }[];
 }
 
@@ -46,6 +49,7 @@ export async function importHistory({
   let written = 0;
   let totalMessages = 0;
   const tooLarge: string[] = [];
+  let encrypted = 0;
 
   function take(conversation: ImportedConversation): void {
     const { tool, title, created, updated } = conversation;
@@ -86,6 +90,7 @@ export async function importHistory({
       if (!wanted || wanted === "markdown") take(readMarkdown(String(value), name));
       continue;
     }
+    encrypted += listEncrypted(value).length;
     for (const conversation of readExport(value, { vendor: wanted, branches: "last" })?.conversations ?? []) {
       take(conversation);
       // The daemon imports too, and answers others meanwhile.
@@ -94,6 +99,10 @@ export async function importHistory({
   }
   if (!vendor && tooLarge.length > 0)
     throw new Error(`${tooLarge[0]} is too large: a file of this kind can have up to 500 MB.`);
+  if (!vendor && encrypted > 0)
+    throw new Error(
+      "The conversations in this export are end-to-end encrypted. The web app's page Import history opens them with their passphrase.",
+    );
   if (!vendor)
     throw new Error(
       wanted
@@ -107,6 +116,7 @@ export async function importHistory({
     indexed: await history.indexNew(),
     stats: { conversations, totalMessages },
     tooLarge,
+    encrypted,
     findings: labels.map((label) => ({
       label,
       count: secrets.found.filter((finding) => finding.label === label).length,

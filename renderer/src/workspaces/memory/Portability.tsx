@@ -32,8 +32,15 @@ interface PortabilityInput {
   onRemoved(): void;
 }
 
-function describeLeftOut({ tooLarge = [], keptOut = 0, damaged }: Result<"history.importHistory">): string {
+function describeLeftOut({
+  tooLarge = [],
+  encrypted = 0,
+  keptOut = 0,
+  damaged,
+}: Result<"history.importHistory">): string {
   return [
+    encrypted > 0 &&
+      ` Left out, because only the web app's import can open them: ${pluralize(encrypted, "end-to-end encrypted conversation")}.`,
     tooLarge.length > 0 && ` Left out, because they are larger than 500 MB: ${tooLarge.join(", ")}.`,
     keptOut > 0 && ` Left out, because you removed them here: ${pluralize(keptOut, "conversation")}.`,
     damaged && " A part of the file is damaged, so conversations may be missing.",

@@ -3,7 +3,7 @@
  * only the passphrase of that time opens, and the memories.
  */
 import type { ImportedConversation, Item } from "#common/imports/conversation.ts";
-import { isStoredConversation, parseCorvaneExport } from "#common/imports/corvane.ts";
+import { listEncrypted, parseCorvaneExport } from "#common/imports/corvane.ts";
 import { asRecord, isRecord } from "#common/normalise.ts";
 import { decryptBlob, decryptLegacyBlob } from "../../../lib/crypto/cipher.ts";
 import type { Bytes } from "../../../lib/crypto/encoding.ts";
@@ -20,11 +20,9 @@ export function countMemories(data: unknown): number {
 }
 
 export function listSealed(data: unknown): SealedConversations[] {
-  const { account, conversations } = asRecord(data);
-  const { encryption_salt } = asRecord(account);
+  const { encryption_salt } = asRecord(asRecord(data).account);
   const bySalt = new Map<string, Item[]>();
-  for (const item of Array.isArray(conversations) ? conversations.filter(isRecord) : []) {
-    if (!isStoredConversation(item) || !item.encrypted) continue;
+  for (const item of listEncrypted(data)) {
     const salt = String(item.earlier_salt ?? encryption_salt ?? "");
     const known = bySalt.get(salt);
     if (known) known.push(item);
