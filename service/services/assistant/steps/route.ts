@@ -196,7 +196,7 @@ function explainNoCandidate(turn: Turn, { keys, offersLocalModels }: RoutingFact
 
 /** The pinned model. Where it cannot be had, its vendor's default or nobody, with a notice that says so. */
 function resolvePin(
-  pin: string,
+  { pin, isDefaultPin }: Pick<Turn, "isDefaultPin"> & { readonly pin: string },
   { keys }: RoutingFacts,
 ): { pinned?: RankedCandidate; missing?: string; unknown?: string } {
   const choice = parsePin(pin, keys);
@@ -204,7 +204,7 @@ function resolvePin(
   if (candidate) {
     const isReplaced = choice?.modelId !== undefined && choice.modelId !== candidate.modelId;
     return {
-      pinned: { ...candidate, reason: "your picked or default model" },
+      pinned: { ...candidate, reason: isDefaultPin ? "the default model" : "the model that you picked" },
       ...(isReplaced && candidate.connection.vendor !== "azure" && { unknown: pin }),
     };
   }
@@ -358,7 +358,7 @@ export function createRoute({ use }: ServiceContext) {
   function choose(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
     const facts = gatherFacts(turn, classification);
     const { pinned, missing, unknown } = turn.pin
-      ? resolvePin(turn.pin, facts)
+      ? resolvePin({ ...turn, pin: turn.pin }, facts)
       : ({} as ReturnType<typeof resolvePin>);
     const fixed = countFixedCharacters(retrieved);
     const ranked = dedupeCandidates([...(pinned ? [pinned] : []), ...ranking.list(turn, facts)]);
