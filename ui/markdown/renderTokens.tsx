@@ -191,7 +191,13 @@ function renderCodeBlock(info: string, maskedCode: string, types: readonly strin
     <div className="code" dir="ltr">
       <header>
         <span>{unmaskRedactionMarkers(info, types).trim().split(/\s/, 1)[0]}</span>
-        <CopyButton variant="quiet" text={code} copiedLabel="Copied" names={["Copy code", "Code copied"]} />
+        <CopyButton
+          variant="quiet"
+          text={code}
+          copiedLabel="Copied"
+          names={["Copy code", "Code copied"]}
+          aria-description={/\S[^\n]{0,59}/.exec(code)?.[0]}
+        />
       </header>
       <pre>{code}</pre>
     </div>
