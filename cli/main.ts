@@ -3,7 +3,7 @@
  * developer tools. It works on the daemon's data with or without the daemon. Failures go to the error stream,
  * with `--json` as an object with an `error`, and end it with code 1.
  */
-import { messageOf } from "#node/errors.ts";
+import { DISK_FULL_TEXT, isDiskFull, messageOf } from "#node/errors.ts";
 import { parseArguments } from "./command.ts";
 import { COMMANDS } from "./commands/index.ts";
 
@@ -22,7 +22,7 @@ async function main(args: readonly string[]): Promise<void> {
 }
 
 main(process.argv.slice(2)).catch((failure) => {
-  const message = messageOf(failure);
+  const message = isDiskFull(failure) ? DISK_FULL_TEXT : messageOf(failure);
   console.error(process.argv.includes("--json") ? JSON.stringify({ error: message }) : message);
   process.exitCode = 1;
 });
