@@ -24,7 +24,8 @@ export const sharingApi = {
     body: z.object({
       iv: hex(64),
       authTag: hex(32),
-      ciphertext: z.base64().min(1).max(15_000_000),
+      /** In base64. */
+      ciphertext: z.string().min(1).max(15_000_000),
       tool: z.string().max(64).optional(),
     }),
     reply: reply<{ id: string }>(),

@@ -66,7 +66,7 @@ export const sourcesApi = {
       url: z.string().trim().max(2_000).optional(),
       content: z.string().max(300_000).optional(),
       /** A PDF in base64, in place of its address. Its text is stored, and the file is not. */
-      pdf: z.base64().optional(),
+      pdf: z.string().optional(),
       title: z.string().trim().max(300).optional(),
       scope: z.enum(["user", "conversation", "project"]).default("user"),
     }),

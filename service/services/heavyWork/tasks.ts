@@ -3,7 +3,7 @@ import { conversationMessageText, createTextMatcher, type TextMatch } from "#com
 import { asRecord, parseJson } from "#common/normalise.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { splitPassages } from "#node/recall/passages.ts";
-import { refuse } from "../../errors.ts";
+import { badRequest, refuse } from "../../errors.ts";
 import { readJson } from "../../requests.ts";
 import { readYamlAhead, type YamlReading } from "../artifacts/yaml.ts";
 import { findDetails, nameSearched, runScreenJob } from "../assistant/screening/screenTask.ts";
@@ -83,6 +83,13 @@ const sealConversation = (blob: string, key: Uint8Array): SealedConversation => 
 export const heavyTasks = {
   /** A large body. */
   readJson: (body: ArrayBuffer): unknown => readJson(new TextDecoder().decode(body)),
+
+  /** A file that came in a text. */
+  readBase64(text: string): ArrayBuffer {
+    const bytes = Buffer.from(text, "base64");
+    if (bytes.toString("base64") !== text) throw badRequest("The file did not arrive as base64.");
+    return bufferOf(bytes);
+  },
 
   readQuestion: (body: ArrayBuffer): Question => readQuestion(new TextDecoder().decode(body)),
 

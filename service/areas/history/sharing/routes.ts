@@ -59,7 +59,8 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
   };
 
   return {
-    "POST /v1/social/share/link": ({ account, body }) => {
+    "POST /v1/social/share/link": async ({ account, body }) => {
+      const ciphertext = await heavyWork.run(account.id, "readBase64", body.ciphertext);
       const id = newToken();
       db.prepare("INSERT INTO shared_conversations VALUES (?, ?, ?, ?, ?, ?, ?)").run(
         id,
@@ -67,7 +68,7 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
         body.iv,
         body.authTag,
         body.tool || null,
-        Buffer.from(body.ciphertext, "base64"),
+        Buffer.from(ciphertext),
         now(),
       );
       return { id };

@@ -6,6 +6,7 @@ import { PdfError } from "#node/documents/pdfText.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
@@ -56,6 +57,7 @@ function requireOrigin({ type, url = "", content = "" }: { type: string; url?: s
 
 export default defineRoutes(sourcesApi, ({ use }) => {
   const [sources, projects, limits] = [use(createSources), use(createProjects), use(createRateLimits)];
+  const heavyWork = use(createHeavyWork);
   const [reader, records] = [use(createSourceReader), use(createRecords)];
   const limitReadings = (accountId: string) => limits.take(`source readings ${accountId}`, 120, 60);
 
@@ -70,10 +72,12 @@ export default defineRoutes(sourcesApi, ({ use }) => {
     return project.id;
   }
 
-  const readPdf = (accountId: string, base64: string) =>
-    reader.readPdf(accountId, Buffer.from(base64, "base64")).catch((failure: unknown) => {
+  async function readPdf(accountId: string, base64: string): Promise<string> {
+    const bytes = await heavyWork.run(accountId, "readBase64", base64);
+    return reader.readPdf(accountId, new Uint8Array(bytes)).catch((failure: unknown) => {
       throw failure instanceof PdfError ? badRequest(failure.message) : failure;
     });
+  }
 
   return {
     "GET /v1/sources": ({ account }) => ({ sources: sources.list(account.id) }),
