@@ -1,5 +1,9 @@
 /** A row of a list whose chosen entry is shown beside it. The ribbon marks the chosen one. */
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
+import { announce } from "./helpers/speakNews.ts";
+
+/** By then a page that takes the focus has it, and says its own name. */
+const STAYS_MS = 400;
 
 export interface PickRowProps {
   title: ReactNode;
@@ -15,8 +19,21 @@ export interface PickRowProps {
 }
 
 export function PickRow({ title, start, end, line, note, current, onPick }: PickRowProps) {
+  const row = useRef<HTMLButtonElement>(null);
+  const wasCurrent = useRef(current);
+  useEffect(() => {
+    const isNew = current && !wasCurrent.current;
+    wasCurrent.current = current;
+    if (!isNew || row.current !== document.activeElement) return;
+    // What it opens stands beside the list, where nobody hears it.
+    const timer = setTimeout(() => {
+      if (row.current === document.activeElement)
+        announce(`${row.current?.querySelector("strong")?.textContent} is open`);
+    }, STAYS_MS);
+    return () => clearTimeout(timer);
+  }, [current]);
   return (
-    <button type="button" className="pick-row" aria-current={current || undefined} onClick={onPick}>
+    <button ref={row} type="button" className="pick-row" aria-current={current || undefined} onClick={onPick}>
       {start && <span className="pick-row__start">{start}</span>}
       <strong>{title}</strong>
       {end && <span className="pick-row__end">{end}</span>}

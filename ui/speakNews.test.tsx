@@ -7,6 +7,7 @@ import {
   InlineConfirm,
   LoadingState,
   PaneEmptyState,
+  PickRow,
   speakNews,
   Toasts,
 } from "./index.ts";
@@ -105,4 +106,29 @@ it("news are heard inside of an open dialog, and outside once it has gone", asyn
   rerender(<DialogWithNews isOpen={false} news="Saved" />);
   expect(await heard(500)).toEqual(["Saved"]);
   expect(region.host.parentElement).toBe(document.body);
+});
+
+function Letters({ takesFocus }: { takesFocus: boolean }) {
+  const [open, setOpen] = useState("");
+  return (
+    <>
+      <PickRow title="To Ada" current={open === "Ada"} onPick={() => setOpen("Ada")} />
+      {open && (
+        <h2 tabIndex={-1} ref={(heading) => void (takesFocus && heading?.focus())}>
+          Dear {open}
+        </h2>
+      )}
+    </>
+  );
+}
+
+it.each([
+  [false, ["To Ada is open"]],
+  [true, []],
+])("what a row opens beside its list is heard, unless it takes the focus: %s", async (takesFocus, said) => {
+  render(<Letters takesFocus={takesFocus} />);
+  const row = screen.getByRole("button");
+  row.focus();
+  fireEvent.click(row);
+  expect(await heard(600)).toEqual(said);
 });

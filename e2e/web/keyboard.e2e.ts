@@ -84,6 +84,6 @@ for (const share of AREAS.keys())
     }
     expect(done.size).toBeGreaterThan(50);
     expect(lost).toEqual([]);
-    // The help lists this article in two categories.
-    expect(twins.filter((twin) => !twin.includes("Policy and controls"))).toEqual([]);
+    // The help lists one article in two categories, and a sample answer holds the same code twice.
+    expect(twins.filter((twin) => !/Policy and controls|Copy code.*greeting/.test(twin))).toEqual([]);
   });
