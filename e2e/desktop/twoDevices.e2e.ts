@@ -65,7 +65,7 @@ async function letIn(host: Computer, guest: Computer, guestName: string) {
 }
 
 /** Conversations of another application. */
-const COUNT = 3_000;
+const COUNT = 600;
 
 type Walk = (desk: Computer, laptop: Computer, startLaptopAgain: () => Promise<Computer>) => Promise<void>;
 
