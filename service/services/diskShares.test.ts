@@ -4,8 +4,8 @@ import { register, startTestCloud } from "../testing/testCloud.ts";
 import { createAccounts } from "./accounts.ts";
 
 const MB = 1_024 * 1_024;
-const disk = vi.hoisted(() => ({ free: Number.POSITIVE_INFINITY }));
-vi.mock("#node/diskRoom.ts", () => ({ readFreeBytes: () => disk.free }));
+const disk = vi.hoisted(() => ({ readFree: () => Number.POSITIVE_INFINITY }));
+vi.mock("#node/diskRoom.ts", () => ({ readFreeBytes: () => disk.readFree() }));
 
 test.each([
   ["at once", false],
@@ -13,7 +13,7 @@ test.each([
 ])(
   "when the disk is nearly full, whoever has filled it saves nothing more: earlier versions go %s",
   async (_when, areKept) => {
-    disk.free = Number.POSITIVE_INFINITY;
+    disk.readFree = () => Number.POSITIVE_INFINITY;
     const log = vi.fn();
     const cloud = startTestCloud({ webOrigin: "https://corvane.example.org", log });
     onTestFinished(() => cloud.close());
@@ -44,8 +44,8 @@ test.each([
     }
     expect([await save(eve), await save(ben)]).toEqual([200, 200]);
 
-    // What the database has freed is room, too.
-    disk.free = 12 * MB - Number(cloud.db.pragma("freelist_count", { simple: true })) * 4_096;
+    // What the database has freed is room, too, whenever that is.
+    disk.readFree = () => 12 * MB - Number(cloud.db.pragma("freelist_count", { simple: true })) * 4_096;
     expect([await save(eve), await save(ben)]).toEqual([507, 200]);
     expect(log.mock.calls.join("\n")).toContain("eve@example.org has added more");
     for (let round = 0; round < 8; round++) await eve.delete(`/v1/threads/new ${round}`);
