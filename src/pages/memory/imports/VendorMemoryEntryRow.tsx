@@ -70,7 +70,7 @@ export function VendorMemoryEntryRow({
   return (
     <tr className={cx(excluded && "memory-entry--excluded")}>
       <td>{vendorLabel(entry.vendor_name)}</td>
-      <td>
+      <td className="memory-entry__words">
         {!isEditing ? (
           <>
             {excluded && "(excluded) "}
