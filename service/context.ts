@@ -19,6 +19,8 @@ export interface ServiceConfig {
   readonly telegramOrigin?: string;
   /** In place of the real one, which takes a second to start, for tests. */
   readonly sentenceModel?: Pick<SentenceModel, "embed" | "close">;
+  /** How much room a folder's disk has, in place of the system's own answer, for tests. */
+  readonly readFreeBytes?: (folder: string) => number;
   /** Takes most of the database's log off the disk without holding up the service, see `node/checkpoints.ts`. */
   readonly writeBack?: () => Promise<void>;
   /** The module of the threads for heavy work, see `services/heavyWork`. */

@@ -128,7 +128,7 @@ test("in the vaults an answer shows where it was asked for, and two team vaults 
 }) => {
   await page.setViewportSize({ width: 1280, height: 800 });
   await openWindow(page, "#/chat");
-  const team = { kind: "team", deviceCount: 1, sizeBytes: 1, keyHolders: [] };
+  const team = { kind: "team", deviceCount: 1, sizeBytes: 1, maxSizeBytes: 1e9, keyHolders: [] };
   const vaults = ["Farm", "Harbour", "Quay"].map((name) => ({ ...team, vaultId: name, name }));
   await page.evaluate(`fakeBridge.answer({
     "vault.list": () => (${JSON.stringify({ vaults })}),

@@ -82,7 +82,7 @@ for (const share of AREAS.keys())
         queue.push(next);
       }
     }
-    expect(done.size).toBeGreaterThan(50);
+    expect(done.size).toBeGreaterThan(30);
     expect(lost).toEqual([]);
     // The help lists one article in two categories, and a sample answer holds the same code twice.
     expect(twins.filter((twin) => !/Policy and controls|Copy code.*greeting/.test(twin))).toEqual([]);

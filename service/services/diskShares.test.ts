@@ -4,8 +4,6 @@ import { register, startTestCloud } from "../testing/testCloud.ts";
 import { createAccounts } from "./accounts.ts";
 
 const MB = 1_024 * 1_024;
-const disk = vi.hoisted(() => ({ readFree: () => Number.POSITIVE_INFINITY }));
-vi.mock("#node/diskRoom.ts", () => ({ readFreeBytes: () => disk.readFree() }));
 
 test.each([
   ["at once", false],
@@ -13,9 +11,13 @@ test.each([
 ])(
   "when the disk is nearly full, whoever has filled it saves nothing more: earlier versions go %s",
   async (_when, areKept) => {
-    disk.readFree = () => Number.POSITIVE_INFINITY;
+    let readFreeBytes = () => Number.POSITIVE_INFINITY;
     const log = vi.fn();
-    const cloud = startTestCloud({ webOrigin: "https://corvane.example.org", log });
+    const cloud = startTestCloud({
+      webOrigin: "https://corvane.example.org",
+      log,
+      readFreeBytes: () => readFreeBytes(),
+    });
     onTestFinished(() => cloud.close());
     if (areKept)
       cloud.db.exec(
@@ -45,7 +47,7 @@ test.each([
     expect([await save(eve), await save(ben)]).toEqual([200, 200]);
 
     // What the database has freed is room, too, whenever that is.
-    disk.readFree = () => 12 * MB - Number(cloud.db.pragma("freelist_count", { simple: true })) * 4_096;
+    readFreeBytes = () => 12 * MB - Number(cloud.db.pragma("freelist_count", { simple: true })) * 4_096;
     expect([await save(eve), await save(ben)]).toEqual([507, 200]);
     expect(log.mock.calls.join("\n")).toContain("eve@example.org has added more");
     for (let round = 0; round < 8; round++) await eve.delete(`/v1/threads/new ${round}`);

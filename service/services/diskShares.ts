@@ -23,12 +23,13 @@ type StoredBytes = ReadonlyMap<string, number>;
 export function createDiskShares({ db, config, now, use }: ServiceContext) {
   const [accounts, heavyWork, logRarely] = [use(createAccounts), use(createHeavyWork), use(createRareLog)];
   const isShared = isPublicOrigin(config.webOrigin);
+  const readFree = config.readFreeBytes ?? readFreeBytes;
   const read = (name: string) => Number(db.pragma(name, { simple: true }));
   const pageSize = read("page_size");
   let left = { bytes: 0, until: Number.NEGATIVE_INFINITY };
   function readLeft(): number {
     if (now() >= left.until) {
-      const bytes = readFreeBytes(dirname(db.name)) + read("freelist_count") * pageSize;
+      const bytes = readFree(dirname(db.name)) + read("freelist_count") * pageSize;
       left = { bytes, until: now() + LEFT_MS };
     }
     return left.bytes;

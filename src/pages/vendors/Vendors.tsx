@@ -3,7 +3,16 @@
 import { useRef, useState } from "react";
 import { Link } from "react-router";
 import { vendorLabel } from "#common/vendors.ts";
-import { Badge, Button, LoadingState, Notice, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
+import {
+  Badge,
+  Button,
+  isComposingKey,
+  LoadingState,
+  Notice,
+  useAction,
+  useConfirmDialog,
+  useLoad,
+} from "#ui/index.ts";
 import { EarlierPassphraseDialog } from "../../components/EarlierPassphraseDialog.tsx";
 import { KEPT_KEY_TITLE, KeptKeyNote, KeptKeySwitch } from "../../components/keptKeys/KeptKeySwitch.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
@@ -69,7 +78,7 @@ function KeyForm({ vendor, onSaved, onCancel }: { vendor: KeyVendor; onSaved(): 
           autoFocus
           onReport={takeReport}
           onKeyDown={(event) => {
-            awaitsCheck.current = event.key === "Enter" && status === null;
+            awaitsCheck.current = event.key === "Enter" && !isComposingKey(event) && status === null;
           }}
         />
         {problem && (

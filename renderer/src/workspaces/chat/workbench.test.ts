@@ -482,7 +482,7 @@ test("a very long conversation goes on from its newest messages, below a line th
   await sendChatTurn("What did we say last?");
   expect(state().thread[0]).toMatchObject({
     role: "divider",
-    content: "1998 earlier messages stand in Memory",
+    content: "1,998 earlier messages stand in Memory",
   });
   expect(fake.sent("chat.send")).toMatchObject([{ messages: said("Peas?", "Yes.") }]);
 });
