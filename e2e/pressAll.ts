@@ -148,7 +148,7 @@ export async function pressAll(
   const addressOf = () => page.url().replace(/^\w+:\/\/[^/]+|\?[^#]*|#(?!\/).*/g, "");
   async function appear(): Promise<void> {
     await page.locator("main").first().waitFor();
-    await settle(partsMs);
+    await settle();
   }
   async function start(): Promise<void> {
     await open();
@@ -165,6 +165,8 @@ export async function pressAll(
   await (isOpen ? appear() : start());
   const [home, homeUrl] = [addressOf(), page.url()];
   let escapes = 0;
+  /** What a page still loads may bring another control. */
+  let isWhole = false;
   for (;;) {
     const next = await page.evaluate(focusNext, { done: [...done], withFrame }).catch(() => undefined);
     if (!next) {
@@ -174,6 +176,11 @@ export async function pressAll(
     }
     const { control, isBlocked } = next;
     if (!control) {
+      if (!isBlocked && !isWhole && partsMs) {
+        isWhole = true;
+        await settle(partsMs);
+        continue;
+      }
       if (!isBlocked || escapes > 3) break;
       escapes += 1;
       if (escapes < 3) await page.keyboard.press("Escape");
@@ -182,6 +189,7 @@ export async function pressAll(
       continue;
     }
     escapes = 0;
+    isWhole = false;
     const { key, kind, name, text, press = "" } = control;
     done.add(key);
     rows.set(kind, (rows.get(kind) ?? 0) + 1);

@@ -84,6 +84,9 @@ for (const share of AREAS.keys())
     }
     expect(done.size).toBeGreaterThan(30);
     expect(lost).toEqual([]);
-    // The help lists one article in two categories, and a sample answer holds the same code twice.
-    expect(twins.filter((twin) => !/Policy and controls|Copy code.*greeting/.test(twin))).toEqual([]);
+    // The help lists one article in two categories, and the marketplace what it recommends also in its list. A sample answer
+    // holds the same code twice.
+    const isKnown = (twin: string) =>
+      /Policy and controls|Copy code.*greeting|^\/app\/marketplace: 2 × button "View /.test(twin);
+    expect(twins.filter((twin) => !isKnown(twin))).toEqual([]);
   });
