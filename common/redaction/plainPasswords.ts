@@ -26,6 +26,8 @@ const PURPOSE = String.raw`(?:[ \t][^\d\n.;:=?!|]{1,40}?)?[ \t]`;
 const LETTERS = String.raw`[\p{L}\p{M}-]{5,40}`;
 const LATIN = "[a-z]{5,40}";
 
+const SPANISH_REMARKS = `correct|incorrect|débil|fuerte|segur|insegur|larga|corta|secret|nueva|vieja|únic|distint|siempre|mism|buena|obligator|obrigatór|necesari|necessári|requerid|válid|inválid|inváli|difícil|fácil|errónea|errada|igual|simple|simples|complej|complex|demasiad|diferente|sensible|aleatori|aleatóri|idéntic|privad|públic|pública|fraca|forte|curta|longa|sempre|important|segon|personal|pessoal|feble|antiga|antigu|outra|aquela|aquella|incorreta|correta`;
+
 const LANGUAGES: readonly Language[] = [
   {
     name: "password|passcode|passphrase",
@@ -52,7 +54,13 @@ const LANGUAGES: readonly Language[] = [
   {
     name: "(?:contrase[nñ]a|contrasenya|senha|palavra-passe)s?",
     says: `${PURPOSE}(?:es|és|é|era)[ \\t]`,
-    remarks: `correct|incorrect|débil|fuerte|segur|insegur|larga|corta|secret|nueva|vieja|únic|distint|siempre|mism|buena|obligator|obrigatór|necesari|necessári|requerid|válid|inválid|inváli|difícil|fácil|errónea|errada|igual|simple|simples|complej|complex|demasiad|diferente|sensible|aleatori|aleatóri|idéntic|privad|públic|pública|fraca|forte|curta|longa|sempre|important|segon|personal|pessoal|feble|antiga|antigu|outra|aquela|aquella|incorreta|correta`,
+    remarks: SPANISH_REMARKS,
+  },
+  {
+    // It is also any other key, so what it opens must stand behind it.
+    name: "clave",
+    says: String.raw`[ \t]del?[ \t](?:la[ \t]|mi[ \t]|nuestr[oa][ \t])?(?:wi-?fi|red|router|correo|cuenta|usuario|ordenador|portátil|computadora|móvil|celular|banco|casa)(?:[ \t][^\d\n.;:=?!|]{1,30}?)?[ \t](?:es|era)[ \t]`,
+    remarks: SPANISH_REMARKS,
   },
   {
     name: "(?:password|parola d'ordine)",

@@ -173,6 +173,7 @@ const PLAIN_WORDS: readonly Sample[] = [
   ["The password of my laptop is swordfish", "swordfish"],
   ["My passphrase is otter canyon lantern maple", "lantern"],
   ["Mon mot de passe est espadon", "espadon"],
+  ["La clave del wifi es girasol.", "girasol"],
   ["Mein Passwort ist seeigel", "seeigel"],
   ["Mi contraseña es pezespada", "pezespada"],
   ["La mia password è pescespada", "pescespada"],
