@@ -28,8 +28,9 @@ interface LogState {
 const INTERVAL_MS = 1_000;
 /** In pages of 4 kB. Without an end the log would grow for as long as somebody writes. */
 const LONGEST_LOG = 4_000;
-/** Should the thread fail, SQLite writes the log back by itself when it is this long. */
-const LONGEST_WITHOUT_THREAD = 16_000;
+const FEW_PAGES = 500;
+/** Should the thread fail, SQLite writes the log back by itself when it is this long: twice what the largest conversations take. */
+const LONGEST_WITHOUT_THREAD = 64_000;
 
 export function createCheckpoints(db: Database) {
   db.pragma(`wal_autocheckpoint = ${LONGEST_WITHOUT_THREAD}`);
@@ -55,10 +56,19 @@ export function createCheckpoints(db: Database) {
   const writeBack = sharePending(async () => {
     if (hasEnded) return;
     written = countChanges.get();
-    const { log, checkpointed } = await new Promise<LogState>((resolve) => {
-      answer = resolve;
-      thread.postMessage("write back");
-    });
+    const ask = () =>
+      new Promise<LogState>((resolve) => {
+        answer = resolve;
+        if (hasEnded) end();
+        else thread.postMessage("write back");
+      });
+    let { log, checkpointed } = await ask();
+    // Emptying the log writes what has come since: after a large write, that is large too.
+    for (let rounds = 0, added = log; log > LONGEST_LOG && added > FEW_PAGES && rounds < 5; rounds++) {
+      const before = log;
+      ({ log, checkpointed } = await ask());
+      added = log - before;
+    }
     // A long read, such as a backup's, has held up the rest: the next round tries again, also when nothing is written.
     if (checkpointed < log) written = undefined;
     if (log > LONGEST_LOG) emptyLog(db);
