@@ -120,7 +120,8 @@ test("encryption on, a chat, another browser, off again, an export, and no accou
     expect(await page.evaluate(() => localStorage.getItem("dw_vault"))).toBeNull();
     for (const text of [EMAIL, "Unmistakable"])
       await expect.poll(() => findFilesWith(service.folder, text), { message: text }).toEqual([]);
-    await other.reload();
+    // The service has ended its connections, so it may be on its way there already.
+    await other.reload().catch(() => {});
     await expect(other).toHaveURL(/\/register/);
   });
 });
