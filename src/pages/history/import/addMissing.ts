@@ -6,10 +6,24 @@ import { addToHistory } from "#common/chat/mergeMessages.ts";
 import { asRecord, isRecord } from "#common/normalise.ts";
 import { isCapturedTool } from "#common/toolNames.ts";
 import type { ConversationRecord, HistoryMessage } from "../../../lib/history/record.ts";
-import { openConversationBody, type readInGroups } from "../../../lib/history/stored.ts";
+import {
+  openConversationBody,
+  type readInGroups,
+  UnreadableConversation,
+} from "../../../lib/history/stored.ts";
 import { replaceStored, uploadConversation } from "../../../lib/history/upload.ts";
 
 export type Stored = ReturnType<typeof readInGroups> extends AsyncGenerator<infer Read> ? Read : never;
+
+/** What is damaged is replaced. What only a passphrase opens may have gone on, and stays as it is. */
+async function openStored(stored: Stored): Promise<unknown> {
+  try {
+    return await openConversationBody(stored);
+  } catch (failure) {
+    if (failure instanceof UnreadableConversation && failure.problem === "unparseable") return undefined;
+    throw failure;
+  }
+}
 
 /** False when the history lacks nothing of it. */
 export async function addMissing(
@@ -17,7 +31,7 @@ export async function addMissing(
   conversationId: string,
   stored: Stored | undefined,
 ): Promise<boolean> {
-  const body = stored && (await openConversationBody(stored).catch(() => undefined));
+  const body = stored && (await openStored(stored));
   if (!stored || body === undefined) {
     await uploadConversation(record, { conversationId });
     return true;
