@@ -12,7 +12,13 @@ import { type Database, migrate, openOrReplaceDatabase } from "#node/database.ts
 import { messageOf } from "#node/errors.ts";
 import { createKeyedQueue } from "#node/queue.ts";
 import { createBackgroundIndexing } from "#node/recall/backgroundIndexing.ts";
-import { createPassageIndex, type Passage, passageTables, RENEW_WORDS } from "#node/recall/passageIndex.ts";
+import {
+  createPassageIndex,
+  DELETE_BY_ROW,
+  type Passage,
+  passageTables,
+  RENEW_WORDS,
+} from "#node/recall/passageIndex.ts";
 import { describeDays, pickPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
 import { createFactFinder, listTurns, quoteInForce } from "#node/recall/retiredFacts.ts";
 import type { SentenceModel } from "#node/recall/sentenceModel.ts";
@@ -115,7 +121,7 @@ export function createConversationRecall({
 
   function open(secret: string) {
     const db: Database = openOrReplaceDatabase(folder, log);
-    migrate(db, "conversation-recall", [passageTables(), RENEW_WORDS, RENEW_WORDS]);
+    migrate(db, "conversation-recall", [passageTables(), RENEW_WORDS, RENEW_WORDS, DELETE_BY_ROW]);
     const seed = fromHex(secret);
     const [key, hidden] = [1, 2].map((id) => deriveKey(seed, id, CONVERSATION_RECALL_CONTEXT)) as [
       Buffer,

@@ -7,6 +7,7 @@ import { type Database, emptyLog, mergeSearchIndex, migrate } from "../database.
 import { createBackgroundIndexing } from "../recall/backgroundIndexing.ts";
 import {
   createPassageIndex,
+  DELETE_BY_ROW,
   EMPTY_PASSAGES,
   type Passage,
   passageTables,
@@ -86,6 +87,7 @@ export function createHistoryRecall({
     RENEW_WORDS,
     RENEW_WORDS,
     RENEW_WORDS,
+    DELETE_BY_ROW,
   ]);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;

@@ -92,6 +92,19 @@ export const passageTables = (ownerReference = ""): string => `
     WHERE rowid BETWEEN old.key * ${MOST_PASSAGES} AND old.key * ${MOST_PASSAGES} + ${MOST_PASSAGES - 1};
   END`;
 
+/**
+ * The step after `passageTables`: a full-text index that is asked for a range of rows reads all of them, so that removing
+ * one text took as long as the index is large.
+ */
+export const DELETE_BY_ROW = `
+  DROP TRIGGER passage_texts_deleted;
+  CREATE TRIGGER passage_texts_deleted AFTER DELETE ON passage_texts BEGIN
+    DELETE FROM passage_terms WHERE rowid IN (
+      SELECT id FROM passage_terms_docsize
+      WHERE id BETWEEN old.key * ${MOST_PASSAGES} AND old.key * ${MOST_PASSAGES} + ${MOST_PASSAGES - 1}
+    );
+  END`;
+
 /** A migration's step after a change of the rules for words or passages. What is announced is entered anew. */
 export const EMPTY_PASSAGES =
   "INSERT INTO passage_terms (passage_terms) VALUES ('delete-all'); DELETE FROM passage_texts";

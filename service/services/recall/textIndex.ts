@@ -6,6 +6,7 @@ import { migrate } from "#node/database.ts";
 import { createBackgroundIndexing, type ReadText } from "#node/recall/backgroundIndexing.ts";
 import {
   createPassageIndex,
+  DELETE_BY_ROW,
   EMPTY_PASSAGES,
   passageTables,
   RENEW_VECTORS,
@@ -79,6 +80,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     RENEW_WORDS,
     RENEW_WORDS,
     RENEW_WORDS,
+    DELETE_BY_ROW,
   ]);
 
   const index = createPassageIndex({
