@@ -10,7 +10,7 @@
  *   choices   Segments, Tabs, ChoiceList (radio with a sentence), Checkbox, Switch, SwitchRow, Chip (checked),
  *             PickRow (a list's row whose entry is shown beside it), CommandList (search over a list)
  *   feedback  Notice, ErrorBanner (a Notice from what the service sent), AlertLine ("Try again"), StatusLine, Toasts,
- *             PaneEmptyState, CenteredSpinner, LoadingState, Skeleton
+ *             UnsentNotice (typed words that can no longer be sent), PaneEmptyState, CenteredSpinner, LoadingState, Skeleton
  *   content   Card (as), CardHeader (`note` is its subtitle), Tile (inside class "card-grid"), DescriptionList,
  *             Disclosure, DataTable (TableFrame for a table of one's own), StatTile (inside StatGrid), Meter, QuestionText (what a person asked)
  *   overlays  Dialog (size, placement, foot), Popover, PopoverHead, Menu, MenuItem, portalRoot
@@ -109,3 +109,4 @@ export * from "./TextAreaField.tsx";
 export * from "./TextField.tsx";
 export * from "./Tile.tsx";
 export * from "./Toasts.tsx";
+export * from "./UnsentNotice.tsx";

@@ -1,9 +1,8 @@
 /** What somebody had typed when they lost the right to send it: the text stays on the page, to be copied. */
 import { useStore } from "zustand";
 import { isRecord } from "#common/normalise.ts";
-import { Button, CopyButton, Notice } from "#ui/index.ts";
+import { UnsentNotice } from "#ui/index.ts";
 import { draftStore, keepDraft } from "../lib/drafts/draftStore.ts";
-import "./unsentText.css";
 
 /** What forms keep beside the words that were typed. */
 const NO_WORDS = new Set(["rowId", "key", "base", "type", "kind", "provider"]);
@@ -26,21 +25,5 @@ export function UnsentText({
 }) {
   const text = listTexts(useStore(draftStore, ({ byName }) => byName.get(draft)?.value)).join("\n");
   if (text === "") return null;
-  return (
-    <Notice
-      kind="warning"
-      role="status"
-      title={`${reason} Copy what you want to keep.`}
-      action={
-        <span className="row">
-          <CopyButton text={text} />
-          <Button small variant="quiet" onClick={() => keepDraft(draft, undefined)}>
-            Discard
-          </Button>
-        </span>
-      }
-    >
-      <p className="unsent-text">{text}</p>
-    </Notice>
-  );
+  return <UnsentNotice reason={reason} text={text} onDiscard={() => keepDraft(draft, undefined)} />;
 }

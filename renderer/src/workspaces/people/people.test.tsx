@@ -199,6 +199,30 @@ test("the open room and board outlast a list that fails, but not the account the
   await waitFor(() => expect(shown()).toEqual([]));
 });
 
+test("what is typed while somebody is removed stays, to be copied", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const gone = () => {
+    throw new Error("That whiteboard no longer exists, or you no longer take part in it.");
+  };
+  const { fake } = open({ "collaboration.sendWhiteboardUpdate": gone });
+  fireEvent.change(await screen.findByLabelText("New note"), { target: { value: "Order the lamps" } });
+  fireEvent.click(await screen.findByRole("button", { name: "Add note" }));
+  const content = (await screen.findAllByLabelText("Block content")).at(-1) as HTMLElement;
+  fireEvent.change(content, { target: { value: "Call the harbour office" } });
+
+  fake.answer({
+    "collaboration.listSpaces": () => ({ spaces: [] }),
+    "collaboration.listWhiteboards": () => ({ whiteboards: [] }),
+  });
+  vi.advanceTimersByTime(15_000);
+  for (const words of ["Order the lamps", /Call the harbour office/]) {
+    const notice = (await screen.findByText(words, { selector: "p" })).closest<HTMLElement>(".notice");
+    expect(notice?.textContent).toContain("you no longer take part in");
+    fireEvent.click(within(notice as HTMLElement).getByRole("button", { name: "Discard" }));
+    await waitFor(() => expect(screen.queryByText(words)).toBeNull());
+  }
+});
+
 test("lists that were never read are not called empty", async () => {
   const fail = () => {
     throw new Error("The service can't be reached.");

@@ -1,6 +1,14 @@
 /** The notes of a shared room, laid out on a canvas, and what AI can make of them. */
-import { useCallback, useEffect, useState } from "react";
-import { AlertLine, errorText, LoadingState, PaneEmptyState, Select, useLatest } from "#ui/index.ts";
+import { type SetStateAction, useCallback, useEffect, useState } from "react";
+import {
+  AlertLine,
+  errorText,
+  LoadingState,
+  PaneEmptyState,
+  Select,
+  UnsentNotice,
+  useLatest,
+} from "#ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { ListEndNote } from "../../../lib/ListEndNote.tsx";
 import { useKept } from "../../../lib/useKept.ts";
@@ -10,13 +18,17 @@ import "./rooms.css";
 
 type RoomSummary = Result<"collaboration.listRooms">["rooms"][number];
 
+/** By room, the note that is being written for it. */
+type Notes = Readonly<Record<string, { readonly spaceId: string; readonly text: string }>>;
+const NO_NOTES: Notes = {};
+
 export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; complete: boolean }) {
   const [spaceId, setSpaceId] = useState("");
   const [found, setFound] = useState<{ spaceId: string; rooms: RoomSummary[] }>();
   /** Empty when the user has chosen none. */
   const [pickedRoom, setPickedRoom] = useState<string>();
   const [error, setError] = useState("");
-  const [note, setNote] = useKept<string>("room note", "");
+  const [notes, setNotes] = useKept("room notes", NO_NOTES);
   const begin = useLatest();
 
   if (!spaceId && spaces[0]) setSpaceId(spaces[0].id);
@@ -39,6 +51,14 @@ export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; 
 
   const rooms = found?.spaceId === spaceId ? found.rooms : undefined;
   const room = pickedRoom === "" ? undefined : (rooms?.find(({ id }) => id === pickedRoom) ?? rooms?.[0]);
+  const lost = complete
+    ? Object.entries(notes).filter(([, note]) => !spaces.some(({ id }) => id === note.spaceId))
+    : [];
+  const writeNote = (roomId: string, next: SetStateAction<string>) =>
+    setNotes(({ [roomId]: before, ...others }) => {
+      const text = typeof next === "function" ? next(before?.text ?? "") : next;
+      return text ? { ...others, [roomId]: { spaceId: before?.spaceId ?? spaceId, text } } : others;
+    });
   const clearError = useCallback(() => setError(""), []);
 
   return (
@@ -69,10 +89,25 @@ export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; 
       </header>
       {error && <AlertLine onDismiss={clearError}>{error}</AlertLine>}
       <ListEndNote count={rooms?.length ?? 0} noun="rooms" />
+      {lost.map(([roomId, { text }]) => (
+        <UnsentNotice
+          key={roomId}
+          reason="Not sent: you no longer take part in this space."
+          text={text}
+          onDiscard={() => writeNote(roomId, "")}
+        />
+      ))}
       {!spaceId && <PaneEmptyState text="Create or select a Space to open its rooms." />}
       {spaceId && !rooms && <LoadingState label="Loading rooms…" />}
       {rooms && !room && <PaneEmptyState text="No rooms are available in this Space." />}
-      {room && <Room roomId={room.id} note={note} onType={setNote} onError={setError} />}
+      {room && (
+        <Room
+          roomId={room.id}
+          note={notes[room.id]?.text ?? ""}
+          onType={(next) => writeNote(room.id, next)}
+          onError={setError}
+        />
+      )}
     </section>
   );
 }

@@ -1,8 +1,9 @@
 /** The live whiteboard: notes and tasks that several people write at the same time. */
 import { type PointerEvent, useEffect, useRef, useState } from "react";
 import { pluralize } from "#common/text.ts";
-import { AlertLine, Button, PaneEmptyState, Select, StatusDot } from "#ui/index.ts";
+import { AlertLine, Button, PaneEmptyState, Select, StatusDot, UnsentNotice } from "#ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
+import { useKept } from "../../../lib/useKept.ts";
 import { offsetIn } from "../offsetIn.ts";
 import { BoardTitle, UNTITLED } from "./BoardTitle.tsx";
 import { BLOCKS_MAX, type DesktopWhiteboardBlock, newWhiteboardBlock } from "./blocks.ts";
@@ -20,6 +21,9 @@ const CONNECTION_TONES = {
   offline: "danger",
 } as const;
 
+type Words = Readonly<Record<string, string>>;
+const NO_WORDS: Words = {};
+
 interface DesktopWhiteboardInput {
   whiteboards: readonly Whiteboard[];
   complete: boolean;
@@ -36,11 +40,20 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
   if (isGone || listed?.status === "archived") choose(offered[0]?.id ?? "");
   else if (!chosen.id && offered[0]) choose(offered[0].id);
 
+  /** By board, what was typed there and has not arrived. On boards that are still open to the user it is sent later. */
+  const [unsaved, setUnsaved] = useKept("unsaved on whiteboards", NO_WORDS);
+  const keepUnsaved = (id: string, words: string) =>
+    setUnsaved(({ [id]: _, ...others }) => (words ? { ...others, [id]: words } : others));
+  const lost = complete
+    ? Object.entries(unsaved).filter(([id]) => !offered.some((one) => one.id === id))
+    : [];
+
   const board = useWhiteboard({
     boardId: chosen.id,
     opening: chosen.opening,
     listedTitle: listed?.title,
     onRenamed,
+    onUnsaved: keepUnsaved,
   });
   const { session, connection, error } = board;
   const blocks = session?.blocks() ?? [];
@@ -97,6 +110,14 @@ export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopW
         )}
       </header>
       {error && <AlertLine onDismiss={board.dismissError}>{error}</AlertLine>}
+      {lost.map(([id, words]) => (
+        <UnsentNotice
+          key={id}
+          reason="Not saved: the whiteboard is archived, or you no longer take part in it."
+          text={words}
+          onDiscard={() => keepUnsaved(id, "")}
+        />
+      ))}
       {chosen.id ? (
         <>
           <div className="desk-tools">

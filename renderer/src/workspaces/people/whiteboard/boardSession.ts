@@ -61,6 +61,8 @@ export function openBoard({
   const earlier = leftOver.get(boardId)?.all() ?? [];
   leftOver.delete(boardId);
   const unsent = createUnsent(document, earlier);
+  /** The blocks that were written here and have not arrived yet. */
+  const unsaved = new Set<string>();
 
   let active = true;
   let connection: WhiteboardConnectionState = "connecting";
@@ -106,6 +108,7 @@ export function openBoard({
         await bridge.sendWhiteboardUpdate(boardId, toBase64(update));
         unsent.sent(update);
       }
+      unsaved.clear();
       return true;
     } catch (failure) {
       retryLater(errorText(failure));
@@ -139,6 +142,7 @@ export function openBoard({
     onChange({});
   });
   for (const update of earlier) Y.applyUpdate(document, update, "remote");
+  for (const { id } of readBlocks()) unsaved.add(id);
 
   const stopListening = [
     bridge.onWhiteboardUpdated((event) => {
@@ -178,10 +182,11 @@ export function openBoard({
     write(block: DesktopWhiteboardBlock, typing?: Typing): number | undefined {
       const sound = normalizeWhiteboardBlock(block);
       let caret = typing?.caret;
-      if (sound)
-        change(() => {
-          caret = ownEdits.type(sound.id, sound, typing);
-        });
+      if (!sound) return caret;
+      unsaved.add(sound.id);
+      change(() => {
+        caret = ownEdits.type(sound.id, sound, typing);
+      });
       return caret;
     },
     /** For when the service is known to answer again: a board that has given up tries anew. */
@@ -191,13 +196,18 @@ export function openBoard({
       void connect();
     },
     remove: (id: string): void => change(() => map.delete(id)),
-    close(): void {
+    /** Answers the words of the blocks whose changes have not arrived. */
+    close(): string {
+      const words = readBlocks().flatMap(({ id, title, content }) =>
+        unsaved.has(id) ? [title, content].filter(Boolean).join("\n") : [],
+      );
       active = false;
       clearTimeout(retry);
       for (const stop of stopListening) stop();
       if (unsent.next()) leftOver.set(boardId, unsent);
       bridge.unsubscribeWhiteboard(boardId).catch(() => {});
       document.destroy();
+      return words.join("\n\n");
     },
   };
 }

@@ -20,9 +20,11 @@ interface WhiteboardInput {
   /** The name that the list of boards has for it. */
   listedTitle: string | undefined;
   onRenamed(): void;
+  /** Hears what the service has not taken when the board closes. */
+  onUnsaved(boardId: string, words: string): void;
 }
 
-export function useWhiteboard({ boardId, opening, listedTitle, onRenamed }: WhiteboardInput) {
+export function useWhiteboard({ boardId, opening, listedTitle, onRenamed, onUnsaved }: WhiteboardInput) {
   const id = `${boardId} ${opening}`;
   const [state, setState] = useState({ id: "", shown: CLOSED });
 
@@ -35,13 +37,14 @@ export function useWhiteboard({ boardId, opening, listedTitle, onRenamed }: Whit
     let active = true;
     const session = openBoard({ boardId, onChange: (changes) => active && change(changes) });
     change({ session });
+    onUnsaved(boardId, "");
     collaborationBridge.getWhiteboard(boardId).then(
       ({ whiteboard }) => active && change({ title: whiteboard.title }),
       () => {},
     );
     return () => {
       active = false;
-      session.close();
+      onUnsaved(boardId, session.close());
     };
   }, [id]);
 

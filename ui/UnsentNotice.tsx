@@ -1,0 +1,32 @@
+/** What somebody had typed when it could no longer be sent: the text stays on the page, to be copied. */
+import { Button } from "./Button.tsx";
+import { CopyButton } from "./CopyButton.tsx";
+import { Notice } from "./Notice.tsx";
+import "./unsentNotice.css";
+
+export interface UnsentNoticeProps {
+  /** Why it was not sent, as a sentence. */
+  reason: string;
+  text: string;
+  onDiscard(): void;
+}
+
+export function UnsentNotice({ reason, text, onDiscard }: UnsentNoticeProps) {
+  return (
+    <Notice
+      kind="warning"
+      role="status"
+      title={`${reason} Copy what you want to keep.`}
+      action={
+        <span className="row">
+          <CopyButton text={text} />
+          <Button small variant="quiet" onClick={onDiscard}>
+            Discard
+          </Button>
+        </span>
+      }
+    >
+      <p className="unsent-text">{text}</p>
+    </Notice>
+  );
+}
