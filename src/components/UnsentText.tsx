@@ -27,3 +27,11 @@ export function UnsentText({
   if (text === "") return null;
   return <UnsentNotice reason={reason} text={text} onDiscard={() => keepDraft(draft, undefined)} />;
 }
+
+/** Whatever was typed for a record that is closed to the user now. `isLost` picks the drafts by name. */
+export function UnsentTexts({ isLost }: { isLost(name: string): boolean }) {
+  const drafts = useStore(draftStore, ({ byName }) => byName);
+  return [...drafts.keys()]
+    .filter(isLost)
+    .map((name) => <UnsentText key={name} draft={name} reason="This was not saved." />);
+}

@@ -3,6 +3,7 @@ import { useId, useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import { pluralize } from "#common/text.ts";
 import { AlertLine, InlineConfirm, LoadingState, Tabs, useAction, useLoad } from "#ui/index.ts";
+import { GonePage } from "../../components/GonePage.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
@@ -28,15 +29,14 @@ export default function GroupDetail() {
   const panelId = useId();
 
   if (!group && !error) return <LoadingState label="Loading..." />;
-  if (!group) {
-    const isGone = failureCode(error) === "not_found";
+  if (failureCode(error) === "not_found") return <GonePage what="Group" trail={TRAIL} />;
+  if (!group)
     return (
       <div className="page flow">
-        <PageIntro trail={TRAIL} title={isGone ? "Group not found." : "Group"} />
-        {!isGone && <QueryError error={error} what="the group" onRetry={reload} />}
+        <PageIntro trail={TRAIL} title="Group" />
+        <QueryError error={error} what="the group" onRetry={reload} />
       </div>
     );
-  }
 
   const isOwner = group.ownerId === userId;
   async function leaveAfter(request: () => Promise<unknown>) {

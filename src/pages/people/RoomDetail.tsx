@@ -5,9 +5,8 @@ import { Link, NavLink, useNavigate, useParams } from "react-router";
 import type { Room, RoomActivityEvent } from "#common/api/people/rooms.ts";
 import { Button, cx, LoadingState, SvgIcon, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
-import { PageIntro } from "../../components/PageIntro.tsx";
+import { GonePage } from "../../components/GonePage.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
-import { UnsentText } from "../../components/UnsentText.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";
 import { useCatchUp } from "../../lib/useCatchUp.ts";
 import { useEventStream } from "../../lib/useEventStream.ts";
@@ -44,14 +43,7 @@ export default function RoomDetail() {
   if (!data && !error) return <LoadingState label="Loading..." />;
 
   if (failureStatus(error) === 404)
-    return (
-      <div className="page">
-        <PageIntro trail={<Link to="/app/rooms">Spaces</Link>} title="Space not found">
-          It no longer exists, or you no longer take part in it.
-        </PageIntro>
-        {roomId && <UnsentText draft={`room:${roomId}`} reason="Not sent." />}
-      </div>
-    );
+    return <GonePage what="Space" trail={<Link to="/app/rooms">Spaces</Link>} />;
 
   const room = data?.rooms.find(({ id }) => id === roomId);
   const mayWrite = data?.space?.may_write ?? false;

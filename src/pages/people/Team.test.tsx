@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from "vitest";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
+import { keepDraft } from "../../lib/drafts/draftStore.ts";
 import { chooseWorkspace } from "../../lib/stores/workspace.ts";
 import Team from "./Team.tsx";
 
@@ -44,9 +45,11 @@ test("the page opens the user's own team or the chosen one, makes another, and l
   fireEvent.click(screen.getByRole("tab", { name: "Keys" }));
   fireEvent.change(screen.getByLabelText("Team shown"), { target: { value: team.id } });
   await screen.findByRole("heading", { name: "Farm" });
+  keepDraft(`team-fact:${team.id}`, "The gate sticks.");
   fireEvent.click(await screen.findByRole("button", { name: "Leave team" }));
   fireEvent.click(screen.getAllByRole("button", { name: "Leave team" })[0] as HTMLElement);
   await screen.findByRole("heading", { name: "Library" });
+  screen.getByText("The gate sticks.");
   expect((await ben.get(`/v1/teams/${team.id}/members`)).body.members).toHaveLength(1);
 
   page.unmount();

@@ -7,6 +7,7 @@ import { capitalize, pluralize } from "#common/text.ts";
 import { LoadingState, Select, Tabs } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { UnsentTexts } from "../../components/UnsentText.tsx";
 import { useCachedQuery } from "../../lib/requestCache.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { chooseWorkspace, reportTeamChange, workspaceStore } from "../../lib/stores/workspace.ts";
@@ -68,8 +69,16 @@ export default function Team() {
     // Its projects stood in the sidebar.
     void projectsStore.getState().load();
   }
+  const unsent = (
+    <UnsentTexts isLost={(name) => /^team-/.test(name) && !teams.some(({ id }) => name.endsWith(`:${id}`))} />
+  );
   if (!team || search.has("new"))
-    return <CreateTeamForm title={team ? "New team" : "No team yet"} onCreated={openNew} />;
+    return (
+      <>
+        {unsent}
+        <CreateTeamForm title={team ? "New team" : "No team yet"} onCreated={openNew} />
+      </>
+    );
 
   const tabs = isManagingRole(team.role) ? ALL_TABS : COMMON_TABS;
   // The tab may be one that only the administrators of the team shown before have.
@@ -92,6 +101,7 @@ export default function Team() {
       >
         {pluralize(team.memberCount, "member")} <TeamRoleBadge role={team.role} />
       </PageIntro>
+      {unsent}
       <Tabs
         label="Team"
         value={openTab}

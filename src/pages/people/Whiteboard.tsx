@@ -15,7 +15,7 @@ import {
   useLatest,
   useLoad,
 } from "#ui/index.ts";
-import { PageIntro } from "../../components/PageIntro.tsx";
+import { GonePage } from "../../components/GonePage.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { UnsentText } from "../../components/UnsentText.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
@@ -31,7 +31,6 @@ import "./parts/parts.css";
 import "./whiteboards/whiteboards.css";
 
 const UNTITLED = "Untitled whiteboard";
-const NOT_SAVED = "This was not saved on the whiteboard.";
 const CONNECTION_BADGES = {
   open: <Badge tone="good">live</Badge>,
   reconnecting: <Badge tone="warning">reconnecting…</Badge>,
@@ -103,15 +102,7 @@ function OpenWhiteboard({ id }: { id: string }) {
     await renaming.catch((failure) => isNewest() && setRenameError(errorText(failure)));
   }
 
-  if (isGone)
-    return (
-      <div className="page">
-        <PageIntro trail={<Link to="/app/whiteboards">Whiteboards</Link>} title="Whiteboard not found">
-          It no longer exists, or you no longer take part in it.
-        </PageIntro>
-        <UnsentText draft={refusedDraft(id)} reason={NOT_SAVED} />
-      </div>
-    );
+  if (isGone) return <GonePage what="Whiteboard" trail={<Link to="/app/whiteboards">Whiteboards</Link>} />;
 
   return (
     <div className="board">
@@ -134,7 +125,7 @@ function OpenWhiteboard({ id }: { id: string }) {
         {saveProblem && <AlertLine>{saveProblem}</AlertLine>}
         {!isReadOnly && <DeletedBlocks board={board} />}
         {refusal && <AlertLine onDismiss={board.clearRefusal}>{refusal}</AlertLine>}
-        <UnsentText draft={refusedDraft(id)} reason={NOT_SAVED} />
+        <UnsentText draft={refusedDraft(id)} reason="This was not saved on the whiteboard." />
         {renameError && <AlertLine onRetry={() => rename(data?.title ?? "")}>{renameError}</AlertLine>}
         {inviteLink && (
           <Notice

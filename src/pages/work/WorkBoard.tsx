@@ -18,6 +18,7 @@ import {
   useLoad,
 } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { GonePage } from "../../components/GonePage.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";
 import { useOutgoingText } from "../../lib/drafts/useDraft.ts";
@@ -137,6 +138,8 @@ function Board({ projectId }: { projectId: string }) {
     void reload();
   }
 
+  const trail = <Link to="/app/projects">← All projects</Link>;
+  if (failureStatus(loadError) === 404) return <GonePage what="Project" trail={trail} />;
   const projectTitle = projects.find(({ id }) => id === projectId)?.title;
   const shown = filterAndSortItems(items ?? [], filter);
   const banner = error || (loadError && workErrorMessage(loadError));
@@ -144,7 +147,7 @@ function Board({ projectId }: { projectId: string }) {
     <div className="page flow work-board-page">
       <PageIntro
         title={projectTitle ? `${projectTitle}: work` : "Project work"}
-        trail={<Link to="/app/projects">← All projects</Link>}
+        trail={trail}
         action={<Segments legend="Choose a view" value={view} options={VIEWS} onPick={chooseView} />}
       >
         {mayWrite

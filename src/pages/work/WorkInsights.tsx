@@ -2,7 +2,9 @@
 import { useState } from "react";
 import { Link, useParams } from "react-router";
 import { LoadingState, useLoad } from "#ui/index.ts";
+import { GonePage } from "../../components/GonePage.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
+import { failureStatus } from "../../lib/api/errors.ts";
 import { workManagementApi as api } from "./api.ts";
 import { NoticeLine } from "./parts.tsx";
 import { LoadError } from "./tasks/LoadError.tsx";
@@ -22,11 +24,13 @@ export default function WorkInsights() {
   );
   useProjectChanges(projectId, loaded.reload);
   const [notice, setNotice] = useState("");
+  const trail = <Link to={workPath(projectId)}>← Back to tasks</Link>;
+  if (failureStatus(loaded.error) === 404) return <GonePage what="Project" trail={trail} />;
   const [plan, report, templates = []] = loaded.data ?? [];
 
   return (
     <div className="page flow">
-      <PageIntro title="Plan and report" trail={<Link to={workPath(projectId)}>← Back to tasks</Link>}>
+      <PageIntro title="Plan and report" trail={trail}>
         What is next, what is blocked, who is busy, and what has been accepted so far.
       </PageIntro>
       <NoticeLine text={notice} />

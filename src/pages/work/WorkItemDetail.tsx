@@ -11,9 +11,11 @@ import {
   useConfirmDialog,
   useLoad,
 } from "#ui/index.ts";
+import { GonePage } from "../../components/GonePage.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { SaveConflictNotice } from "../../components/SaveConflictNotice.tsx";
 import { UnsentText } from "../../components/UnsentText.tsx";
+import { failureStatus } from "../../lib/api/errors.ts";
 import { workManagementApi } from "./api.ts";
 import { NoticeLine, useReportedAction } from "./parts.tsx";
 import { Comments } from "./tasks/item/Comments.tsx";
@@ -162,12 +164,11 @@ export default function WorkItemDetail() {
   const task = useLoad(() => workManagementApi.getItem(itemId), { key: itemId });
   const item = task.data?.item;
   useProjectChanges(projectId, task.reload);
+  const trail = <Link to={workPath(projectId)}>← Back to the task board</Link>;
+  if (failureStatus(task.error) === 404) return <GonePage what="Task" trail={trail} />;
   return (
     <div className="page flow">
-      <PageIntro
-        title={item?.title ?? "Task"}
-        trail={<Link to={workPath(projectId)}>← Back to the task board</Link>}
-      >
+      <PageIntro title={item?.title ?? "Task"} trail={trail}>
         {item && `Status: ${labelOf(WORK_STATUSES, item.business_status) ?? ""}`}
       </PageIntro>
       <LoadError of={task} />

@@ -75,7 +75,7 @@ test("who only views a team's project reads its tasks, and finds nothing to type
   }
 });
 
-test("what a member had typed when they were made a viewer stays on the page, to be copied", async () => {
+test("what a member had typed when they were made a viewer, or removed, stays to be copied", async () => {
   const { account, cloud } = await startTestService();
   const ben = await register(cloud, "ben@example.org");
   const { team } = (await ben.post("/v1/teams", { name: "Farm" })).body;
@@ -84,7 +84,8 @@ test("what a member had typed when they were made a viewer stays on the page, to
   const { id } = cloud.use(createProjects).add({ teamId: team.id }, { title: "Harvest" });
   const { item } = (await ben.post(`${WORK}/projects/${id}/items`, { title: "Count" })).body;
   await projectsStore.getState().load();
-  renderPage(<WorkItemDetail />, { at: `/${id}/${item.id}`, path: ":projectId/:itemId" });
+  const open = () => renderPage(<WorkItemDetail />, { at: `/${id}/${item.id}`, path: ":projectId/:itemId" });
+  const { unmount } = open();
   const comment = await screen.findByLabelText("Add a comment");
   members.changeRole(ben.id, team.id, account.id, "viewer");
   await userEvent.type(screen.getByLabelText("Description"), "The grey geese");
@@ -92,10 +93,19 @@ test("what a member had typed when they were made a viewer stays on the page, to
   await screen.findByText("You do not have permission to do that.");
   await act(() => projectsStore.getState().load());
   expect(screen.queryByRole("textbox")).toBeNull();
-  for (const typed of ["The grey geese", "Ninety-one"]) {
-    const kept = screen.getByText(typed).closest<HTMLElement>("[role=status]");
-    within(kept as HTMLElement).getByRole("button", { name: "Copy" });
-  }
+  const findTyped = () => {
+    for (const typed of ["The grey geese", "Ninety-one"]) {
+      const kept = screen.getByText(typed).closest<HTMLElement>("[role=status]");
+      within(kept as HTMLElement).getByRole("button", { name: "Copy" });
+    }
+  };
+  findTyped();
+
+  members.remove(ben.id, team.id, account.id);
+  unmount();
+  open();
+  await screen.findByText("Task not found");
+  findTyped();
 });
 
 test("what is typed while a comment is on its way stays", async () => {

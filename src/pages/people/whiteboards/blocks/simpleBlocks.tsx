@@ -1,5 +1,6 @@
 /** Headings, code, sticky notes, comments and references. */
 import { Paperclip } from "lucide-react";
+import { useParams } from "react-router";
 import { asRecord, asText } from "#common/normalise.ts";
 import { Button, SvgIcon } from "#ui/index.ts";
 import { useDraft } from "../../../../lib/drafts/useDraft.ts";
@@ -83,7 +84,8 @@ export function StickyBlock({ block, isReadOnly, onChange }: BlockProps) {
 }
 
 export function CommentBlock({ block, isReadOnly, onChange }: BlockProps) {
-  const [draft, setDraft] = useDraft<string>(`board-comment:${block.id}`, "");
+  const { id: boardId } = useParams();
+  const [draft, setDraft] = useDraft<string>(`board-comment:${boardId}:${block.id}`, "");
   const comments = listOf(block.comments);
   function post() {
     onChange({ comments: [...comments, { text: draft.trim(), ts: Date.now() }] });
