@@ -4,7 +4,7 @@ import { type HistoryDelta, type HistoryListItem, historyApi } from "#common/api
 import { conversationMessageText, createTextMatcher } from "#common/chat/messageText.ts";
 import { parseJson } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
-import { createYielder, mapYielding } from "#node/yielder.ts";
+import { createYielder } from "#node/yielder.ts";
 import { sealedBlobOf } from "../../bodies.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
@@ -222,7 +222,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
     "DELETE /v1/threads": async ({ account, body }) => {
       requireDeletable(account.id);
       accessLog.add(account.id, "deletion");
-      await mapYielding(body.ids, (id) => conversations.remove(account.id, id));
+      await conversations.removeAll(account.id, body.ids);
       return {};
     },
 

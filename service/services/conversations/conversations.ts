@@ -9,6 +9,7 @@ import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import { messageOf } from "#node/errors.ts";
 import { rewriteOnce } from "#node/rewriteOnce.ts";
+import { createYielder } from "#node/yielder.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createLoopTurns } from "../../loopTurns.ts";
@@ -57,6 +58,8 @@ export interface ConversationRow {
   /** Set while it is under an earlier passphrase than the account's present one. */
   readonly earlier_salt: string | null;
 }
+
+const REMOVED_AT_ONCE = 10;
 
 type Listener = (accountId: string, conversationId: string) => void;
 
@@ -115,7 +118,11 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
       `SELECT hex(substr(body, 1, ${IV_BYTES})) FROM conversation_bodies WHERE key = ?`,
     )
     .pluck();
-  const drop = db.prepare("DELETE FROM conversations WHERE account_id = ? AND id = ?");
+  const drop = db
+    .prepare<[string, string], string>(
+      `DELETE FROM conversations WHERE account_id = ? AND id IN (SELECT value FROM json_each(?)) RETURNING id`,
+    )
+    .pluck();
   const updateHead = db.prepare("UPDATE conversations SET sealed_head = ? WHERE key = ? AND encrypted");
   const leaveBehind = db.prepare(
     "UPDATE conversations SET earlier_salt = ? WHERE account_id = ? AND encrypted AND earlier_salt IS NULL",
@@ -154,10 +161,15 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     },
   );
 
-  const erase = db.transaction((accountId: string, id: string): boolean => {
-    const existed = drop.run(accountId, id).changes > 0;
-    if (existed) changeLog.record(accountId, id);
-    return existed;
+  /**
+   * Body, passages and shares go with the rows; whoever keeps more about a conversation listens. All rows go first: the
+   * next statement makes the search indexes write down what has changed in them, which takes longer than all the rest.
+   */
+  const removeTogether = db.transaction((accountId: string, ids: readonly string[]): boolean => {
+    const removed = drop.all(accountId, JSON.stringify(ids));
+    for (const id of removed) changeLog.record(accountId, id);
+    for (const id of ids) for (const listener of removedListeners) listener(accountId, id);
+    return removed.length > 0;
   });
 
   /** Replaces the account's conversation of the same id. Returns the id. */
@@ -336,11 +348,13 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     setScope: (accountId: string, id: string, scope: string) =>
       void updateScope.run(scope, get(accountId, id).key),
 
-    /** Body, passages and shares go with the row; whoever keeps more about a conversation listens. */
-    remove(accountId: string, id: string): boolean {
-      const existed = erase(accountId, id);
-      for (const listener of removedListeners) listener(accountId, id);
-      return existed;
+    remove: (accountId: string, id: string): boolean => removeTogether(accountId, [id]),
+    async removeAll(accountId: string, ids: readonly string[]): Promise<void> {
+      const yieldIfDue = createYielder();
+      for (let at = 0; at < ids.length; at += REMOVED_AT_ONCE) {
+        removeTogether(accountId, ids.slice(at, at + REMOVED_AT_ONCE));
+        await yieldIfDue();
+      }
     },
 
     onSaved: (listener: Listener) => void savedListeners.push(listener),
