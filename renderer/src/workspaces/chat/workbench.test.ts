@@ -542,6 +542,34 @@ test("what another device adds to a private chat, or to a Smart one that no acco
   }
 });
 
+test("what another device adds while an answer is written stands in the chat after it", async () => {
+  const id = `private:${SESSION}`;
+  continueInChat(stored(id, "My debts?", "None."));
+  const { sendChatTurn, state } = await open({}, { mode: "private" });
+  const all = ["My debts?", "None."];
+  const read = () => ({ conversation: stored(id, ...all) });
+  const dispatch = sampleAnswers()["primaryStage.dispatch"];
+  for (const isBeingRead of [false, true]) {
+    let goOn = () => {};
+    const held = new Promise<void>((resolve) => {
+      goOn = resolve;
+    });
+    fake.answer({
+      "history.get": () => (isBeingRead ? held.then(read) : read()),
+      "primaryStage.dispatch": (turn) => held.then(() => dispatch?.(turn) as never),
+    });
+    all.push(isBeingRead ? "On the phone" : "On the laptop", "So.");
+    if (isBeingRead) fake.emit("history.changed", {});
+    const turn = sendChatTurn("And then?");
+    if (!isBeingRead) fake.emit("history.changed", {});
+    await settled();
+    goOn();
+    await turn;
+    await settled();
+    expect(state().thread.map(({ content }) => content)).toEqual(expect.arrayContaining(all));
+  }
+});
+
 test("a private chat that was removed in Memory, alone or with all others, goes along with no question", async () => {
   for (const removed of [`private:${SESSION}`, undefined]) {
     continueInChat(stored(`private:${SESSION}`, "My debts?", "None."));

@@ -232,6 +232,8 @@ export function createWorkbench({
         );
       set(({ thread }) => ({ thread: [...thread, ...toEntries(conversation, contextPlane)] }));
     } else if (!truncated) set({ thread: followHistory(thread, conversation, contextPlane) });
+    // It may have gone on since the page that it comes from had read it.
+    void followConversation();
   }
 
   /** What was deleted must go along with no further question. An answer that stands here alone stays for the user. */
@@ -249,11 +251,16 @@ export function createWorkbench({
     if (takeRemoved().some(isRemoved) && thread.length > 0) leaveDeleted();
   }
 
-  /** The open conversation may go on, or end, in the web app or on another device. */
-  async function followConversation(): Promise<void> {
+  /** The history may have more of the open conversation than the chat. */
+  let isBehind = false;
+  let isComparing = false;
+
+  async function compareWithHistory(): Promise<void> {
     const { sessionId, contextPlane: plane } = get();
     const isOpen = () => {
       const { busy, contextPlane, thread, ...state } = get();
+      // A turn ends first.
+      isBehind ||= busy;
       return !busy && thread.length > 0 && contextPlane === plane && state.sessionId === sessionId;
     };
     for (const id of historyIdsOf(sessionId, plane)) {
@@ -268,6 +275,21 @@ export function createWorkbench({
           return isOpen() ? leaveDeleted() : undefined;
       }
     }
+  }
+
+  /**
+   * The open conversation may go on, or end, in the web app or on another device. An older look at the history must not
+   * undo a newer one, so they come one after another.
+   */
+  async function followConversation(): Promise<void> {
+    isBehind = true;
+    if (isComparing) return;
+    isComparing = true;
+    while (isBehind && !get().busy) {
+      isBehind = false;
+      await compareWithHistory();
+    }
+    isComparing = false;
   }
 
   async function askSharedSettings(): Promise<void> {
@@ -291,6 +313,7 @@ export function createWorkbench({
       const { content = last?.unkeptQuestion ?? "", plane = last?.plane } = now.turn?.question ?? {};
       storeUnanswered(plane === "session-only" ? "" : content);
     }
+    if (before.busy && !now.busy && isBehind) void followConversation();
     if (now.contextEnabled !== before.contextEnabled && now.preview) set({ preview: null });
     if (anonymousChanged) void loadLimits();
     if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
