@@ -85,31 +85,49 @@ const word = z.string().min(1).max(200).optional();
 const time = z.iso.datetime({ offset: true }).transform(Date.parse).optional();
 const BLOB_BYTES = 64 * 1_024 * 1_024;
 const sealedHead = z.string().min(1).max(8_000);
+/** As many as one account may save in one go without holding up the others. */
+const SAVED_TOGETHER = 10;
+
+const uploaded = z.object({
+  conversationId: id.optional(),
+  tool: z.string().min(1).max(64),
+  // Cut and not refused: an imported conversation must not be lost over a long title.
+  title: z
+    .string()
+    .transform((title) => title.slice(0, 500).toWellFormed())
+    .nullish(),
+  storageMode: z.enum(["e2e", "standard"]).optional(),
+  encrypted: z.boolean().optional(),
+  blob: z.string().min(1),
+  sealedHead: sealedHead.optional(),
+  privacyLevel: z.enum(["private", "personal", "team", "project", "public"]).optional(),
+  teskProjectId: id.nullish(),
+});
+export type Uploaded = z.infer<typeof uploaded>;
 
 export const historyApi = {
   "POST /v1/sync/upload": {
     access: "account",
     maxBodyBytes: BLOB_BYTES,
     sealsBlob: true,
-    body: z.object({
-      conversationId: id.optional(),
-      tool: z.string().min(1).max(64),
-      // Cut and not refused: an imported conversation must not be lost over a long title.
-      title: z
-        .string()
-        .transform((title) => title.slice(0, 500).toWellFormed())
-        .nullish(),
-      storageMode: z.enum(["e2e", "standard"]).optional(),
-      encrypted: z.boolean().optional(),
-      blob: z.string().min(1),
-      sealedHead: sealedHead.optional(),
-      privacyLevel: z.enum(["private", "personal", "team", "project", "public"]).optional(),
-      teskProjectId: id.nullish(),
+    body: uploaded.extend({
       encryption_salt: knownEncryptionSalt,
       /** Of the copy that this one builds on. A conversation that was saved anew since then answers 409. */
       revision: z.string().optional(),
     }),
     reply: reply<{ id: string }>(),
+  },
+  /** For an import, which brings thousands. Their words are found a little later than those of a single one. */
+  "POST /v1/sync/uploads": {
+    access: "account",
+    body: z.object({
+      conversations: z
+        .array(uploaded.required({ conversationId: true }))
+        .min(1)
+        .max(SAVED_TOGETHER),
+      encryption_salt: knownEncryptionSalt,
+    }),
+    reply: emptyReply,
   },
   /** The newest conversations; with `since`, what has changed after that cursor (0 for everything). */
   "GET /v1/sync/delta": {
@@ -206,6 +224,18 @@ export const historyApi = {
       blob: z.string().min(1),
       encrypted: z.boolean(),
       revision: z.string().optional(),
+      encryption_salt: knownEncryptionSalt,
+    }),
+    reply: emptyReply,
+  },
+  /** The same for several small ones. Those that are gone or were saved anew are left alone. */
+  "PATCH /v1/sync/conversations": {
+    access: "account",
+    body: z.object({
+      changes: z
+        .array(z.object({ id, blob: z.string().min(1), encrypted: z.boolean(), revision: z.string() }))
+        .min(1)
+        .max(SAVED_TOGETHER),
       encryption_salt: knownEncryptionSalt,
     }),
     reply: emptyReply,

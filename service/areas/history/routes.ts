@@ -1,6 +1,6 @@
 /** The account's stored conversations, their traces, scopes and shares. */
 
-import { type HistoryDelta, type HistoryListItem, historyApi } from "#common/api/history.ts";
+import { type HistoryDelta, type HistoryListItem, historyApi, type Uploaded } from "#common/api/history.ts";
 import { conversationMessageText, createTextMatcher } from "#common/chat/messageText.ts";
 import { parseJson } from "#common/normalise.ts";
 import { isoDate } from "#node/commands.ts";
@@ -11,7 +11,11 @@ import { defineRoutes } from "../../routes.ts";
 import { createAccessLog } from "../../services/accessLog.ts";
 import { type Account, createAccounts } from "../../services/accounts.ts";
 import { createBlobReplies } from "../../services/conversations/blobReplies.ts";
-import { type ConversationRow, createConversations } from "../../services/conversations/conversations.ts";
+import {
+  type ConversationRow,
+  createConversations,
+  type NewConversation,
+} from "../../services/conversations/conversations.ts";
 import { createConversationSearch } from "../../services/conversations/search.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
 import { createProjects } from "../../services/projects.ts";
@@ -65,6 +69,22 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       throw refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
   }
 
+  /** Either word is enough to keep the service from reading a blob. */
+  const isEndToEnd = ({ encrypted, storageMode }: Pick<Uploaded, "encrypted" | "storageMode">) =>
+    encrypted === true || storageMode === "e2e";
+
+  const toConversation = (accountId: string, body: Uploaded): NewConversation => ({
+    id: body.conversationId,
+    tool: body.tool,
+    title: body.title ?? null,
+    blob: body.blob,
+    sealedHead: body.sealedHead,
+    encrypted: isEndToEnd(body),
+    privacy: body.privacyLevel,
+    // A project that was deleted meanwhile must not cost the conversation.
+    projectId: body.teskProjectId ? projects.find(accountId, body.teskProjectId)?.id : null,
+  });
+
   const readDelta = (account: Account, since: number, limit: number, headsOnly: boolean) =>
     answerWithBlobs(account.id, async (blobs): Promise<HistoryDelta> => {
       const changes = conversations.listChanges(account.id, since, limit + 1);
@@ -95,26 +115,26 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   return {
     "POST /v1/sync/upload": async ({ account, body, c }) => {
       const ahead = await conversations.sealAhead(account.id, body.blob, sealedBlobOf(c));
-      // Either word is enough to keep the service from reading a blob.
-      const encrypted = body.encrypted === true || body.storageMode === "e2e";
       accounts.requireCurrentEncryption(account.id, {
         knownSalt: body.encryption_salt,
-        isReadable: !encrypted,
+        isReadable: !isEndToEnd(body),
       });
       if (body.conversationId) requireRevision(account.id, body.conversationId, body.revision);
-      const id = conversations.save(account.id, {
-        id: body.conversationId,
-        tool: body.tool,
-        title: body.title ?? null,
-        blob: body.blob,
-        ahead,
-        sealedHead: body.sealedHead,
-        encrypted,
-        privacy: body.privacyLevel,
-        // A project that was deleted meanwhile must not cost the conversation.
-        projectId: body.teskProjectId ? projects.find(account.id, body.teskProjectId)?.id : null,
+      return { id: conversations.save(account.id, { ...toConversation(account.id, body), ahead }) };
+    },
+    "POST /v1/sync/uploads": ({ account, body }) => {
+      accounts.requireCurrentEncryption(account.id, {
+        knownSalt: body.encryption_salt,
+        isReadable: !body.conversations.every(isEndToEnd),
       });
-      return { id };
+      conversations.saveTogether(
+        account.id,
+        body.conversations.map((one) => ({
+          id: one.conversationId,
+          conversation: toConversation(account.id, one),
+        })),
+      );
+      return {};
     },
     "GET /v1/sync/delta": ({ account, query: { since, limit, heads } }) =>
       since === undefined
@@ -199,6 +219,17 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       accounts.requireCurrentEncryption(account.id, { knownSalt: encryption_salt });
       requireRevision(account.id, params.id, revision);
       conversations.replaceBlob(account.id, params.id, { ...change, ahead });
+      return {};
+    },
+    "PATCH /v1/sync/conversations": ({ account, body }) => {
+      accounts.requireCurrentEncryption(account.id, { knownSalt: body.encryption_salt });
+      const current = body.changes.flatMap(({ revision, ...change }) => {
+        const row = conversations.find(account.id, change.id);
+        return row && conversations.revisionOf(row) === revision
+          ? [conversations.replacementOf(row, change)]
+          : [];
+      });
+      conversations.saveTogether(account.id, current);
       return {};
     },
     "GET /v1/sync/conversation/:id/snapshots": ({ account, params }) => {

@@ -59,9 +59,19 @@ export interface ConversationRow {
   readonly earlier_salt: string | null;
 }
 
+type Change = Pick<NewConversation, "blob" | "ahead" | "encrypted">;
+
+interface Replacement {
+  readonly id: string;
+  readonly conversation: NewConversation;
+  readonly updatedAt?: number;
+}
+
 const REMOVED_AT_ONCE = 10;
 
 type Listener = (accountId: string, conversationId: string) => void;
+/** `isOneOfMany` when an import or another long work brings it: what takes long can follow later. */
+type SavedListener = (accountId: string, conversationId: string, isOneOfMany: boolean) => void;
 
 export function createConversations({ db, now, log, use }: ServiceContext) {
   const [encryption, records, heavyWork] = [use(createEncryption), use(createRecords), use(createHeavyWork)];
@@ -83,7 +93,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     },
   }).catch((failure) => log(`Some titles are found by their accents only: ${messageOf(failure)}`));
   const changeLog = createChangeLog(db);
-  const savedListeners: Listener[] = [];
+  const savedListeners: SavedListener[] = [];
   const removedListeners: Listener[] = [];
 
   const upsert = db
@@ -133,33 +143,30 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
   );
   const updateScope = db.prepare("UPDATE conversations SET scope = ? WHERE key = ?");
 
-  const write = db.transaction(
-    (accountId: string, id: string, given: NewConversation, updatedAt?: number) => {
-      const plain = given.encrypted ? undefined : (given.ahead?.head ?? readPlainConversation(given.blob));
-      const sealed = given.ahead
-        ? Buffer.from(given.ahead.sealed)
-        : encryption.encrypt(accountId, given.blob);
-      const title = given.title && hideSecretsInTitle(given.title);
-      const key = upsert.get({
-        accountId,
-        id,
-        tool: given.tool,
-        title,
-        searchText: searchTextOf(title, given.tool),
-        encrypted: Number(given.encrypted),
-        privacy: given.privacy ?? (given.encrypted ? "private" : "personal"),
-        projectId: given.projectId ?? null,
-        vendor: plain?.vendor ?? null,
-        model: plain?.model ?? null,
-        updatedAt: updatedAt ?? Math.min(plain?.updatedAt ?? now(), now()),
-        begunAt: Math.min(plain?.begunAt ?? plain?.updatedAt ?? now(), now()),
-        sealedHead: (given.encrypted && given.sealedHead) || null,
-        revision: revisionIn(sealed),
-      }) as number;
-      changeLog.record(accountId, id);
-      bodies.put(key, sealed);
-    },
-  );
+  function store(accountId: string, id: string, given: NewConversation, updatedAt?: number): void {
+    const plain = given.encrypted ? undefined : (given.ahead?.head ?? readPlainConversation(given.blob));
+    const sealed = given.ahead ? Buffer.from(given.ahead.sealed) : encryption.encrypt(accountId, given.blob);
+    const title = given.title && hideSecretsInTitle(given.title);
+    const key = upsert.get({
+      accountId,
+      id,
+      tool: given.tool,
+      title,
+      searchText: searchTextOf(title, given.tool),
+      encrypted: Number(given.encrypted),
+      privacy: given.privacy ?? (given.encrypted ? "private" : "personal"),
+      projectId: given.projectId ?? null,
+      vendor: plain?.vendor ?? null,
+      model: plain?.model ?? null,
+      updatedAt: updatedAt ?? Math.min(plain?.updatedAt ?? now(), now()),
+      begunAt: Math.min(plain?.begunAt ?? plain?.updatedAt ?? now(), now()),
+      sealedHead: (given.encrypted && given.sealedHead) || null,
+      revision: revisionIn(sealed),
+    }) as number;
+    changeLog.record(accountId, id);
+    bodies.put(key, sealed);
+  }
+  const write = db.transaction(store);
 
   /**
    * Body, passages and shares go with the rows; whoever keeps more about a conversation listens. All rows go first: the
@@ -177,8 +184,27 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     const id = conversation.id ?? randomUUID();
     write(accountId, id, conversation, updatedAt);
     if (conversation.ahead) sweepBodies();
-    for (const listener of savedListeners) listener(accountId, id);
+    for (const listener of savedListeners) listener(accountId, id, false);
     return id;
+  }
+
+  /** For a few small ones. */
+  const saveTogether = db.transaction((accountId: string, given: readonly Replacement[]): void => {
+    for (const { id, conversation, updatedAt } of given) store(accountId, id, conversation, updatedAt);
+    for (const { id } of given) for (const listener of savedListeners) listener(accountId, id, true);
+  });
+
+  /**
+   * Another form of the same conversation, as when its owner has decrypted it: then its own title and date take the place
+   * of what stood for them.
+   */
+  function replacementOf(row: ConversationRow, change: Change): Replacement {
+    const isOpened = row.encrypted && !change.encrypted;
+    const opened = isOpened ? (change.ahead?.head ?? readPlainConversation(change.blob)) : undefined;
+    const { id, tool, privacy, project_id } = row;
+    const kept = { id, tool, title: opened?.title ?? row.title, privacy, projectId: project_id };
+    const updatedAt = Math.min(opened?.updatedAt ?? row.updated_at, now());
+    return { id, conversation: { ...kept, ...change }, updatedAt };
   }
 
   function get(accountId: string, id: string): ConversationRow {
@@ -262,6 +288,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
 
   return {
     save,
+    saveTogether: (accountId: string, given: readonly Replacement[]): void => saveTogether(accountId, given),
     sealAhead,
     isLarge,
     sizeOf: ({ key, revision }: ConversationRow): number => bodies.wholeSize(key, revision),
@@ -316,24 +343,10 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
     latestChange: changeLog.latest,
     count: (accountId: string): number => countAll.get(accountId) ?? 0,
 
-    /**
-     * Puts another form of the same conversation in its place, as when its owner has decrypted it: then its own title
-     * and date take the place of what stood for them.
-     */
-    replaceBlob(
-      accountId: string,
-      id: string,
-      change: Pick<NewConversation, "blob" | "ahead" | "encrypted">,
-    ): void {
-      const row = get(accountId, id);
-      const isOpened = row.encrypted && !change.encrypted;
-      const opened = isOpened ? (change.ahead?.head ?? readPlainConversation(change.blob)) : undefined;
-      const { tool, privacy, project_id } = row;
-      save(
-        accountId,
-        { id, tool, title: opened?.title ?? row.title, privacy, projectId: project_id, ...change },
-        Math.min(opened?.updatedAt ?? row.updated_at, now()),
-      );
+    replacementOf,
+    replaceBlob(accountId: string, id: string, change: Change): void {
+      const { conversation, updatedAt } = replacementOf(get(accountId, id), change);
+      save(accountId, conversation, updatedAt);
     },
 
     /** For a conversation that was uploaded without one. */
@@ -357,7 +370,7 @@ export function createConversations({ db, now, log, use }: ServiceContext) {
       }
     },
 
-    onSaved: (listener: Listener) => void savedListeners.push(listener),
+    onSaved: (listener: SavedListener) => void savedListeners.push(listener),
     onRemoved: (listener: Listener) => void removedListeners.push(listener),
   };
 }

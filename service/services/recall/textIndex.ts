@@ -142,13 +142,18 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
 
   /**
    * Its words are in when this returns, so that the next answer knows the text as it is now. Only those of a large
-   * conversation or source follow in the background.
+   * conversation or source follow in the background, and of one of many.
    */
-  function enter(kind: RecallKind, holderId: string, id: string, owner: string): void {
+  function enter(kind: RecallKind, holderId: string, id: string, owner: string, isOneOfMany = false): void {
     const name = { group: groupOf(kind, holderId), id };
     const source = kind === "source" ? sources.find(holderId, id) : undefined;
+    const row = isOneOfMany ? conversations.find(holderId, id) : findLarge(name);
     const largeSince =
-      source && source.size > LARGE_SOURCE ? (source.ingested_at ?? 0) : findLarge(name)?.updated_at;
+      source && source.size > LARGE_SOURCE
+        ? (source.ingested_at ?? 0)
+        : row?.encrypted
+          ? undefined
+          : row?.updated_at;
     const text = largeSince === undefined ? read(name) : undefined;
     const done =
       largeSince !== undefined
@@ -159,7 +164,9 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     done.then(indexing.start, (failure) => log(`A text could not be indexed: ${failure}`));
   }
 
-  conversations.onSaved((accountId, id) => enter("conversation", accountId, id, accountId));
+  conversations.onSaved((accountId, id, isOneOfMany) =>
+    enter("conversation", accountId, id, accountId, isOneOfMany),
+  );
   sources.onRead(({ account_id, id }) => enter("source", account_id, id, account_id));
   memories.onWritten((row: MemoryRow, before: MemoryRow | undefined) => {
     if (before && before.scope_id !== row.scope_id)

@@ -28,25 +28,56 @@ export interface UploadOptions {
   isOpen?: boolean;
 }
 
+/** As the service stores it. */
+async function writeStored(record: ConversationRecord) {
+  const { body, encrypted } = await encryptIfNeeded(record);
+  return {
+    tool: record.tool,
+    title: encrypted ? ENCRYPTED_TITLE : record.title,
+    storageMode: encrypted ? ("e2e" as const) : ("standard" as const),
+    encrypted,
+    blob: body,
+  };
+}
+
 export async function uploadConversation(
   record: ConversationRecord,
   { onlyEncrypted, isOpen, ...options }: UploadOptions = {},
 ): Promise<void> {
   await withCurrentEncryption(async () => {
     const encryption_salt = currentEncryptionSalt();
-    const { body, encrypted } = await encryptIfNeeded(record);
-    if (onlyEncrypted && !encrypted) throw new Error("Private mode was switched off.");
-    const stored = {
-      tool: record.tool,
-      title: encrypted ? ENCRYPTED_TITLE : record.title,
-      storageMode: encrypted ? ("e2e" as const) : ("standard" as const),
-      encrypted,
-      blob: body,
-    };
+    const stored = await writeStored(record);
+    if (onlyEncrypted && !stored.encrypted) throw new Error("Private mode was switched off.");
     const { conversationId } = options;
     if (isOpen && conversationId) void keepAnswer(nameOfConversation(conversationId), stored);
-    const sealed = encrypted && { sealedHead: await sealHead(record) };
+    const sealed = stored.encrypted && { sealedHead: await sealHead(record) };
     return call("POST /v1/sync/upload", { body: { ...options, ...stored, ...sealed, encryption_salt } });
+  });
+}
+
+/** What the service saves in one go. */
+export const SAVED_TOGETHER = 10;
+/** In characters. A longer conversation travels by itself. */
+export const SMALL_CONVERSATION = 40_000;
+
+/** Uploads the small ones of a group, by their ids, in one request. Answers which these were. */
+export async function uploadSmall(records: ReadonlyMap<string, ConversationRecord>): Promise<string[]> {
+  return withCurrentEncryption(async () => {
+    const encryption_salt = currentEncryptionSalt();
+    const written = await Promise.all(
+      Array.from(records, async ([conversationId, record]) => {
+        const stored = await writeStored(record);
+        return {
+          conversationId,
+          ...stored,
+          ...(stored.encrypted && { sealedHead: await sealHead(record) }),
+        };
+      }),
+    );
+    const conversations = written.filter(({ blob }) => blob.length <= SMALL_CONVERSATION);
+    if (conversations.length > 0)
+      await call("POST /v1/sync/uploads", { body: { conversations, encryption_salt } });
+    return conversations.map(({ conversationId }) => conversationId);
   });
 }
 

@@ -365,7 +365,7 @@ describe("the import", () => {
   });
 
   it("never says that all is done when nothing arrived", async () => {
-    service.fail("POST /v1/sync/upload");
+    for (const path of ["upload", "uploads"]) service.fail(`POST /v1/sync/${path}`);
     renderPage(<Import />);
     await drop([{ query: "Why?", answer: "So." }]);
     await press("Add to my history");

@@ -112,8 +112,18 @@ export const listEncryptedIds = async () =>
   (await call("GET /v1/sync/conversations", { query: { encrypted: "true" } })).conversations.map(
     ({ id }) => id,
   );
-export const storeDecrypted = ({ id, revision }: { id: string; revision: string }, blob: string) =>
-  call("PATCH /v1/sync/conversation/:id", { params: { id }, body: { blob, encrypted: false, revision } });
+/** What stands, or is to stand, in place of a conversation's revision. */
+export interface ConversationText {
+  id: string;
+  revision: string;
+  blob: string;
+}
+export const storeDecrypted = ({ id, ...change }: ConversationText) =>
+  call("PATCH /v1/sync/conversation/:id", { params: { id }, body: { ...change, encrypted: false } });
+export const storeDecryptedTogether = (changes: readonly ConversationText[]) =>
+  call("PATCH /v1/sync/conversations", {
+    body: { changes: changes.map((change) => ({ ...change, encrypted: false })) },
+  });
 
 /* Knowledge graph and connectors */
 

@@ -12,6 +12,7 @@ import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";
 import { readInGroups } from "../../../lib/history/stored.ts";
+import { SAVED_TOGETHER, uploadSmall } from "../../../lib/history/upload.ts";
 import { type MemoryVendor, saveVendorNotes } from "../../../lib/memory/vendorMemory.ts";
 import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
@@ -49,7 +50,8 @@ export function watchImport(): () => void {
   };
 }
 
-const BATCH = 10;
+/** As many are looked up at once. */
+const BATCH = 50;
 
 const NOTE_VENDORS = new Map<string, MemoryVendor>([["chatgpt", "openai"]]);
 
@@ -86,22 +88,41 @@ export async function runImport(
     for await (const conversation of readInGroups(ids, attempt)) found.set(conversation.id, conversation);
     return found;
   };
+  /** Answers which of these new ones are in the history now. The others go one by one, and tell what is wrong. */
+  const uploadNew = async (records: ReadonlyMap<string, ConversationRecord>): Promise<Set<string>> => {
+    const uploaded = new Set<string>();
+    const waiting = [...records];
+    while (waiting.length > 0 && isSignedIn()) {
+      const group = new Map(waiting.splice(0, SAVED_TOGETHER));
+      for (const id of await attempt(() => uploadSmall(group)).catch(() => [])) uploaded.add(id);
+    }
+    return uploaded;
+  };
   /** Answers for each whether it brought something that the account had not. */
   const addGroup = async (group: readonly ConversationRecord[]): Promise<PromiseSettledResult<boolean>[]> => {
-    const known = await own;
+    const present = await own;
     const ids = await Promise.all(
       group.map((record) =>
-        record.sourceId && known?.has(record.sourceId) ? undefined : deriveConversationId(record, userId),
+        record.sourceId && present?.has(record.sourceId) ? undefined : deriveConversationId(record, userId),
       ),
     );
     const stored = await read(ids.filter((id) => id !== undefined));
+    const arrivals = new Map<string, ConversationRecord>();
+    for (const [at, record] of group.entries()) {
+      const id = ids[at];
+      if (id !== undefined && !stored.has(id) && !arrivals.has(id)) arrivals.set(id, record);
+    }
+    const uploaded = await uploadNew(arrivals);
     return Promise.allSettled(
       group.map(async (record, at) => {
         const id = ids[at];
         // Never into the account of whoever signs in next.
         if (!isSignedIn()) throw new Error("Signed out");
         if (id === undefined) return false;
-        return attempt(() => addMissing(record, id, stored.get(id))).catch(async (failure) => {
+        if (uploaded.has(id) && arrivals.get(id) === record) return true;
+        // An export that has a conversation twice may have another part of it in each.
+        const known = uploaded.has(id) ? (await read([id])).get(id) : stored.get(id);
+        return attempt(() => addMissing(record, id, known)).catch(async (failure) => {
           // Saved in a chat meanwhile, or here, by a request whose answer got lost.
           if (failureCode(failure) !== "conversation_changed") throw failure;
           return addMissing(record, id, (await read([id])).get(id));

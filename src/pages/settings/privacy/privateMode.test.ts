@@ -49,7 +49,7 @@ test("the way back loses nothing that another tab saves meanwhile", async () => 
   for (let at = 0; at < 20; at++) await save(`c${at}`, `Old ${at}`);
   const meanwhile: Promise<unknown>[] = [];
   await switchToShared(sharedKey, ({ done, total }) => {
-    if (total === 20 && done === 1) meanwhile.push(save("c0", "Newer"), save("late", "Late"));
+    if (total === 20 && done === 10) meanwhile.push(save("c0", "Newer"), save("late", "Late"));
     if (total === 20 && done === 20) meanwhile.push(save("last", "Last"));
   });
   await Promise.all(meanwhile);
@@ -128,6 +128,8 @@ test.each([
   const { fail, readVendorKey } = await startPrivate();
   await save("a", "One");
   await save("b", "Two");
+  // What can't be stored with others is tried once more by itself.
+  fail("PATCH /v1/sync/conversations");
   const mend = fail(request);
   await expect(switchToShared(sharedKey, () => {})).rejects.toThrow(message);
   mend();

@@ -2,13 +2,20 @@
 import { failureCode } from "../../../lib/api/errors.ts";
 import { persist } from "../../../lib/api/persist.ts";
 import { readInGroups } from "../../../lib/history/stored.ts";
+import { SAVED_TOGETHER, SMALL_CONVERSATION } from "../../../lib/history/upload.ts";
 import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { saveLocalVault } from "../../../lib/vault/localVault.ts";
 import { rewrapStoredSecrets } from "../../../lib/vault/storedSecrets.ts";
 import { decryptIfNeeded } from "../../../lib/vault/useEncryption.ts";
 import type { VaultKey } from "../../../lib/vault/VaultInitModal.tsx";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
-import { disableEncryption, listEncryptedIds, storeDecrypted } from "../api.ts";
+import {
+  type ConversationText,
+  disableEncryption,
+  listEncryptedIds,
+  storeDecrypted,
+  storeDecryptedTogether,
+} from "../api.ts";
 
 export interface Progress {
   done: number;
@@ -18,21 +25,24 @@ export interface Progress {
 /** A conversation that was deleted or saved anew since it was listed is left alone; the next round lists it anew. */
 const OVERTAKEN = ["not_found", "conversation_changed"];
 
-/** As many as an import uploads. */
-const STORED_AT_ONCE = 10;
-
-interface Encrypted {
-  id: string;
-  blob: string;
-  revision: string;
+async function decryptConversation({ id, revision, blob }: ConversationText): Promise<ConversationText> {
+  const plain = await decryptIfNeeded({ body: blob, encrypted: true });
+  return { id, revision, blob: typeof plain === "string" ? plain : JSON.stringify(plain) };
 }
 
-async function decryptConversation(conversation: Encrypted): Promise<void> {
-  const plain = await decryptIfNeeded({ body: conversation.blob, encrypted: true });
-  const blob = typeof plain === "string" ? plain : JSON.stringify(plain);
-  await persist(() => storeDecrypted(conversation, blob)).catch((failure) => {
+const storeOne = (plain: ConversationText) =>
+  persist(() => storeDecrypted(plain)).catch((failure) => {
     if (!OVERTAKEN.includes(failureCode(failure) ?? "")) throw failure;
   });
+
+/** Answers which small ones are stored, or overtaken. The others go one by one, and tell what is wrong. */
+async function storeSmall(group: readonly ConversationText[]): Promise<ReadonlySet<ConversationText>> {
+  const small = group.filter(({ blob }) => blob.length <= SMALL_CONVERSATION);
+  if (small.length === 0) return new Set();
+  return persist(() => storeDecryptedTogether(small)).then(
+    () => new Set(small),
+    () => new Set(),
+  );
 }
 
 async function decryptAll(report: (progress: Progress) => void): Promise<void> {
@@ -40,21 +50,30 @@ async function decryptAll(report: (progress: Progress) => void): Promise<void> {
   const total = ids.length;
   report({ done: 0, total });
   let done = 0;
-  const decrypt = async (conversation: Encrypted, place: number) => {
-    await decryptConversation(conversation).catch((cause: unknown) => {
-      throw new Error(`Failed to migrate conversation ${place} of ${total}. Staying in Private mode.`, {
-        cause,
-      });
-    });
-    report({ done: ++done, total });
-  };
-  const group: Encrypted[] = [];
-  const decryptGroup = () => {
+  /** Whatever fails, the user learns at which conversation. */
+  const forEach = <One, Result>(group: readonly One[], work: (one: One) => Promise<Result>) => {
     const first = done + 1;
-    return Promise.all(group.splice(0).map((conversation, at) => decrypt(conversation, first + at)));
+    return Promise.all(
+      group.map((one, at) =>
+        work(one).catch((cause: unknown) => {
+          const failed = `Failed to migrate conversation ${first + at} of ${total}.`;
+          throw new Error(`${failed} Staying in Private mode.`, { cause });
+        }),
+      ),
+    );
+  };
+  const group: ConversationText[] = [];
+  const decryptGroup = async () => {
+    const plain = await forEach(group.splice(0), decryptConversation);
+    const stored = await storeSmall(plain);
+    await forEach(plain, async (one) => {
+      if (!stored.has(one)) await storeOne(one);
+    });
+    done += plain.length;
+    report({ done, total });
   };
   for await (const conversation of readInGroups(ids, persist))
-    if (group.push(conversation) === STORED_AT_ONCE) await decryptGroup();
+    if (group.push(conversation) === SAVED_TOGETHER) await decryptGroup();
   await decryptGroup();
 }
 
