@@ -122,6 +122,8 @@ export function createBlockSync(send: (change: BlockChange) => void) {
     hasUnconfirmed: () => unconfirmed.length > 0,
 
     isLive: () => isLive,
+    /** The change whose answer comes next, on a live line. */
+    findAwaited: (): BlockChange | undefined => (isLive ? unconfirmed[0] : undefined),
 
     /** Hands them over. On a live line they are on their way as well. */
     takeUnconfirmed(): BlockChange[] {

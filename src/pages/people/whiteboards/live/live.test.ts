@@ -6,6 +6,7 @@ import {
   type WhiteboardSocketMessage,
 } from "#common/people/whiteboards.ts";
 import { readDraft } from "../../../../lib/drafts/draftStore.ts";
+import { authStore } from "../../../../lib/stores/auth.ts";
 import { createBlockSync } from "./blockSync.ts";
 import { createLiveBoard, refusedDraft } from "./liveBoard.ts";
 import { createWhiteboardSocket } from "./socket.ts";
@@ -85,6 +86,52 @@ test("what was typed in a change that the service refuses stays as a draft", () 
   const { blocks, refusal } = board.store.getState();
   expect([blocks, refusal]).toEqual([[block("note", "Oil")], BLOCK_TOO_LARGE]);
   expect(readDraft(refusedDraft("board"))).toEqual({ note: { text: "x".repeat(MAX_BLOCK_LENGTH) } });
+  leave();
+});
+
+test("a line that has died without a word is given up, and what went into it is there the next day", () => {
+  const sockets: { onmessage(event: { data: string }): void; onclose(): void }[] = [];
+  vi.useFakeTimers();
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      onclose() {}
+      constructor() {
+        sockets.push(this as never);
+      }
+      send() {}
+      close() {
+        this.onclose();
+      }
+    },
+  );
+  authStore.setState({ isLoggedIn: true });
+  onTestFinished(() => {
+    vi.useRealTimers().unstubAllGlobals();
+    authStore.setState({ isLoggedIn: false });
+  });
+  const open = (...objects: object[]) => {
+    const board = createLiveBoard("hall");
+    const leave = board.connect();
+    sockets.at(-1)?.onmessage({ data: JSON.stringify({ type: "snapshot", objects, epoch: "1" }) });
+    return { board, leave };
+  };
+  const typeAndLeave = () => {
+    const { board, leave } = open(block("note", "Oil"));
+    board.update("note", { text: "Oil lamps" });
+    leave();
+    vi.advanceTimersByTime(24 * 60 * 60_000);
+  };
+  typeAndLeave();
+  open(block("note", "Oil lamps")).leave();
+  expect(readDraft(refusedDraft("hall"))).toBeUndefined();
+  typeAndLeave();
+  const { board, leave } = open(block("note", "Oil"));
+  expect(readDraft(refusedDraft("hall"))).toEqual({ note: { text: "Oil lamps" } });
+
+  board.update("note", { text: "Oil tins" });
+  vi.advanceTimersByTime(40_000);
+  expect(board.store.getState().connection).toBe("reconnecting");
   leave();
 });
 

@@ -1,6 +1,8 @@
 /** The live state of one board: its blocks, the other people's cursors and the connection. */
 import { createStore } from "zustand/vanilla";
+import { isEqual } from "#common/people/edits.ts";
 import {
+  applyChange,
   BLOCK_TOO_LARGE,
   type BlockChange,
   type Cursor,
@@ -17,6 +19,8 @@ import { type ConnectionState, createWhiteboardSocket } from "./socket.ts";
 import { keepUnsentChanges, takeUnsentChanges } from "./unsentChanges.ts";
 
 const CURSOR_INTERVAL_MS = 34;
+/** A change that has no answer after one to two of these was sent into a dead line. */
+const PATIENCE_MS = 20_000;
 
 /** The fields that hold people's words. */
 const WRITTEN = ["text", "code", "prompt", "label", "items", "comments"];
@@ -65,6 +69,8 @@ export function createLiveBoard(boardId: string) {
   const cursors = new Map<string, Cursor>();
   const moveListeners = new Set<(cursor: Cursor) => void>();
   let lastCursorAt = 0;
+  /** What an earlier page had sent when it was left, until the board shows whether it has arrived. */
+  let doubtful: BlockChange[] = [];
 
   function showBlocks(): void {
     const blocks = sync.listBlocks();
@@ -95,6 +101,7 @@ export function createLiveBoard(boardId: string) {
       else if (frame.type === "saved") store.setState({ saveProblem: "" });
       const refused = sync.receive(frame);
       if (refused?.type === "object_update") keepRefused(refused.data, refused.base);
+      if (sync.isLive()) keepLost();
       showBlocks();
     }
   }
@@ -113,6 +120,18 @@ export function createLiveBoard(boardId: string) {
       ...earlier,
       [block.id]: { ...earlier?.[block.id], ...Object.fromEntries(words) },
     });
+  }
+
+  /** A change that has arrived would change nothing more. The words of the others stay as a draft, to be copied. */
+  function keepLost(): void {
+    const blocks = sync.listBlocks();
+    const repeated = doubtful.reduce(applyChange, blocks);
+    for (const lost of doubtful) {
+      const [now, then] = [blocks, repeated].map((all) => all.find(({ id }) => id === lost.object_id));
+      if (lost.type === "object_update" && WRITTEN.some((name) => !isEqual(now?.[name], then?.[name])))
+        keepRefused(lost.data, lost.base);
+    }
+    doubtful = [];
   }
 
   function change(next: BlockChange): void {
@@ -159,7 +178,9 @@ export function createLiveBoard(boardId: string) {
       socket = opened;
 
       const restore = () => {
-        sync.restore(takeUnsentChanges(boardId));
+        const kept = takeUnsentChanges(boardId);
+        doubtful.push(...kept.doubtful);
+        sync.restore(kept.unsent);
         showBlocks();
       };
       const putAway = () => {
@@ -174,9 +195,16 @@ export function createLiveBoard(boardId: string) {
         putAway();
       };
       restore();
+      let awaited: BlockChange | undefined;
+      const watch = window.setInterval(() => {
+        const next = sync.findAwaited();
+        if (next && next === awaited) opened.restart();
+        awaited = next;
+      }, PATIENCE_MS);
       window.addEventListener("pageshow", restore);
       window.addEventListener("pagehide", leavePage);
       return () => {
+        window.clearInterval(watch);
         window.removeEventListener("pageshow", restore);
         window.removeEventListener("pagehide", leavePage);
         // Signing out has just cleared this browser of the account.

@@ -57,6 +57,8 @@ export function createWhiteboardSocket({
     send(frame: ClientFrame): void {
       if (socket.readyState === WebSocket.OPEN) socket.send(JSON.stringify(frame));
     },
+    /** For a line that seems dead: the browser itself can take a quarter of an hour to notice. */
+    restart: (): void => socket.close(),
     close(): void {
       isClosedByOwner = true;
       clearTimeout(timer);

@@ -22,11 +22,18 @@ function takeKept(boardId: string): KeptChange[] {
   return Array.isArray(changes) ? changes.map((change) => ({ change })) : [];
 }
 
-/** Also forgets them, so that no second tab sends them again. */
-export const takeUnsentChanges = (boardId: string): BlockChange[] =>
-  takeKept(boardId)
-    .filter(({ sentAt = Date.now() }) => Date.now() - sentAt < SENT_KEPT_MS)
-    .map(({ change }) => change);
+/**
+ * Also forgets them, so that no second tab sends them again. Those that were on their way too long ago are `doubtful`:
+ * they may have arrived, or have been sent into a line that was dead.
+ */
+export function takeUnsentChanges(boardId: string) {
+  const kept = takeKept(boardId);
+  const isDoubtful = ({ sentAt = Date.now() }: KeptChange) => Date.now() - sentAt >= SENT_KEPT_MS;
+  return {
+    unsent: kept.flatMap((one) => (isDoubtful(one) ? [] : one.change)),
+    doubtful: kept.flatMap((one) => (isDoubtful(one) ? one.change : [])),
+  };
+}
 
 /** Adds to those that another tab has left. */
 export function keepUnsentChanges(
