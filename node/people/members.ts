@@ -147,8 +147,8 @@ export function createMembers(db: Database, now: () => number) {
     spacesOf: (accountId: string): Space[] => ofAccount.all(accountId),
     of: (spaceId: string): Member[] => ofSpace.all(spaceId),
     onChange: (listener: (typeof listeners)[number]): void => void listeners.push(listener),
-    /** For what a member has under way in a space, which ends when they leave it. */
-    onLeave: (listener: (typeof farewells)[number]): void => void farewells.push(listener),
+    /** For what a member has under way in a space, which ends when they leave it or may only read there. */
+    onLossOfRight: (listener: (typeof farewells)[number]): void => void farewells.push(listener),
 
     add(spaceId: string, accountId: string, role: Role): void {
       if (ofSpace.all(spaceId).length >= MAX_MEMBERS)
@@ -166,7 +166,10 @@ export function createMembers(db: Database, now: () => number) {
           throw refuseCommand("LAST_ADMINISTRATOR", "The last administrator cannot be demoted.");
       }
       const isChanged = updateRole.run(role, spaceId, accountId).changes > 0;
-      if (isChanged) announce(spaceId, "role changed");
+      if (isChanged) {
+        if (!may(role, "write")) void sayFarewell(spaceId, accountId);
+        announce(spaceId, "role changed");
+      }
       return isChanged;
     },
 

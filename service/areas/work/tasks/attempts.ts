@@ -34,7 +34,8 @@ const STATUS_OF_RUN: Record<AgentRunStatus, ExecutionStatus> = {
 
 /** A team reads the result, and others wrote the task: unless the starter's own agent says so, it reads nothing private. */
 const TEAM_AGENT: AgentSettings = { ...GENERAL_AGENT, tools: ["search_web"] };
-const STARTER_HAS_LEFT = "The run was stopped, because whoever started it is no longer in this team.";
+const STARTER_IS_OUT =
+  "The run was stopped, because whoever started it may no longer work in this team's projects.";
 const COMMENTS_SENT = 10;
 const COLUMNS = "attempt_id, item_id, execution_status, cost_usd";
 
@@ -101,11 +102,11 @@ export function createAttempts({ db, log, use }: ServiceContext) {
   runs.onChange((run) => follow(run.id, run));
   selectActive.all().forEach(refresh);
 
-  use(createAccountPeople).members.onLeave(async (spaceId, accountId) => {
+  use(createAccountPeople).members.onLossOfRight(async (spaceId, accountId) => {
     for (const { attempt_id, item_id } of selectActiveOfTeam.all(spaceId)) {
       if (runStore.find(attempt_id)?.accountId !== accountId) continue;
       try {
-        await runs.stop(attempt_id, STARTER_HAS_LEFT);
+        await runs.stop(attempt_id, STARTER_IS_OUT);
       } catch (failure) {
         log(`The run of task ${item_id} could not be stopped: ${messageOf(failure)}`);
       }

@@ -157,7 +157,7 @@ test("in a team a viewer only reads, and a run reads nothing private of its star
   expect(question.system).not.toMatch(/read_context_memory|read_spending/);
 });
 
-test("a team reads what a run found in its starter's memory only once the starter lets it, and never after they left", async () => {
+test("a team reads what a run found in its starter's memory only once the starter lets it, and never after they left or may only read", async () => {
   const { ada, cloud, vendors } = await startWorkScene();
   const ben = await register(cloud, "ben@example.org");
   const people = cloud.use(createAccountPeople);
@@ -198,12 +198,18 @@ test("a team reads what a run found in its starter's memory only once the starte
   await kept.decide("deny");
   expect(await kept.listComments()).toEqual(["Whoever started this run has kept its answer to themselves."]);
 
+  const demoted = await runTask("And then?");
+  people.members.changeRole(ada.id, teamId, ben.id, "viewer");
+  await expect.poll(demoted.read).toBe("stopped");
+  expect((await demoted.decide("approve")).status).toBe(409);
+  people.members.changeRole(ada.id, teamId, ben.id, "member");
+
   const left = await runTask("And now?");
   await ada.delete(`/v1/teams/${teamId}/members/${ben.id}`);
   await expect.poll(left.read).toBe("stopped");
   expect((await left.decide("approve")).status).toBe(409);
   expect(await left.listComments()).toEqual([
-    "The run was stopped, because whoever started it is no longer in this team.",
+    "The run was stopped, because whoever started it may no longer work in this team's projects.",
   ]);
   people.members.add(teamId, ben.id, "member");
   const deleted = await runTask("For the last time?");
