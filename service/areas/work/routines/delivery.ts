@@ -1,4 +1,5 @@
 /** Brings a scheduled run's result to its owner: as a notification, and by mail where the routine asks for it. */
+import { HOUR_MS } from "#common/periods.ts";
 import { messageOf } from "#node/errors.ts";
 import type { RoutineDocument } from "#node/routines/document.ts";
 import { postToWebhook, requireWebhookUrl } from "#node/routines/webhook.ts";
@@ -12,6 +13,9 @@ import { findNextTime } from "../schedules.ts";
 import { createRoutineStore, type RoutineRunRecord, type StoredRoutine } from "./store.ts";
 
 const JOB_KIND = "routine-delivery";
+const OVERDUE_KIND = "routine-overdue";
+/** A computer that has just been switched on takes its runs within minutes. */
+const PATIENCE_MS = HOUR_MS;
 const CHANNELS = ["email", "notification", "webhook"];
 const QUIET_HOURS = /^([01]?\d|2[0-3]):([0-5]\d) ?- ?([01]?\d|2[0-3]):([0-5]\d)$/;
 const NOTICE_LENGTH = 2_000;
@@ -95,6 +99,16 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
     if (isPosted && !isHeld) post(routine, run);
   }
   scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));
+  scheduler.handle(OVERDUE_KIND, ({ accountId, key }) => {
+    const routine = store.find(accountId ?? "", key);
+    if (!routine?.runner || !routine.dueAt || routine.dueAt > now()) return;
+    notifications.notify(routine.accountId, {
+      kind: "run_result",
+      title: `${routine.name} has not run yet`,
+      body: `It waits for the computer “${routine.runner.name}”, which is off, offline, signed out or in Local only. “Run at the service” lets it run without that computer.`,
+      path: `/app/routines?routine=${routine.id}`,
+    });
+  });
 
   return {
     deliver(routine: StoredRoutine, runId: string): void {
@@ -102,6 +116,11 @@ export function createRoutineDelivery({ now, log, use }: ServiceContext) {
       if (dueAt > now())
         scheduler.schedule({ kind: JOB_KIND, key: runId, dueAt, accountId: routine.accountId });
       else send(routine.accountId, runId);
+    },
+    /** Tells the owner once when the computer that keeps the routine's schedule does not take a run in time. */
+    watchComputer({ accountId, id, dueAt }: StoredRoutine): void {
+      if (dueAt === undefined) scheduler.cancel(OVERDUE_KIND, id);
+      else scheduler.schedule({ kind: OVERDUE_KIND, key: id, dueAt: dueAt + PATIENCE_MS, accountId });
     },
     /** Once for the run that was in the way, however many it has kept from starting. */
     tellLeftOut: ({ accountId, name, id }: StoredRoutine, earlierRunId: string): void =>

@@ -55,6 +55,25 @@ test("after a kill the cut-off run has failed with a notice, and three missed da
   ]);
 });
 
+test("a morning for which a computer is off brings one notice, until that computer is back", async () => {
+  const { runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T10:00Z");
+  const yaml = yamlOf('schedule: {cron: "0 8 * * *"}');
+  const runner = { key: "k", name: "Pi" };
+  const { id } = (await ada.post("/v1/routines/import", { yaml, runner })).body.routine;
+  await ada.patch(`/v1/routines/${id}/enable`);
+  const countNotices = async (time: string) => {
+    const browser = await runDueAt(time);
+    return (await browser.get("/v1/notifications")).body.notifications.length;
+  };
+  expect(await countNotices("2031-05-06T08:30Z")).toBe(0);
+  expect(await countNotices("2031-05-06T09:00Z")).toBe(1);
+  expect(await countNotices("2031-05-07T12:00Z")).toBe(1);
+  const back = await runDueAt("2031-05-08T07:00Z");
+  await back.post(`/v1/routines/${id}/claim`, { runner_key: "k" });
+  expect(await countNotices("2031-05-08T09:00Z")).toBe(2);
+});
+
 test("a scheduled run can be stopped from any page, and deleting a routine ends its run", async () => {
   const { ada, id, history, vendors, runDueAt } = await startWithRoutine(
     "2031-05-05T08:59Z",

@@ -68,7 +68,7 @@ function isKnownReach(known: RoutineDocument, update: RoutineDocument): boolean 
 
 export function createRoutines(context: ServiceContext) {
   const { db, log, now, use, onClose } = context;
-  const [store, { deliver, tellLeftOut }, jobs] = [
+  const [store, { deliver, tellLeftOut, watchComputer }, jobs] = [
     use(createRoutineStore),
     use(createRoutineDelivery),
     createCronJobs(context, "routine"),
@@ -146,6 +146,7 @@ export function createRoutines(context: ServiceContext) {
     };
     store.put(routine);
     plan(routine);
+    watchComputer(routine);
     return present(routine);
   });
 
@@ -268,6 +269,7 @@ export function createRoutines(context: ServiceContext) {
     /** Resolves when its run has ended too. */
     async remove(routine: StoredRoutine): Promise<void> {
       store.remove(routine);
+      watchComputer({ ...routine, dueAt: undefined });
       plan({ ...routine, enabled: false });
       await stop(routine.id);
     },
