@@ -264,7 +264,7 @@ describe.each(PAIRS)("a program for %s, answered by %s", (program, vendor) => {
   });
 
   test("a tool is called with the secret that the vendor never saw, and its answer goes back", async () => {
-    const input = JSON.stringify({ text: "login [PASSWORD_1] now" });
+    const input = JSON.stringify({ text: { "[PASSWORD_1]": "login [PASSWORD_1] now" } });
     const cut = input.indexOf("WORD");
     const call = { ...CALL, input: [input.slice(0, cut), input.slice(cut, cut + 3), input.slice(cut + 3)] };
     for (const way of ["ask", "stream"] as const) {
@@ -272,7 +272,7 @@ describe.each(PAIRS)("a program for %s, answered by %s", (program, vendor) => {
       vendors.answerNext({ text: ["The [PASS", "WORD_1", "] it is"], call }, "Done");
       const answered = await client[way]({ model, prompt: `The password is "${SECRET}". Write it down.` });
       expect(answered.text).toBe(`The ${SECRET} it is`);
-      expect(answered.call).toEqual({ name: "write_file", text: `login ${SECRET} now` });
+      expect(answered.call).toEqual({ name: "write_file", text: { [SECRET]: `login ${SECRET} now` } });
       expect(await answered.proceed?.(`written, password: ${SECRET}`)).toBe("Done");
       for (const { raw } of vendors.questions) expect(raw).not.toContain("hunter2");
       expect(vendors.questions[1]?.raw).toContain("login [PASSWORD_1] now");

@@ -10,6 +10,7 @@ import {
   JSON_TEXTS,
   nameIn,
   PAYLOADS,
+  rewriteOwnNames,
 } from "../../services/assistant/screening/requestTexts.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import type { PlainMessage } from "../../services/conversations/readable.ts";
@@ -101,7 +102,11 @@ function revealText(
 /** Puts back what was hidden in a whole answer. */
 export function revealTexts(json: string, reveal: Rewrite, expected = PLAIN_TEXT): string {
   const answer = expected.schemas.size > 0 ? parseJson(json) : undefined;
-  return rewriteStrings(json, (text, path) => revealText(text, path, { answer, reveal, expected }));
+  return rewriteStrings(
+    json,
+    (text, path) => revealText(text, path, { answer, reveal, expected }),
+    rewriteOwnNames(reveal),
+  );
 }
 
 /** Whether the program has asked for an answer in JSON, in any of the dialects. */
@@ -219,7 +224,7 @@ export function createEventRevealer(
       if (schemas.size > 0)
         for (const piece of dialect.format.readPieces(event))
           if (piece.kind === "call") tools.set(piece.index, piece.name);
-      const json = rewriteStrings(received.data, (text, path) => {
+      const rewriteText = (text: string, path: JsonPath) => {
         const kind = isTechnical(text, path) ? undefined : dialect.continues(event, path);
         if (!kind)
           return revealText(text, path, {
@@ -234,7 +239,8 @@ export function createEventRevealer(
         streamed.revealer.push(text);
         if (isLast) streamed.revealer.flush();
         return streamed.take();
-      });
+      };
+      const json = rewriteStrings(received.data, rewriteText, rewriteOwnNames(reveal));
       const rewritten = withData(received, json);
       return isLast ? [...endAll(), rewritten] : [rewritten];
     },

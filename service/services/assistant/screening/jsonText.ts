@@ -29,8 +29,19 @@ const write = (value: ReturnType<Rewrite>) =>
 const LONG_NUMBER = /\d{9,}(?![\d.eE])/y;
 const NUMBER = /[\d.eE+-]+/y;
 
-/** `json` must be valid. Names of fields are not rewritten. A long whole number that `rewriteNumber` changes becomes a text. */
-export function rewriteStrings(json: string, rewrite: Rewrite, rewriteNumber?: Rewrite): string {
+interface FurtherRewrites {
+  /** For long whole numbers. One that changes becomes a text. */
+  readonly number?: Rewrite;
+  /** For the names of fields, which otherwise stay. Its path ends with the name. */
+  readonly name?: (name: string, path: JsonPath) => string;
+}
+
+/** `json` must be valid. */
+export function rewriteStrings(
+  json: string,
+  rewrite: Rewrite,
+  { number: rewriteNumber, name: rewriteName }: FurtherRewrites = {},
+): string {
   const path: (string | number)[] = [];
   let isName = false;
   let rewritten = "";
@@ -51,12 +62,10 @@ export function rewriteStrings(json: string, rewrite: Rewrite, rewriteNumber?: R
       const end = endOfString(json, at);
       const text = JSON.parse(json.slice(at, end)) as string;
       if (isName) path[path.length - 1] = text;
-      else {
-        const replacement = rewrite(text, path);
-        if (replacement !== text) {
-          rewritten += json.slice(done, at) + write(replacement);
-          done = end;
-        }
+      const replacement = isName ? (rewriteName?.(text, path) ?? text) : rewrite(text, path);
+      if (replacement !== text) {
+        rewritten += json.slice(done, at) + write(replacement);
+        done = end;
       }
       isName = false;
       at = end - 1;

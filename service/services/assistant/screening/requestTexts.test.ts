@@ -25,7 +25,11 @@ test("hides personal details wherever a text may stand, also in fields that nobo
     tools: [{ name: "mail", description: `Writes to ${ADDRESS}` }],
     messages: [
       { role: "user", content: [{ type: "document", source: { type: "text", data: `By ${ADDRESS}` } }] },
-      { role: "assistant", content: [{ type: "tool_use", id: "1", name: "open", input: { url: ADDRESS } }] },
+      {
+        role: "assistant",
+        content: [{ type: "tool_use", id: "1", name: "open", input: { url: ADDRESS, [ADDRESS]: 1 } }],
+      },
+      { role: "assistant", tool_calls: [{ function: { name: "open", arguments: `{"${ADDRESS}":1}` } }] },
       { role: "user", content: [{ type: "tool_result", tool_use_id: "1", content: ADDRESS }] },
     ],
   };

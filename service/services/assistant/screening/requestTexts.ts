@@ -58,18 +58,27 @@ function hideNamedValue(name: string, text: string, hide: Rewrite): string {
 function hideText(text: string, path: JsonPath, hide: Rewrite): string {
   if (JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined) {
     const hideValue = (value: string, inner: JsonPath) => hideNamedValue(nameIn(inner), value, hide);
-    return rewriteStrings(text, hideValue, hideValue);
+    return rewriteStrings(text, hideValue, { number: hideValue, name: hide });
   }
   return isPayload(path) ? hideNamedValue(nameIn(path), text, hide) : hide(text);
 }
 
+/** In what a tool is called with, the user's own words may also be the names: `{"ada@example.org": "admin"}`. */
+export const rewriteOwnNames = (rewrite: Rewrite) => ({
+  name: (name: string, path: JsonPath) => (isPayload(path) ? rewrite(name) : name),
+});
+
 /** Rewrites every text, also those in the JSON of a tool's arguments. */
 const rewriteTexts = (json: string, rewrite: Rewrite): string =>
-  rewriteStrings(json, (text, path) => {
-    if (isTechnical(text, path)) return text;
-    const isJson = JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined;
-    return isJson ? rewriteStrings(text, rewrite) : rewrite(text);
-  });
+  rewriteStrings(
+    json,
+    (text, path) => {
+      if (isTechnical(text, path)) return text;
+      const isJson = JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined;
+      return isJson ? rewriteStrings(text, rewrite, { name: rewrite }) : rewrite(text);
+    },
+    rewriteOwnNames(rewrite),
+  );
 
 /** Every text of the request, in its order. */
 export function listTexts(json: string): string[] {
@@ -139,6 +148,13 @@ export function hideRequest(
       return (text) => screen.screenMaterial(text, isNew);
     return isNew && at >= lastInput ? screen.screenInput : screen.screenEarlier;
   }
+  /** The same few names stand in each row of a table. */
+  const names = new Map<string, string>();
+  function hideName(name: string, path: JsonPath): string {
+    const hidden = names.get(name) ?? hideFor(path)(name);
+    names.set(name, hidden);
+    return hidden;
+  }
   const hideWhere = (json: string, isWanted: (path: JsonPath) => boolean) =>
     rewriteStrings(
       json,
@@ -147,7 +163,11 @@ export function hideRequest(
         length += text.length;
         return hideText(text, path, hideFor(path));
       },
-      (number, path) => (isWanted(path) && isPayload(path) ? hideText(number, path, hideFor(path)) : number),
+      {
+        number: (number, path) =>
+          isWanted(path) && isPayload(path) ? hideText(number, path, hideFor(path)) : number,
+        name: (name, path) => (isWanted(path) && isPayload(path) ? hideName(name, path) : name),
+      },
     );
   const isSaid = ([first]: JsonPath) => first === field;
   const hidden = hideWhere(
