@@ -438,6 +438,12 @@ test("a vendor of the program's own dialect gets and sends every byte as it is",
   expect(readLastCall()).toMatchObject({ vendor: "openai", input_tokens: 3, output_tokens: 4 });
 });
 
+test("an answer that a program would fetch later comes at once: its cost would never be counted", async () => {
+  const reply = await send("/v1/responses", { background: true, model: MODELS.openai, input: "Hello" });
+  expect(reply.status).toBe(200);
+  expect(JSON.parse(vendors.questions[0]?.raw ?? "")).toEqual({ model: MODELS.openai, input: "Hello" });
+});
+
 test("a placeholder that the user has written stays, also beside a hidden secret", async () => {
   const prompt = `The password is "${SECRET}". Keep [PASSWORD_1] in the test.`;
   vendors.answerNext("Use [PASSWORD_2], keep [PASSWORD_1]");

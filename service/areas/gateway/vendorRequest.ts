@@ -105,6 +105,8 @@ export function adjustBody(
   if (form !== "generate" && body.model !== modelId) adjusted = setField(adjusted, "model", modelId);
   // Programs send it where they have no instructions, and newer models refuse every empty text.
   if (form === "messages" && body.system === "") adjusted = removeField(adjusted, "system");
+  // An answer to be fetched later would be paid for and never counted, so the program gets it now.
+  if (form === "responses" && body.background) adjusted = removeField(adjusted, "background");
   adjusted = fitConversation(adjusted, form, body, modelOf(candidate));
   if (maxTokens) adjusted = limitAnswer(adjusted, form, connection.vendor, body, maxTokens);
   if (addsCounts(form, candidate, body))

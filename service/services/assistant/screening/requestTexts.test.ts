@@ -51,6 +51,8 @@ test("hides a number that a tool was called with, and no setting of the request"
 test("leaves alone what a vendor has sealed or needs as it is", () => {
   const technical = {
     model: ADDRESS,
+    mcp_servers: [{ type: "url", authorization_token: ADDRESS }],
+    tools: [{ type: "mcp", authorization: ADDRESS, headers: { "x-api-key": ADDRESS } }],
     messages: [
       {
         role: "assistant",

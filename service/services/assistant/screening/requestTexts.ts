@@ -42,10 +42,16 @@ const isThought = (path: JsonPath) => path.at(-1) === "thinking";
 /** Documents stand under the same name as they are and in base64. */
 const isBase64 = (text: string) => /^[A-Za-z0-9+/]{200}|^[A-Za-z0-9+/]{0,198}={1,2}$/.test(text);
 
+/** With these the vendor signs in at a server that the program has named. A placeholder would open nothing there. */
+const isForServer = ([list, , field]: JsonPath) =>
+  (list === "mcp_servers" || list === "tools") &&
+  /^(?:authorization(?:_token)?|headers)$/.test(String(field));
+
 export const isTechnical = (text: string, path: JsonPath) =>
   !isPayload(path) &&
   (TECHNICAL.test(nameIn(path)) ||
     isThought(path) ||
+    isForServer(path) ||
     path.includes("cache_control") ||
     (nameIn(path) === "data" && isBase64(text)));
 
