@@ -138,11 +138,26 @@ export const textIn = (parts: readonly Part[]): string =>
     .map(({ text }) => text)
     .join("\n\n");
 
+type Said = Extract<Part, { kind: "text" | "file" }>;
+
+/** What a turn says and shows in its own order, as in "Before:", a picture, "After:", another. Files of its tools come first. */
+export function listSaid(parts: readonly Part[]): Said[] {
+  const shown = ofKind(parts, "result").flatMap(({ files }) => files);
+  const said: Said[] = shown.map((file) => ({ kind: "file", file }));
+  for (const part of parts) {
+    const last = said.at(-1);
+    if (part.kind === "file") said.push(part);
+    else if (part.kind !== "text" || part.text === "") continue;
+    else if (last?.kind === "text")
+      said[said.length - 1] = { kind: "text", text: `${last.text}\n\n${part.text}` };
+    else said.push(part);
+  }
+  return said;
+}
+
 /** The files of a turn, also those that its tools have answered with. */
-export const filesIn = (parts: readonly Part[]): MediaFile[] => [
-  ...ofKind(parts, "result").flatMap(({ files }) => files),
-  ...ofKind(parts, "file").map(({ file }) => file),
-];
+export const filesIn = (parts: readonly Part[]): MediaFile[] =>
+  listSaid(parts).flatMap((said) => (said.kind === "file" ? said.file : []));
 
 export const dataUrlOf = ({ mediaType, base64 }: MediaFile): string => `data:${mediaType};base64,${base64}`;
 

@@ -11,8 +11,8 @@ import {
   at,
   dataUrlOf,
   type Format,
-  filesIn,
   type Json,
+  listSaid,
   ofKind,
   type ReadPiece,
   readFailure,
@@ -43,13 +43,15 @@ export function writeTurn({ role, parts }: Turn): Json[] {
   const calls = ofKind(parts, "call").map(writeCall);
   if (role === "assistant")
     return [{ role, content: text || null, ...(calls.length > 0 && { tool_calls: calls }) }];
-  const files = filesIn(parts).map(writeFile);
+  const said = listSaid(parts);
   const results = ofKind(parts, "result").map((result) => ({
     role: "tool",
     tool_call_id: result.callId,
     content: result.text,
   }));
-  const content = files.length > 0 ? [...files, ...(text ? [{ type: "text", text }] : [])] : text;
+  const content = said.some(({ kind }) => kind === "file")
+    ? said.map((part) => (part.kind === "file" ? writeFile(part.file) : { type: "text", text: part.text }))
+    : text;
   return [...results, ...(content.length > 0 || results.length === 0 ? [{ role, content }] : [])];
 }
 

@@ -9,8 +9,8 @@ import {
   at,
   dataUrlOf,
   type Format,
-  filesIn,
   type Json,
+  listSaid,
   ofKind,
   type ReadPiece,
   readFailure,
@@ -29,8 +29,12 @@ const writeFile = (file: MediaFile): Json =>
     : { type: "input_image", image_url: dataUrlOf(file) };
 
 function writeTurn({ role, parts }: Turn): Json[] {
-  const [text, files] = [textIn(parts), filesIn(parts).map(writeFile)];
-  const content = files.length > 0 ? [...files, { type: "input_text", text }] : text;
+  const said = listSaid(parts);
+  const content = said.some(({ kind }) => kind === "file")
+    ? said.map((part) =>
+        part.kind === "file" ? writeFile(part.file) : { type: "input_text", text: part.text },
+      )
+    : textIn(parts);
   return [
     ...ofKind(parts, "result").map(({ callId, text: output }) => ({
       type: "function_call_output",

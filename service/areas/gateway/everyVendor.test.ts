@@ -53,14 +53,13 @@ const ask = async (vendor: VendorId, more: object = {}) =>
     }),
   });
 
-const askInChatForm = async (model: string, body: object) => {
-  const reply = await cloud.request("http://127.0.0.1:4000/v1/chat/completions", {
+const sendInChatForm = async (model: string, body: object) =>
+  cloud.request("http://127.0.0.1:4000/v1/chat/completions", {
     method: "POST",
     headers: { authorization: `Bearer ${key}` },
     body: JSON.stringify({ model, messages: [{ role: "user", content: "How many?" }], ...body }),
   });
-  return reply.json();
-};
+const askInChatForm = async (model: string, body: object) => (await sendInChatForm(model, body)).json();
 const readLastCall = () => cloud.db.prepare("SELECT * FROM calls ORDER BY key DESC LIMIT 1").get();
 
 test.each(OTHERS)("%s answers whole and in pieces, and its own counts are booked", async (vendor) => {
@@ -338,6 +337,32 @@ test("calls that a vendor writes at the same time reach a program one after the 
   expect(read.map(([, name, json]) => name ?? JSON.parse(String(json))).join("")).toBe(
     'read{"a":1}list{"b":2}',
   );
+});
+
+test("a tool without arguments gets an empty object, also where a vendor writes nothing", async () => {
+  vendors.answerNext({ text: "", call: { id: "toolu_1", name: TOOL.name, input: [] } });
+  const tools = [{ type: "function", function: { name: TOOL.name } }];
+  const reply = await sendInChatForm("claude-sonnet-5-5", { stream: true, tools });
+  const read = Array.from(
+    (await reply.text()).matchAll(/"arguments":"((?:[^"\\]|\\.)*)"/g),
+    ([, json]) => json,
+  );
+  expect(read.join("")).toBe("{}");
+});
+
+test.each([
+  ["openai", []],
+  ["openai", [TOOL]],
+  ["google", []],
+] as const)("%s sees pictures where they stand between the words", async (vendor, tools) => {
+  const show = (data: string) => ({
+    type: "image",
+    source: { type: "base64", media_type: "image/png", data },
+  });
+  const say = (text: string) => ({ type: "text", text });
+  const content = [say("Before:"), show("QkVG"), say("After:"), show("QUZU"), say("What has changed?")];
+  await ask(vendor, { tools, messages: [{ role: "user", content }] });
+  expect(vendors.questions[0]?.raw).toMatch(/Before:.+QkVG.+After:.+QUZU.+changed/);
 });
 
 test("a program reads each time why its own request was refused", async () => {

@@ -63,10 +63,16 @@ function createCallOrder(reveal: Screen["reveal"], { schemas }: Expected, releas
     release(piece);
     input.push(received);
   }
+  /** For a tool without arguments some vendors write none, and programs read an empty text as broken JSON. */
+  function finish({ input, received }: OpenCall): void {
+    if (received === "") input.push("{}");
+    input.flush();
+  }
   const isWhole = ({ received }: OpenCall) => received.endsWith("}") && parseJson(received) !== undefined;
   function proceed(isEnd = false): void {
     while (open[0] && (isEnd || (open.length > 1 && isWhole(open[0])))) {
-      open.shift()?.input.flush();
+      finish(open[0]);
+      open.shift();
       if (open[0]) start(open[0]);
     }
   }
