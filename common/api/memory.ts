@@ -67,6 +67,20 @@ export interface KnowledgeNode {
   memory_id?: string;
 }
 
+const exportedMemory = z.object({
+  id,
+  content: z.unknown(),
+  /** Its earlier wordings, the oldest first: what they say is quoted from no old conversation. */
+  earlier: z.array(z.unknown()).max(20),
+  status: z.enum(["active", "expired", "tombstoned"]),
+  title: z.string().max(200).optional(),
+  pinned: z.boolean(),
+  sensitive: z.boolean(),
+  said_at: z.iso.datetime({ offset: true }).transform(Date.parse).optional(),
+  expires_at: z.iso.datetime({ offset: true }).transform(Date.parse).optional(),
+});
+export type ExportedMemory = z.infer<typeof exportedMemory>;
+
 export const memoryApi = {
   "GET /v1/tesk/memory": {
     access: "account",
@@ -155,6 +169,14 @@ export const memoryApi = {
       base: saveBase,
     }),
     reply: reply<AssertionOutcome>(),
+  },
+  /** From an account's own export. What this account has, or had, is left alone. */
+  "POST /v1/tesk/memory/imports": {
+    access: "account",
+    maxBodyBytes: 4 * 1_024 * 1_024,
+    body: z.object({ memories: z.array(exportedMemory).min(1).max(50) }),
+    /** `waiting` for a decision in the review inbox. `refused` stand against what the account wants remembered. */
+    reply: reply<{ added: number; waiting: number; present: number; refused: number }>(),
   },
   "POST /v1/capture": {
     access: "account",

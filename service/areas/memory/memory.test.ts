@@ -27,6 +27,33 @@ const newProject = async () => (await ada.post("/v1/projects", { title: "P" })).
 const listed = async (query: string, account = ada) =>
   (await account.get(`${MEMORY}?${query}`)).body.memories.map(({ body }: { body: unknown }) => body);
 
+test("an export's memories come along once, and what no longer holds stays out of answers", async () => {
+  const exported = (id: string, content: string, more = {}) => ({
+    ...{ id, content, earlier: [], status: "active", pinned: false, sensitive: false },
+    ...more,
+  });
+  const sent = {
+    memories: [
+      exported("1", "My dog is called Fido.", { earlier: ["My dog is called Rex."], pinned: true }),
+      exported("2", "I work at the harbour.", { status: "tombstoned" }),
+      exported("3", "My sister lives in Porto.", { said_at: "2021-05-01T10:00:00.000Z" }),
+      exported("4", " "),
+    ],
+  };
+  const bring = async () => (await ada.post(`${MEMORY}/imports`, sent)).body;
+  expect(await bring()).toEqual({ added: 3, waiting: 0, present: 0, refused: 1 });
+  await uploadConversation(ada, { id: "old", question: "My dog is called Rex. What does he need?" });
+  expect(await used("What is my dog called?")).toEqual(["My dog is called Fido."]);
+  expect(await used("Where do I work?")).toEqual(["My dog is called Fido."]);
+  expect(await bring()).toEqual({ added: 0, waiting: 0, present: 3, refused: 1 });
+
+  const [sister] = (await ada.get(`${MEMORY}?q=Porto`)).body.memories;
+  expect(sister.said_at).toBe("2021-05-01T10:00:00.000Z");
+  await ada.delete(`${MEMORY}/${sister.id}`, { rationale: "Gone" });
+  const own = { memories: [exported(sister.id, "My sister lives in Porto.")] };
+  expect((await ada.post(`${MEMORY}/imports`, own)).body).toMatchObject({ present: 1 });
+});
+
 test("a fact is used where it fits, corrected, withdrawn, and brought back by each revision", async () => {
   const id = await remember(ada, "My dog is called Rex.");
   expect(await used("What do dogs like?")).toEqual(["My dog is called Rex."]);

@@ -31,6 +31,7 @@ import { createPreferences } from "../../services/preferences.ts";
 import { createRecall } from "../../services/recall/recall.ts";
 import { createRetrieval } from "../../services/retrieval.ts";
 import { createSources } from "../../services/sources/sources.ts";
+import { createExportedMemories } from "./exportedMemories.ts";
 
 /** How well a memory that lacks the words must fit a search. */
 const NEAR = 0.3;
@@ -50,6 +51,7 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
   const [knowledge, recall] = [use(createKnowledgeGraph), use(createRecall)];
   const [conversations, sources] = [use(createConversations), use(createSources)];
   use(createEarlierAnswers);
+  const exportedMemories = use(createExportedMemories);
   const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
   return {
@@ -131,6 +133,10 @@ export default defineRoutes(memoryApi, ({ now, use }) => {
         consent: body.sensitive_consent,
         base: body.base,
       });
+    },
+    "POST /v1/tesk/memory/imports": ({ account, body, c }) => {
+      requireSmartMode(c);
+      return exportedMemories.addAll(account.id, body.memories);
     },
     "POST /v1/capture": ({ account, body: { envelope }, c }) => {
       requireSmartMode(c);

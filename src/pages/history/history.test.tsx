@@ -339,6 +339,39 @@ describe("the import", () => {
     expect(await storedTitles()).toEqual(["My shed"]);
   });
 
+  it("brings an account's own memories along, says which stay in the file, and how many were there already", async () => {
+    const memory = {
+      id: "1",
+      scope_type: "individual",
+      status: "active",
+      summary: "My dog",
+      body: "I have a dog.",
+    };
+    const revisions = [
+      { revision_number: 2, body: "I have a dog." },
+      { revision_number: 1, body: "I have a cat." },
+    ];
+    const file = {
+      account: {},
+      conversations: [],
+      memories: [
+        { ...memory, revisions },
+        { ...memory, id: "2", scope_type: "project" },
+      ],
+    };
+    for (const outcome of ["1 memory came along.", "0 memories came along. 1 was there already."]) {
+      const { unmount } = renderPage(<Import />);
+      await drop(file);
+      await screen.findByText("1 memory will come along.");
+      screen.getByText(/stay in the file, and 1 memory of projects/);
+      await press("Add to my history");
+      await screen.findByText(outcome);
+      unmount();
+    }
+    const { memories } = (await service.account.get("/v1/tesk/memory")).body;
+    expect(memories).toMatchObject([{ summary: "My dog", body: "I have a dog.", current_revision: 2 }]);
+  });
+
   it("opens the encrypted conversations of an export with their passphrase, and says how many are left out", async () => {
     const { encKey, salt } = await deriveSignInKeys("rain on the roof");
     const chat = { title: "Rain", messages: [{ role: "user", content: "Will it rain?" }] };

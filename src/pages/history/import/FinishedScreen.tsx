@@ -4,15 +4,33 @@ import { Link } from "react-router";
 import { pluralize } from "#common/text.ts";
 import { Button, SvgIcon } from "#ui/index.ts";
 import { config } from "../../../lib/config.ts";
+import type { BroughtMemories } from "./exportedMemories.ts";
 import type { ImportResult } from "./importRun.ts";
 
+function MemoriesOutcome({ of: { added, waiting, present, refused } }: { of: BroughtMemories }) {
+  return (
+    <p className="lead">
+      {added === 1 ? "1 memory" : `${added.toLocaleString()} memories`} came along.
+      {present > 0 && ` ${pluralize(present, "was", "were")} there already.`}
+      {refused > 0 && ` ${pluralize(refused, "was", "were")} left out, as your memory settings say.`}
+      {waiting > 0 && (
+        <>
+          {" "}
+          <Link to="/app/memory/reviews">{pluralize(waiting, "waits", "wait")} for your decision</Link>.
+        </>
+      )}
+    </p>
+  );
+}
+
 export function FinishedScreen({
-  result: { imported, present = 0, failed, notes = 0 },
+  result: { imported, present = 0, failed: failedConversations, notes = 0, memories },
   onMore,
 }: {
   result: ImportResult;
   onMore(): void;
 }) {
+  const failed = failedConversations + (memories?.failed ?? 0);
   return (
     <div className="full-notice" role="status">
       <span className="pane-empty-state__icon">
@@ -23,6 +41,7 @@ export function FinishedScreen({
         Imported {pluralize(imported, "conversation")} to your history.
         {present > 0 && ` ${pluralize(present, "was", "were")} there already.`}
       </p>
+      {memories && <MemoriesOutcome of={memories} />}
       {failed > 0 && (
         <p className="lead">
           {failed} couldn't be added — try importing again or{" "}

@@ -4,12 +4,13 @@ import { PageIntro } from "../../../components/PageIntro.tsx";
 
 interface RunningImportProps {
   vendor: string;
+  what: "conversations" | "memories";
   done: number;
   total: number;
   isWaiting: boolean | undefined;
 }
 
-export function RunningImport({ vendor, done, total, isWaiting }: RunningImportProps) {
+export function RunningImport({ vendor, what, done, total, isWaiting }: RunningImportProps) {
   return (
     <>
       <PageIntro title={`Adding your ${vendor} history`}>
@@ -19,10 +20,10 @@ export function RunningImport({ vendor, done, total, isWaiting }: RunningImportP
         <Notice>Corvane can't be reached. The import goes on as soon as it answers again.</Notice>
       )}
       <Meter
-        label="Adding your conversations"
+        label={`Adding your ${what}`}
         value={done}
         max={total}
-        start={`Adding your conversations… ${done.toLocaleString()} of ${total.toLocaleString()}`}
+        start={`Adding your ${what}… ${done.toLocaleString()} of ${total.toLocaleString()}`}
       />
     </>
   );

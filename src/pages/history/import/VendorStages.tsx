@@ -4,9 +4,10 @@ import { pluralize } from "#common/text.ts";
 import { Button, FileDrop, Meter, Notice, SvgIcon } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { PageIntro } from "../../../components/PageIntro.tsx";
+import type { ExportedMemories } from "./exportedMemories.ts";
 import { ImportError } from "./ImportError.tsx";
 import { SealedNotice } from "./SealedNotice.tsx";
-import type { ImportWizard } from "./useImportWizard.ts";
+import { type ImportWizard, keepsMemories } from "./useImportWizard.ts";
 import type { ImportVendor } from "./vendors.ts";
 
 interface Props {
@@ -44,6 +45,28 @@ export function InstructionsStage({ wizard, vendor }: Props) {
           ← Back
         </Button>
       </div>
+    </>
+  );
+}
+
+/** What of an account's own export comes along besides the conversations, and what stays in the file. */
+function MemoriesLines({ of: { memories, left } }: { of: ExportedMemories }) {
+  const count = (some: number) => pluralize(some, "memory", "memories");
+  if (memories.length + left === 0) return null;
+  if (!keepsMemories())
+    return (
+      <p>
+        The account's {count(memories.length + left)} and its settings stay in the file: here, the service
+        could read them.
+      </p>
+    );
+  return (
+    <>
+      {memories.length > 0 && <p>{count(memories.length)} will come along.</p>}
+      <p>
+        The account's settings stay in the file
+        {left > 0 && `, and ${count(left)} of projects and teams or still to be decided on`}.
+      </p>
     </>
   );
 }
@@ -88,19 +111,14 @@ export function UploadStage({ wizard, vendor }: Props) {
                 {preview.summary.from} → {preview.summary.to}
               </p>
             )}
-            {preview.memories > 0 && (
-              <p>
-                The account's {pluralize(preview.memories, "memory", "memories")} and its settings stay in the
-                file. Only conversations are imported.
-              </p>
-            )}
+            <MemoriesLines of={preview.memories} />
             {preview.extractedFrom && <p>Extracted from {preview.extractedFrom}</p>}
           </Notice>
           {preview.sealed.map((sealed) => (
             <SealedNotice key={sealed.salt} sealed={sealed} onKey={wizard.openEncrypted} />
           ))}
           <div className="row">
-            <Button variant="primary" disabled={preview.records.length === 0} onClick={wizard.addToHistory}>
+            <Button variant="primary" disabled={!wizard.canAdd} onClick={wizard.addToHistory}>
               Add to my history
             </Button>
             <Button variant="quiet" onClick={goBack}>

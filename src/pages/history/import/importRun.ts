@@ -19,6 +19,7 @@ import { notifyToast } from "../../../lib/toastBus.ts";
 import { type HistoryQuery, searchHistory } from "../api.ts";
 import { loadServiceList } from "../list/wholeList.ts";
 import { addMissing, type Stored } from "./addMissing.ts";
+import { type BroughtMemories, bringMemories, type ExportedMemories } from "./exportedMemories.ts";
 
 export interface ImportResult {
   imported: number;
@@ -27,10 +28,12 @@ export interface ImportResult {
   failed: number;
   /** Notes of the other assistant's memory that came with the conversations. */
   notes?: number;
+  /** Of the account whose export it was. */
+  memories?: BroughtMemories & { failed: number };
 }
 
 interface ImportState {
-  progress?: { vendor: string; done: number; total: number } | undefined;
+  progress?: { vendor: string; what: "conversations" | "memories"; done: number; total: number } | undefined;
   /** The service can't be reached. The import goes on by itself. */
   isWaiting?: boolean;
   result?: ImportResult | undefined;
@@ -64,7 +67,12 @@ async function saveNotes(tool: string, notes: readonly string[]): Promise<number
 
 export async function runImport(
   records: readonly ConversationRecord[],
-  { label, notes, isOwn }: { label: string; notes: readonly string[]; isOwn?: boolean },
+  {
+    label,
+    notes,
+    memories = [],
+    isOwn,
+  }: { label: string; notes: readonly string[]; memories?: ExportedMemories["memories"]; isOwn?: boolean },
 ): Promise<void> {
   const userId = authStore.getState().user?.id;
   const [tool = ""] = records.map((record) => record.tool);
@@ -130,10 +138,27 @@ export async function runImport(
       }),
     );
   };
+  const showProgress = (what: "conversations" | "memories", done: number, total: number) =>
+    importStore.setState({ progress: { vendor: label, what, done, total }, result: undefined });
+  async function addMemories(): Promise<ImportResult["memories"]> {
+    const sum = { added: 0, waiting: 0, present: 0, refused: 0 };
+    const count = () => sum.added + sum.waiting + sum.present + sum.refused;
+    if (memories.length > 0 && isSignedIn()) showProgress("memories", 0, memories.length);
+    try {
+      for await (const brought of bringMemories(memories, attempt)) {
+        for (const name of Object.keys(sum) as (keyof typeof sum)[]) sum[name] += brought[name];
+        if (!isSignedIn()) break;
+        showProgress("memories", count(), memories.length);
+      }
+    } catch {
+      // What is left counts as failed.
+    }
+    return { ...sum, failed: memories.length - count() };
+  }
   const releaseTab = holdTab();
   const outcomes: PromiseSettledResult<boolean>[] = [];
   for (let done = 0; done < records.length && isSignedIn(); done += BATCH) {
-    importStore.setState({ progress: { vendor: label, done, total: records.length }, result: undefined });
+    showProgress("conversations", done, records.length);
     const group = records.slice(done, done + BATCH);
     outcomes.push(
       ...(await addGroup(group).catch((reason) =>
@@ -141,6 +166,7 @@ export async function runImport(
       )),
     );
   }
+  const broughtMemories = memories.length > 0 ? await addMemories() : undefined;
   const savedNotes = isSignedIn() ? await saveNotes(tool, notes) : 0;
   releaseTab();
   if (!isSignedIn()) return;
@@ -154,7 +180,16 @@ export async function runImport(
     trackProductEvent("import_completed", { vendor: tool, conversation_count: imported, failed });
     announceConversationsChanged();
   }
-  importStore.setState({ progress: undefined, result: { imported, present, failed, notes: savedNotes } });
+  importStore.setState({
+    progress: undefined,
+    result: {
+      imported,
+      present,
+      failed,
+      notes: savedNotes,
+      ...(broughtMemories && { memories: broughtMemories }),
+    },
+  });
   if (watchers > 0) return;
   const kept =
     present > 0

@@ -1,10 +1,7 @@
-/**
- * What an account's own export holds beside the conversations that everybody can read: the end-to-end encrypted ones, which
- * only the passphrase of that time opens, and the memories.
- */
+/** The end-to-end encrypted conversations of an account's own export, which only the passphrase of that time opens. */
 import type { ImportedConversation, Item } from "#common/imports/conversation.ts";
 import { listEncrypted, parseCorvaneExport } from "#common/imports/corvane.ts";
-import { asRecord, isRecord } from "#common/normalise.ts";
+import { asRecord } from "#common/normalise.ts";
 import { decryptBlob, decryptLegacyBlob } from "../../../lib/crypto/cipher.ts";
 import type { Bytes } from "../../../lib/crypto/encoding.ts";
 
@@ -12,11 +9,6 @@ export interface SealedConversations {
   /** Of their passphrase. Empty where the export doesn't tell. */
   readonly salt: string;
   readonly items: readonly Item[];
-}
-
-export function countMemories(data: unknown): number {
-  const { account, memories } = asRecord(data);
-  return isRecord(account) && Array.isArray(memories) ? memories.length : 0;
 }
 
 export function listSealed(data: unknown): SealedConversations[] {

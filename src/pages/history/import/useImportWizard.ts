@@ -6,10 +6,11 @@ import { getEncryptionKey, restoreEncryptionKey } from "../../../lib/crypto/cont
 import type { Bytes } from "../../../lib/crypto/encoding.ts";
 import type { ConversationRecord } from "../../../lib/history/record.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
+import { type ExportedMemories, listMemories } from "./exportedMemories.ts";
 import { type ExportFile, ExportFileError, readExportFile } from "./exportFile.ts";
 import { clearImportResult, runImport } from "./importRun.ts";
 import { type ImportSummary, summarizeImport, toRecord } from "./records.ts";
-import { countMemories, listSealed, openSealed, type SealedConversations } from "./sealedConversations.ts";
+import { listSealed, openSealed, type SealedConversations } from "./sealedConversations.ts";
 import { IMPORT_VENDORS, type ImportVendor, OWN_EXPORT } from "./vendors.ts";
 
 /** One export: a file, or the parts of one that was unpacked. */
@@ -25,8 +26,8 @@ interface Preview {
   extractedFrom: string | undefined;
   /** Left out until their passphrase is there. */
   sealed: readonly SealedConversations[];
-  /** Of the account that the export comes from. An import brings conversations alone. */
-  memories: number;
+  /** Of the account that the export comes from. */
+  memories: ExportedMemories;
 }
 
 interface WizardState {
@@ -41,6 +42,9 @@ interface WizardState {
   error?: string | undefined;
   reading?: { percent?: number } | undefined;
 }
+
+/** The service reads memories, so an account that keeps its words from it brings none. */
+export const keepsMemories = () => authStore.getState().user?.encryption_mode !== "private";
 
 const PROGRESS_FROM_BYTES = 10 * 1024 * 1024;
 const EMPTY_EXPORT = "We found the file but couldn't find any conversations in it. The export may be empty.";
@@ -64,8 +68,9 @@ function previewOf(chosen: ExportVendor | undefined, { name, files }: ReadFiles)
     const records = conversations.map(toRecord);
     const summary = summarizeImport(records);
     const sealed = chosen && chosen !== "corvane" ? [] : files.flatMap(({ data }) => listSealed(data));
-    const memories = files.reduce((sum, { data }) => sum + countMemories(data), 0);
-    if (summary.messages === 0 && sealed.length === 0) return { error: EMPTY_EXPORT };
+    const memories = listMemories(files.map(({ data }) => data));
+    if (summary.messages === 0 && sealed.length === 0 && memories.memories.length === 0)
+      return { error: EMPTY_EXPORT };
     const [first] = files;
     const extractedFrom = files.length > 1 || first?.pickedFile === name ? undefined : first?.pickedFile;
     const notes = [...new Set(conversations.flatMap((conversation) => conversation.notes ?? []))];
@@ -154,6 +159,7 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
     await runImport(preview.records, {
       label: vendor?.label ?? "your export",
       notes: preview.notes,
+      memories: keepsMemories() ? preview.memories.memories : [],
       isOwn: vendor === OWN_EXPORT,
     });
   }
@@ -164,7 +170,11 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
     setState({ stage: "source" });
   }
 
-  return { ...state, update, readFiles, chooseVendor, openEncrypted, addToHistory, startOver };
+  const { preview } = state;
+  const canAdd =
+    preview !== undefined &&
+    (preview.records.length > 0 || (keepsMemories() && preview.memories.memories.length > 0));
+  return { ...state, canAdd, update, readFiles, chooseVendor, openEncrypted, addToHistory, startOver };
 }
 
 export type ImportWizard = ReturnType<typeof useImportWizard>;
