@@ -1,37 +1,56 @@
 /** Receives what people send. Large bodies wait for room in the memory, and are read in a thread. */
 import type { Context } from "hono";
-import type { Endpoint } from "#common/api/contract.ts";
+import { type Endpoint, maxBodyBytesOf } from "#common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
 import { readJson } from "./requests.ts";
 import { createEncryption } from "./services/encryption.ts";
 import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
-import { type Question, readQuestion, type SealedConversation } from "./services/heavyWork/tasks.ts";
+import {
+  type Question,
+  readBase64,
+  readQuestion,
+  type SealedConversation,
+} from "./services/heavyWork/tasks.ts";
 
-/** A smaller one is read faster than it is sent to another thread. In bytes or characters. */
+/** A smaller one is read faster than it is sent to another thread. */
 export const LARGE_BODY = 512 * 1_024;
+/** Memory for a whole large body would have to be cleared at once, and everybody would wait for that. */
+const PIECE_BYTES = 1_024 * 1_024;
 
 const SEALED_BLOB = "sealedBlob";
 /** The body's `blob` where that was large: in its place the body has a word without meaning. */
 export const sealedBlobOf = (c: Context): SealedConversation | undefined => c.get(SEALED_BLOB);
 
-export const lengthOf = ({ req }: Context): number => Number(req.header("content-length"));
+const FILE = "file";
+/** The file that the endpoint's `fileIn` names. A large one was decoded where the body was read. */
+export const readFile = (c: Context, field: string): ArrayBuffer => c.get(FILE) ?? readBase64(field);
 
-/** Large ones come in one piece, which moves to a thread without being copied. */
-async function readBody(c: Context): Promise<string | ArrayBuffer> {
+const WEIGHT = "weight";
+/** The most that a body can weigh, called before it is read. Not every sender says how long it is. */
+export function weighBody(c: Context, endpoint: Endpoint): number {
+  const isUnannounced = c.req.header("transfer-encoding") !== undefined;
+  const weight = isUnannounced ? maxBodyBytesOf(endpoint) : Number(c.req.header("content-length") ?? 0);
+  c.set(WEIGHT, weight);
+  return weight;
+}
+
+/** Large ones come in pieces, which move to a thread without being copied. */
+async function readBody(c: Context): Promise<string | ArrayBuffer[]> {
   const { body, bodyUsed } = c.req.raw;
-  const length = lengthOf(c);
-  if (length >= LARGE_BODY && body && !bodyUsed) {
-    const bytes = new Uint8Array(new ArrayBuffer(length));
-    let at = 0;
-    for await (const piece of body) {
-      bytes.set(piece, at);
-      at += piece.length;
+  if (!(c.get(WEIGHT) >= LARGE_BODY) || !body || bodyUsed) return c.req.text();
+  const pieces: Uint8Array<ArrayBuffer>[] = [];
+  let free = 0;
+  for await (const arrived of body)
+    for (let at = 0; at < arrived.length; ) {
+      if (free === 0) free = pieces[pieces.push(new Uint8Array(PIECE_BYTES)) - 1]?.length ?? 0;
+      const part = arrived.subarray(at, at + free);
+      pieces.at(-1)?.set(part, PIECE_BYTES - free);
+      at += part.length;
+      free -= part.length;
     }
-    return bytes.buffer;
-  }
-  const text = await c.req.text();
-  // Its sender has not said how long it is.
-  return text.length >= LARGE_BODY ? new TextEncoder().encode(text).buffer : text;
+  const last = pieces.pop()?.slice(0, PIECE_BYTES - free) ?? new Uint8Array();
+  if (pieces.length === 0 && last.length < LARGE_BODY) return new TextDecoder().decode(last);
+  return [...pieces, last].map(({ buffer }) => buffer);
 }
 
 export function createBodies({ use }: ServiceContext) {
@@ -39,15 +58,20 @@ export function createBodies({ use }: ServiceContext) {
 
   return {
     /** Answers with what parses the body: many arrive together, and are parsed one by one. */
-    async receive(c: Context, accountId: string, { sealsBlob }: Endpoint): Promise<() => unknown> {
+    async receive(c: Context, accountId: string, { fileIn, sealsBlob }: Endpoint): Promise<() => unknown> {
       const body = await readBody(c);
       if (typeof body === "string") return () => readJson(body);
+      if (fileIn) {
+        const { value, file } = await heavyWork.run(accountId, "readWithFile", fileIn, ...body);
+        c.set(FILE, file);
+        return () => value;
+      }
       if (!sealsBlob) {
-        const read = await heavyWork.run(accountId, "readJson", body);
+        const read = await heavyWork.run(accountId, "readJson", ...body);
         return () => read;
       }
       const key = encryption.keyOf(accountId);
-      const { value, sealed, head } = await heavyWork.run(accountId, "readUpload", body, key);
+      const { value, sealed, head } = await heavyWork.run(accountId, "readUpload", key, ...body);
       if (sealed && head) c.set(SEALED_BLOB, { sealed, head } satisfies SealedConversation);
       return () => value;
     },
@@ -55,7 +79,9 @@ export function createBodies({ use }: ServiceContext) {
     /** A program's question to a model, as it came and as a value. */
     async receiveQuestion(c: Context, accountId: string): Promise<Question> {
       const body = await readBody(c);
-      return typeof body === "string" ? readQuestion(body) : heavyWork.run(accountId, "readQuestion", body);
+      return typeof body === "string"
+        ? readQuestion(body)
+        : heavyWork.run(accountId, "readQuestion", ...body);
     },
   };
 }

@@ -1,6 +1,5 @@
 /** Middleware that decides from where the service may be called. */
 import type { Context, MiddlewareHandler } from "hono";
-import { bodyLimit } from "hono/body-limit";
 import type { WireDialect } from "#common/api/contract.ts";
 import { isOwnHost, isPublicOrigin } from "./deployment.ts";
 import { refuse } from "./errors.ts";
@@ -104,16 +103,24 @@ export const noStore: MiddlewareHandler = async (c, next) => {
 
 export function limitBody(maxSize: number): MiddlewareHandler {
   const tooLarge = () => refuse(413, "too_large", "That is too large to send.");
-  const limitUnannounced = bodyLimit({
-    maxSize,
-    onError(c) {
-      c.header("Connection", "close");
-      throw tooLarge();
-    },
-  });
+  async function* passAllowed(body: ReadableStream<Uint8Array>) {
+    let size = 0;
+    for await (const piece of body) {
+      size += piece.length;
+      if (size > maxSize) throw tooLarge();
+      yield piece;
+    }
+  }
   return async (c, next) => {
     const length = c.req.header("content-length");
-    if (length === undefined || c.req.header("transfer-encoding")) return limitUnannounced(c, next);
+    if (length === undefined || c.req.header("transfer-encoding")) {
+      const { body } = c.req.raw;
+      if (body)
+        c.req.raw = new Request(c.req.raw, { body: ReadableStream.from(passAllowed(body)), duplex: "half" });
+      // What is left of a refused one must not stand before the connection's next request.
+      if (c.req.header("transfer-encoding")) c.header("Connection", "close");
+      return next();
+    }
     // Whoever begins to read a body must end it, or the next request on the connection gets no answer. Behind a proxy
     // that one is somebody else's.
     if (Number(length) > maxSize) throw tooLarge();

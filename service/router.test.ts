@@ -8,6 +8,7 @@ import { z } from "zod";
 import { type Contract, reply } from "#common/api/contract.ts";
 import { createRouter } from "./router.ts";
 import { defineRoutes } from "./routes.ts";
+import { createByteRoom } from "./services/byteRoom.ts";
 import { MOST_OPEN } from "./services/openConnections.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "./testing/testCloud.ts";
 
@@ -136,6 +137,35 @@ test("a request that is refused unread leaves its connection to the next one, wh
     expect(await send("POST", path, headers, 3_000_000)).toBe(status);
     expect(await send("GET", "/v1/auth/me", session), `after ${status}`).toBe(200);
   }
+});
+
+test("a body whose length nobody announced is read once there is room for it, and no further than its limit", async () => {
+  const release = await cloud.use(createByteRoom).enter(ada.id, 128 * 1_024 * 1_024);
+  let read = 0;
+  const send = (text: string, count: number) => {
+    const pieces = Array.from({ length: count }, () => text);
+    const body = new ReadableStream(
+      {
+        pull(controller) {
+          const piece = pieces.shift();
+          if (!piece) return controller.close();
+          read += piece.length;
+          controller.enqueue(new TextEncoder().encode(piece));
+        },
+      },
+      { highWaterMark: 0 },
+    );
+    const headers = { cookie: ada.cookieHeader(), "transfer-encoding": "chunked" };
+    return cloud.request(`${WEB}/v1/projects`, { method: "POST", headers, body, duplex: "half" });
+  };
+  const added = send(`{"title":"Mill"${" ".repeat(700_000)}}`, 1);
+  const me = await ada.get("/v1/auth/me");
+  expect([me.status, read]).toEqual([200, 0]);
+  release();
+  expect((await added).status).toBe(200);
+  read = 0;
+  expect((await send(" ".repeat(100_000), 60)).status).toBe(413);
+  expect(read).toBe(1_100_000);
 });
 
 test("a request that is sent again, since its answer was lost, gets that answer and changes nothing twice", async () => {

@@ -10,7 +10,7 @@ import {
   type RouteKey,
   splitRouteKey,
 } from "#common/api/contract.ts";
-import { createBodies, LARGE_BODY, lengthOf } from "./bodies.ts";
+import { createBodies, LARGE_BODY, weighBody } from "./bodies.ts";
 import type { ServiceContext } from "./context.ts";
 import { isPublicOrigin } from "./deployment.ts";
 import { NO_APPLICATION_KEY } from "./dialectErrors.ts";
@@ -104,11 +104,10 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
 
   /** A large body waits here before any of it is read. */
   async function serveInRoom(c: Context, route: Route): Promise<Response> {
-    const largest = maxBodyBytesOf(route.endpoint);
-    const length = c.req.header("transfer-encoding") ? largest : lengthOf(c);
-    if (!(length >= LARGE_BODY)) return serve(c, route);
+    const bytes = weighBody(c, route.endpoint);
+    if (!(bytes >= LARGE_BODY)) return serve(c, route);
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
-    const release = await byteRoom.enter(caller.account?.id ?? "", length);
+    const release = await byteRoom.enter(caller.account?.id ?? "", bytes);
     try {
       return await serve(c, route);
     } finally {

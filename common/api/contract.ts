@@ -46,6 +46,8 @@ export interface Endpoint {
   readonly maxBodyBytes?: number;
   /** A large `blob` in the body is encrypted where the body is read: the handler gets that from `sealedBlobOf`. */
   readonly sealsBlob?: boolean;
+  /** The body's field with a file in base64. The handler gets its bytes from `readFile`, since a large one isn't there. */
+  readonly fileIn?: string;
   /** What it removes or encrypts leaves the disk before the reply. Every DELETE does that without saying so. */
   readonly erases?: boolean;
   /** Parses a document or runs patterns, which can hold the service's thread: the account's time for that is limited. */

@@ -21,6 +21,7 @@ export const sharingApi = {
   "POST /v1/social/share/link": {
     access: "account",
     maxBodyBytes: 16 * 1_024 * 1_024,
+    fileIn: "ciphertext",
     body: z.object({
       iv: hex(64),
       authTag: hex(32),

@@ -61,6 +61,7 @@ export const sourcesApi = {
   "POST /v1/sources": {
     access: "account",
     maxBodyBytes: 45 * 1_024 * 1_024,
+    fileIn: "pdf",
     body: z.object({
       type: z.enum(["web", "youtube", "pdf", "text", "doc"]),
       url: z.string().trim().max(2_000).optional(),

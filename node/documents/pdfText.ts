@@ -68,7 +68,7 @@ export interface PdfReader {
   readonly countTime: () => () => void;
 }
 
-function startThread(bytes: Uint8Array, { maxPages, maxLength }: PdfBounds): Worker {
+function startThread(bytes: Uint8Array | ArrayBuffer, { maxPages, maxLength }: PdfBounds): Worker {
   const library = createRequire(import.meta.url).resolve("pdfjs-dist/legacy/build/pdf.mjs");
   return new Worker(PDF_TEXT_WORKER, {
     eval: true,
@@ -79,6 +79,7 @@ function startThread(bytes: Uint8Array, { maxPages, maxLength }: PdfBounds): Wor
       maxPages,
       maxLength,
     },
+    transferList: bytes instanceof ArrayBuffer ? [bytes] : [],
     resourceLimits: { maxOldGenerationSizeMb: MAX_MEMORY_MB },
     // It gets no settings of the program, and what the library has to say about a file stays out of the log.
     env: {},
@@ -87,7 +88,7 @@ function startThread(bytes: Uint8Array, { maxPages, maxLength }: PdfBounds): Wor
   });
 }
 
-async function readInThread(bytes: Uint8Array, bounds: PdfBounds): Promise<Answer> {
+async function readInThread(bytes: Uint8Array | ArrayBuffer, bounds: PdfBounds): Promise<Answer> {
   const thread = startThread(bytes, bounds);
   let timer: NodeJS.Timeout | undefined;
   try {
@@ -105,9 +106,12 @@ async function readInThread(bytes: Uint8Array, bounds: PdfBounds): Promise<Answe
   }
 }
 
-/** Fails with a `PdfError` when the file has no text that can be read. */
+/**
+ * Fails with a `PdfError` when the file has no text that can be read. An `ArrayBuffer` moves to the thread and is empty
+ * afterwards: copying a large one would hold up the program.
+ */
 export async function readPdfText(
-  bytes: Uint8Array,
+  bytes: Uint8Array | ArrayBuffer,
   bounds: Partial<PdfBounds> = {},
   reader?: PdfReader,
 ): Promise<PdfText> {

@@ -28,7 +28,7 @@ const IDLE_MS = 60_000;
  */
 const FREE_TASKS: readonly (keyof HeavyTasks)[] = [
   "readJson",
-  "readBase64",
+  "readWithFile",
   "readQuestion",
   "readUpload",
   "sealConversation",

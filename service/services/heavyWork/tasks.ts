@@ -80,22 +80,33 @@ const sealConversation = (blob: string, key: Uint8Array): SealedConversation => 
   head: readPlainHead(blob),
 });
 
-export const heavyTasks = {
-  /** A large body. */
-  readJson: (body: ArrayBuffer): unknown => readJson(new TextDecoder().decode(body)),
+/** A file that came in a text. */
+export function readBase64(text: string): ArrayBuffer {
+  const bytes = Buffer.from(text, "base64");
+  if (bytes.toString("base64") !== text) throw badRequest("The file did not arrive as base64.");
+  return bufferOf(bytes);
+}
 
-  /** A file that came in a text. */
-  readBase64(text: string): ArrayBuffer {
-    const bytes = Buffer.from(text, "base64");
-    if (bytes.toString("base64") !== text) throw badRequest("The file did not arrive as base64.");
-    return bufferOf(bytes);
+const joinText = (pieces: readonly ArrayBuffer[]): string =>
+  new TextDecoder().decode(Buffer.concat(pieces.map((piece) => new Uint8Array(piece))));
+
+/** Those that begin with "read" get a large body in pieces. */
+export const heavyTasks = {
+  readJson: (...body: ArrayBuffer[]): unknown => readJson(joinText(body)),
+
+  readQuestion: (...body: ArrayBuffer[]): Question => readQuestion(joinText(body)),
+
+  /** A large body with a file in base64. The file's text would hold up the service's own thread. */
+  readWithFile(name: string, ...body: ArrayBuffer[]): { value: unknown; file?: ArrayBuffer } {
+    const value = readJson(joinText(body));
+    const text = asRecord(value)[name];
+    if (typeof text !== "string") return { value };
+    return { value: { ...asRecord(value), [name]: "read" }, file: readBase64(text) };
   },
 
-  readQuestion: (body: ArrayBuffer): Question => readQuestion(new TextDecoder().decode(body)),
-
   /** A large body whose `blob` is a conversation. What is encrypted here never holds up the service's own thread. */
-  readUpload(body: ArrayBuffer, key: Uint8Array): { value: unknown } & Partial<SealedConversation> {
-    const value = readJson(new TextDecoder().decode(body));
+  readUpload(key: Uint8Array, ...body: ArrayBuffer[]): { value: unknown } & Partial<SealedConversation> {
+    const value = readJson(joinText(body));
     const { blob } = asRecord(value);
     if (typeof blob !== "string" || blob.length < LARGE_BLOB) return { value };
     return { value: { ...asRecord(value), blob: "sealed" }, ...sealConversation(blob, key) };

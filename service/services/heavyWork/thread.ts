@@ -26,6 +26,7 @@ function work({ name, args }: ThreadTask): ThreadAnswer {
 parentPort?.on("message", (task: ThreadTask) => {
   const answer = work(task);
   const value = "value" in answer && answer.value;
-  const large = value instanceof ArrayBuffer ? value : asRecord(value).sealed;
-  parentPort?.postMessage(answer, large instanceof ArrayBuffer ? [large] : []);
+  // Large bytes move back and are not copied.
+  const moved = [value, ...Object.values(asRecord(value))].filter((part) => part instanceof ArrayBuffer);
+  parentPort?.postMessage(answer, moved);
 });

@@ -16,7 +16,7 @@ export function createSourceReader({ use }: Pick<ServiceContext, "use">) {
     readPage: (url: string): Promise<string> => readPublicPage(url, { maxLength: INDEXED_LENGTH }),
     loadPdf: (url: string): Promise<Uint8Array> => loadPublicPdf(url, MAX_PDF_BYTES),
     /** Fails with the reason when the file has no text that can be read. */
-    async readPdf(accountId: string, bytes: Uint8Array): Promise<string> {
+    async readPdf(accountId: string, bytes: Uint8Array | ArrayBuffer): Promise<string> {
       const bounds = { maxBytes: MAX_PDF_BYTES, maxLength: INDEXED_LENGTH };
       return (await readPdfText(bytes, bounds, limits.placeOf(accountId))).text;
     },

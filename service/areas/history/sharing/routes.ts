@@ -6,6 +6,7 @@
 import { type Receipt, sharingApi } from "#common/api/sharing.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { migrate } from "#node/database.ts";
+import { readFile } from "../../../bodies.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
@@ -59,8 +60,7 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
   };
 
   return {
-    "POST /v1/social/share/link": async ({ account, body }) => {
-      const ciphertext = await heavyWork.run(account.id, "readBase64", body.ciphertext);
+    "POST /v1/social/share/link": ({ account, body, c }) => {
       const id = newToken();
       db.prepare("INSERT INTO shared_conversations VALUES (?, ?, ?, ?, ?, ?, ?)").run(
         id,
@@ -68,7 +68,7 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
         body.iv,
         body.authTag,
         body.tool || null,
-        Buffer.from(ciphertext),
+        Buffer.from(readFile(c, body.ciphertext)),
         now(),
       );
       return { id };

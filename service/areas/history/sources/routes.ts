@@ -4,9 +4,9 @@ import { type CaptureTool, type ConnectorCatalogEntry, sourcesApi } from "#commo
 import { toolLabel } from "#common/toolNames.ts";
 import { PdfError } from "#node/documents/pdfText.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
+import { readFile } from "../../../bodies.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createHeavyWork } from "../../../services/heavyWork/heavyWork.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
@@ -57,7 +57,6 @@ function requireOrigin({ type, url = "", content = "" }: { type: string; url?: s
 
 export default defineRoutes(sourcesApi, ({ use }) => {
   const [sources, projects, limits] = [use(createSources), use(createProjects), use(createRateLimits)];
-  const heavyWork = use(createHeavyWork);
   const [reader, records] = [use(createSourceReader), use(createRecords)];
   const limitReadings = (accountId: string) => limits.take(`source readings ${accountId}`, 120, 60);
 
@@ -72,21 +71,19 @@ export default defineRoutes(sourcesApi, ({ use }) => {
     return project.id;
   }
 
-  async function readPdf(accountId: string, base64: string): Promise<string> {
-    const bytes = await heavyWork.run(accountId, "readBase64", base64);
-    return reader.readPdf(accountId, new Uint8Array(bytes)).catch((failure: unknown) => {
+  const readPdf = (accountId: string, bytes: ArrayBuffer): Promise<string> =>
+    reader.readPdf(accountId, bytes).catch((failure: unknown) => {
       throw failure instanceof PdfError ? badRequest(failure.message) : failure;
     });
-  }
 
   return {
     "GET /v1/sources": ({ account }) => ({ sources: sources.list(account.id) }),
-    "POST /v1/sources": async ({ account, body }) => {
+    "POST /v1/sources": async ({ account, body, c }) => {
       const projectId = requireProjectOf(account.id, body.scope);
       const pdf = body.type === "pdf" ? body.pdf : undefined;
       const origin = pdf ? undefined : requireOrigin(body);
       if (pdf || (origin && "url" in origin)) limitReadings(account.id);
-      const from = origin ?? { text: await readPdf(account.id, pdf ?? "") };
+      const from = origin ?? { text: await readPdf(account.id, readFile(c, pdf ?? "")) };
       return { source: sources.add(account.id, { type: body.type, title: body.title, projectId, from }) };
     },
     "POST /v1/sources/:id/reingest": ({ account, params }) => {
