@@ -380,14 +380,26 @@ test("GPT-6 is offered a program's tools in the form in which it takes them, and
   const tools = [{ type: "function", function: { name: TOOL.name, parameters: TOOL.input_schema } }];
   const reading = { text: "", call: { id: "call_1", name: TOOL.name, input: ["{}"] } };
   vendors.answerNext(reading, "Twelve grey geese");
-  const called = await askInChatForm("gpt-6.1-sol", { tools, reasoning_effort: "high" });
+  const own = { service_tier: "flex", prompt_cache_key: "geese" };
+  const called = await askInChatForm("gpt-6.1-sol", {
+    ...own,
+    tools: tools.map((tool) => ({ ...tool, function: { ...tool.function, strict: true } })),
+    reasoning_effort: "high",
+    verbosity: "low",
+  });
   expect(at(called, "choices", 0)).toMatchObject({
     finish_reason: "tool_calls",
     message: { tool_calls: [{ id: "call_1", function: { name: TOOL.name, arguments: "{}" } }] },
   });
   expect(vendors.questions[0]).toMatchObject({
     protocol: "responses",
-    body: { reasoning: { effort: "high" }, store: false },
+    body: {
+      ...own,
+      reasoning: { effort: "high" },
+      store: false,
+      text: { verbosity: "low" },
+      tools: [{ name: TOOL.name, strict: true }],
+    },
   });
   const ended = await askInChatForm("gpt-6.1-sol", { stop: "grey" });
   expect(at(ended, "choices", 0, "message", "content")).toBe("Twelve ");

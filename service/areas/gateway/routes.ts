@@ -175,7 +175,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         });
       else {
         const asked = readAsked(relay, question, hidden.json);
-        request = translateRequest(to, asked);
+        request = translateRequest(to, asked, question);
         translated = { question: asked, protocol: request.protocol };
       }
       const options = { fetch: chooseWay(candidate), signal: stopping.signal };

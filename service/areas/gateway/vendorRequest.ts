@@ -192,10 +192,29 @@ function fitFiles(turns: readonly Turn[], model: ReachedModel): Turn[] {
   }));
 }
 
+const OWN_SETTINGS = ["service_tier", "prompt_cache_key", "prompt_cache_retention"];
+
+/** What only OpenAI's models know of a request in its form, which they get in their newer one: how fast, how long, how strictly. */
+function addOwnSettings({ protocol, body: written }: VendorRequest, body: Json): Json {
+  const settings = OWN_SETTINGS.filter((name) => body[name]).map((name) => [name, body[name]]);
+  const kept = { ...written, ...Object.fromEntries(settings) };
+  const { verbosity } = body;
+  if (protocol !== "responses") return { ...kept, ...(verbosity !== undefined && { verbosity }) };
+  const isStrict = (at: number) => asRecord(records(body.tools)[at]?.function).strict === true;
+  return {
+    ...kept,
+    ...(verbosity !== undefined && { text: { ...asRecord(written.text), verbosity } }),
+    ...(written.tools !== undefined && {
+      tools: records(written.tools).map((tool, at) => ({ ...tool, strict: isStrict(at) })),
+    }),
+  };
+}
+
 /** The request for a vendor that does not take it as it came. */
 export function translateRequest(
   { candidate: { connection, modelId }, isStream, origins, protocol }: Destination,
   question: Question,
+  { form, body }: { readonly form: Form; readonly body: Json },
 ): WrittenRequest {
   if (!takesTools({ connection }, question)) throw refuseField("tools");
   const turns = fitFiles(joinTurns(question.turns), refer(connection, modelId));
@@ -206,5 +225,6 @@ export function translateRequest(
   const asked = { ...question, turns, isGrowing: question.tools.length > 0 && turns.length > 1 };
   const origin = origins[connection.vendor];
   const request = writeRequest({ connection, modelId, question: asked, isStream, origin, protocol });
-  return { ...request, body: JSON.stringify(request.body) };
+  const isOwn = form === "chat" && ["openai", "azure"].includes(connection.vendor);
+  return { ...request, body: JSON.stringify(isOwn ? addOwnSettings(request, body) : request.body) };
 }
