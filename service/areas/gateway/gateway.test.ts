@@ -893,3 +893,23 @@ test.each(inEachForm)("%s refuses in its own form", async (path, header, body) =
   expect(await ask(model, poor.key)).toEqual({ status: 402, message: expect.stringMatching(/limit/i) });
   expect(vendors.questions).toEqual([]);
 });
+
+test("a limit counts each of the answers that a program wants at once", async () => {
+  const setLimit = (per_message_usd: number | null) =>
+    user.put("/v1/account/spend-limits", { per_message_usd, on_limit: "block" });
+  await setLimit(0.05);
+  onTestFinished(async () => void (await setLimit(null)));
+  const ask = async (path: string, body: object) => (await send(path, body)).status;
+  const messages = [{ role: "user", content: "Hello" }];
+  const contents = [{ parts: [{ text: "Hello" }] }];
+  for (const [count, status] of [
+    [1, 200],
+    [50, 402],
+  ]) {
+    const chat = { model: MODELS.openai, messages, n: count };
+    expect(await ask("/v1/chat/completions", chat)).toBe(status);
+    const generationConfig = { candidateCount: count };
+    const address = `/v1beta/models/${MODELS.google}:generateContent`;
+    expect(await ask(address, { contents, generationConfig })).toBe(status);
+  }
+});

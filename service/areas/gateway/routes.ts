@@ -47,7 +47,7 @@ import { createNewerForm } from "./newerForm.ts";
 import { answerInTime } from "./patience.ts";
 import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
 import { createRefusedSettings } from "./refusedSettings.ts";
-import { findMediaFiles, findPrompt, readConversation } from "./texts.ts";
+import { findMediaFiles, findPrompt, readAnswerCount, readConversation } from "./texts.ts";
 import { adjustBody, type Form, passRequest, speaks, translateRequest } from "./vendorRequest.ts";
 
 interface Caller {
@@ -100,6 +100,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
           : readModelName(model, keys.resolve({ accountId })),
         privacyMode: readProgramMode(c, preferences.get(accountId)),
         wantsVectors,
+        answerCount: readAnswerCount(body),
       },
       async (screen) => {
         continuation?.resume(screen);

@@ -14,7 +14,7 @@ import {
 } from "../../services/assistant/screening/requestTexts.ts";
 import type { Screen } from "../../services/assistant/steps/policyPre.ts";
 import type { PlainMessage } from "../../services/conversations/readable.ts";
-import { type Json, type PassedDialect, readText } from "./dialects/dialect.ts";
+import { type Json, numberOf, type PassedDialect, readText } from "./dialects/dialect.ts";
 import { type ReceivedEvent, withData } from "./eventStream.ts";
 import {
   createArgumentsRevealer,
@@ -36,6 +36,10 @@ export function findPrompt(body: Json, { conversation: { field } }: PassedDialec
   const { content, parts } = asRecord(conversation.at(-1));
   return readText(content ?? parts);
 }
+
+/** How many answers the program wants to choose from. Each costs as much. */
+export const readAnswerCount = ({ n, generationConfig }: Json): number =>
+  Math.max(numberOf(n) ?? numberOf(asRecord(generationConfig).candidateCount) ?? 1, 1);
 
 /** What both sides have said, without tools and instructions. */
 export function readConversation(

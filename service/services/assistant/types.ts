@@ -109,6 +109,8 @@ export interface TurnRequest
     routing: RoutingOptions;
     /** The vendor shall answer with vectors, which only the pinned model can make. */
     wantsVectors: boolean;
+    /** How many answers a program wants at once; one if left out. */
+    answerCount: number;
     settings: AnswerSettings;
     verifyLevel: VerifyLevel;
     /** The keys that came with the request; left out, the remembered ones count. */

@@ -509,7 +509,7 @@ export function createRoute({ use }: ServiceContext) {
     if (!candidate) throw explainNoCandidate(turn, facts);
     requirePrivate(turn, modelOf(candidate));
     const inputTokens = estimateTokens(characters);
-    const outputTokens = turn.wantsVectors ? 0 : OUTPUT_TOKENS;
+    const outputTokens = turn.wantsVectors ? 0 : OUTPUT_TOKENS * (turn.answerCount ?? 1);
     return {
       candidate,
       expectedUsd: costOf(modelOf(candidate), inputTokens, outputTokens),
