@@ -13,22 +13,30 @@ type Asked = Pick<
   "accountId" | "conversationId" | "isAnsweredHere" | "pin" | "isDefaultPin" | "isStandingPin" | "mode"
 >;
 
+/** Whether the user has picked the model for this very conversation. */
+export const isPicked = ({
+  pin,
+  isDefaultPin,
+  isStandingPin,
+}: Pick<Asked, "pin" | "isDefaultPin" | "isStandingPin">) =>
+  pin !== undefined && !isDefaultPin && !isStandingPin;
+
 export function createAudience({ use }: ServiceContext) {
   const localConversations = use(createLocalConversations);
 
   return function chooseAudience(request: Asked): Audience & Pick<TurnRequest, "pin" | "isDefaultPin"> {
     const { accountId, conversationId, mode = "single" } = request;
     const { pin, isDefaultPin } = request;
-    const isPicked = pin !== undefined && !isDefaultPin && !request.isStandingPin;
+    const isChosen = isPicked(request);
     const pinned = pin === undefined ? undefined : parsePin(pin)?.vendor;
-    if (isPicked && pinned !== LOCAL_VENDOR) return { staysHere: false, pin, isDefaultPin };
+    if (isChosen && pinned !== LOCAL_VENDOR) return { staysHere: false, pin, isDefaultPin };
 
     const known = conversationId && localConversations.findModel(accountId, conversationId);
     const answeredBy = known || (request.isAnsweredHere ? LOCAL_VENDOR : undefined);
     // Whoever wants several answers in a new chat wants them from whomever the keys reach.
     const isAlone = mode === "single" || mode === "auto";
     if (pinned === LOCAL_VENDOR && (isAlone || answeredBy))
-      return { staysHere: true, pin, isDefaultPin, ...(!(isPicked && isAlone) && { mayBeAsked: true }) };
+      return { staysHere: true, pin, isDefaultPin, ...(!(isChosen && isAlone) && { mayBeAsked: true }) };
     if (answeredBy) return { staysHere: true, mayBeAsked: true, pin: answeredBy, isDefaultPin: true };
     return { staysHere: false, pin, isDefaultPin };
   };

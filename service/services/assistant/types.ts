@@ -100,9 +100,9 @@ export interface TurnRequest
 
     /** "single" when left out. */
     mode: ChatMode;
-    /** "vendor:model", a vendor alone, or a model's name. A pinned model gets no fallbacks. */
+    /** "vendor:model", a vendor alone, or a model's name. A picked model gets no fallbacks. */
     pin: string;
-    /** Nobody has picked the pinned model, so another one answers what it cannot read. */
+    /** Nobody has picked the pinned model, so another one answers what it cannot read, or while its vendor is down. */
     isDefaultPin: boolean;
     /** The pinned model is the one of the user's settings, and was not picked for this conversation. */
     isStandingPin: boolean;

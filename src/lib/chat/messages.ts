@@ -75,6 +75,8 @@ export interface ChatMessage extends ReplyDetails {
   error?: boolean;
   retryable?: boolean;
   action?: { label: string; href: string };
+  /** Of an error: the model that could answer in place of the one that the user has picked. */
+  other?: ModelPin | undefined;
   canceled?: boolean;
   plan?: TurnPlan;
   session_id?: string;

@@ -107,6 +107,7 @@ const FIELDS: Record<keyof ChatMessage, "own" | "present" | "truthy" | "page"> =
   error: "page",
   retryable: "page",
   action: "page",
+  other: "page",
   plan: "page",
   session_id: "page",
   turn_idx: "page",

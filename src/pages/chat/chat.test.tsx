@@ -970,6 +970,25 @@ describe("when a turn does not go well", () => {
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "From another"]));
   });
 
+  test.each([
+    ["refuses the key", 401],
+    ["is down", 503],
+  ])("a picked vendor that %s hands its chat on to nobody before a press", async (_, status) => {
+    chat.addVendorKeys("anthropic");
+    chat.open();
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
+    await press(/^Model:/);
+    await press(/^Claude Opus 5.5/);
+    chat.vendors.answerNext({ status });
+    await chat.ask("Question");
+    const listAsked = () => chat.vendors.questions.map(({ vendor }) => vendor);
+    expect(listAsked()).toEqual(["anthropic"]);
+    await press("Ask GPT-6.1 Sol");
+    await waitFor(() => expect(listAsked()).toEqual(["anthropic", "openai"]));
+  });
+
   test("when the only key is refused, the page names its vendor until it answers again", async () => {
     chat.vendors.answerNext({ status: 401 });
     chat.open();

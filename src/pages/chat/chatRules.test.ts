@@ -8,7 +8,7 @@ import { groupModelsByVendor } from "./models/groupModels.ts";
 import { expectMode, type PinFacts, settleModelPin } from "./state/modelPin.ts";
 import { commandModelRequest, formatCommandResult, parseAiCommand } from "./turn/aiCommand.ts";
 import { cleanFailureText, toCapViolation } from "./turn/failures.ts";
-import { fallbackReason } from "./turn/finish.ts";
+import { fallbackReason } from "./turn/replyTexts.ts";
 import { applyStageReport, formatStageLog, PENDING_STAGE } from "./turn/stages.ts";
 import { createStreamTextBuffer } from "./turn/streamTextBuffer.ts";
 import { detectVendorAuthFailure } from "./turn/vendorFailure.ts";

@@ -99,6 +99,8 @@ const LONG_CHAT = Array.from({ length: 40 }, (_, at) => ({
   role: at % 2 ? "assistant" : "user",
   content: `Message ${at}. ${"word ".repeat(1_000)}`,
 }));
+const STANDING_PIN = options({ model_pin: `google:${GEMINI}`, standing_pin: true });
+
 const EVERYWHERE = {
   prompt: "Who keeps my geese? Ask ada@example.org",
   context: [
@@ -643,7 +645,7 @@ const ROWS: Record<string, Row> = {
   },
   "a vendor that the account blocks, with a pin": {
     set: prefer({ blocked_vendors: ["google"] }),
-    turn: { endpoints: keysFor("openai", "google"), ...options({ model_pin: `google:${GEMINI}` }) },
+    turn: { endpoints: keysFor("openai", "google"), ...STANDING_PIN },
     question: { vendor: "openai" },
     reply: { fallback: { from: "google", to: "openai", reason: "vendor_blocked" } },
   },
@@ -653,7 +655,7 @@ const ROWS: Record<string, Row> = {
       bookCall(scene.cloud, user.id, { vendor: "openai", costUsd: 2 });
       return prefer({ vendor_daily_usd: { google: 2, openai: 2.5 } })(user);
     },
-    turn: { endpoints: keysFor("openai", "google"), ...options({ model_pin: `google:${GEMINI}` }) },
+    turn: { endpoints: keysFor("openai", "google"), ...STANDING_PIN },
     question: { vendor: "openai" },
     reply: { fallback: { from: "google", to: "openai", reason: "vendor_blocked" } },
   },
@@ -667,7 +669,7 @@ const ROWS: Record<string, Row> = {
     reply: { model_switched: { previous_vendor: "openai:goose-1" } },
   },
   "a pin without a key": {
-    turn: options({ model_pin: "anthropic:claude-opus-5-5" }),
+    turn: options({ model_pin: "anthropic:claude-opus-5-5", standing_pin: true }),
     reply: { fallback: { from: "anthropic", to: "openai", reason: "no_vendor_key" } },
   },
   "a constrained budget": {

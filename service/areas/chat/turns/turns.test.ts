@@ -89,18 +89,35 @@ test.each([
   expect(user.listCalls()).toMatchObject([{ status: "error" in last ? "error" : "ok" }]);
 });
 
-test("another vendor steps in for an unpinned turn, and never for a pinned one", async () => {
+test("another vendor steps in where nobody has picked the model, and never where somebody has", async () => {
   const user = await scene.newUser();
   const endpoints = keysFor("openai", "google");
+  const model_pin = `openai:${GPT}`;
   // For less than a moment it would be asked again.
   const busy = { status: 429, headers: { "retry-after": "60" } };
-  scene.vendors.answerNext(busy, "Geese.", busy);
-  expect((await user.ask({ endpoints })).body).toMatchObject({
-    answer: "Geese.",
-    rate_limit_fallback: { original_vendor: "openai", fallback_vendor: "google" },
-  });
-  const pinned = await user.ask({ endpoints, prompt_options: { model_pin: `openai:${GPT}` } });
+  for (const prompt_options of [{}, { model_pin, default_pin: true }]) {
+    scene.vendors.answerNext(busy, "Geese.");
+    expect((await user.ask({ endpoints, prompt_options })).body).toMatchObject({
+      answer: "Geese.",
+      rate_limit_fallback: { original_vendor: "openai", fallback_vendor: "google" },
+    });
+  }
+  scene.vendors.answerNext(busy);
+  const pinned = await user.ask({ endpoints, prompt_options: { model_pin } });
   expect(pinned).toMatchObject({ status: 429, body: { error: "provider_rate_limited" } });
+});
+
+test.each([
+  ["has no key", "byok_key_missing", {}],
+  ["is blocked", "vendor_blocked", { prefs_override: { blocked_vendors: ["google"] } }],
+])("a chat whose picked vendor %s goes to another one only when its user says so", async (_, error, body) => {
+  const user = await scene.newUser();
+  const endpoints = keysFor("openai", ...(error === "vendor_blocked" ? (["google"] as const) : []));
+  const prompt_options = { model_pin: `google:${GEMINI}` };
+  const refused = await user.ask({ ...body, endpoints, prompt_options });
+  const secondary = { kind: "pick_model", target: "openai:gpt-6.1-sol" };
+  expect(refused.body).toMatchObject({ error, action: { secondary } });
+  expect(scene.vendors.questions).toEqual([]);
 });
 
 test.each([

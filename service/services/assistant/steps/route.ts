@@ -29,6 +29,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
+import { isPicked } from "../audience.ts";
 import { createKeys, findPayingTeam } from "../keys.ts";
 import { isFree, type KeyedCandidate, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
 import { addressNotConfirmed, noKey, START_LOCAL_MODEL, vendorBlocked } from "../refusals.ts";
@@ -198,7 +199,7 @@ function explainNoCandidate(turn: Turn, { keys, offersLocalModels }: RoutingFact
 function resolvePin(
   { pin, isDefaultPin }: Pick<Turn, "isDefaultPin"> & { readonly pin: string },
   { keys }: RoutingFacts,
-): { pinned?: RankedCandidate; missing?: string; unknown?: string } {
+): { pinned?: RankedCandidate; missing?: VendorId; unknown?: string } {
   const choice = parsePin(pin, keys);
   const candidate = reach(choice, keys);
   if (candidate) {
@@ -262,6 +263,14 @@ const isForSeveral = (turn: Turn, { budgetMode, recommendedMode }: RoutingFacts,
   recommendedMode !== "single" &&
   models >= USUAL_PARTICIPANTS;
 
+const pickModel = (label: string, model: ModelRef) => ({ label, kind: "pick_model", target: pinOf(model) });
+
+/** Whoever has picked a model in a chat may want nobody but its vendor to read it, so another one is only offered. */
+const offerOther = ({ status, code, message }: Refusal, other: KeyedCandidate): Refusal =>
+  refuse(status, code, message, {
+    action: { secondary: pickModel(`Ask ${describeCandidate(other)}`, modelOf(other)) },
+  });
+
 /** Who could answer that is not on this computer, so that the user can say whether the conversation may go there. */
 function askToLeave({ message }: Refusal, { candidates, mode }: Route): Refusal {
   const vendors = [...new Set(candidates.map(({ connection }) => vendorOf(connection.vendor).label))];
@@ -271,11 +280,7 @@ function askToLeave({ message }: Refusal, { candidates, mode }: Route): Refusal 
     403,
     "stays_here",
     `A model on this computer has answered this chat, so nothing of it was sent. ${message}`,
-    {
-      action: {
-        primary: { label: `Send it to ${label}`, kind: "pick_model", target: pinOf(modelOf(first)) },
-      },
-    },
+    { action: { primary: pickModel(`Send it to ${label}`, modelOf(first)) } },
   );
 }
 
@@ -364,6 +369,8 @@ export function createRoute({ use }: ServiceContext) {
     const ranked = dedupeCandidates([...(pinned ? [pinned] : []), ...ranking.list(turn, facts)]);
     const [first, ...further] = pinned && !turn.isDefaultPin ? ranked : preferFitting(turn, ranked, fixed);
     if (!first) throw explainNoCandidate(turn, facts);
+    if (missing && turn.purpose === "chat" && isPicked(turn))
+      throw offerOther(explainNoVendor(turn, missing), first);
     const others = leaveOutSpentTeams(turn, further, countCharacters(retrieved, { fixed }));
     requireFit(turn, first, fixed);
 
@@ -382,7 +389,7 @@ export function createRoute({ use }: ServiceContext) {
     return {
       mode,
       candidates,
-      fallbacks: pinned ? [] : chooseFallbacks([first, ...others]),
+      fallbacks: pinned && !turn.isDefaultPin ? [] : chooseFallbacks([first, ...others]),
       ...budgeted,
       expectedUsd: estimateCost(planned),
       expectedTokens: countCalls(planned) * (estimateTokens(characters) + OUTPUT_TOKENS),

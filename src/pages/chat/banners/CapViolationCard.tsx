@@ -10,6 +10,7 @@ const CAP_VIOLATION_TITLES = new Map([
   ["cost_cap_exceeded", "Spending limit reached"],
   ["quota_exceeded", "Message quota reached"],
   ["keyless_email_unverified", "Verify your email"],
+  ["vendor_blocked", "Vendor blocked"],
   ["stays_here", "This chat has stayed on this computer"],
 ]);
 

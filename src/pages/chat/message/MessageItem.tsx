@@ -4,6 +4,7 @@ import { memo } from "react";
 import { Link } from "react-router";
 import { Button, Notice, QuestionText, SvgIcon, textDirection } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { modelOfPin } from "../../../lib/chat/models.ts";
 import { AssistantCard } from "./AssistantCard.tsx";
 import { relativeTime } from "./labels.ts";
 import type { MessageItemProps } from "./props.ts";
@@ -22,6 +23,7 @@ const DISPLAY_PROPS = [
 ] as const;
 const OPTIONAL_ACTIONS = [
   "onRetry",
+  "onAskOther",
   "onContinue",
   "onContinueWith",
   "onTryAnother",
@@ -66,13 +68,23 @@ function UserBubble({ message }: { message: ChatMessage }) {
   );
 }
 
-function ErrorBubble({ msg: { content, action }, onRetry }: MessageItemProps) {
-  const actions = (action || onRetry) && (
+function ErrorBubble({
+  msg: { content, action, other = "" },
+  modelNames,
+  onRetry,
+  onAskOther,
+}: MessageItemProps) {
+  const actions = (action || onRetry || onAskOther) && (
     <span className="row">
       {action && (
         <Link className="button button--s" to={action.href}>
           {action.label}
         </Link>
+      )}
+      {onAskOther && (
+        <Button small onClick={() => onAskOther()}>
+          Ask {modelNames?.get(other) ?? modelOfPin(other)}
+        </Button>
       )}
       {onRetry && (
         <Button small onClick={() => onRetry()}>

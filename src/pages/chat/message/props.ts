@@ -30,6 +30,8 @@ export interface MessageItemProps {
   excludeVendor?: string | null | undefined;
   verifying?: boolean | undefined;
   onRetry?: (() => void) | undefined;
+  /** Of an error: lets the other model answer that it names. */
+  onAskOther?: (() => void) | undefined;
   /** Lets the model go on where its answer reached the length limit. */
   onContinue?: (() => void) | undefined;
   /** Of a comparison: that model answers from here on. */

@@ -24,7 +24,7 @@ import {
 import { addCost, patchMessage } from "../state/conversation.ts";
 import { saveChange } from "../state/history.ts";
 import { addToComposerDraft, type ChatPage } from "../state/page.ts";
-import { askAgain, askSeveral, continueAnswer, retryTurn, tryAnotherModel } from "../turn/send.ts";
+import { askAgain, askOther, askSeveral, continueAnswer, retryTurn, tryAnotherModel } from "../turn/send.ts";
 import { verifyAgain } from "../turn/verify.ts";
 
 function takeHintDraft(page: ChatPage, { followup_prompt: draft }: HintResult): void {
@@ -80,7 +80,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
   let lastPrompt: ChatMessage | undefined;
   let lastModel: string | null | undefined;
   return messages.map((message, index) => {
-    const { id = "", model, plan } = message;
+    const { id = "", model, plan, other } = message;
     const isAnswer = message.role === "assistant";
     const isLast = index === messages.length - 1;
     const prompt = isAnswer ? lastPrompt : undefined;
@@ -114,6 +114,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
           onHintAction={({ result }) => takeHintDraft(page, result)}
           onTryAnother={prompt ? (pin) => void tryAnotherModel(page, prompt, pin) : undefined}
           onRetry={plan && canRetry ? () => void retryTurn(page, plan) : undefined}
+          onAskOther={plan && other && canRetry ? () => void askOther(page, plan, other) : undefined}
           onContinue={isLast && isIdle && message.can_continue ? () => void continueAnswer(page) : undefined}
           onContinueWith={(pin) => {
             continueWith(page, id, pin);

@@ -7,11 +7,12 @@ import { addUsage } from "../../../lib/chat/usage.ts";
 import { formatStart } from "../../../lib/format.ts";
 import { changeSettings } from "../state/conversation.ts";
 import { changePrefs } from "../state/page.ts";
+import { findOther } from "./fallback.ts";
 import { fetchFigures, saveTurn } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { putBack } from "./putBack.ts";
 import { areSavedKeysLocked } from "./savedKeys.ts";
-import { endStages, reportedStages, routedModel } from "./stages.ts";
+import { endStages, hasVendorFailed, reportedStages, routedModel } from "./stages.ts";
 import type { Turn } from "./turn.ts";
 
 const BUDGET_SETTINGS: CapViolationAction = {
@@ -34,6 +35,16 @@ const LIMIT_DEFAULTS = new Map<string, { message?: string; primary?: CapViolatio
   ["keyless_email_unverified", {}],
   ["quota_exceeded", {}],
   ["stays_here", {}],
+  [
+    "vendor_blocked",
+    {
+      primary: {
+        label: "Open vendor preferences",
+        target_web: "/app/settings/vendor-preferences",
+        kind: "navigate",
+      },
+    },
+  ],
 ]);
 
 const VAULT_LOCKED: CapViolation = {
@@ -109,6 +120,7 @@ function switchToAllowedModel({ page, conversation }: Turn, failure: unknown): v
 
 export function showFailure(turn: Turn, failure: unknown): void {
   const { conversation, page, plan } = turn;
+  const other = hasVendorFailed(conversation.getState().liveStages) ? findOther(turn) : undefined;
   conversation.setState(({ liveStages }) => ({ liveStages: endStages(liveStages, "failed") }));
   if (failure instanceof PrivacyRedactionError) {
     const notice = `${failure.message}\nThe model that finds names on this device could not be loaded or run.`;
@@ -135,6 +147,6 @@ export function showFailure(turn: Turn, failure: unknown): void {
   const content = `${cause}: ${text}${named}`;
   const hasAnswer = conversation.getState().messages.some(({ id }) => id === turn.answerId);
   const isBack = !retryable && !hasAnswer && putBack(page, conversation, plan);
-  if (!isBack) turn.putAnswer({ content, error: true, retryable, plan });
+  if (!isBack) turn.putAnswer({ content, error: true, retryable, plan, other });
   conversation.setState({ notice: isBack ? content : null });
 }

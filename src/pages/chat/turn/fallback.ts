@@ -1,11 +1,15 @@
-/** After a vendor has refused the key or the bill: asks the others, then the free router. */
-import type { OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
+/**
+ * After a vendor has refused the key or the bill: asks the others, then the free router. Where the user has picked a model
+ * for the conversation, another vendor gets it only when they say so.
+ */
+import type { ModelPin, OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
 import { isVendorId, vendorLabel } from "#common/vendors.ts";
-import { FREE_ROUTER_MODEL } from "../../../lib/chat/models.ts";
+import { choosePanel, FREE_ROUTER_MODEL, vendorOfPin } from "../../../lib/chat/models.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { postTurn } from "../api.ts";
 import { finishTurn, replyText } from "./finish.ts";
+import { ANSWERED_TEXTS } from "./replyTexts.ts";
 import type { Turn } from "./turn.ts";
 import { detectVendorFailureText, type VendorFailure } from "./vendorFailure.ts";
 
@@ -13,13 +17,6 @@ const ROUTES = [
   { mode: "auto", vendor: "auto", pin: undefined },
   { mode: "single", vendor: "openrouter", pin: FREE_ROUTER_MODEL },
 ] as const;
-
-/** When another model has answered. */
-const ANSWERED_TEXTS = {
-  key: (label: string) =>
-    `${label} had a key or billing issue. Auto-fallback answered this turn. Check Settings → Models and connections.`,
-  balance: (label: string) => `The balance at ${label} is used up, so another model answered this turn.`,
-};
 
 /** When nobody has. */
 const FAILED_TEXTS = {
@@ -66,13 +63,25 @@ async function askOthers(turn: Turn, request: OrchestrateRequest, failedVendor: 
   return null;
 }
 
+const findPicked = ({ plan }: Turn): ModelPin | null => (plan.freeRouter ? null : plan.turnModelOverride);
+
+/** Another vendor's model that could answer in place of the picked one. */
+export function findOther(turn: Turn): ModelPin | undefined {
+  const vendor = vendorOfPin(findPicked(turn));
+  // Whoever has picked a model on this computer may do so to keep the conversation here.
+  if (!vendor || vendor === "ollama") return undefined;
+  const { models = [] } = turn.page.getState().catalog ?? {};
+  const others = models.filter((model) => model.vendor !== vendor);
+  return choosePanel(others, 1)[0];
+}
+
 /** Fails only when the turn is stopped. */
 export async function runVendorFallback(
   turn: Turn,
   request: OrchestrateRequest,
   { vendor, cause }: VendorFailure,
 ): Promise<void> {
-  const reply = await askOthers(turn, request, vendor).catch(() => null);
+  const reply = findPicked(turn) ? null : await askOthers(turn, request, vendor).catch(() => null);
   turn.signal.throwIfAborted();
   const label = isVendorId(vendor) ? vendorLabel(vendor) : vendor;
   if (turn.isOpen())
@@ -94,6 +103,7 @@ export async function runVendorFallback(
     retryable: true,
     plan: turn.plan,
     action: { label: "Open vendor keys →", href: "/app/vendors" },
+    other: findOther(turn),
   });
   // The answer's place says it.
   turn.conversation.setState({ notice: null });

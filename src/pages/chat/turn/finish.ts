@@ -1,6 +1,5 @@
 /** Turns a reply into the turn's answer, and starts what follows it: verification and the save to history. */
 import type { OrchestrateResult, Redaction, TraceStage } from "#common/chat/wire.ts";
-import { vendorLabel } from "#common/vendors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
@@ -12,7 +11,7 @@ import { saveToHistory } from "../state/history.ts";
 import { isHistoryEncrypted } from "../state/storedCopy.ts";
 import { listMissingFiles } from "./earlierFiles.ts";
 import { markChatPerf, markServerTiming } from "./perfMarks.ts";
-import { replyLogLines } from "./replyTexts.ts";
+import { fallbackReason, replyLogLines } from "./replyTexts.ts";
 import { reportedStages, routedModel } from "./stages.ts";
 import type { Turn } from "./turn.ts";
 import { verifyAcrossModels } from "./verify.ts";
@@ -27,32 +26,6 @@ const KEY_SOURCE_LABELS = {
   team: "Your team's key",
   shared: "Platform key (free/dev routing)",
 };
-
-/** Why the vendor that was to answer did not. */
-const FALLBACK_CAUSES = new Map([
-  ["provider_unavailable", "it has problems right now"],
-  ["provider_timeout", "it took too long"],
-  ["provider_auth", "it refused the key"],
-  ["provider_quota", "its balance is used up"],
-  ["provider_refused", "it declined to answer"],
-  ["provider_broke_off", "it broke off"],
-  ["provider_limit_reached", "it reached the length limit"],
-  ["provider_empty_response", "it gave no answer"],
-  ["no_vendor_key", "it has no key"],
-  ["vendor_blocked", "it is blocked or has reached its daily limit"],
-]);
-
-export function fallbackReason({
-  fallback,
-  rate_limit_fallback: limited,
-}: Pick<OrchestrateResult, "fallback" | "rate_limit_fallback">): string | null {
-  if (limited && !fallback)
-    return `${vendorLabel(limited.original_vendor)} rate-limited -> ${vendorLabel(limited.fallback_vendor)}`;
-  if (!fallback) return null;
-  const { from, to, reason = "" } = fallback;
-  const cause = FALLBACK_CAUSES.get(reason) ?? reason;
-  return `${vendorLabel(from)} -> ${vendorLabel(to)}${cause && ` (${cause})`}`;
-}
 
 /** What this device replaced in the question; the service knows only what it hid itself. */
 function listLocalRedactions({ conversation, plan }: Turn): Redaction[] {

@@ -23,6 +23,46 @@ function freeModelText({ byok_fallback_reason: reason, byok_error_code: code }: 
   return `Your API key's model did not answer, so a free model answered this turn.${why}`;
 }
 
+/** Why the vendor that was to answer did not. */
+const FALLBACK_CAUSES = new Map([
+  ["provider_unavailable", "it has problems right now"],
+  ["provider_timeout", "it took too long"],
+  ["provider_auth", "it refused the key"],
+  ["provider_quota", "its balance is used up"],
+  ["provider_refused", "it declined to answer"],
+  ["provider_broke_off", "it broke off"],
+  ["provider_limit_reached", "it reached the length limit"],
+  ["provider_empty_response", "it gave no answer"],
+  ["no_vendor_key", "it has no key"],
+  ["vendor_blocked", "it is blocked or has reached its daily limit"],
+]);
+
+/** When another model has answered. What the user can mend is said first. */
+export const ANSWERED_TEXTS = {
+  key: (label: string) =>
+    `${label} had a key or billing issue. Auto-fallback answered this turn. Check Settings → Models and connections.`,
+  balance: (label: string) => `The balance at ${label} is used up, so another model answered this turn.`,
+};
+
+function describeFallback({ from, to, reason = "" }: NonNullable<OrchestrateResult["fallback"]>): string {
+  if (reason === "provider_auth") return ANSWERED_TEXTS.key(vendorLabel(from));
+  if (reason === "provider_quota") return ANSWERED_TEXTS.balance(vendorLabel(from));
+  const cause = FALLBACK_CAUSES.get(reason);
+  return `${vendorLabel(to)} answered this turn in place of ${vendorLabel(from)}${cause ? `: ${cause}` : ""}.`;
+}
+
+export function fallbackReason({
+  fallback,
+  rate_limit_fallback: limited,
+}: Pick<OrchestrateResult, "fallback" | "rate_limit_fallback">): string | null {
+  if (limited && !fallback)
+    return `${vendorLabel(limited.original_vendor)} rate-limited -> ${vendorLabel(limited.fallback_vendor)}`;
+  if (!fallback) return null;
+  const { from, to, reason = "" } = fallback;
+  const cause = FALLBACK_CAUSES.get(reason) ?? reason;
+  return `${vendorLabel(from)} -> ${vendorLabel(to)}${cause && ` (${cause})`}`;
+}
+
 /** "llama3.2:3b (Ollama)" for "ollama:llama3.2:3b". */
 function describePin(pin: string): string {
   const colon = pin.indexOf(":");
@@ -32,6 +72,7 @@ function describePin(pin: string): string {
 /** All are logged; the last one stays as the notice. */
 export function replyNotices(reply: OrchestrateResult): Line[] {
   const { free_tier_notice, rate_limit_fallback: limited, model_switched: switched, interrupted } = reply;
+  const { fallback } = reply;
   return present([
     free_tier_notice && ["info", free_tier_notice],
     limited && [
@@ -42,6 +83,7 @@ export function replyNotices(reply: OrchestrateResult): Line[] {
       "info",
       `Switched from ${describePin(switched.previous_vendor)} to ${describePin(switched.new_vendor)} for this turn.`,
     ],
+    fallback && ["warn", describeFallback(fallback)],
     reply.byok_fallback && ["warn", freeModelText(reply)],
     interrupted && ["warn", `This reply was cut off. ${interrupted}`],
   ]);

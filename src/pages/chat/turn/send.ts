@@ -163,6 +163,19 @@ export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
 export const retryTurn = (page: ChatPage, plan: TurnPlan): Promise<void> =>
   runPlan(page, planRetry(page.getState(), plan));
 
+/** This once by another model than the picked one. */
+export const askOther = (page: ChatPage, plan: TurnPlan, other: ModelPin): Promise<void> =>
+  runPlan(page, {
+    ...planRetry(page.getState(), plan),
+    ...{
+      turnModelOverride: other,
+      modelOptions: {},
+      mode: "single",
+      expectedMode: "single",
+      vendorHint: other,
+    },
+  });
+
 /** For a question that was held back: its conversation goes on with this model. */
 export function sendTo(page: ChatPage, plan: TurnPlan, model: ModelPin): Promise<void> {
   const { conversation, input } = page.getState();

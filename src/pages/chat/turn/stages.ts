@@ -28,6 +28,10 @@ export function applyStageReport(stages: readonly TraceStage[], report: TraceSta
 /** The model that the service has chosen, as far as its stages tell. */
 export const routedModel = (stages: readonly TraceStage[]) => stages.findLast((stage) => stage.model)?.model;
 
+/** Whether the service has asked a model in vain. */
+export const hasVendorFailed = (stages: readonly TraceStage[]): boolean =>
+  stages.some(({ stage, status }) => stage === "generate" && status === "failed");
+
 /** The stages of a turn that ended early: what was running has ended with it. */
 export const endStages = (stages: readonly TraceStage[], status: "cancelled" | "failed"): TraceStage[] =>
   stages.map((stage) => (stage.status === "running" ? { ...stage, status } : stage));

@@ -3,7 +3,7 @@ import type { OrchestrateResult, TraceStage } from "#common/chat/wire.ts";
 import { VENDOR_IDS } from "#common/vendors.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
-import { routedModel } from "./stages.ts";
+import { hasVendorFailed, routedModel } from "./stages.ts";
 
 const VENDOR_FAILURE_PATTERNS =
   /(api|invalid|missing)[_ -]?key|unauthoriz|forbidden|credit balance is too low|purchase credits|insufficient credit|billing|quota/;
@@ -41,7 +41,7 @@ export function detectVendorAuthFailure(failure: unknown): VendorFailure | null 
 /** A stream has begun with status 200 by the time the vendor refuses, so its stages tell who did. */
 export function detectFailureInStream(failure: unknown, stages: readonly TraceStage[]): VendorFailure | null {
   if (!(failure instanceof ApiError) || failure.code !== "stream_error") return null;
-  if (!stages.some(({ stage, status }) => stage === "generate" && status === "failed")) return null;
+  if (!hasVendorFailed(stages)) return null;
   const found = detectVendorFailureText(failure.message);
   return found && { ...found, vendor: vendorOfPin(routedModel(stages)) ?? found.vendor };
 }
