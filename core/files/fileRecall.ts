@@ -3,15 +3,16 @@
  * counts from the next question on; the index of their words is kept in memory alone.
  */
 import { readdir, stat } from "node:fs/promises";
-import { basename, dirname, relative, sep } from "node:path";
+import { basename, dirname, extname, relative, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { hideNamedElsewhere } from "#common/redaction/namedElsewhere.ts";
 import { sharePending } from "#node/queue.ts";
-import { joinPassages, splitPassages } from "#node/recall/passages.ts";
+import { type Found, joinPassages, splitPassages, withTitle } from "#node/recall/passages.ts";
 import { createTextRecall } from "#node/recall/textRecall.ts";
 import { BEGINNING, bytesFor } from "./contextText.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
+import { type FileName, findNamedFiles, readFileName } from "./namedFiles.ts";
 import { MAX_FILE_BYTES, MAX_FILES, readText, textFiles } from "./textFiles.ts";
 
 type Entry = Pick<IndexedPathEntry, "path" | "sourceType">;
@@ -28,10 +29,24 @@ export interface FilePassages {
   readonly name: string;
   /** The passages in their order, with "…" for what stands between them. */
   readonly text: string;
+  /** The question speaks of this very file. */
+  readonly isNamed: boolean;
+}
+
+interface KnownFile extends FileName {
+  readonly path: string;
+  readonly state: string;
+  readonly name: string;
+  readonly passages: readonly string[];
+  readonly length: number;
 }
 
 /** Of all files together. */
 const CHARACTERS = 3_600;
+/** Of those that the question names, which is about all that they hold. */
+const NAMED_CHARACTERS = 24_000;
+/** Tells the model, which would take the part for the whole. */
+const CUT_MARK = "\n[The file is longer. These are parts of it.]";
 /**
  * So long a question waits while many files are read for the first time; then those that are known count. A busy computer
  * takes several seconds, and an answer without the files would be wrong.
@@ -59,10 +74,7 @@ const nameWithin = (added: string, path: string) => relative(dirname(added), pat
 export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
   const index = createTextRecall();
   /** Each file's passages, as of a state that its time and size tell. */
-  const known = new Map<
-    string,
-    { state: string; name: string; passages: readonly string[]; length: number }
-  >();
+  const known = new Map<string, KnownFile>();
   let characters = 0;
   function forget(path: string): void {
     characters -= known.get(path)?.length ?? 0;
@@ -80,8 +92,9 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     const start = text.includes("\0") ? "" : cutBeforeSecret(text, most);
     forget(path);
     characters += start.length;
+    const name = nameWithin(added, path);
     known.set(path, {
-      ...{ state, name: nameWithin(added, path) },
+      ...{ path, state, name, ...readFileName(name) },
       ...{ passages: splitPassages([start]), length: start.length },
     });
     index.owe(path);
@@ -113,6 +126,13 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
     hasReadAll = true;
   });
 
+  const read = (path: string) => known.get(path)?.passages;
+  /** A file's name says what it is about, too. */
+  const readWithName = (path: string) => {
+    const file = known.get(path);
+    return file && withTitle(basename(path, extname(path)), file.passages);
+  };
+
   async function choose(question: string): Promise<FilePassages[]> {
     const following = followFiles();
     await Promise.race([
@@ -121,20 +141,41 @@ export function createFileRecall(listEntries: () => Promise<readonly Entry[]>) {
         ref: false,
       }),
     ]);
-    const read = (path: string) => known.get(path)?.passages;
-    const chosen = await index.choose(question, read, PATIENCE_MS);
-    return joinPassages(chosen, (path) => read(path) ?? [], CHARACTERS).map(({ id, text }) => ({
-      path: id,
-      name: known.get(id)?.name ?? basename(id),
-      text,
-    }));
+    const chosen = await index.choose(question, readWithName, PATIENCE_MS);
+    const named = findNamedFiles(question, known.values());
+    const join = (found: readonly Found[], room: number, isNamed: boolean) =>
+      joinPassages(found, (path) => read(path) ?? [], room).map(({ id, text }) => ({
+        path: id,
+        name: known.get(id)?.name ?? basename(id),
+        text,
+        isNamed,
+      }));
+    return [
+      // What bears on the question comes first where there is no room for the whole file.
+      ...named.flatMap(({ path, passages }) => {
+        const telling = chosen.flatMap(({ id, at }) => (id === path ? at : []));
+        const all = new Set([...telling, ...passages.keys()]);
+        const room = NAMED_CHARACTERS / named.length;
+        const isWhole = passages.reduce((sum, { length }) => sum + length + 2, 0) <= room;
+        return join(
+          [...all].map((at) => ({ id: path, at })),
+          room,
+          true,
+        ).map((file) => (isWhole ? file : { ...file, text: file.text + CUT_MARK }));
+      }),
+      ...join(
+        chosen.filter(({ id }) => !named.some(({ path }) => path === id)),
+        CHARACTERS,
+        false,
+      ),
+    ];
   }
 
   return {
     /** Reads the files ahead of the first question. */
     async prepare(): Promise<void> {
       await followFiles();
-      await index.choose("", (path) => known.get(path)?.passages);
+      await index.choose("", readWithName);
     },
     choose,
     /** The same for a question that leaves this computer. */

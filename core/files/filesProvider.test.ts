@@ -213,13 +213,46 @@ test("what goes along is bounded, of many files and of a long one", async () => 
   expect((await store.stats()).sourceCount).toBe(3);
 });
 
-test.each(["utf16le", "utf16be"])("a text in %s is read", async (encoding) => {
-  const { provider, project, add } = start();
-  const bytes = Buffer.from("\uFEFFThe walrus sleeps on the pier.", "utf16le");
-  writeFileSync(join(project, "notes.txt"), encoding === "utf16be" ? bytes.swap16() : bytes);
+test("a file that the question names goes along, and as far as there is room, as a whole", async () => {
+  const { provider, project, write, add } = start();
+  write({
+    "src/server.ts": "export const port = 3000;",
+    "web/server.ts": "export const port = 4000;",
+    "灯台.md": "ヤンマー",
+    "tide-notes.md": `${"High water. ".repeat(400)}The end.`,
+    "log.txt": "Quiet night. ".repeat(4_000),
+  });
   await add(project);
-  expect((await provider.getContext("Where does the walrus sleep?")).text).toBe(
-    "--- project/notes.txt ---\nThe walrus sleeps on the pier.",
+  const ask = async (question: string) => {
+    const { text, paths } = await provider.getContext(question);
+    return { text, names: paths.map((path) => path.slice(project.length + 1)).sort() };
+  };
+  for (const [question, names] of [
+    ["Explain server.ts.", ["src/server.ts", "web/server.ts"]],
+    ["Explain web/server.ts", ["web/server.ts"]],
+    ["灯台.mdを要約して", ["灯台.md"]],
+    ["Explain observer.ts", []],
+  ] as const)
+    expect((await ask(question)).names, question).toEqual(names);
+  expect((await ask("Summarise my tide notes")).text).toMatch(/The end\.$/);
+  const { text } = await ask("Summarise log.txt");
+  expect(text).toContain("The file is longer.");
+  expect(text.length).toBeLessThan(30_000);
+});
+
+test.each(["utf16le", "utf16be", "latin1"])("a text in %s is read", async (encoding) => {
+  const { provider, project, add } = start();
+  const text = "Das Walroß schläft am Pier.";
+  const bytes = Buffer.from(`\uFEFF${text}`, "utf16le");
+  const written = {
+    utf16le: bytes,
+    utf16be: Buffer.from(bytes).swap16(),
+    latin1: Buffer.from(text, "latin1"),
+  };
+  writeFileSync(join(project, "notes.txt"), written[encoding as keyof typeof written]);
+  await add(project);
+  expect((await provider.getContext("Wo schläft das Walroß?")).text).toBe(
+    `--- project/notes.txt ---\n${text}`,
   );
 });
 

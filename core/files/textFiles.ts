@@ -3,6 +3,7 @@
  * Folders come from anywhere, so a file counts by where it really lies: a link may lead
  * to somebody's keys, and a pipe never ends.
  */
+import { isUtf8 } from "node:buffer";
 import { constants, type Dirent } from "node:fs";
 import { open, readdir, realpath, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -125,11 +126,16 @@ export async function checkAdded(path: string): Promise<boolean> {
   return false;
 }
 
-/** Some editors write UTF-16, and say so in the first two bytes. */
+/**
+ * Some editors write UTF-16, and say so in the first two bytes. Older notes in Western Europe's languages have one byte
+ * for each letter. `bytes` may end amid a letter.
+ */
 function decode(bytes: Buffer): string {
+  const read = (encoding: string) => new TextDecoder(encoding).decode(bytes, { stream: true });
   const mark = bytes.toString("hex", 0, 2);
-  const encoding = mark === "fffe" ? "utf-16le" : mark === "feff" ? "utf-16be" : "utf-8";
-  return new TextDecoder(encoding).decode(bytes);
+  if (mark === "fffe" || mark === "feff") return read(mark === "fffe" ? "utf-16le" : "utf-16be");
+  const text = read("utf-8");
+  return text.includes("\uFFFD") && !isUtf8(bytes) && !isBinary(text) ? read("windows-1252") : text;
 }
 
 /** The file's text, or its first bytes as text. */

@@ -72,10 +72,11 @@ export function createPrivacyGroup(
           choices,
           readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
           recallFiles: async (question) =>
-            (await getFiles().recallToSend(question)).map(({ path, text }) => ({
+            (await getFiles().recallToSend(question)).map(({ path, text, isNamed }) => ({
               id: path,
               title: basename(path),
-              text,
+              // The model has to know which excerpt the question speaks of.
+              text: isNamed ? `${basename(path)}:\n${text}` : text,
             })),
           recallChats: (question) => recallChats(createDriftwellIpcClient(), question),
           bookCall: (call) => getUsageBook().book(call),
