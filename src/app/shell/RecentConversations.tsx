@@ -7,7 +7,7 @@ import { isOnline } from "../../lib/api/connection.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import { CONVERSATIONS_CHANGED } from "../../lib/history/changes.ts";
 import { keepConversations } from "../../lib/history/keptAnswers.ts";
-import { fetchStoredConversation } from "../../lib/history/stored.ts";
+import { fetchForLater } from "../../lib/history/stored.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { listRecentConversations } from "./api.ts";
 
@@ -23,8 +23,7 @@ export function RecentConversations({ onNavigate }: { onNavigate(): void }) {
   // Without a connection the latest conversations open all the same. What is said here is kept as it is saved.
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the list is there
   useEffect(() => {
-    if (isLoaded && isOnline())
-      void keepConversations(conversations, fetchStoredConversation).catch(() => {});
+    if (isLoaded && isOnline()) void keepConversations(conversations, fetchForLater).catch(() => {});
   }, [isLoaded]);
   useWindowEvent(CONVERSATIONS_CHANGED, reload);
   useWindowEvent(ENCRYPTION_KEY_CHANGED, reload);

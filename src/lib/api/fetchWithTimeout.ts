@@ -1,5 +1,7 @@
 /** Sends one request under a time limit for its headers and the caller's own cancellation. */
 import { ApiError } from "./errors.ts";
+import { countRequest } from "./pageRests.ts";
+import type { ApiRequestOptions } from "./types.ts";
 
 const DEFAULT_TIMEOUT_MS = 120_000;
 
@@ -20,7 +22,8 @@ export async function fetchWithTimeout(
   {
     timeoutMs = DEFAULT_TIMEOUT_MS,
     signal,
-  }: { timeoutMs?: number | undefined; signal?: AbortSignal | undefined },
+    isForLater = false,
+  }: Pick<ApiRequestOptions, "timeoutMs" | "signal" | "isForLater">,
 ): Promise<PendingReply> {
   const controller = new AbortController();
   const abort = () => controller.abort();
@@ -42,7 +45,8 @@ export async function fetchWithTimeout(
   };
 
   try {
-    const response = await send(url, { ...init, signal: controller.signal });
+    const begin = () => send(url, { ...init, signal: controller.signal });
+    const response = await (isForLater ? begin() : countRequest(begin));
     return { response, abort, explain, release };
   } catch (failure) {
     release();

@@ -28,6 +28,8 @@ export interface ApiRequestOptions {
   /** Time until the reply's headers have arrived. */
   timeoutMs?: number | undefined;
   signal?: AbortSignal | undefined;
+  /** Nobody waits for the answer. Send it `whenPageRests`. */
+  isForLater?: boolean | undefined;
   /** The mode to announce, for a request of a conversation that may no longer be the one on screen. */
   privacyMode?: PrivacyMode | undefined;
 }

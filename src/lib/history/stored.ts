@@ -4,6 +4,7 @@ import type { historyApi } from "#common/api/history.ts";
 import { readRemovedIds } from "#common/chat/mergeMessages.ts";
 import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
 import { clientFor } from "../api/clientFor.ts";
+import { whenPageRests } from "../api/pageRests.ts";
 import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../crypto/contentKey.ts";
 import type { Bytes } from "../crypto/encoding.ts";
@@ -106,6 +107,12 @@ export async function* readInGroups(
 
 export const fetchStoredConversation = (id: string): Promise<StoredConversation> =>
   call("GET /v1/sync/conversation/:id", { params: { id } });
+
+/** For a copy that this device keeps. */
+export async function fetchForLater(id: string): Promise<StoredConversation> {
+  await whenPageRests();
+  return call("GET /v1/sync/conversation/:id", { params: { id }, isForLater: true });
+}
 
 const textOrUndefined = (value: unknown) => (typeof value === "string" && value ? value : undefined);
 
