@@ -143,6 +143,10 @@ ALTER TABLE calls ADD COLUMN repeated_cost_usd REAL NOT NULL DEFAULT 0`;
 /** What such a call has cost stays unknown, also once a later version knows the model's price. */
 const ADD_UNKNOWN_PRICES = "ALTER TABLE calls ADD COLUMN is_price_unknown INTEGER NOT NULL DEFAULT 0";
 
+/** For the figures of the whole service. */
+const ADD_TIMES = `CREATE INDEX calls_by_time ON calls (at);
+CREATE INDEX calls_failed ON calls (at) WHERE status = 'error'`;
+
 /** What stays is what a team's or the service's figures are made of. */
 const WITHOUT_PERSON = `conversation_id = NULL, turn_index = NULL, work_item_id = NULL, persona_id = NULL, program = NULL, redactions = NULL`;
 
@@ -190,6 +194,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
     ADD_CACHE_AND_REPEATS,
     letRowsOutlastAccounts,
     ADD_UNKNOWN_PRICES,
+    ADD_TIMES,
   ]);
   const bookedListeners: ((call: NewCall) => void)[] = [];
   const insert = db.prepare(

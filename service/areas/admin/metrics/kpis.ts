@@ -32,7 +32,7 @@ export function createKpis({ db, now, use }: ServiceContext) {
   // A turn has escalated when another call followed a failed one.
   const selectEscalations = db.prepare<[number], { escalated: number; rescued: number }>(
     `SELECT count(*) AS escalated, total(rescued) AS rescued FROM (
-       SELECT max(later.status = 'ok') AS rescued FROM calls AS failed
+       SELECT max(later.status = 'ok') AS rescued FROM calls AS failed INDEXED BY calls_failed
        CROSS JOIN calls AS later ON later.account_id = failed.account_id AND later.turn_id = failed.turn_id AND later.key > failed.key
        WHERE failed.status = 'error' AND failed.at >= ? GROUP BY failed.account_id, failed.turn_id
      )`,
