@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { readAmount } from "./amounts.ts";
+import { readAmount, readCount, readPercent, writeAmount } from "./amounts.ts";
 
 test.each([
   ["12.50", 12.5],
@@ -17,6 +17,7 @@ test.each([
 
 test.each([
   ["1,250", "“1,250” can mean two amounts. Enter 1250 or 1.25."],
+  ["1.125", "“1.125” can mean two amounts. Enter 1125 or 1.1250."],
   ["-1", "Enter an amount of $0.01 or more."],
   ["-$1", "Enter an amount of $0.01 or more."],
   ["0", "Enter an amount of $0.01 or more."],
@@ -25,3 +26,24 @@ test.each([
   ["1e5", "Enter an amount in figures, such as 12.50."],
   ["1.2.3", "Enter an amount in figures, such as 12.50."],
 ])("%j is refused with a reason", (typed, error) => expect(readAmount(typed)).toEqual({ error }));
+
+test("a stored amount can be saved again as its field shows it", () => {
+  for (const value of [0.125, 1.125, 12.5, 1250, 1.2345, 250.001])
+    expect(readAmount(writeAmount(value))).toEqual({ value });
+  expect(writeAmount(null)).toBe("");
+});
+
+test.each([
+  ["500000", 500_000],
+  ["500.000", 500_000],
+  ["1,250,000", 1_250_000],
+  ["1 250 000", 1_250_000],
+  ["1.5", 1.5],
+  ["1,5", Number.NaN],
+  ["many", Number.NaN],
+  ["", Number.NaN],
+])("%j is the count %j", (typed, count) => expect(readCount(typed)).toBe(count));
+
+test("a percentage has its decimals behind a point or a comma", () => {
+  expect(["80", "7,5", "7.5", "8 %", ""].map(readPercent)).toEqual([80, 7.5, 7.5, Number.NaN, Number.NaN]);
+});

@@ -1,4 +1,4 @@
-/** Amounts in US dollars as people type them. All fields read them here. */
+/** Amounts in US dollars, and other numbers, as people of all countries type them. All fields read them here. */
 
 import { formatPlainUsd } from "./figures.ts";
 
@@ -9,6 +9,8 @@ export interface AmountRange {
   readonly max?: number;
 }
 
+/** "1,250" and "1.250": each is 1250 in one country and 1.25 in another. */
+const AMBIGUOUS = /^([1-9]\d{0,2})[.,](\d{3})$/;
 const PLAIN = /^(\d+\.?|\d*\.\d{1,4})$/;
 /** "12,50", "0,125": the comma cannot stand between thousands. */
 const COMMA_DECIMALS = /^(\d*,\d{1,2}|\d*,\d{4}|0?,\d{3})$/;
@@ -17,16 +19,23 @@ const GROUPED_BY_COMMA = /^\d{1,3}(,\d{3})+\.\d{1,4}$|^\d{1,3}(,\d{3}){2,}$/;
 /** "1.250,50" */
 const GROUPED_BY_POINT = /^\d{1,3}(\.\d{3})+,\d{1,2}$/;
 
+/** The number, or for the user what is wrong with it. */
 function readNumber(text: string): number | string {
+  const [isAmbiguous, whole, rest = ""] = AMBIGUOUS.exec(text) ?? [];
+  if (isAmbiguous)
+    return `“${text}” can mean two amounts. Enter ${whole}${rest} or ${writeAmount(Number(`${whole}.${rest}`))}.`;
   if (PLAIN.test(text)) return Number(text);
   if (COMMA_DECIMALS.test(text)) return Number(text.replace(",", "."));
   if (GROUPED_BY_COMMA.test(text)) return Number(text.replaceAll(",", ""));
   if (GROUPED_BY_POINT.test(text)) return Number(text.replaceAll(".", "").replace(",", "."));
-  const [whole = "", rest = ""] = text.split(",");
-  if (/^\d{1,3},\d{3}$/.test(text))
-    return `“${text}” can mean two amounts. Enter ${whole}${rest} or ${Number(`${whole}.${rest}`)}.`;
   if (/^\d*[.,]\d{5,}$/.test(text)) return "Enter an amount with at most 4 decimals.";
   return "Enter an amount in figures, such as 12.50.";
+}
+
+/** What a field shows for a stored amount. With three decimals it could be read as thousands. */
+export function writeAmount(amount: number | null | undefined): string {
+  const text = String(amount ?? "");
+  return AMBIGUOUS.test(text) ? `${text}0` : text;
 }
 
 /** Null when nothing is typed. The error is for the user. */
@@ -53,3 +62,11 @@ export function amountOf(typed: unknown, range?: AmountRange): number | null {
   const read = readAmount(typed, range);
   return "value" in read ? read.value : null;
 }
+
+/** A percentage, which may have decimals. NaN for what is no number. */
+export const readPercent = (typed: string): number =>
+  /^\d*[.,]?\d+$/.test(typed.trim()) ? Number(typed.trim().replace(",", ".")) : Number.NaN;
+
+/** A number of tokens or the like: "500.000", "500,000" and "500 000" are one. Whether it is whole is the caller's to check. */
+export const readCount = (typed: string): number =>
+  Number(typed.trim().replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, "") || Number.NaN);

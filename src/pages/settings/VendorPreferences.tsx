@@ -1,6 +1,6 @@
 /** The vendors that the account's questions prefer and never go to, and what each may cost in a day. */
 import { useState } from "react";
-import { amountOf, readAmount } from "#common/amounts.ts";
+import { amountOf, readAmount, writeAmount } from "#common/amounts.ts";
 import type { OfferedModel } from "#common/api/models.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { vendorLabel } from "#common/vendors.ts";
@@ -93,7 +93,7 @@ function VendorPreferencesForm({ stored, models }: { stored: AccountPreferences;
       ...(next.blocked !== blocked && { blocked_vendors: [...next.blocked] }),
     });
   const limits = {
-    ...Object.fromEntries(Object.entries(vendor_daily_usd).map(([id, amount]) => [id, String(amount)])),
+    ...Object.fromEntries(Object.entries(vendor_daily_usd).map(([id, amount]) => [id, writeAmount(amount)])),
     ...typed,
   };
   function changeLimit(vendor: string, text: string) {

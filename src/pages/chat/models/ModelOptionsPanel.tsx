@@ -1,5 +1,6 @@
 /** The options that the chosen model takes, for the next turn. */
 import { useState } from "react";
+import { readCount } from "#common/amounts.ts";
 import { capitalize } from "#common/text.ts";
 import { Badge, Segments, Slider, TextField } from "#ui/index.ts";
 import type { ModelOptionValues } from "../../../lib/chat/messages.ts";
@@ -41,7 +42,7 @@ function OutputLimitField({
       onBlur={() => setTyped(null)}
       onChange={({ target }) => {
         setTyped(target.value);
-        const tokens = Math.round(Number(target.value));
+        const tokens = Math.round(readCount(target.value));
         if (target.value === "") onChange(undefined);
         else if (Number.isFinite(tokens)) onChange(Math.min(max, Math.max(min, tokens)));
       }}

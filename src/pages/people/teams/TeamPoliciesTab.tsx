@@ -1,5 +1,6 @@
 /** The settings that the team locks, and the roles that may override them. */
 import { useMemo } from "react";
+import { readCount } from "#common/amounts.ts";
 import {
   type LockableField,
   MAX_LOCKED_TOKENS,
@@ -110,7 +111,9 @@ function PoliciesForm({ team, stored, onChange }: PoliciesFormProps) {
                       aria-label={label}
                       aria-invalid={!isCapValid}
                       value={maxTokens || ""}
-                      onChange={({ target }) => setLocked({ ...locked, max_tokens: Number(target.value) })}
+                      onChange={({ target }) =>
+                        setLocked({ ...locked, max_tokens: readCount(target.value) || 0 })
+                      }
                     />
                     <ActionError text={isCapValid ? "" : "Enter a whole number from 1 to 128,000."} />
                   </>

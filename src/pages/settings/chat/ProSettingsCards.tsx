@@ -1,5 +1,6 @@
 /** The cards of the generation settings, which are kept in this browser and read by nothing else. */
 import { Link } from "react-router";
+import { readCount } from "#common/amounts.ts";
 import { Checkbox, Notice, SvgIcon, SwitchRow } from "#ui/index.ts";
 import { advancedAddress } from "../../../lib/navigation/homes.ts";
 import { SegmentedControl, SettingsCard, SettingsRow, SettingsSlider } from "../parts/index.ts";
@@ -98,7 +99,7 @@ export function ProSettingsCards({
             step={100}
             value={settings.maxTokens ?? ""}
             onChange={({ target }) =>
-              change({ maxTokens: target.value === "" ? null : Number.parseInt(target.value, 10) })
+              change({ maxTokens: target.value === "" ? null : Math.round(readCount(target.value)) })
             }
           />
         </SettingsRow>

@@ -50,7 +50,7 @@ export function BudgetRuleForm({ rule, onSent, onClose }: BudgetRuleFormProps) {
   });
   const [message, setMessage] = useState<string>();
   const bindNumber = (name: "warn_pct" | "hard_pct" | "quota_tokens") => ({
-    type: "number",
+    inputMode: "decimal" as const,
     value: form[name],
     onChange: (event: ChangeEvent<HTMLInputElement>) => change({ [name]: event.target.value }),
   });
@@ -89,18 +89,8 @@ export function BudgetRuleForm({ rule, onSent, onClose }: BudgetRuleFormProps) {
               onPick={(metric) => change({ metric })}
             />
           </Field>
-          <TextField
-            label={<Term k="budget-warn">Warn at %</Term>}
-            min={1}
-            max={100}
-            {...bindNumber("warn_pct")}
-          />
-          <TextField
-            label={<Term k="budget-hard">Hard cap at %</Term>}
-            min={1}
-            max={100}
-            {...bindNumber("hard_pct")}
-          />
+          <TextField label={<Term k="budget-warn">Warn at %</Term>} {...bindNumber("warn_pct")} />
+          <TextField label={<Term k="budget-hard">Hard cap at %</Term>} {...bindNumber("hard_pct")} />
           {form.metric !== "cost_usd" && (
             <TextField
               label={
@@ -108,7 +98,6 @@ export function BudgetRuleForm({ rule, onSent, onClose }: BudgetRuleFormProps) {
                   Quota <Term k="token">tokens</Term>
                 </>
               }
-              min={1}
               placeholder="e.g. 500000"
               {...bindNumber("quota_tokens")}
             />

@@ -1,6 +1,6 @@
 /** The limits that the account sets on its own messages, days and months. They hold in the web app and in the window. */
 import { useMemo, useState } from "react";
-import { amountOf, readAmount } from "#common/amounts.ts";
+import { amountOf, readAmount, writeAmount } from "#common/amounts.ts";
 import { SPEND_LIMIT_FIELDS, SPEND_LIMIT_RANGE, type SpendLimitField } from "#common/spendLimits.ts";
 import { AlertLine, AmountField, Card, SaveButton, Segments, useLoad } from "#ui/index.ts";
 import { ReportState } from "../../../components/report/index.ts";
@@ -13,9 +13,9 @@ import { loadSpendLimits, type StoredSpendLimits, saveSpendLimits } from "../api
 type LimitsForm = Record<SpendLimitField, string> & Pick<StoredSpendLimits, "on_limit">;
 
 const toForm = (limits: StoredSpendLimits): LimitsForm => ({
-  per_message_usd: String(limits.per_message_usd ?? ""),
-  per_day_usd: String(limits.per_day_usd ?? ""),
-  per_month_usd: String(limits.per_month_usd ?? ""),
+  per_message_usd: writeAmount(limits.per_message_usd),
+  per_day_usd: writeAmount(limits.per_day_usd),
+  per_month_usd: writeAmount(limits.per_month_usd),
   on_limit: limits.on_limit,
 });
 

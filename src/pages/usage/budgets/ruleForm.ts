@@ -1,5 +1,5 @@
 /** A budget rule as its form holds it: numbers stay the text that was typed. */
-import { amountOf, readAmount } from "#common/amounts.ts";
+import { amountOf, readAmount, readCount, readPercent, writeAmount } from "#common/amounts.ts";
 import type { BudgetRule, BudgetRuleFields } from "#common/api/budgets.ts";
 
 type NumberField = "warn_pct" | "hard_pct" | "quota_tokens" | "quota_usd";
@@ -27,7 +27,7 @@ export const toRuleForm = ({ id: _id, enabled: _enabled, ...rule }: BudgetRule):
   warn_pct: String(rule.warn_pct),
   hard_pct: String(rule.hard_pct),
   quota_tokens: String(rule.quota_tokens ?? ""),
-  quota_usd: String(rule.quota_usd ?? ""),
+  quota_usd: writeAmount(rule.quota_usd),
 });
 
 /** A quota that the metric hides is sent too, so that switching the metric back loses nothing. */
@@ -39,21 +39,24 @@ export const toRuleFields = ({
   ...form
 }: RuleForm): BudgetRuleFields => ({
   ...form,
-  warn_pct: Number(warn_pct),
-  hard_pct: Number(hard_pct),
-  ...(quota_tokens && { quota_tokens: Number(quota_tokens) }),
+  warn_pct: readPercent(warn_pct),
+  hard_pct: readPercent(hard_pct),
+  ...(quota_tokens && { quota_tokens: readCount(quota_tokens) || undefined }),
   ...(quota_usd && { quota_usd: amountOf(quota_usd) ?? undefined }),
 });
 
+const isCount = (value: number) => Number.isInteger(value) && value > 0;
 const isPercent = (value: number) => value > 0 && value <= 100;
 
 /** The first thing that is wrong with the form, if any. */
 export function validateBudgetRule(form: RuleForm): string | undefined {
-  const [warn, hard] = [Number(form.warn_pct), Number(form.hard_pct)];
+  const [warn, hard] = [readPercent(form.warn_pct), readPercent(form.hard_pct)];
   if (!isPercent(warn)) return "Warn % must be between 1 and 100.";
   if (!isPercent(hard)) return "Hard % must be between 1 and 100.";
   if (warn > hard) return "Warn % must be ≤ Hard %.";
   if (form.metric !== "cost_usd" && !form.quota_tokens) return "Quota tokens is required for this metric.";
+  if (form.metric !== "cost_usd" && !isCount(readCount(form.quota_tokens)))
+    return "Quota tokens: Enter a whole number, such as 500,000.";
   if (form.metric === "tokens") return undefined;
   const quota = readAmount(form.quota_usd);
   if ("error" in quota) return `Quota USD: ${quota.error}`;

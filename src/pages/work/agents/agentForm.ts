@@ -1,5 +1,5 @@
 /** The values of the agent editor, and what a save makes of them. */
-import { amountOf } from "#common/amounts.ts";
+import { amountOf, writeAmount } from "#common/amounts.ts";
 import type { AgentDefinition } from "#common/api/work/agents.ts";
 import { browserTimeZone } from "../../../lib/format.ts";
 
@@ -45,7 +45,7 @@ export const formOf = (agent: AgentDefinition): AgentForm => ({
   ...agent,
   tools: agent.tools.map(({ name }) => name),
   modelRef: agent.modelRef ?? "",
-  maxCostUsd: String(agent.maxCostUsd),
+  maxCostUsd: writeAmount(agent.maxCostUsd),
   maxSteps: String(agent.maxSteps),
   schedule: scheduleChoiceFor(agent.scheduleCron),
 });

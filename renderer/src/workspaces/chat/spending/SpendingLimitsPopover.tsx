@@ -1,6 +1,7 @@
 /** The form that sets the account's spending limits. It keeps what it was opened with. */
 import { X } from "lucide-react";
 import { type FormEvent, useState } from "react";
+import { writeAmount } from "#common/amounts.ts";
 import { SPEND_LIMIT_FIELDS, SPEND_LIMIT_RANGE, type SpendLimitField } from "#common/spendLimits.ts";
 import {
   AlertLine,
@@ -55,7 +56,7 @@ export function SpendingLimitsPopover({ onClose }: { onClose(): void }) {
 function LimitsForm({ limits, onClose }: { limits: SpendLimits; onClose(): void }) {
   const { store, spending: api } = useWorkbench();
   const [draft, setDraft] = useState<SpendLimitDraft>(() => {
-    const amount = (field: SpendLimitField) => String(limits[field] ?? "");
+    const amount = (field: SpendLimitField) => writeAmount(limits[field]);
     return {
       per_message_usd: amount("per_message_usd"),
       per_day_usd: amount("per_day_usd"),
