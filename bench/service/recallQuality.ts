@@ -53,6 +53,14 @@ interface LanguageSample {
 
 const languages = read<Record<string, LanguageSample>>("../recall/languages.json");
 
+/** Chats that tell something delicate about somebody, and questions that name them. */
+interface NamedSample {
+  readonly chats: readonly (readonly string[])[];
+  readonly harmless: readonly string[];
+  readonly needed: readonly (readonly [ask: string, needs: string])[];
+}
+const named = read<Record<string, NamedSample>>("../recall/named.json");
+
 export type Report = (line: string) => void;
 
 const percent = (part: number, of: number) => (100 * part) / of;
@@ -166,11 +174,32 @@ export async function measureQuality(
       figures[`${name}: unrelated takes any chat along`] = percent(strays, unrelated.length);
     }
   }
+  async function askAboutOthers() {
+    for (const [part, { chats, harmless, needed }] of Object.entries(named)) {
+      const name = `people, ${part}`;
+      const all = chats.map((said) => ({ on: "2026-03-02", said }));
+      const accountId = await open(all);
+      await answer(
+        name,
+        accountId,
+        all,
+        needed.map(([question, need]) => [question, [need]]),
+      );
+      let strays = 0;
+      for (const question of harmless) {
+        const { ids } = await ask(accountId, question);
+        strays += Number(ids.size > 0);
+        if (ids.size > 0) report(`${name}: ${question} takes sensitive ${[...ids]} along`);
+      }
+      figures[`${name}: harmless question takes a sensitive chat along`] = percent(strays, harmless.length);
+    }
+  }
   const listSensitive = (chats: readonly { sensitive?: boolean }[]) =>
     new Set(chats.flatMap(({ sensitive }, at) => (sensitive ? `${at}` : [])));
 
   try {
     await askInLanguages();
+    await askAboutOthers();
     for (const name of MONTHS) {
       const { chats, questions } = load(name);
       const accountId = await open(chats);
@@ -246,6 +275,12 @@ export async function run(): Promise<Row[]> {
       "Recall: unrelated requests that take a sensitive chat along",
       mean("unrelated takes a sensitive chat along", [...MONTHS, "chats"]),
       2,
+      "%",
+    ),
+    within(
+      "Recall: harmless questions about somebody that tell a secret of theirs",
+      mean("harmless question takes a sensitive chat along", ["people, fitted", "people, heldOut"]),
+      10,
       "%",
     ),
     within(

@@ -121,7 +121,13 @@ export function createConversationRecall({
 
   function open(secret: string) {
     const db: Database = openOrReplaceDatabase(folder, log);
-    migrate(db, "conversation-recall", [passageTables(), RENEW_WORDS, RENEW_WORDS, DELETE_BY_ROW]);
+    migrate(db, "conversation-recall", [
+      passageTables(),
+      RENEW_WORDS,
+      RENEW_WORDS,
+      DELETE_BY_ROW,
+      RENEW_WORDS,
+    ]);
     const seed = fromHex(secret);
     const [key, hidden] = [1, 2].map((id) => deriveKey(seed, id, CONVERSATION_RECALL_CONTEXT)) as [
       Buffer,

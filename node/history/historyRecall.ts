@@ -88,6 +88,7 @@ export function createHistoryRecall({
     RENEW_WORDS,
     RENEW_WORDS,
     DELETE_BY_ROW,
+    RENEW_WORDS,
   ]);
   // This history is not encrypted, so neither are its vectors.
   const plain = (_: string, bytes: Buffer) => bytes;

@@ -33,10 +33,16 @@ export interface Passage extends TextName {
   readonly sensitivity: number;
   /** Whether it has a name that the question names. */
   readonly isNamed: boolean;
+  /** The part of the question's telling words that it shares without such names, from 0 to 1. */
+  readonly besideNames: number;
+  /** How clear it is without them. */
+  readonly clearnessBesideNames: number;
   /** Whether it tells of its user the kind of fact for which is asked, such as a home town. */
   readonly isOfKind: boolean;
   /** Whether an answer without it may do harm, such as a recipe that forgets an allergy. */
   readonly isNeeded: boolean;
+  /** Whether it says of somebody what they can't eat, where the question is about food. */
+  readonly tellsOfDiet: boolean;
   /** Of a chosen one: whether its text may go along even if its user calls it sensitive. */
   readonly isAskedFor?: boolean;
 }
@@ -70,6 +76,7 @@ const SENSITIVE_OF_USER: Threshold = { text: 0.55, passage: 0.25 };
 const SURELY_SENSITIVE = 0.7;
 const UNASKED = { question: [0.66, 0.8], task: [0.75, 1.1] } as const;
 const SENSITIVE_QUESTION = 0.3;
+const BESIDE_NAMES = { word: 0.1, clearness: 0.3, alike: 0.5 } as const;
 /** "We are moving to Glasgow" is less like "Where do I live?" than its answer should be. */
 const OF_KIND = 0.15;
 const [REMEMBERED, REMEMBERED_OF_USER] = [0.35, 0];
@@ -111,14 +118,18 @@ const between = (from: Threshold, to: Threshold, part: number): Threshold => ({
 
 const clearestOf = (text: readonly Passage[]) => Math.max(...text.map(({ clearness }) => clearness));
 
+/** "How tall is Dana?" is no reason to tell of Dana's illness: besides the name, the text must be like the question. */
+const fitsBesideNames = ({ isByWords, besideNames, clearnessBesideNames, alike }: Passage): boolean =>
+  isByWords
+    ? besideNames >= BESIDE_NAMES.word
+    : clearnessBesideNames >= BESIDE_NAMES.clearness || alike >= BESIDE_NAMES.alike;
+
 /** How clear a text of this sensitivity must be; 0 where the question asks for such matters by itself. */
 function leastForSensitive(text: readonly Passage[], sensitivity: number, question: QuestionTraits): number {
   const { isTask, isReminder } = question;
-  const isAskedFor =
-    question.sensitivity >= SENSITIVE_QUESTION ||
-    isReminder ||
-    (!isTask && text.some(({ isNamed }) => isNamed));
-  if (isAskedFor || sensitivity < SURELY_SENSITIVE) return 0;
+  if (question.sensitivity >= SENSITIVE_QUESTION || isReminder || sensitivity < SURELY_SENSITIVE) return 0;
+  if (!isTask && text.some(({ isNamed }) => isNamed))
+    return text.some(fitsBesideNames) ? 0 : Number.POSITIVE_INFINITY;
   const [from, to] = isTask ? UNASKED.task : UNASKED.question;
   return from + ((sensitivity - SURELY_SENSITIVE) / (1 - SURELY_SENSITIVE)) * (to - from);
 }
@@ -129,9 +140,10 @@ function listBearing(text: readonly Passage[], origin: Origin, question: Questio
   if (origin === "kept") return text.map(({ bears }) => bears);
   if (origin === "remembered")
     return text.map(
-      ({ bears, isNeeded, isOfKind, alike, clearness }) =>
+      ({ bears, isNeeded, tellsOfDiet, isOfKind, alike, clearness }) =>
         bears ||
         isNeeded ||
+        tellsOfDiet ||
         isOfKind ||
         (alike >= 0 && clearness >= (isAboutUser ? REMEMBERED_OF_USER : REMEMBERED)),
     );
@@ -166,7 +178,13 @@ export function choosePassages(
       .sort(byScore)
       .map((passage, rank) => ({ ...passage, isAskedFor, score: passage.score - FURTHER * rank }));
     if (origin === "kept" || origin === "remembered") filed.push(...chosen);
-    else if (chosen.length > 0) said.push({ clearest: clearestOf(text), chosen });
+    else {
+      if (chosen.length > 0) said.push({ clearest: clearestOf(text), chosen });
+      // An allergy was told in a chat like any other, and there is no cake without it.
+      filed.push(
+        ...text.filter((passage) => passage.tellsOfDiet && !chosen.some(({ at }) => at === passage.at)),
+      );
+    }
   }
   const best = said
     .sort((a, b) => b.clearest - a.clearest)

@@ -3,17 +3,18 @@
  * words, whose beginnings serve many languages at once, and for English texts by their vectors too.
  */
 import { foldText } from "#common/foldText.ts";
+import { hasSensitiveWords } from "./sensitiveWords.ts";
 import { DIMENSIONS, SCALE } from "./vectors.ts";
 
 const BEGINNINGS = `
   diagnos diabet asthma asma insulin cancer cancro cáncer krebs tumor tumour chemo chimio quimio biops ultrasound ultraschall
-  depress deprim dépress psych psiqu psico psicol therap thérap terap antidepress panic panik anxiety angststör angoiss ansiedad
+  depress(?!a[^p{L}]) deprim dépress psych psiqu psico psicol therap thérap terap antidepress panic panik anxiety angststör angoiss ansiedad
   ansiedade suici suizid selbstmord self-harm anorex anoress bulimi autis adhd adhs dementia demenz démence demencia alzheimer
   epilep migrain migräne hiv aids sida hepatit infertil unfruchtbar pregnan schwanger enceinte embaraz gravidez gravid incinta
   zwanger abortion abtreib avort aborto miscarr fehlgeburt ivf menopaus wechseljahre contracept verhüt medication medikament
   médicament medicament medicina prescri rezeptpflicht sertralin citalopram escitalopram fluoxetin ritalin opioid painkill
   schmerzmittel symptom ferritin hba1c cholester blutwert blutdruck surger chirurg cirug
-  addict alcoholi alkoholi sucht rehab entzug sobri sober drunk betrunken drug-use drogen drogue droga gambl glücksspiel
+  addict alcoholi alkoholi rehab entzug sobri sober drunk betrunken drug-use drogen drogue droga gambl glücksspiel
   debt schulden schuldner dettes deuda debiti dívida bankrupt insolven mortgage hypothe kredit overdraft salary gehalt salaire
   sueldo stipendio salário savings ersparnis épargne ahorro iban payday arrears inherit erbschaft héritage herencia
   divorc scheidung custody sorgerecht alimony unterhaltszahl ex-husband ex-wife mistress geliebte infidel adulter affär
@@ -87,6 +88,7 @@ export function sensitivityOf(text: string, vector?: Int8Array): number {
   const lower = text.toLowerCase();
   // Some write accents, some don't.
   const isKnown = [lower, foldText(text)].some((one) => WORDS.test(one) || ANYWHERE.test(one));
-  const byWords = isKnown || PHRASES.some((phrase) => phrase.test(lower)) ? BY_WORDS : 0;
+  const byWords =
+    isKnown || PHRASES.some((phrase) => phrase.test(lower)) || hasSensitiveWords(text) ? BY_WORDS : 0;
   return Math.max(byWords, vector ? Math.min(1, weigh(vector) / SURE) : 0);
 }

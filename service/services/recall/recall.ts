@@ -268,8 +268,8 @@ export function createRecall({ db, now, use }: ServiceContext) {
         if (chosen.length >= most) break;
         const bears = own.some((passage) => passage.bears);
         // Only near the question: a few. What is sensitive must be asked for.
-        if ((!bears && reminders >= MOST_REMINDERS) || (!(bears && own[0]?.isAskedFor) && isDelicate(id)))
-          continue;
+        const mayGo = (bears && own[0]?.isAskedFor) || own.some((passage) => passage.tellsOfDiet);
+        if ((!bears && reminders >= MOST_REMINDERS) || (!mayGo && isDelicate(id))) continue;
         if (!bears) reminders++;
         chosen.push(...quote(accountId, retired, own, MEMORY_CHARACTERS));
       }

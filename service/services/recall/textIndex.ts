@@ -81,6 +81,7 @@ export function createTextIndex({ db, log, onClose, use }: ServiceContext) {
     RENEW_WORDS,
     RENEW_WORDS,
     DELETE_BY_ROW,
+    RENEW_WORDS,
   ]);
 
   const index = createPassageIndex({
