@@ -241,7 +241,7 @@ export function createPrivateModeProvider({
       listed: found.lists.describe(connection).models?.find(({ modelId }) => modelId === called.modelId),
       counts: received.counts,
       sentLength: [prompt, ...earlier.map(({ content }) => content)].join("").length,
-      receivedLength: received.text.length,
+      receivedLength: received.writtenLength,
       isWhole: received.stopReason !== "",
       latencyMs: Math.round(performance.now() - started),
     });

@@ -219,6 +219,60 @@ test("content that is a list of chunks is read without its thinking", async () =
   expect((await ask("mistral", "How many?")).text).toBe("Twelve.");
 });
 
+test.each([
+  ["one piece", ["<think>\nGeese? Hm.\n</think>\n\nThree geese."], "Three geese."],
+  ["many pieces", ["\n<th", "ink>Ge", "ese?</th", "ink>", "\n", "\n Three", " geese."], "Three geese."],
+  ["no thoughts, but a tag", ["<think> is ", "a tag."], "<think> is a tag."],
+  ["no thoughts", ["<th> is a cell."], "<th> is a cell."],
+])(
+  "thoughts that a model writes into its answer are paid for, and not shown: %s",
+  async (_, text, answer) => {
+    vendors.answerNext({ text });
+    const shown: string[] = [];
+    const options = { onText: (piece: string) => shown.push(piece) };
+    expect(await ask("groq", "How many?", options)).toMatchObject({ text: answer, outputTokens: 100 });
+    expect(shown.join("")).toBe(answer);
+  },
+);
+
+test("a model that takes no system's turn reads the instructions in the question", async () => {
+  const raw = JSON.stringify({ error: { message: "Developer instruction is not enabled for this model" } });
+  vendors.answerNext({
+    status: 400,
+    body: { error: { message: "Provider returned error", metadata: { raw } } },
+  });
+  await ask("openrouter", "How many?", { system: "Be brief." });
+  expect(vendors.questions.at(-1)).toMatchObject({
+    system: "",
+    turns: [{ role: "user", content: "Be brief.\n\nHow many?" }],
+  });
+  vendors.answerNext({
+    status: 400,
+    body: { error: { message: "Provider returned error", metadata: { raw } } },
+  });
+  await expect(ask("openrouter", "How many?")).rejects.toThrow("Developer instruction is not enabled");
+});
+
+test("an answer that breaks off costs no more for what the vendor had cached", async () => {
+  const usage = { input_tokens: 10, cache_read_input_tokens: 100_000, output_tokens: 2 };
+  const events = [
+    { type: "message_start", message: { model: "claude-sonnet-5-5", usage } },
+    { type: "content_block_delta", index: 0, delta: { type: "text_delta", text: "Geese. ".repeat(100) } },
+    { type: "error", error: { type: "api_error", message: "Internal server error" } },
+  ];
+  vendors.answerNext({
+    contentType: "text/event-stream",
+    pieces: events.map((event) => `data: ${JSON.stringify(event)}\n\n`),
+  });
+  const failed: FailedCall[] = [];
+  const onFailedCall = (call: FailedCall) => void failed.push(call);
+  await expect(ask("anthropic", "How many?", { onFailedCall })).rejects.toThrow("broke off");
+  // Uncached it would be $0.20.
+  expect(failed).toMatchObject([
+    { inputTokens: 100_010, outputTokens: 175, costUsd: expect.closeTo(0.0118, 4) },
+  ]);
+});
+
 test("a router's refusal of this question does not retire the model", async () => {
   const message = "No endpoints found that support image input for this model";
   vendors.answerNext({ status: 404, body: { error: { message, code: 404 } } });

@@ -111,7 +111,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
     ...spentOn(model, {
       counts: reader.received.counts,
       sentLength: lengthOf(call),
-      receivedLength: reader.received.text.length,
+      receivedLength: reader.received.writtenLength,
       isWhole: reader.received.stopReason !== "",
     }),
     latencyMs: Math.round(performance.now() - started),

@@ -51,7 +51,10 @@ export const hideCredential = (text: string, credential: string): string =>
 export function readReason(reply: unknown): string | undefined {
   if (typeof reply === "string") return reply.trim() || undefined;
   if (Array.isArray(reply)) return reply.map(readReason).find(Boolean);
-  const { error, message, detail, loc, msg } = asRecord(reply);
+  const { error, message, detail, loc, msg, metadata } = asRecord(reply);
+  // A router only says that a vendor has refused, and puts the vendor's own reply beside that.
+  const { raw } = asRecord(metadata);
+  if (typeof raw === "string" && raw.trim()) return readReason(parseRefusal(raw)) ?? raw;
   // Whoever checks a request field by field names the one that is wrong.
   if (typeof msg === "string" && Array.isArray(loc)) return `${loc.slice(1).join(".")}: ${msg}`;
   const places = [typeof error === "object" ? error : undefined, message, error, detail, msg];

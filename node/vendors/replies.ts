@@ -11,7 +11,8 @@ import { FORMATS } from "./formats/formats.ts";
 import { hideCredential, needsBilling, parseRefusal, readErrorReason, readRefusalCode } from "./refusals.ts";
 import type { SentQuestion } from "./send.ts";
 import { dedupeSources, readSources, type WebSource } from "./sources.ts";
-import { brokeOffError } from "./stopReasons.ts";
+import { brokeOffError, readStopReason } from "./stopReasons.ts";
+import { createThoughtFilter } from "./thoughts.ts";
 import type { VendorConnection, VendorProtocol } from "./vendors.ts";
 
 const REPLY_CAP = 16 * 1024 * 1024;
@@ -66,6 +67,8 @@ export function createReplyReader(
   const { label } = vendorOf(vendor);
   const received = {
     text: "",
+    /** How many characters the model has written, thoughts in its answer included. */
+    writtenLength: 0,
     stopReason: "",
     refusal: "",
     sources: [] as WebSource[],
@@ -75,6 +78,8 @@ export function createReplyReader(
 
   const brokeOff = (reason = "") => brokeOffError(label, hideCredential(reason, credential).slice(0, 300));
 
+  let thoughts = createThoughtFilter();
+
   /** Answers the text that a whole reply or an event adds. */
   function take(part: Record<string, unknown>, format: Format): string {
     let added = "";
@@ -82,7 +87,10 @@ export function createReplyReader(
     // A stream names them one by one, or all of them again and again.
     received.sources = dedupeSources([...received.sources, ...readSources(part)]);
     for (const piece of readPieces(format, part)) {
-      if (piece.kind === "text") added += piece.text;
+      if (piece.kind === "text") {
+        received.writtenLength += piece.text.length;
+        added += thoughts.push(piece.text);
+      }
       if (piece.kind === "refusal") received.refusal += piece.text;
       if (piece.kind === "stop") received.stopReason = piece.name ?? piece.reason;
       if (piece.kind !== "failure") continue;
@@ -99,6 +107,13 @@ export function createReplyReader(
     return added;
   }
 
+  /** Answers the text that only the answer's end shows to be one. */
+  function takeRest(): string {
+    const rest = thoughts.end(!received.stopReason || readStopReason(received.stopReason) === "complete");
+    received.text += rest;
+    return rest;
+  }
+
   return {
     received,
     brokeOff,
@@ -108,6 +123,7 @@ export function createReplyReader(
       { response, protocol, isStream }: SentQuestion,
       onEvent: (text: string) => void,
     ): Promise<void> {
+      thoughts = createThoughtFilter();
       // Some servers between here and the vendor know no streams.
       if (
         !isStream ||
@@ -115,7 +131,7 @@ export function createReplyReader(
       ) {
         const reply = parseJson(await readWhole(response));
         if (reply === undefined) throw brokeOff();
-        return onEvent(take(asRecord(reply), FORMATS[protocol]));
+        return onEvent(take(asRecord(reply), FORMATS[protocol]) + takeRest());
       }
       let isDone = false;
       for await (const data of readEventData(chunksOf(response), protocol)) {
@@ -127,6 +143,8 @@ export function createReplyReader(
         if (received.text.length === mostCharacters) return;
       }
       if (!isDone && !received.stopReason && !received.refusal) throw brokeOff();
+      const rest = takeRest();
+      if (rest) onEvent(rest);
     },
   };
 }

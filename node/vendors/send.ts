@@ -2,6 +2,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { type Fetch, withoutHurry } from "../wayOut.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
+import type { Question } from "./formats/format.ts";
 import { asksForNewerForm, readRefusalCode } from "./refusals.ts";
 import { type VendorQuestion, type VendorRequest, writeRequest } from "./request.ts";
 
@@ -13,6 +14,17 @@ const LONGEST_PAUSE_MS = 20_000;
 
 /** Some accounts must prove who they are before they may have a stream, and get the same answer whole. */
 const REFUSES_STREAM = /must be verified to stream/i;
+
+/** Some small models know a user and themselves alone. */
+const REFUSES_SYSTEM =
+  /\bsystem\W{1,3}(?:role|prompt|message|instruction)|developer instruction|only user and assistant roles/i;
+
+/** Whoever asks then says himself what else would stand above the conversation. */
+function withoutSystem({ system = "", cachedPrefix: _, turns, ...question }: Question): Question {
+  const [first, ...others] = turns;
+  const parts = [{ kind: "text", text: system } as const, ...(first?.parts ?? [])];
+  return { ...question, turns: [{ role: "user", parts }, ...others] };
+}
 
 interface Sending {
   readonly fetch: Fetch;
@@ -71,6 +83,8 @@ export async function sendQuestion(
     if (isStream && REFUSES_STREAM.test(refusal)) return sendQuestion({ ...asked, isStream: false }, options);
     if (protocol !== "responses" && asksForNewerForm(asked.connection.vendor, refusal))
       return sendQuestion({ ...asked, protocol: "responses" }, options);
+    if (asked.question.system && response.status < 429 && REFUSES_SYSTEM.test(refusal))
+      return sendQuestion({ ...asked, question: withoutSystem(asked.question) }, options);
     const pause = findPause(response, refusal, repeats);
     if (pause === undefined || pause >= options.timeLeft())
       return { response: new Response(refusal, response), protocol, isStream };

@@ -18,7 +18,12 @@ export function spentOn(
 ): TokenUsage {
   const counted = usageOf(model, counts);
   if (receivedLength === 0 || (isWhole && counted.outputTokens > 0)) return counted;
-  const inputTokens = counted.inputTokens || estimateTokens(sentLength);
   const outputTokens = Math.max(counted.outputTokens, estimateTokens(receivedLength));
-  return { inputTokens, outputTokens, ...priceTokens(model, inputTokens, outputTokens) };
+  if (counted.inputTokens === 0) {
+    const inputTokens = estimateTokens(sentLength);
+    return { inputTokens, outputTokens, ...priceTokens(model, inputTokens, outputTokens) };
+  }
+  // What was read from the vendor's cache costs a tenth, and the vendor has said how much that is.
+  const uncounted = priceTokens(model, 0, outputTokens - counted.outputTokens);
+  return { ...counted, ...uncounted, outputTokens, costUsd: counted.costUsd + uncounted.costUsd };
 }
