@@ -1,4 +1,6 @@
 /** What the commands of the tool have in common. */
+import { readFile } from "node:fs/promises";
+import { resolve } from "node:path";
 import { DEFAULT_TOKEN_FILE } from "#node/daemonAddress.ts";
 import { type Database, dataFolderOf, openDatabase } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
@@ -13,11 +15,14 @@ export interface Invocation {
 
 export interface Command {
   readonly usage: string;
+  /** How many words it understands. The rest of a longer list must not be left out without a word. */
+  readonly mostWords: number;
   /** A thrown failure's message is shown to the user, and the tool ends with code 1. */
   run(invocation: Invocation): Promise<void>;
 }
 
 const FLAGS = ["json", "all", "list", "local", "stdin", "help"];
+const WITH_VALUE = ["vendor", "key", "format", "output"];
 
 export function parseArguments(args: readonly string[]): Pick<Invocation, "words" | "options"> {
   const words: string[] = [];
@@ -29,12 +34,21 @@ export function parseArguments(args: readonly string[]): Pick<Invocation, "words
       continue;
     }
     const [name = "", ...assigned] = word.slice(2).split("=");
+    if (!FLAGS.includes(name) && !WITH_VALUE.includes(name))
+      throw new Error(`There is no option --${name}. dw --help lists them.`);
     const value = assigned.length > 0 ? assigned.join("=") : FLAGS.includes(name) ? undefined : args[++at];
     if (!FLAGS.includes(name) && value === undefined) throw new Error(`The option --${name} needs a value.`);
     options[name] = value ?? true;
   }
   return { words, options };
 }
+
+/** The text of a file that was named on the command line. */
+export const readNamed = (path: string): Promise<string> =>
+  readFile(resolve(path), "utf8").catch((failure) => {
+    if (failure.code === "ENOENT") throw new Error(`There is no file ${path}.`);
+    throw failure;
+  });
 
 /** The data that the daemon keeps. Both may have it open at the same time. */
 export async function withDatabase<T>(use: (db: Database) => T | Promise<T>): Promise<T> {

@@ -509,6 +509,28 @@ const dw = (args: string[], options: { home: string; input?: string; cwd?: strin
     },
   });
 
+test("every word on the command line counts, or the tool says so", () => {
+  const home = join(folder, "words");
+  mkdirSync(home);
+  const notes = ["one", "two"].map((name) => file(`${name}.md`, `# ${name}\n\nThe swans are ${name}.`));
+  const { status, stdout, stderr } = dw(["import", ...notes, join(home, "missing")], { home });
+  expect([status, stdout.match(/: Imported 1 of 1/g)?.length]).toEqual([1, 2]);
+  expect(stderr).toContain("There is no file or folder");
+  const output = ["--output", join(home, "missing", "out.json")];
+  for (const [args, reason] of [
+    [["import", ...notes, "--vendr", "markdown"], "There is no option --vendr."],
+    [["routine", "import", ...notes], "two.md” is too much here."],
+    [["publish", "missing.yml"], "There is no file missing.yml."],
+    [["history", "export", "--format", "json", ...output], "There is no folder"],
+    [["history", "export", "--format", "json", "--output", home], "is a folder."],
+    [["history", "export", "--format", "constructor", ...output], "Choose a format"],
+  ] as const)
+    expect(dw([...args], { home }), reason).toMatchObject({
+      status: 1,
+      stderr: expect.stringContaining(reason),
+    });
+});
+
 test("the tool imports Claude Code's sessions by that name, and says what to do for an editor it can't read", () => {
   const home = join(folder, "coder");
   const project = join(home, ".claude", "projects", "geese");
@@ -641,6 +663,12 @@ test("developer tools are set up beside what their settings hold, and use the hi
   expect(dw(["hooks", "install", "all"], { home }).status).toBe(0);
   expect(states()).toMatchObject({ zed: [true, true], gemini: [true, true], vscode: [false, false] });
 
+  const key = "7a1e7d6c5b4a39281706f5e4d3c2b1ff";
+  const kept = openDatabase(dataFolderOf(join(home, "ipc-token")));
+  createHistory(kept).append(
+    { id: "agent:1", tool: "agent", title: "Geese", timestamp: 1, source: "local" },
+    [{ role: "user", content: `Count the geese with the API key ${key}`, timestamp: "" }],
+  );
   const event = { session_id: "s", hook_event_name: "UserPromptSubmit", prompt: "Name three geese." };
   expect(dw(["capture", "claude-code"], { home, input: JSON.stringify(event) })).toMatchObject({
     status: 0,
@@ -652,18 +680,26 @@ test("developer tools are set up beside what their settings hold, and use the hi
     { method: "notifications/initialized" },
     { id: 2, method: "tools/call", params: { name: "search_history", arguments: { query: "which geese" } } },
     { id: 3, method: "resources/list" },
+    { id: 4, method: "tools/call", params: { name: "read_conversation", arguments: { id: "agent:1" } } },
   ];
   const input = requests.map((request) => `${JSON.stringify({ jsonrpc: "2.0", ...request })}\n`).join("");
-  const replies = dw(["mcp", "serve"], { home, input })
-    .stdout.trim()
-    .split("\n")
-    .map((line) => JSON.parse(line))
-    .sort((one, other) => one.id - other.id);
+  const serve = () =>
+    dw(["mcp", "serve"], { home, input })
+      .stdout.trim()
+      .split("\n")
+      .map((line) => JSON.parse(line))
+      .sort((one, other) => one.id - other.id);
+  const replies = serve();
+  expect(JSON.stringify(replies)).not.toContain(key);
   expect(replies).toMatchObject([
     { id: 1, result: { protocolVersion: "2025-03-26" } },
     { id: 2, result: { content: [{ text: expect.stringContaining("Name three geese.") }] } },
     { id: 3, error: { code: -32_601 } },
+    { id: 4, result: { content: [{ text: expect.stringContaining("Count the geese with the API key [") }] } },
   ]);
+  createPrivacy({ documents: createDocuments(kept), now: Date.now }).changeOwn({ localPrivateMode: true });
+  kept.close();
+  expect(serve()).toMatchObject([{}, { result: { isError: true } }, {}, { result: { isError: true } }]);
 });
 
 test("a routine is written to start from, never over another, and handed to the runtime", () => {

@@ -15,9 +15,11 @@ const usage = () =>
 async function main(args: readonly string[]): Promise<void> {
   const { words, options } = parseArguments(args);
   const [name = "", ...rest] = words;
-  if (options.help || name === "") return console.log(usage());
+  if (options.help || ["", "help", "-h"].includes(name)) return console.log(usage());
   const command = Object.hasOwn(COMMANDS, name) ? COMMANDS[name] : undefined;
   if (!command) throw new Error(`There is no command “${name}”.\n${usage()}`);
+  if (rest.length > command.mostWords)
+    throw new Error(`“${rest[command.mostWords]}” is too much here.\nUsage: dw ${command.usage}`);
   await command.run({ words: rest, options, print: console.log });
 }
 

@@ -1,8 +1,14 @@
-/** The local history as a server of the Model Context Protocol over standard input and output. */
+/**
+ * The local history as a server of the Model Context Protocol over standard input and output. The program that asks
+ * hands what it gets to a vendor, so the privacy settings hold as for the window's own questions.
+ */
 import { once } from "node:events";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { StdioServerTransport } from "@modelcontextprotocol/sdk/server/stdio.js";
 import { z } from "zod";
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import { createDocuments } from "#daemon/services/documents.ts";
+import { createPrivacy } from "#daemon/services/privacy.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import { createHistoryRecall, type HistoryRecall } from "#node/history/historyRecall.ts";
 import { createSentenceModel } from "#node/recall/sentenceModel.ts";
@@ -34,7 +40,7 @@ async function search(recall: HistoryRecall, input: unknown): Promise<string> {
     [
       `id: ${id}`,
       `${title} (${tool}, ${new Date(timestamp).toISOString()})`,
-      passage.slice(0, PASSAGE_MAX),
+      cutBeforeSecret(passage, PASSAGE_MAX),
     ].join("\n"),
   );
   return shown.join("\n\n---\n\n") || "Nothing was found.";
@@ -44,7 +50,7 @@ function read(history: History, input: unknown): string {
   const found = history.get(TOOLS.read_conversation.input.parse(input).id);
   if (!found) throw new Error("There is no conversation with that id.");
   const said = found.messages.map(({ role, content }) => `${role}:\n${content}`).join("\n\n");
-  return `${found.summary.title}\n\n${said}`.slice(0, CONVERSATION_MAX);
+  return cutBeforeSecret(`${found.summary.title}\n\n${said}`, CONVERSATION_MAX);
 }
 
 /** Until the client closes standard input. */
@@ -58,10 +64,17 @@ export const serveHistory = () =>
       log: () => {},
       leavesIndexing: true,
     });
+    const answer = async (name: string, input: unknown) => {
+      // Looked at anew for every call: the window may have changed them meanwhile.
+      const privacy = createPrivacy({ documents: createDocuments(db), now: Date.now });
+      if (privacy.isLocalOnly())
+        throw new Error("Corvane hands nothing out: its user has switched “Local only” on.");
+      const text = name === "read_conversation" ? read(history, input) : await search(recall, input);
+      return privacy.pseudonyms().hide(text);
+    };
     const running = new Set<Promise<string>>();
     const server = createToolServer(TOOLS, (name, input) => {
-      const call =
-        name === "read_conversation" ? Promise.resolve(read(history, input)) : search(recall, input);
+      const call = answer(name, input);
       running.add(call);
       return call.finally(() => running.delete(call));
     });

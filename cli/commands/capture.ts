@@ -28,6 +28,7 @@ async function lastAnswer(path: string): Promise<string> {
 
 export const captureCommand: Command = {
   usage: "capture claude-code|gemini (started by a hook)",
+  mostWords: 1,
   async run({ words: [tool] }) {
     if (tool !== "claude-code" && tool !== "gemini") throw new Error("Choose claude-code or gemini.");
     const event = asRecord(JSON.parse(await readAll(process.stdin)));

@@ -31,6 +31,7 @@ async function installAll(print: (text: string) => void): Promise<void> {
 
 export const hooksCommand: Command = {
   usage: "hooks install all",
+  mostWords: 2,
   async run({ words: [action, which], print }) {
     if (action !== "install" || which !== "all")
       throw new Error("Choose hooks install all. For a single tool there are install-hook and mcp install.");
@@ -40,6 +41,7 @@ export const hooksCommand: Command = {
 
 export const installHookCommand: Command = {
   usage: "install-hook claude-code|gemini|jetbrains, or install-hook --list [--json]",
+  mostWords: 1,
   async run({ words: [name], options, print }) {
     if (!options.list) return print(await install(name, true));
     const integrations = developerTools().map((tool) => statusOf(tool, ownPath()));
@@ -51,6 +53,7 @@ export const installHookCommand: Command = {
 
 export const mcpCommand: Command = {
   usage: "mcp install claude-desktop|cursor|vscode|zed|cline|roo --local, or mcp serve",
+  mostWords: 2,
   async run({ words: [action, name], print }) {
     // Loaded only here: hooks start this program at every prompt.
     if (action === "serve") return (await import("../mcpServer.ts")).serveHistory();

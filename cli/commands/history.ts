@@ -4,8 +4,8 @@
  */
 import { once } from "node:events";
 import { createWriteStream } from "node:fs";
-import { rename, rm } from "node:fs/promises";
-import { resolve } from "node:path";
+import { rename, rm, stat } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
 import { Readable } from "node:stream";
 import { text as readAll } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
@@ -60,12 +60,20 @@ function* chain(...lists: Conversations[]): Conversations {
   for (const list of lists) yield* list;
 }
 
+const isFolder = (path: string) =>
+  stat(path).then(
+    (info) => info.isDirectory(),
+    () => false,
+  );
+
 async function exportAll({ options, print }: Invocation): Promise<void> {
-  const format = FORMATS[String(options.format)];
+  const format = Object.hasOwn(FORMATS, String(options.format)) && FORMATS[String(options.format)];
   if (!format) throw new Error(`Choose a format: ${Object.keys(FORMATS).join(", ")}.`);
   if (typeof options.output !== "string") throw new Error("Name the file to write with --output.");
   const given = options.stdin ? await readGiven() : [];
   const target = resolve(options.output);
+  if (await isFolder(target)) throw new Error(`${target} is a folder. Name the file to write.`);
+  if (!(await isFolder(dirname(target)))) throw new Error(`There is no folder ${dirname(target)}.`);
   const temporary = `${target}.${process.pid}.part`;
   try {
     await withHistory((history) =>
@@ -102,6 +110,7 @@ const ACTIONS: Record<string, Command["run"]> = {
 export const historyCommand: Command = {
   usage: `history export --all --format ${Object.keys(FORMATS).join("|")} --output <file> [--stdin]
   dw history dump [--stdin] | dw history restore`,
+  mostWords: 1,
   async run(invocation) {
     const action = String(invocation.words[0]);
     const run = Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : undefined;

@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { pluralize } from "#common/text.ts";
 import { IMPORT_VENDORS } from "#common/vocabulary.ts";
+import { isDiskFull, messageOf } from "#node/errors.ts";
 import { listBackupFiles } from "#node/history/backupFolder.ts";
 import { readBackupFolder } from "#node/history/imports/backup.ts";
 import { importHistory } from "#node/history/imports/importHistory.ts";
@@ -40,29 +41,46 @@ async function importBackup(
   return `Imported ${written} of ${files.length} conversations from the backup.${left}`;
 }
 
+async function importOne(path: string, { options, print }: Pick<Invocation, "options" | "print">) {
+  const vendor = IMPORT_VENDORS.find((known) => known === options.vendor);
+  const backup = await listBackupFiles(path);
+  if (backup.length > 0) return print(await importBackup(path, backup, options));
+  const source = { vendor, ...findSource(path) };
+  const report = await withHistory((history) => importHistory({ ...source, history }));
+  const { written, vendor: tool, stats } = report;
+  if (options.json) return print(JSON.stringify(report));
+  if (report.tooLarge.length > 0)
+    print(`Left out, because they are larger than 500 MB: ${report.tooLarge.join(", ")}.`);
+  if (report.encrypted > 0)
+    print(
+      `Left out, because only the web app's import can open them: ${pluralize(report.encrypted, "end-to-end encrypted conversation")}.`,
+    );
+  if (written === 0) print(`Nothing is new: the history has these ${tool} conversations already.`);
+  else
+    print(
+      `Imported ${written} of ${stats.conversations} ${tool} conversations with ${stats.totalMessages} messages.`,
+    );
+}
+
 export const importCommand: Command = {
-  usage: `import <file or folder>|claude-code [--vendor ${IMPORT_VENDORS.join("|")}] [--key <backup key>] [--json]`,
-  async run({ words: [path], options, print }) {
-    if (!path) throw new Error("Name the file or folder to import.");
-    const vendor = IMPORT_VENDORS.find((known) => known === options.vendor);
-    if (options.vendor !== undefined && !vendor)
+  usage: `import <files or folders>|claude-code [--vendor ${IMPORT_VENDORS.join("|")}] [--key <backup key>] [--json]`,
+  // A shell makes many of "*.json".
+  mostWords: Number.POSITIVE_INFINITY,
+  async run({ words, options, print }) {
+    const paths = words.filter(Boolean);
+    if (paths.length === 0) throw new Error("Name the file or folder to import.");
+    if (options.vendor !== undefined && !IMPORT_VENDORS.some((known) => known === options.vendor))
       throw new Error(`Unknown source. Known are: ${IMPORT_VENDORS.join(", ")}.`);
-    const backup = await listBackupFiles(path);
-    if (backup.length > 0) return print(await importBackup(path, backup, options));
-    const source = { vendor, ...findSource(path) };
-    const report = await withHistory((history) => importHistory({ ...source, history }));
-    const { written, vendor: tool, stats } = report;
-    if (options.json) return print(JSON.stringify(report));
-    if (report.tooLarge.length > 0)
-      print(`Left out, because they are larger than 500 MB: ${report.tooLarge.join(", ")}.`);
-    if (report.encrypted > 0)
-      print(
-        `Left out, because only the web app's import can open them: ${pluralize(report.encrypted, "end-to-end encrypted conversation")}.`,
-      );
-    if (written === 0) print(`Nothing is new: the history has these ${tool} conversations already.`);
-    else
-      print(
-        `Imported ${written} of ${stats.conversations} ${tool} conversations with ${stats.totalMessages} messages.`,
-      );
+    if (paths.length === 1) return importOne(paths.join(), { options, print });
+    const failures: string[] = [];
+    for (const path of paths)
+      await importOne(path, {
+        options,
+        print: (text) => print(options.json ? text : `${path}: ${text}`),
+      }).catch((failure) => {
+        if (isDiskFull(failure)) throw failure;
+        failures.push(`${path}: ${messageOf(failure)}`);
+      });
+    if (failures.length > 0) throw new Error(failures.join("\n"));
   },
 };

@@ -1,15 +1,14 @@
 /** `dw publish <file>`: signs a document and submits it to the marketplace of the account's service. */
-import { readFile } from "node:fs/promises";
-import { resolve } from "node:path";
 import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
 import { isCodedError } from "#node/errors.ts";
-import type { Command } from "../command.ts";
+import { type Command, readNamed } from "../command.ts";
 
 export const publishCommand: Command = {
   usage: "publish <file>",
+  mostWords: 1,
   async run({ words: [path], options, print }) {
     if (!path) throw new Error("Name the file to publish.");
-    const yaml = await readFile(resolve(path), "utf8");
+    const yaml = await readNamed(path);
     const client = createDriftwellIpcClient({ timeoutMs: 60_000 });
     const { slug, signed } = await client.request("PUBLISH_ARTIFACT", { yaml }).catch((failure) => {
       if (!isCodedError(failure) || failure.code !== "RUNTIME_UNAVAILABLE") throw failure;

@@ -1,12 +1,12 @@
 /** `dw routine`: write a routine to start from, and hand one to the runtime. */
-import { readFile, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { asRecord } from "#common/normalise.ts";
 import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
 import { isCodedError } from "#node/errors.ts";
 import { newRoutine } from "#node/routines/document.ts";
 import { createRoutineStore } from "#node/routines/store.ts";
-import { type Command, withDatabase } from "../command.ts";
+import { type Command, readNamed, withDatabase } from "../command.ts";
 
 /** Only the daemon knows the account. While it is not running, the routine stays on this computer. */
 async function importRoutine(yaml: string): Promise<Record<string, unknown>> {
@@ -21,6 +21,7 @@ async function importRoutine(yaml: string): Promise<Record<string, unknown>> {
 
 export const routineCommand: Command = {
   usage: "routine new @me/my-routine, or routine import <file>",
+  mostWords: 2,
   async run({ words: [action, subject], print }) {
     if (action === "new") {
       const id = subject ?? "@me/my-routine";
@@ -30,7 +31,7 @@ export const routineCommand: Command = {
       return print(`Wrote ${file}. Edit it, then run: dw routine import ${file}`);
     }
     if (action !== "import" || !subject) throw new Error("Choose routine new or routine import <file>.");
-    const yaml = await readFile(resolve(subject), "utf8");
+    const yaml = await readNamed(subject);
     const { name, enabled, runner } = await importRoutine(yaml);
     const place = runner ? "into your account, and runs on this computer" : "on this computer only";
     print(`${name} is imported ${place}${enabled ? "" : ". Enable its schedule under Routines"}.`);
