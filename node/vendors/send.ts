@@ -3,6 +3,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { type Fetch, withoutHurry } from "../wayOut.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
 import type { Question } from "./formats/format.ts";
+import { type Body, prepareBody, writeJson } from "./longBody.ts";
 import { asksForNewerForm, readRefusalCode } from "./refusals.ts";
 import { type VendorQuestion, type VendorRequest, writeRequest } from "./request.ts";
 
@@ -31,11 +32,21 @@ interface Sending {
   readonly signal: AbortSignal;
 }
 
-export const sendRequest = async (
-  { url, headers, body }: Pick<VendorRequest, "url" | "headers"> & { readonly body: string },
+export async function sendRequest(
+  { url, headers, body }: Pick<VendorRequest, "url" | "headers"> & { readonly body: Body },
   { fetch: send, signal }: Sending,
-): Promise<Response> =>
-  withoutRedirects(send)(url, await withoutHurry({ method: "POST", headers, body, signal }));
+): Promise<Response> {
+  const prepared = await prepareBody(body);
+  return withoutRedirects(send)(
+    url,
+    await withoutHurry({
+      method: "POST",
+      ...prepared.init,
+      headers: { ...headers, ...prepared.headers },
+      signal,
+    }),
+  );
+}
 
 /** How long to wait before a question that failed goes out again; undefined after the last time. */
 export const findUsualPause = (repeats: number): number | undefined =>
@@ -74,7 +85,7 @@ export async function sendQuestion(
   options: Sending & { timeLeft(): number },
 ): Promise<SentQuestion> {
   const { protocol, url, headers, body } = writeRequest(asked);
-  const request = { url, headers, body: JSON.stringify(body) };
+  const request = { url, headers, body: await writeJson(body) };
   const { isStream } = asked;
   for (let repeats = 0; ; repeats += 1) {
     const response = await sendRequest(request, options);

@@ -1,6 +1,7 @@
 /** WebSockets. A handshake passes none of the HTTP guards, so host, origin and session are checked here. */
 import { type IncomingMessage, STATUS_CODES } from "node:http";
 import type { Duplex } from "node:stream";
+import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { ServiceContext } from "../context.ts";
 import { isOwnHost } from "../deployment.ts";
@@ -9,8 +10,17 @@ import { createSignIn } from "./auth/signIn.ts";
 import { createDiskShares } from "./diskShares.ts";
 import { createOpenConnections } from "./openConnections.ts";
 
+export interface SocketUser {
+  receive(text: string): void;
+  /** Once the socket has closed, and all that came before has been received. */
+  leave(): void;
+}
+
 /** Gets the rest of the path. It answers with what takes the open socket, or with nothing for a stranger. */
-export type SocketEndpoint = (id: string, session: Session) => ((socket: WebSocket) => void) | undefined;
+export type SocketEndpoint = (
+  id: string,
+  session: Session,
+) => ((socket: WebSocket) => SocketUser | undefined) | undefined;
 
 /** A larger frame closes its connection with the code 1009. */
 const MAX_FRAME_BYTES = 2 * 1_024 * 1_024;
@@ -21,29 +31,54 @@ const REST = 3;
 
 interface AccountSockets {
   readonly sockets: Set<WebSocket>;
+  /** What has arrived, in its order. */
+  readonly waiting: (() => void)[];
+  isServed: boolean;
   restsUntil: number;
-  timer?: NodeJS.Timeout;
 }
 
 export function createSockets({ config, log, use, onClose }: ServiceContext) {
   const [signIn, connections] = [use(createSignIn), use(createOpenConnections)];
   const diskShares = use(createDiskShares);
   const endpoints = new Map<string, SocketEndpoint>();
+  /** Also of those who have left: whoever connects anew goes on resting. */
   const accountSockets = new Map<string, AccountSockets>();
   let server: WebSocketServer | undefined;
   onClose(() => {
     for (const socket of server?.clients ?? []) socket.terminate();
   });
 
-  function letRest(account: AccountSockets, workedMs: number): void {
-    if (workedMs < SHORT_MS) return;
+  /** How long frames have held the thread in this turn of the event loop. */
+  let heldMs = 0;
+  let isCounting = false;
+
+  function work(account: AccountSockets, receive: () => void): void {
+    if (!isCounting)
+      setImmediate(() => {
+        [heldMs, isCounting] = [0, false];
+      });
+    isCounting = true;
+    const started = performance.now();
+    receive();
     const now = performance.now();
-    account.restsUntil = Math.max(account.restsUntil, now) + workedMs * REST;
-    for (const socket of account.sockets) socket.pause();
-    clearTimeout(account.timer);
-    account.timer = setTimeout(() => {
-      for (const socket of account.sockets) socket.resume();
-    }, account.restsUntil - now);
+    heldMs += now - started;
+    if (now - started >= SHORT_MS) account.restsUntil = now + (now - started) * REST;
+  }
+
+  /** The frames of several sockets arrive together. Between two that take long, everybody else has a turn. */
+  async function serveWaiting(account: AccountSockets): Promise<void> {
+    account.isServed = true;
+    for (let next = account.waiting.shift(); next; next = account.waiting.shift()) {
+      const isFree = () => heldMs < SHORT_MS && performance.now() >= account.restsUntil;
+      if (!isFree()) for (const socket of account.sockets) socket.pause();
+      while (!isFree()) {
+        await sleep(Math.max(account.restsUntil - performance.now(), 0));
+        await nextTurn();
+      }
+      work(account, next);
+    }
+    account.isServed = false;
+    for (const socket of account.sockets) socket.resume();
   }
 
   /** What takes the socket, or the status of the refusal. */
@@ -59,23 +94,29 @@ export function createSockets({ config, log, use, onClose }: ServiceContext) {
     if (!accept) return 404;
     const { account_id } = session;
     return (opened: WebSocket) => {
-      const own = accountSockets.get(account_id) ?? { sockets: new Set(), restsUntil: 0 };
+      const own = accountSockets.get(account_id) ?? {
+        sockets: new Set(),
+        waiting: [],
+        isServed: false,
+        restsUntil: 0,
+      };
       accountSockets.set(account_id, own);
       own.sockets.add(opened);
-      if (performance.now() < own.restsUntil) opened.pause();
-      opened.on("close", () => {
-        own.sockets.delete(opened);
-        // Whoever connects anew goes on resting.
-        if (own.sockets.size === 0 && performance.now() >= own.restsUntil) accountSockets.delete(account_id);
-      });
-      let started = 0;
-      opened.on("message", () => {
-        started = performance.now();
+      if (own.isServed) opened.pause();
+      const user = accept(opened);
+      const enqueue = (receive: () => void) => {
+        own.waiting.push(receive);
+        if (!own.isServed) void serveWaiting(own);
+      };
+      opened.on("message", (data, isBinary) => {
         // The page keeps what it could not send.
         if (diskShares.isSpent(account_id)) opened.close(TRY_AGAIN_LATER);
+        if (!isBinary) enqueue(() => user?.receive(String(data)));
       });
-      accept(opened);
-      opened.on("message", () => letRest(own, performance.now() - started));
+      opened.on("close", () => {
+        own.sockets.delete(opened);
+        enqueue(() => user?.leave());
+      });
     };
   }
 

@@ -69,7 +69,7 @@ export interface SealedConversation {
 }
 
 /** Large bytes have a buffer of their own, which moves between threads. */
-const bufferOf = ({ buffer, byteOffset, byteLength }: Buffer): ArrayBuffer =>
+export const bufferOf = ({ buffer, byteOffset, byteLength }: Buffer): ArrayBuffer =>
   byteLength === buffer.byteLength
     ? (buffer as ArrayBuffer)
     : (buffer.slice(byteOffset, byteOffset + byteLength) as ArrayBuffer);

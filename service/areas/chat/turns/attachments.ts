@@ -6,6 +6,7 @@ import { PdfError, type PdfReader, readPdfText } from "#node/documents/pdfText.t
 import { isPdf, type MediaFile } from "#node/vendors/messages.ts";
 import { badRequest, Refusal } from "../../../errors.ts";
 import type { TextFile } from "../../../services/assistant/types.ts";
+import { bufferOf, MAX_CHARACTERS, tooLong } from "../../../services/heavyWork/tasks.ts";
 
 const MAX_MEDIA_BYTES = ATTACHMENT_LIMITS.maxBinaryMib * MIB;
 /** What every vendor that reads pictures takes. */
@@ -20,6 +21,7 @@ function readText(name: string, bytes: Buffer): string {
 export function readAttachments(attachments: TurnBody["attachments"]) {
   const textFiles: TextFile[] = [];
   const mediaFiles: MediaFile[] = [];
+  let textLength = 0;
   for (const { name, type, content_base64: dataUrl = "", earlier: isEarlier } of attachments) {
     const head = /^data:[^,]{0,200};base64,/.exec(dataUrl)?.[0];
     if (!head) throw badRequest(`"${name}" arrived without its content. Attach it again.`);
@@ -35,7 +37,12 @@ export function readAttachments(attachments: TurnBody["attachments"]) {
       throw badRequest(
         `No model reads pictures of the kind of "${name}". Send it as PNG, JPEG, GIF or WebP.`,
       );
-    else textFiles.push({ name, text: readText(name, Buffer.from(base64, "base64")), isEarlier });
+    else {
+      textLength += base64.length;
+      // Not even decoded: no letter takes more than three bytes.
+      if (textLength > MAX_CHARACTERS * 4) throw tooLong();
+      textFiles.push({ name, text: readText(name, Buffer.from(base64, "base64")), isEarlier });
+    }
   }
   return { textFiles, mediaFiles };
 }
@@ -46,7 +53,7 @@ const PDF_BOUNDS = { maxBytes: MAX_MEDIA_BYTES, maxMs: 15_000 };
 async function withText(file: MediaFile, reader: PdfReader): Promise<MediaFile> {
   if (!isPdf(file)) return file;
   try {
-    const { text } = await readPdfText(Buffer.from(file.base64, "base64"), PDF_BOUNDS, reader);
+    const { text } = await readPdfText(bufferOf(Buffer.from(file.base64, "base64")), PDF_BOUNDS, reader);
     return { ...file, text };
   } catch (failure) {
     // The account's time for such work is used up.
@@ -59,5 +66,9 @@ async function withText(file: MediaFile, reader: PdfReader): Promise<MediaFile> 
 }
 
 /** Gives each PDF its text, for models that read no PDFs and for the conversation's later questions. */
-export const addPdfTexts = (reader: PdfReader, files: readonly MediaFile[] = []): Promise<MediaFile[]> =>
-  Promise.all(files.map((file) => withText(file, reader)));
+export async function addPdfTexts(reader: PdfReader, files: readonly MediaFile[] = []): Promise<MediaFile[]> {
+  const read: MediaFile[] = [];
+  // They would wait for each other anyway, and decoding all at once would hold up everybody.
+  for (const file of files) read.push(await withText(file, reader));
+  return read;
+}

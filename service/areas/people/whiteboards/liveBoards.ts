@@ -12,7 +12,7 @@ import { readJson } from "../../../requests.ts";
 import { createSessions, type Session } from "../../../services/auth/sessions.ts";
 import { createDirectory } from "../../../services/directory.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createSockets, TRY_AGAIN_LATER } from "../../../services/sockets.ts";
+import { createSockets, type SocketUser, TRY_AGAIN_LATER } from "../../../services/sockets.ts";
 import { createBlocks, type OpenBlocks } from "./blocks.ts";
 
 const SAVE_DELAY_MS = 1_000;
@@ -218,11 +218,11 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
     else applyChange(board, sender, frame);
   }
 
-  function join(boardId: string, session: Session, socket: WebSocket): void {
+  function join(boardId: string, session: Session, socket: WebSocket): SocketUser | undefined {
     const userId = session.account_id;
     if (listConnections().filter((one) => one.userId === userId).length >= MAX_CONNECTIONS_OF_ACCOUNT) {
       socket.close(TRY_AGAIN_LATER);
-      return;
+      return undefined;
     }
     const board: LiveBoard = liveBoards.get(boardId) ?? {
       id: boardId,
@@ -252,18 +252,20 @@ export function createLiveBoards({ log, use, onClose }: ServiceContext) {
     socket.on("pong", () => {
       hasAnswered = true;
     });
-    socket.on("message", (data, isBinary) => {
-      try {
-        if (!isBinary) receive(board, connection, String(data));
-      } catch (failure) {
-        log(`A whiteboard's frame failed: ${(failure as Error).stack}`);
-        socket.close(1011);
-      }
-    });
-    socket.on("close", () => {
-      clearInterval(pings);
-      leave(board, connection);
-    });
+    return {
+      receive(text) {
+        try {
+          receive(board, connection, text);
+        } catch (failure) {
+          log(`A whiteboard's frame failed: ${(failure as Error).stack}`);
+          socket.close(1011);
+        }
+      },
+      leave() {
+        clearInterval(pings);
+        leave(board, connection);
+      },
+    };
   }
 
   use(createSockets).serve(
