@@ -32,6 +32,8 @@ test("vowel signs tell words apart where they are letters: Delhi is no lentil di
   expect(createTextFilter("दिल्ली")("दाल कैसे पकाएँ")).toBe(false);
   expect(createTextFilter("दाल")("दिल्ली")).toBe(false);
   expect(createTextFilter("  ")("anything")).toBe(true);
+  // A phone writes the second one.
+  expect(createTextFilter("l'ébéniste")("Appeler l’ébéniste")).toBe(true);
 });
 
 test("a plain reading knows where everything was written", () => {

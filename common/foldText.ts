@@ -61,10 +61,14 @@ export function foldText(text: string): string {
   );
 }
 
+/** Phones put in signs that no keyboard has. */
+const foldForSearch = (text: string) =>
+  foldText(text).replace(/[‘’ʼ]/g, "'").replace(/[“”„]/g, '"').replace(/[‐–]/g, "-");
+
 /** Whether a text holds what somebody typed into a search. */
 export function createTextFilter(wanted: string): (...texts: readonly string[]) => boolean {
-  const folded = foldText(wanted.trim());
-  return (...texts) => folded === "" || texts.some((text) => foldText(text).includes(folded));
+  const folded = foldForSearch(wanted.trim());
+  return (...texts) => folded === "" || texts.some((text) => foldForSearch(text).includes(folded));
 }
 
 const SIGN = String.raw`[^\P{Nd}0-9]|[\uff0b\uff0d-\uff0f\uff1a\uff1d\uff20-\uff3a\uff3f\uff41-\uff5a\u00a0\u2007\u2009\u202f\u3000\u2010-\u2012\u2212\u00ad\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufeff]`;

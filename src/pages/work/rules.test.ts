@@ -67,6 +67,7 @@ test.each([
   [{ text: " GATE" }, "a"],
   [{ text: "Ben@" }, "b"],
   [{ text: "winter" }, "c"],
+  [{ text: "example ben" }, "b"],
   [{ assignee_kind: "unassigned" }, "ac"],
 ] as const)("the filter %j shows %s", (filter, titles) => {
   const items = [

@@ -74,13 +74,17 @@ export const personOf = ({ assignment }: Pick<WorkItem, "assignment">): string =
 
 export function filterAndSortItems(items: readonly WorkItem[], filter: WorkFilter): WorkItem[] {
   const { status, assignee_kind, label, sort } = filter;
-  const holdsText = createTextFilter(filter.text ?? "");
+  const wanted = (filter.text ?? "").split(/\s+/).map((word) => createTextFilter(word));
+  const holdsWords = (item: WorkItem) => {
+    const text = [item.title, item.description, personOf(item), ...item.labels].join(" ");
+    return wanted.every((holdsWord) => holdsWord(text));
+  };
   const kept = items.filter(
     (item) =>
       (!status || item.business_status === status) &&
       (!assignee_kind || (item.assignment?.kind ?? "unassigned") === assignee_kind) &&
       (!label || item.labels.includes(label)) &&
-      holdsText([item.title, item.description, personOf(item), ...item.labels].join(" ")),
+      holdsWords(item),
   );
   if (sort === "priority")
     return kept.sort((a, b) => rankOfPriority(a.priority) - rankOfPriority(b.priority));
