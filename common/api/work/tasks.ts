@@ -12,6 +12,7 @@ import {
 } from "../../work.ts";
 import { type Contract, emptyReply, rawReply, reply } from "../contract.ts";
 import { pageLimit, requiredText } from "../schemas.ts";
+import { timeZone } from "../settings/preferences.ts";
 
 export interface Assignment {
   readonly kind: AssignmentKind;
@@ -286,7 +287,11 @@ export const tasksApi = {
   },
   "DELETE /v1/work-management/views/:id": { access, reply: emptyReply },
 
-  "GET /v1/work-management/projects/:projectId/plan": { access, reply: reply<WorkPlan>() },
+  "GET /v1/work-management/projects/:projectId/plan": {
+    access,
+    query: z.object({ timezone: timeZone.default("UTC") }),
+    reply: reply<WorkPlan>(),
+  },
   "GET /v1/work-management/projects/:projectId/report": { access, reply: reply<WorkReport>() },
   "GET /v1/work-management/projects/:projectId/report.csv": { access, reply: rawReply },
   "GET /v1/work-management/projects/:projectId/milestones": {

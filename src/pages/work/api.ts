@@ -13,6 +13,7 @@ import type { WorkPriority } from "#common/work.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { ApiError } from "../../lib/api/errors.ts";
+import { browserTimeZone } from "../../lib/format.ts";
 import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 
 const call = clientFor<typeof routinesApi & typeof agentsApi & typeof tasksApi & typeof setupApi>();
@@ -33,12 +34,11 @@ export const routineRequests = {
     listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),
   findRun: (runId: string) => call("GET /v1/routines/runs/:runId", { params: { runId } }),
   sendRun: (runId: string) => call("POST /v1/routines/runs/:runId/send", { params: { runId } }),
-  importYaml: async (yaml: string) => {
-    const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-    return listOf(
-      (await call("POST /v1/routines/import", { body: { yaml, timezone: timeZone } })).outbound_hosts,
-    );
-  },
+  importYaml: async (yaml: string) =>
+    listOf(
+      (await call("POST /v1/routines/import", { body: { yaml, timezone: browserTimeZone() } }))
+        .outbound_hosts,
+    ),
   /** Imports the stored text again, this time without a computer that runs it. */
   async moveToService(id: string) {
     const { yaml } = await call("GET /v1/routines/:id/source", byId(id));
@@ -157,7 +157,11 @@ export const workManagementApi = {
     call("POST /v1/work-management/projects/:projectId/views", { ...inProject(projectId), body }),
   deleteView: (id: string) => call("DELETE /v1/work-management/views/:id", byId(id)),
 
-  plan: (projectId: string) => call("GET /v1/work-management/projects/:projectId/plan", inProject(projectId)),
+  plan: (projectId: string) =>
+    call("GET /v1/work-management/projects/:projectId/plan", {
+      ...inProject(projectId),
+      query: { timezone: browserTimeZone() },
+    }),
   report: (projectId: string) =>
     call("GET /v1/work-management/projects/:projectId/report", inProject(projectId)),
   listTemplates: async () => listOf((await call("GET /v1/work-management/templates")).templates),

@@ -11,10 +11,17 @@ const CAPACITY = { open: 10, due: 5 };
 export type SavedGroup = WorkMilestone & { readonly id: string };
 type BlockersOf = (id: string) => readonly string[];
 
-/** A task that is due on a day has all of that day. */
-function isOverdue({ due_at }: Item, now: number): boolean {
-  const due = Date.parse(due_at ?? "");
-  return now >= due + (isCalendarDay(due) ? DAY_MS : 0);
+/** What the clocks of that time zone show, as a time in UTC. Days are stored like that. */
+const readWallClock = (now: number, timeZone: string): number =>
+  Date.parse(`${new Date(now).toLocaleString("sv-SE", { timeZone }).replace(" ", "T")}Z`);
+
+/** A task that is due on a day has all of that day, where its reader is. */
+function createOverdueTest(now: number, timezone: string): (item: Item) => boolean {
+  const wallClock = readWallClock(now, timezone);
+  return ({ due_at }) => {
+    const due = Date.parse(due_at ?? "");
+    return isCalendarDay(due) ? wallClock >= due + DAY_MS : now >= due;
+  };
 }
 
 const compareTexts = (a: string, b: string) => Number(a > b) - Number(a < b);
@@ -73,11 +80,11 @@ export function groupBy<T>(rows: readonly T[], keyOf: (row: T) => string): Map<s
   return groups;
 }
 
-function sumCapacity(open: readonly Item[], now: number): CapacityRow[] {
+function sumCapacity(open: readonly Item[], isOverdue: (item: Item) => boolean, now: number): CapacityRow[] {
   const groups = groupBy(open, ({ assignment }) => `${assignment.kind} ${assignment.ref ?? ""}`);
   return [...groups.values()].map((items) => {
     const { assignment } = items[0];
-    const overdue = items.filter((item) => isOverdue(item, now)).length;
+    const overdue = items.filter(isOverdue).length;
     const due = items.filter(({ due_at }) => Date.parse(due_at ?? "") <= now + WINDOW_MS).length;
     return {
       ...assignment,
@@ -115,8 +122,9 @@ export function buildPlan(
   items: readonly Item[],
   waits: readonly (readonly [itemId: string, blockerId: string])[],
   groups: readonly SavedGroup[],
-  now: number,
+  { now, timezone }: { now: number; timezone: string },
 ): Omit<WorkPlan, "truncated"> {
+  const isOverdue = createOverdueTest(now, timezone);
   const waitsByItem = groupBy(waits, ([itemId]) => itemId);
   const blockersOf: BlockersOf = (id) => waitsByItem.get(id)?.map(([, blockerId]) => blockerId) ?? [];
   const open = items.filter(({ business_status }) => business_status !== "done");
@@ -127,7 +135,7 @@ export function buildPlan(
     start_at: item.due_at && item.created_at,
     due_at: item.due_at,
     blocked: waitsByItem.has(item.id),
-    overdue: isOverdue(item, now),
+    overdue: isOverdue(item),
   }));
   return {
     summary: {
@@ -138,7 +146,7 @@ export function buildPlan(
     },
     timeline,
     critical_path: findLongestChain(order, blockersOf),
-    capacity: sumCapacity(open, now),
+    capacity: sumCapacity(open, isOverdue, now),
     milestones: sumGroups("milestone", items, groups),
     cycles: sumGroups("cycle", items, groups),
   };

@@ -187,9 +187,12 @@ export default defineRoutes(tasksApi, ({ now, use }) => {
       return {};
     },
 
-    "GET /v1/work-management/projects/:projectId/plan": ({ account, params: { projectId } }) => {
+    "GET /v1/work-management/projects/:projectId/plan": ({ account, params: { projectId }, query }) => {
       const { counted, truncated } = readCounted(account.id, projectId);
-      const plan = buildPlan(counted, items.listWaits(projectId), groups.list(projectId), now());
+      const plan = buildPlan(counted, items.listWaits(projectId), groups.list(projectId), {
+        now: now(),
+        timezone: query.timezone,
+      });
       // An agent's id says nothing to a reader.
       const capacity = plan.capacity.map((row) =>
         row.kind === "agent" ? { ...row, ref: agents.find(account.id, row.ref ?? "")?.name } : row,

@@ -140,6 +140,18 @@ test("blockers hold a task back and order the plan, until they are done", async 
   });
 });
 
+test("a task that is due today is overdue once the day has ended where its reader is", async () => {
+  const { project, addTask, runDueAt } = await startWorkScene();
+  const { id, revision } = await addTask("Count");
+  const ada = await runDueAt("2031-05-05T23:30Z");
+  await ada.patch(`${WORK}/items/${id}`, { revision, due_at: "2031-05-05T00:00:00.000Z" });
+  const countOverdue = async (timezone: string) =>
+    (await ada.get(`${project}/plan?timezone=${timezone}`)).body.summary.overdue;
+  expect(await Promise.all(["Asia/Tokyo", "UTC", "America/New_York"].map(countOverdue))).toEqual([1, 0, 0]);
+  await runDueAt("2031-05-06T01:00Z");
+  expect(await Promise.all(["UTC", "America/New_York"].map(countOverdue))).toEqual([1, 0]);
+});
+
 test("in a team a viewer only reads, and a run reads nothing private of its starter", async () => {
   const { ada, cloud, vendors } = await startWorkScene();
   const ben = await register(cloud, "ben@example.org");
