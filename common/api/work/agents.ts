@@ -113,7 +113,12 @@ const access = "account";
 const agentId = z.string().max(128).optional();
 
 export const agentsApi = {
-  "GET /v1/agents": { access, reply: reply<AgentsOverview>() },
+  "GET /v1/agents": {
+    access,
+    // Names one more run that the reply holds, however old it is.
+    query: z.object({ run: z.string().max(64).optional() }),
+    reply: reply<AgentsOverview>(),
+  },
   "POST /v1/agents/quote": {
     access,
     body: z.object({ agentId, steps: z.int().min(1).max(8).default(3) }),

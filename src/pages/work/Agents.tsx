@@ -1,5 +1,6 @@
 /** The hub of the account's agents: the campus, saved agents, a run by hand, and what waits for approval. */
 import { useId, useState } from "react";
+import { useSearchParams } from "react-router";
 import type { ApprovalDecisionResult, Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
 import { AlertLine, LoadingState, Tabs, useLoad, usePoll } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
@@ -23,7 +24,13 @@ const REFRESH_EVERY_MS = 10_000;
 
 export default function Agents() {
   const { showAdvanced } = useUserMode();
-  const { data: overview, error: loadError, loading, reload } = useLoad(agentRequests.loadOverview);
+  const wantedRun = useSearchParams()[0].get("run") ?? undefined;
+  const {
+    data: overview,
+    error: loadError,
+    loading,
+    reload,
+  } = useLoad(() => agentRequests.loadOverview(wantedRun), { revision: wantedRun });
   const [tab, setTab] = useState<(typeof AGENT_HUB_TABS)[number]["value"]>("campus");
   const [error, setError] = useState("");
   const [decidingIds, setDecidingIds] = useState<string[]>([]);

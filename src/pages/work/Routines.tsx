@@ -31,6 +31,7 @@ export default function Routines() {
   const [open, setOpen] = useState<{ id: string; panel: PanelKind | undefined }>();
   /** A notice leads to its run, so that is in the address. */
   const [search, setSearch] = useSearchParams();
+  const wantedId = search.get("routine");
   const [confirmingId, setConfirmingId] = useState<string>();
   const [hosts, setHosts] = useState<string[]>([]);
   const [actionError, setActionError] = useState("");
@@ -81,6 +82,11 @@ export default function Routines() {
           ))}
         </Notice>
       )}
+      {!loading && !error && wantedId && !routines.some(({ id }) => id === wantedId) && (
+        <Notice role="status" onDismiss={() => setSearch({}, { replace: true })}>
+          This routine was deleted, and its results with it.
+        </Notice>
+      )}
       <RoutineImportForm onImported={showImported} />
       {loading && routines.length === 0 && <LoadingState />}
       {!loading && !error && routines.length === 0 && (
@@ -105,7 +111,7 @@ export default function Routines() {
             key={routine.id}
             routine={routine}
             panel={open?.id === routine.id ? open.panel : undefined}
-            runId={search.get("routine") === routine.id ? (search.get("run") ?? undefined) : undefined}
+            runId={wantedId === routine.id ? (search.get("run") ?? undefined) : undefined}
             onOpenRun={(run) => setSearch(run ? { routine: routine.id, run } : {}, { replace: true })}
             onMove={() => moveToService(routine)}
             isConfirming={confirmingId === routine.id}

@@ -52,8 +52,9 @@ const MAX_LISTED_ITEMS = 500;
 const RUN_TIMEOUT = { timeoutMs: 180_000 };
 
 export const agentRequests = {
-  async loadOverview(): Promise<AgentsOverview> {
-    const overview = await callModel("GET /v1/agents");
+  /** With the run that is asked for, however old it is. */
+  async loadOverview(run?: string): Promise<AgentsOverview> {
+    const overview = await callModel("GET /v1/agents", { query: { run } });
     return {
       blueprints: listOf(overview.blueprints),
       runs: listOf(overview.runs),

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { KEYS_WITH_SEARCH, noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
+import { createRunStore, type StoredRun } from "./runStore.ts";
 
 const run = { goal: "Look after the geese" };
 type Browser = { get(path: string): Promise<{ text: string; body: ReturnType<JSON["parse"]> }> };
@@ -210,6 +211,29 @@ test("deleting an agent ends its runs, those that wait too", async () => {
     runs: [{ status: "cancelled" }, { status: "cancelled" }],
     pendingApprovals: [],
   });
+});
+
+test("a morning's result is there however often other agents run, until its agent is deleted", async () => {
+  const { ada, cloud } = await startWorkScene();
+  const fields = { name: "Brief", instructions: "Brief me." };
+  const { id } = (await ada.post("/v1/agents/definitions", fields)).body.definition;
+  const mornings: string[] = [];
+  for (let day = 0; day < 7; day++)
+    mornings.push((await ada.post(`/v1/agents/definitions/${id}/run`)).body.runId);
+  const store = cloud.use(createRunStore);
+  const morning = store.find(mornings[0] ?? "") as StoredRun;
+  const hourly = { ...morning, agent: { ...morning.agent, id: "hourly" } };
+  for (let hour = 0; hour < 210; hour++) store.add({ ...hourly, id: `hour ${hour}` });
+  const listMornings = async (query = "") =>
+    (await ada.get(`/v1/agents${query}`)).body.runs.flatMap(({ runId }: { runId: string }) =>
+      mornings.includes(runId) ? runId : [],
+    );
+
+  expect(await listMornings()).toEqual(mornings.slice(2).reverse());
+  expect(await listMornings(`?run=${mornings[0]}`)).toContain(mornings[0]);
+  expect(store.find("hour 0")).toBeUndefined();
+  await ada.delete(`/v1/agents/definitions/${id}`);
+  expect(await listMornings(`?run=${mornings[0]}`)).toEqual([]);
 });
 
 test("a schedule that waits for an approval says since when, and one notice tells of the first run left out", async () => {

@@ -12,7 +12,6 @@ import { type AgentSettings, createRunStore, presentRun, type StoredRun } from "
 import { createAgentRuns } from "./runs.ts";
 import { createSavedAgents } from "./savedAgents.ts";
 
-const LISTED_RUNS = 50;
 /** What a step is reckoned at until the account's own calls say better. */
 const ASSUMED_STEP_MS = 4_000;
 
@@ -44,12 +43,9 @@ export default defineRoutes(agentsApi, ({ now, use }) => {
   const [tools, assistant, reports] = [use(createWorkTools), use(createAssistant), use(createCallReports)];
 
   return {
-    "GET /v1/agents": ({ account }) => {
+    "GET /v1/agents": ({ account, query }) => {
       const offered = tools.describe(account.id);
-      const latest = store.listLatest(account.id, LISTED_RUNS);
-      const earlier = store
-        .listByStatus(account.id, "running")
-        .filter(({ id }) => !latest.some((run) => run.id === id));
+      const agentIds = [...[...BLUEPRINTS, GENERAL_AGENT].map(({ id }) => id), ...agents.listIds(account.id)];
       return {
         blueprints: BLUEPRINTS.map(({ id, name, description, maxCostUsd, tools: names }) => ({
           ...{ id, name, description, maxCostUsd },
@@ -58,8 +54,7 @@ export default defineRoutes(agentsApi, ({ now, use }) => {
             names.includes(tool.name) ? { name: tool.name, available: tool.isAvailable } : [],
           ),
         })),
-        // Whatever runs can be stopped, however many have begun since.
-        runs: [...latest, ...earlier].map(presentRun),
+        runs: store.listShown(account.id, agentIds, query.run).map(presentRun),
         pendingApprovals: store.listByStatus(account.id, "awaiting_approval").flatMap(presentApproval),
         circuitBreakers: agents.readDailyBudget(account.id),
         availableVendors: assistant.listVendors({ accountId: account.id }),

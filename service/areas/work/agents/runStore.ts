@@ -8,6 +8,11 @@ import { createAccountExport } from "../../../services/accountExport.ts";
 import { createEncryption } from "../../../services/encryption.ts";
 
 const KEPT_FINISHED_RUNS = 200;
+/** A month of mornings, however often the others run. */
+const KEPT_OF_AGENT = 31;
+const LISTED_RUNS = 50;
+const LISTED_OF_AGENT = 5;
+const LISTED_AGENTS = 60;
 
 export interface AgentSettings
   extends Pick<AgentFields, "instructions" | "modelRef" | "maxCostUsd" | "maxSteps"> {
@@ -66,29 +71,52 @@ export const presentRun = (run: StoredRun): AgentRun => ({
 
 export function createRunStore({ db, use }: ServiceContext) {
   const encryption = use(createEncryption);
+  type Row = { account_id: string; sealed: Buffer };
+  const select = <Values extends unknown[]>(rest: string) =>
+    db.prepare<Values, Row>(`SELECT account_id, sealed FROM agent_runs WHERE ${rest}`);
+  const open = (row: Row) => encryption.decryptJson<StoredRun>(row.account_id, row.sealed);
   migrate(db, "agent-runs", [
     `CREATE TABLE agent_runs (
       key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       status TEXT NOT NULL, sealed BLOB NOT NULL
     ) STRICT;
     CREATE INDEX agent_runs_by_account ON agent_runs (account_id, key)`,
+    () => {
+      db.exec(`ALTER TABLE agent_runs ADD COLUMN agent_id TEXT NOT NULL DEFAULT '';
+        CREATE INDEX agent_runs_by_agent ON agent_runs (account_id, agent_id, key)`);
+      const [readRun, name] = [
+        select<[string]>("id = ?"),
+        db.prepare("UPDATE agent_runs SET agent_id = ? WHERE id = ?"),
+      ];
+      for (const id of db.prepare<[], string>("SELECT id FROM agent_runs").pluck().all())
+        for (const row of readRun.all(id)) name.run(open(row).agent.id, id);
+    },
   ]);
-  type Row = { account_id: string; sealed: Buffer };
-  const select = <Values extends unknown[]>(rest: string) =>
-    db.prepare<Values, Row>(`SELECT account_id, sealed FROM agent_runs WHERE ${rest}`);
   const selectOne = select<[string]>("id = ?");
   const selectLatest = select<[string, number]>("account_id = ? ORDER BY key DESC LIMIT ?");
   const selectByStatus = select<[string, string]>("account_id = ? AND status = ? ORDER BY key");
   const selectRunning = select<[]>("status = 'running'");
-  const insert = db.prepare("INSERT INTO agent_runs (id, account_id, status, sealed) VALUES (?, ?, ?, ?)");
+  const selectListed = select<[{ accountId: string; agentIds: string; runId: string | null }]>(
+    `account_id = $accountId AND (status = 'running' OR id = $runId OR key IN (
+       SELECT key FROM agent_runs WHERE account_id = $accountId ORDER BY key DESC LIMIT ${LISTED_RUNS}
+     ) OR key IN (
+       SELECT run.key FROM json_each($agentIds) wanted JOIN agent_runs run ON run.key IN (
+         SELECT key FROM agent_runs WHERE account_id = $accountId AND agent_id = wanted.value
+         ORDER BY key DESC LIMIT ${LISTED_OF_AGENT}
+       )
+     )) ORDER BY key DESC`,
+  );
+  const insert = db.prepare(
+    "INSERT INTO agent_runs (id, account_id, agent_id, status, sealed) VALUES (?, ?, ?, ?, ?)",
+  );
   const update = db.prepare("UPDATE agent_runs SET status = ?, sealed = ? WHERE id = ?");
+  const FINISHED = "account_id = $accountId AND status NOT IN ('running', 'awaiting_approval')";
   const trim = db.prepare(
     `DELETE FROM agent_runs WHERE key IN (
-       SELECT key FROM agent_runs WHERE account_id = ? AND status NOT IN ('running', 'awaiting_approval')
-       ORDER BY key DESC LIMIT -1 OFFSET ${KEPT_FINISHED_RUNS})`,
+       SELECT key FROM agent_runs WHERE ${FINISHED} AND agent_id = $agentId ORDER BY key DESC LIMIT -1 OFFSET $kept
+     ) AND key <= (SELECT key FROM agent_runs WHERE ${FINISHED} ORDER BY key DESC LIMIT 1 OFFSET ${KEPT_FINISHED_RUNS})`,
   );
 
-  const open = (row: Row) => encryption.decryptJson<StoredRun>(row.account_id, row.sealed);
   const seal = (run: StoredRun) => encryption.encryptJson(run.accountId, run);
   const listLatest = (accountId: string, limit: number) => selectLatest.all(accountId, limit).map(open);
   use(createAccountExport).add((accountId) => ({
@@ -100,6 +128,11 @@ export function createRunStore({ db, use }: ServiceContext) {
 
   return {
     listLatest,
+    /** The latest of all, of each of these agents, and the one that is asked for. Whatever runs can be stopped. */
+    listShown: (accountId: string, agentIds: readonly string[], runId: string | undefined) =>
+      selectListed
+        .all({ accountId, agentIds: JSON.stringify(agentIds.slice(0, LISTED_AGENTS)), runId: runId ?? null })
+        .map(open),
     listByStatus,
     /** Those that run or wait. */
     listOpen: (accountId: string) =>
@@ -110,9 +143,11 @@ export function createRunStore({ db, use }: ServiceContext) {
       return row && open(row);
     },
     add(run: StoredRun): void {
-      insert.run(run.id, run.accountId, run.status, seal(run));
-      trim.run(run.accountId);
+      insert.run(run.id, run.accountId, run.agent.id, run.status, seal(run));
+      trim.run({ accountId: run.accountId, agentId: run.agent.id, kept: KEPT_OF_AGENT });
     },
+    /** A deleted agent's results last no longer than any others. */
+    forgetAgent: (accountId: string, agentId: string): void => void trim.run({ accountId, agentId, kept: 0 }),
     /** False when the run has gone with its account. */
     save: (run: StoredRun): boolean =>
       selectOne.get(run.id) !== undefined && update.run(run.status, seal(run), run.id).changes > 0,

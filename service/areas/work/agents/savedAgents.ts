@@ -146,6 +146,7 @@ export function createSavedAgents(context: ServiceContext) {
     get,
     run,
     readDailyBudget,
+    listIds: (accountId: string): string[] => records.list<SavedAgent>(accountId, KIND).map(({ id }) => id),
     list(accountId: string) {
       const openRuns = runStore.listOpen(accountId);
       return records.list<SavedAgent>(accountId, KIND).map((agent) => present(accountId, agent, openRuns));
@@ -160,6 +161,7 @@ export function createSavedAgents(context: ServiceContext) {
       jobs.plan(accountId, id, undefined);
       const own = runStore.listOpen(accountId).filter(({ agent }) => agent.id === id);
       await Promise.all(own.map((run) => runs.stop(run.id, DELETED)));
+      runStore.forgetAgent(accountId, id);
     },
   };
 }

@@ -2,7 +2,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useSearchParams } from "react-router";
 import type { AgentsOverview } from "#common/api/work/agents.ts";
-import { Button, CardHeader, cx, PaneEmptyState, StatGrid, StatTile } from "#ui/index.ts";
+import { Button, CardHeader, cx, Notice, PaneEmptyState, StatGrid, StatTile } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
 import { agentRequests } from "../../api.ts";
 import { formatDollars, Section } from "../../parts.tsx";
@@ -158,6 +158,11 @@ export function CampusView({ overview, queue, report }: CampusViewProps) {
           </li>
         ))}
       </ul>
+      {openRunId && !rooms.some(({ runs }) => runs.some(({ runId }) => runId === openRunId)) && (
+        <Notice role="status" onDismiss={() => openRun(undefined)}>
+          The result of this run is no longer kept.
+        </Notice>
+      )}
       <div className="campus">
         <div className="flow">
           <CampusGrid

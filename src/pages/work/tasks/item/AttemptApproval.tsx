@@ -15,7 +15,7 @@ export function AttemptApproval({
   onError(text: string): void;
   onReload(): Promise<unknown>;
 }) {
-  const { data, error, reload } = useLoad(agentRequests.loadOverview);
+  const { data, error, reload } = useLoad(() => agentRequests.loadOverview());
   const deciding = useReportedAction(onError, explainAfter("Could not answer the run"));
   const approvals = data?.pendingApprovals.filter(({ runId }) => runId === attemptId) ?? [];
 

@@ -56,7 +56,7 @@ interface WorkRunPanelProps {
 
 /** Said before a start that could only fail. */
 function NoModelNotice() {
-  const { data } = useLoad(agentRequests.loadOverview);
+  const { data } = useLoad(() => agentRequests.loadOverview());
   if (data?.availableVendors.length !== 0) return null;
   return (
     <Notice kind="warning" action={<Link to="/app/vendors">Add API key</Link>}>
