@@ -23,7 +23,8 @@ async function resolveShared(sharePath: string, requested: string): Promise<stri
   if (!(await stat(root)).isDirectory()) return root;
   const target = resolve(root, requested.replace(/^[/\\]+/, ""));
   const inside = relative(root, target);
-  if (inside.startsWith("..") || isAbsolute(inside) || inside.includes(":")) throw refusal();
+  const isStream = process.platform === "win32" && inside.includes(":");
+  if (inside.startsWith("..") || isAbsolute(inside) || isStream) throw refusal();
   checkNames(inside);
   const [realRoot, real] = await Promise.all([realpath(root), realpath(target)]);
   if (relative(realRoot, real) !== inside) throw refusal();

@@ -8,7 +8,7 @@ import { chmod, lstat, mkdir, readdir, realpath, rename, rm, utimes } from "node
 import { basename, dirname, extname, join, relative, sep } from "node:path";
 import { CodedError } from "#node/errors.ts";
 import { isMissing, removeLeftovers } from "#node/ownerFiles.ts";
-import { safeFileName } from "../shared/fileName.ts";
+import { isFileNameHere, safeFileName } from "../shared/fileName.ts";
 import { ARRIVING, isHiddenFile, isHiddenFolder } from "./listTree.ts";
 import { type FileState, stateOf } from "./syncPlan.ts";
 
@@ -20,7 +20,7 @@ const changedMeanwhile = () => new CodedError(CHANGED_MEANWHILE, "The file has c
 /** The place of a shared path below a folder; none for a name that would lead elsewhere or means another file here. */
 export function placeOf(folder: string, path: string): string | undefined {
   const parts = path.split("/");
-  const isSafe = parts.every((part) => safeFileName(part) === part && !isHiddenFolder(part));
+  const isSafe = parts.every((part) => isFileNameHere(part) && !isHiddenFolder(part));
   return isSafe && !isHiddenFile(parts.at(-1) ?? "") ? join(folder, ...parts) : undefined;
 }
 
@@ -54,12 +54,16 @@ async function hashFile(path: string): Promise<string> {
 export const haveSameContent = async (one: string, other: string): Promise<boolean> =>
   (await hashFile(one)) === (await hashFile(other));
 
+const LONGEST_NAME_BYTES = 255;
+
 /** A free name beside the file that says whose version it is. */
 async function nameVersion(path: string, device: string): Promise<string> {
   const ending = extname(path);
-  const stem = join(dirname(path), basename(path, ending));
+  const stem = [...basename(path, ending)];
   for (let count = 1; ; count++) {
-    const name = `${stem} (${safeFileName(device)}${count > 1 ? ` ${count}` : ""})${ending}`;
+    const addition = ` (${safeFileName(device)}${count > 1 ? ` ${count}` : ""})${ending}`;
+    while (stem.length > 1 && Buffer.byteLength(stem.join("") + addition) > LONGEST_NAME_BYTES) stem.pop();
+    const name = join(dirname(path), stem.join("") + addition);
     if (!(await lstat(name).catch(() => undefined))) return name;
   }
 }

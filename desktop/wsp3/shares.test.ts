@@ -190,9 +190,10 @@ test("a large and deep folder is copied whole, and both devices say when somethi
   expect(await statesAfterPass()).toEqual(["synced", "synced"]);
   expect(names(join(laptop.folder, "desk/docs"))).toEqual(names(docs));
 
-  writeFileSync(join(docs, "at 10:30.txt"), "x");
+  // Listed, but never given away.
+  writeFileSync(join(docs, "..odd"), "x");
   expect(await statesAfterPass()).toEqual(["incomplete", "incomplete"]);
-  rmSync(join(docs, "at 10:30.txt"));
+  rmSync(join(docs, "..odd"));
   expect(await statesAfterPass()).toEqual(["synced", "synced"]);
 
   // As a device of an earlier version answers: with the beginning of the share, whatever is asked.
@@ -248,7 +249,9 @@ test("changes, new files, renames and deletions reach the other side, whichever 
     "old/a.txt": "a",
     "old/b.txt": "b",
     "list.txt": "1",
+    "offer.txt": "2",
   });
+  renameSync(join(copy, "offer.txt"), join(copy, "at 10:30, why?.txt"));
   write(copy, { "plan.txt": "brown", "new/from laptop.txt": "x" });
   write(docs, { "from desk.txt": "y" });
   rmSync(join(copy, "list.txt"));
@@ -257,11 +260,12 @@ test("changes, new files, renames and deletions reach the other side, whichever 
     "plan.txt": "brown",
     "new/from laptop.txt": "x",
     "from desk.txt": "y",
+    "at 10:30, why?.txt": "2",
     "kept/a.txt": "a",
     "kept/b.txt": "b",
   });
   expect([readdirSync(docs).sort(), readdirSync(copy).sort()]).toEqual(
-    [docs, copy].map(() => ["from desk.txt", "kept", "new", "plan.txt"]),
+    [docs, copy].map(() => ["at 10:30, why?.txt", "from desk.txt", "kept", "new", "plan.txt"]),
   );
   const states = [desk, laptop].map(async ({ store }) => (await store.listShares()).shares[0]?.syncState);
   expect(await Promise.all(states)).toEqual(["synced", "synced"]);
@@ -312,15 +316,19 @@ test("a file that is taken over and deleted or changed at once is deleted or cha
 });
 
 test("where both sides have changed a file, both versions stay, and a change outlives a deletion", async () => {
-  const { docs, copy, write, expectBoth } = await shareDocs({ "plan.txt": "green", a: "a", b: "b", c: "c" });
-  write(docs, { "plan.txt": "brown", a: "changed on desk" });
-  write(copy, { "plan.txt": "nearly black", b: "changed on laptop", c: "the same" });
+  const [long, shortened] = [`${"計画".repeat(41)}.txt`, `${"計画".repeat(40)} (laptop).txt`];
+  const before = { "plan.txt": "green", a: "a", b: "b", c: "c", [long]: "" };
+  const { docs, copy, write, expectBoth } = await shareDocs(before);
+  write(docs, { "plan.txt": "brown", a: "changed on desk", [long]: "1" });
+  write(copy, { "plan.txt": "nearly black", b: "changed on laptop", c: "the same", [long]: "two" });
   write(docs, { c: "the same" });
   rmSync(join(copy, "a"));
   rmSync(join(docs, "b"));
   await expectBoth({
     "plan.txt": "brown",
     "plan (laptop).txt": "nearly black",
+    [long]: "1",
+    [shortened]: "two",
     a: "changed on desk",
     b: "changed on laptop",
     c: "the same",
