@@ -43,7 +43,7 @@ export interface AccountPreferences {
   vendor_daily_usd?: Record<string, number>;
   /** The model of the shared settings: changing either changes both. */
   default_model: ModelRef | null;
-  /** Who stands in for the default model on the account's desktops. */
+  /** Who stands in for the default model, the first one first. */
   fallback_models?: ModelRef[];
   profile_timezone?: string;
   display_name?: string;

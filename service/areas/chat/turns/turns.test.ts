@@ -107,6 +107,22 @@ test("another vendor steps in where nobody has picked the model, and never where
   expect(pinned).toMatchObject({ status: 429, body: { error: "provider_rate_limited" } });
 });
 
+test("the account's fallback chain says who steps in first", async () => {
+  const user = await scene.newUser();
+  const fallback_models = [{ vendor: "mistral", model_id: "mistral-large-latest" }];
+  await user.patch("/v1/account/choices", { fallback_models });
+  scene.vendors.answerNext({ status: 503 });
+  const endpoints = keysFor("openai", "google", "mistral");
+  const { body } = await user.ask({
+    endpoints,
+    prompt_options: { model_pin: `openai:${GPT}`, default_pin: true },
+  });
+  expect(body).toMatchObject({
+    model: "mistral:mistral-large-latest",
+    fallback: { from: "openai", to: "mistral", reason: "provider_unavailable" },
+  });
+});
+
 test.each([
   ["has no key", "byok_key_missing", {}],
   ["is blocked", "vendor_blocked", { prefs_override: { blocked_vendors: ["google"] } }],

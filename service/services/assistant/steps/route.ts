@@ -300,13 +300,20 @@ function chooseCandidates(
   return [first, ...seated.slice(0, Math.min(Math.max(count, 2), PANEL_SIZE) - 1)] as const;
 }
 
-/** One model of each other vendor: what failed at one model of a vendor mostly fails at the next. */
-const chooseFallbacks = (ranked: readonly RankedCandidate[]) =>
-  ranked.filter(
-    (candidate, at) =>
-      at > 0 &&
-      ranked.findIndex(({ connection }) => connection.vendor === candidate.connection.vendor) === at,
+/**
+ * The account's own fallback chain, then one model of each other vendor: what failed at one model of a vendor mostly fails
+ * at the next.
+ */
+function chooseFallbacks({ preferences }: Turn, ranked: readonly RankedCandidate[]): RankedCandidate[] {
+  const chain = (preferences.fallback_models ?? []).flatMap(
+    ({ vendor, model_id }) =>
+      ranked.find((candidate) => pinOf(modelOf(candidate)) === `${vendor}:${model_id}`) ?? [],
   );
+  const firstOfEach = ranked.filter(
+    ({ connection }, at) => ranked.findIndex((other) => other.connection.vendor === connection.vendor) === at,
+  );
+  return dedupeCandidates([...chain, ...firstOfEach]).filter((candidate) => candidate !== ranked[0]);
+}
 
 const explainUnreachable = ({ modelId }: ModelChoice) =>
   refuse(
@@ -389,7 +396,7 @@ export function createRoute({ use }: ServiceContext) {
     return {
       mode,
       candidates,
-      fallbacks: pinned && !turn.isDefaultPin ? [] : chooseFallbacks([first, ...others]),
+      fallbacks: pinned && !turn.isDefaultPin ? [] : chooseFallbacks(turn, [first, ...others]),
       ...budgeted,
       expectedUsd: estimateCost(planned),
       expectedTokens: countCalls(planned) * (estimateTokens(characters) + OUTPUT_TOKENS),
