@@ -107,7 +107,7 @@ async function* follow(
     yield writeFailure(form, failure);
   } finally {
     record?.close();
-    relay.finish({ ...meter.spent(), errorCode });
+    relay.finish({ ...meter.spent(errorCode === "ABORTED"), errorCode });
     stop();
   }
 }
@@ -127,7 +127,7 @@ async function readWhole<Result>(
     throw failure instanceof Refusal ? failure : brokeOff();
   } finally {
     record?.close();
-    relay.finish({ ...meter.spent(), errorCode });
+    relay.finish({ ...meter.spent(errorCode === "ABORTED"), errorCode });
   }
 }
 

@@ -486,6 +486,8 @@ test("a request that is stopped before its answer ends the vendor's one too", as
   stopping.abort();
   await expect(asked).rejects.toThrow();
   expect(await question.outcome).toBe("aborted");
+  // The vendor has read it, and charges for that.
+  await expect.poll(readLastCall).toMatchObject({ status: "error", input_tokens: 3 });
 });
 
 test.each([

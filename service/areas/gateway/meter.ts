@@ -1,9 +1,15 @@
 /** What a vendor's answer has used, read from the answer as it passes by. */
-import type { ModelRef, TokenUsage } from "#node/vendors/catalogue.ts";
+import { estimateTokens, type ModelRef, priceTokens, type TokenUsage } from "#node/vendors/catalogue.ts";
 import { mergeCounts } from "#node/vendors/counts.ts";
 import { type Format, readPieces } from "#node/vendors/formats/format.ts";
 import { spentOn } from "#node/vendors/spent.ts";
 import type { Json, Piece } from "./dialects/dialect.ts";
+
+/** A vendor charges for what it has read, also where the program has hung up before the first sign of an answer. */
+export function estimateRead(model: ModelRef, sentLength: number): TokenUsage {
+  const inputTokens = estimateTokens(sentLength);
+  return { inputTokens, outputTokens: 0, ...priceTokens(model, inputTokens, 0) };
+}
 
 export type Meter = ReturnType<typeof createMeter>;
 
@@ -31,6 +37,9 @@ export function createMeter(
     hasEnded: () => isWhole,
     /** Why the answer ended in an error, if it did. Its beginning must not pass for a whole one. */
     findFailure: () => failure,
-    spent: (): TokenUsage => spentOn(model, { counts, sentLength, receivedLength, isWhole }),
+    spent(isStopped = false): TokenUsage {
+      const spent = spentOn(model, { counts, sentLength, receivedLength, isWhole });
+      return isStopped && spent.inputTokens === 0 ? estimateRead(model, sentLength) : spent;
+    },
   };
 }

@@ -2,6 +2,7 @@
 
 import { parseJson } from "#common/normalise.ts";
 import { isCodedError } from "#node/errors.ts";
+import { modelOf } from "#node/models/askModels.ts";
 import { hideCredential, parseRefusal, readErrorReason } from "#node/vendors/refusals.ts";
 import { readRefusal } from "#node/vendors/replies.ts";
 import { describeFailure } from "../../dialectErrors.ts";
@@ -10,6 +11,7 @@ import { explainVendorFailure } from "../../services/assistant/refusals.ts";
 import type { Relay } from "../../services/assistant/relay.ts";
 import { passHeaders } from "./answers.ts";
 import { FORMS } from "./forms.ts";
+import { estimateRead } from "./meter.ts";
 import { revealTexts } from "./texts.ts";
 import type { Form } from "./vendorRequest.ts";
 
@@ -80,15 +82,15 @@ export async function explainRefusal(
   return { reply, isModelGone };
 }
 
-/** For a request that got no answer, or did not even leave. */
-export const explainFailedRequest = (relay: Relay, failure: unknown): unknown => {
+/** For a request that got no answer. `sentLength` is missing where it did not even leave. */
+export const explainFailedRequest = (relay: Relay, failure: unknown, sentLength = 0): unknown => {
   if (failure instanceof Refusal) {
     relay.finish();
     return failure;
   }
   const isStopped = relay.signal.aborted;
   const code = isStopped ? "ABORTED" : "PROVIDER_UNAVAILABLE";
-  relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: code });
+  relay.finish({ ...estimateRead(modelOf(relay.candidate), isStopped ? sentLength : 0), errorCode: code });
   if (isStopped) return refuse(408, "cancelled", "The request was stopped.");
   if (isCodedError(failure)) return failure;
   return refuse(502, "provider_unavailable", "The model's vendor cannot be reached.");

@@ -163,6 +163,7 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
     relay.signal.addEventListener("abort", stop, { once: true });
     if (relay.signal.aborted) stop();
     let response: Response;
+    let sentLength = 0;
     let translated: Parameters<typeof translateAnswer>[2] | undefined;
     try {
       const protocol = needsNewerForm ? ("responses" as const) : undefined;
@@ -180,13 +181,14 @@ export default defineRoutes(gatewayApi, ({ config, log, use }) => {
         translated = { question: asked, protocol: request.protocol };
       }
       const options = { fetch: chooseWay(candidate), signal: stopping.signal };
+      if (!stopping.signal.aborted) sentLength = hidden.length;
       response = await refusedSettings.ask(pinOf(modelOf(candidate)), request.body, async (sent) => {
         const reply = await sendRequest({ ...request, body: sent }, options);
         await newerForm.listen(candidate, body, reply);
         return reply;
       });
     } catch (failure) {
-      throw explainFailedRequest(relay, failure);
+      throw explainFailedRequest(relay, failure, sentLength);
     }
     if (!response.ok && client && !needsNewerForm && newerForm.isNeededBy(candidate, body))
       return askVendor(question, { relay, hidden, continuation }, stopping);
