@@ -78,6 +78,8 @@ const exportedMemory = z.object({
   sensitive: z.boolean(),
   said_at: z.iso.datetime({ offset: true }).transform(Date.parse).optional(),
   expires_at: z.iso.datetime({ offset: true }).transform(Date.parse).optional(),
+  /** The account's own, unless a project is named. */
+  project_id: id.optional(),
 });
 export type ExportedMemory = z.infer<typeof exportedMemory>;
 

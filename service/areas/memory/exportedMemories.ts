@@ -19,10 +19,15 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
   ];
 
   /** Also what the account has withdrawn or deleted since: an old export must not bring it back. */
-  function isKnown(accountId: string, { id, content }: ExportedMemory): boolean {
+  function isKnown(accountId: string, { id, content, project_id }: ExportedMemory): boolean {
     if (store.find(id)?.account_id === accountId) return true;
     const q = memoryBodyText(content).trim();
-    const { memories } = search.list(accountId, { q, scope_type: "individual", limit: COMPARED });
+    const { memories } = search.list(accountId, {
+      q,
+      scope_type: project_id ? "project" : "individual",
+      scope_id: project_id,
+      limit: COMPARED,
+    });
     return memories.some(({ body }) => memoryBodyText(body).trim() === q);
   }
 
@@ -32,6 +37,7 @@ export function createExportedMemories({ db, now, use }: ServiceContext) {
     for (const content of [...memory.earlier, memory.content]) {
       const { action, memory_id } = assertions.remember(accountId, {
         content,
+        ...(memory.project_id && { scope: { type: "project", id: memory.project_id } }),
         targetId,
         title: memory.title,
         declaredSensitive: memory.sensitive,

@@ -60,15 +60,21 @@ export const SAVED_TOGETHER = 10;
 /** In characters. A longer conversation travels by itself. */
 export const SMALL_CONVERSATION = 40_000;
 
+export interface Arrival {
+  record: ConversationRecord;
+  teskProjectId?: string | undefined;
+}
+
 /** Uploads the small ones of a group, by their ids, in one request. Answers which these were. */
-export async function uploadSmall(records: ReadonlyMap<string, ConversationRecord>): Promise<string[]> {
+export async function uploadSmall(group: ReadonlyMap<string, Arrival>): Promise<string[]> {
   return withCurrentEncryption(async () => {
     const encryption_salt = currentEncryptionSalt();
     const written = await Promise.all(
-      Array.from(records, async ([conversationId, record]) => {
+      Array.from(group, async ([conversationId, { record, teskProjectId }]) => {
         const stored = await writeStored(record);
         return {
           conversationId,
+          teskProjectId,
           ...stored,
           ...(stored.encrypted && { sealedHead: await sealHead(record) }),
         };

@@ -339,7 +339,15 @@ describe("the import", () => {
     expect(await storedTitles()).toEqual(["My shed"]);
   });
 
-  it("brings an account's own memories along, says which stay in the file, and how many were there already", async () => {
+  it("brings an account's projects and memories along, says what stays in the file and what was there already", async () => {
+    const shed = {
+      id: "p",
+      title: "Shed",
+      memory_scope_id: "s",
+      memory_scope_ids: ["s"],
+      system_prompt: "Oak.",
+    };
+    const chat = { id: "x", tool: "dw-web", title: "Oil", encrypted: false, project_id: "p" };
     const memory = {
       id: "1",
       scope_type: "individual",
@@ -351,25 +359,36 @@ describe("the import", () => {
       { revision_number: 2, body: "I have a dog." },
       { revision_number: 1, body: "I have a cat." },
     ];
+    const blob = JSON.stringify({ messages: [{ role: "user", content: "Which oil?" }] });
     const file = {
       account: {},
-      conversations: [],
+      projects: [{ ...shed, preferred_vendors: [] }],
+      conversations: [{ ...chat, blob }],
       memories: [
         { ...memory, revisions },
-        { ...memory, id: "2", scope_type: "project" },
+        { ...memory, id: "2", scope_type: "team", scope_id: "t" },
+        { ...memory, id: "3", scope_type: "project", scope_id: "s", summary: "Wood", body: "It is of oak." },
       ],
     };
-    for (const outcome of ["1 memory came along.", "0 memories came along. 1 was there already."]) {
+    for (const outcome of ["2 memories came along.", "0 memories came along. 2 were there already."]) {
       const { unmount } = renderPage(<Import />);
       await drop(file);
-      await screen.findByText("1 memory will come along.");
-      screen.getByText(/stay in the file, and 1 memory of projects/);
+      await screen.findByText("1 project and 2 memories will come along.");
+      screen.getByText(/stay in the file, and 1 memory of teams/);
       await press("Add to my history");
       await screen.findByText(outcome);
       unmount();
     }
+    const { projects } = (await service.account.get("/v1/projects")).body;
+    const [project] = projects.filter(({ title }: { title: string }) => title === "Shed");
+    expect(project).toMatchObject({ system_prompt: "Oak.", memory_scope_ids: [project.memory_scope_id] });
     const { memories } = (await service.account.get("/v1/tesk/memory")).body;
-    expect(memories).toMatchObject([{ summary: "My dog", body: "I have a dog.", current_revision: 2 }]);
+    expect(memories).toMatchObject([
+      { summary: "My dog", body: "I have a dog.", current_revision: 2, scope_type: "individual" },
+      { summary: "Wood", scope_id: project.memory_scope_id },
+    ]);
+    const { hits } = (await service.account.get(`/v1/sync/search?tesk_project_id=${project.id}`)).body;
+    expect(hits).toMatchObject([{ title: "Oil" }]);
   });
 
   it("opens the encrypted conversations of an export with their passphrase, and says how many are left out", async () => {

@@ -4,10 +4,9 @@ import { pluralize } from "#common/text.ts";
 import { Button, FileDrop, Meter, Notice, SvgIcon } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { PageIntro } from "../../../components/PageIntro.tsx";
-import type { ExportedMemories } from "./exportedMemories.ts";
 import { ImportError } from "./ImportError.tsx";
 import { SealedNotice } from "./SealedNotice.tsx";
-import { type ImportWizard, keepsMemories } from "./useImportWizard.ts";
+import { type ImportWizard, keepsMemories, type Preview } from "./useImportWizard.ts";
 import type { ImportVendor } from "./vendors.ts";
 
 interface Props {
@@ -50,22 +49,24 @@ export function InstructionsStage({ wizard, vendor }: Props) {
 }
 
 /** What of an account's own export comes along besides the conversations, and what stays in the file. */
-function MemoriesLines({ of: { memories, left } }: { of: ExportedMemories }) {
-  const count = (some: number) => pluralize(some, "memory", "memories");
-  if (memories.length + left === 0) return null;
-  if (!keepsMemories())
-    return (
-      <p>
-        The account's {count(memories.length + left)} and its settings stay in the file: here, the service
-        could read them.
-      </p>
-    );
+function AccountLines({ of: { memories, projects } }: { of: Pick<Preview, "memories" | "projects"> }) {
+  const [count, left] = [memories.memories.length, memories.left];
+  const countMemories = (some: number) => pluralize(some, "memory", "memories");
+  const along = [
+    projects.projects.length > 0 && pluralize(projects.projects.length, "project"),
+    count > 0 && keepsMemories() && countMemories(count),
+  ].filter(Boolean);
+  if (projects.projects.length + count + left === 0) return null;
   return (
     <>
-      {memories.length > 0 && <p>{count(memories.length)} will come along.</p>}
+      {along.length > 0 && <p>{along.join(" and ")} will come along.</p>}
       <p>
-        The account's settings stay in the file
-        {left > 0 && `, and ${count(left)} of projects and teams or still to be decided on`}.
+        The account's sources, library, tasks, routines and settings stay in the file
+        {keepsMemories() && left > 0 && `, and ${countMemories(left)} of teams or still to be decided on`}
+        {!keepsMemories() &&
+          count + left > 0 &&
+          `, and ${countMemories(count + left)}: here, the service could read them`}
+        .
       </p>
     </>
   );
@@ -111,7 +112,7 @@ export function UploadStage({ wizard, vendor }: Props) {
                 {preview.summary.from} → {preview.summary.to}
               </p>
             )}
-            <MemoriesLines of={preview.memories} />
+            <AccountLines of={preview} />
             {preview.extractedFrom && <p>Extracted from {preview.extractedFrom}</p>}
           </Notice>
           {preview.sealed.map((sealed) => (

@@ -11,7 +11,7 @@ import {
   type readInGroups,
   UnreadableConversation,
 } from "../../../lib/history/stored.ts";
-import { replaceStored, uploadConversation } from "../../../lib/history/upload.ts";
+import { type Arrival, replaceStored, uploadConversation } from "../../../lib/history/upload.ts";
 
 export type Stored = ReturnType<typeof readInGroups> extends AsyncGenerator<infer Read> ? Read : never;
 
@@ -27,13 +27,13 @@ async function openStored(stored: Stored): Promise<unknown> {
 
 /** False when the history lacks nothing of it. */
 export async function addMissing(
-  record: ConversationRecord,
+  { record, teskProjectId }: Arrival,
   conversationId: string,
   stored: Stored | undefined,
 ): Promise<boolean> {
   const body = stored && (await openStored(stored));
   if (!stored || body === undefined) {
-    await uploadConversation(record, { conversationId });
+    await uploadConversation(record, { conversationId, teskProjectId });
     return true;
   }
   const copy = asRecord(body) as Partial<ConversationRecord>;
@@ -45,7 +45,7 @@ export async function addMissing(
   if (!isChanged) return false;
   // Another assistant's conversation goes on there alone, and here as a new one.
   if (isCapturedTool(record.tool))
-    await uploadConversation(record, { conversationId, revision: stored.revision });
+    await uploadConversation(record, { conversationId, teskProjectId, revision: stored.revision });
   else await replaceStored(stored, { ...copy, messages });
   return true;
 }

@@ -66,13 +66,19 @@ it("reads the conversations beside any number of pictures", async () => {
 it("keeps of a large export of an account what an import needs, and refuses one that breaks off", async () => {
   const conversations = [{ id: "c", encrypted: true, blob: "b" }];
   const memories = [{ id: "m" }];
+  const projects = [{ id: "p", memory_scope_id: "s" }];
   const text = JSON.stringify(
-    { exported_at: "now", account: { encryption_salt: "s" }, calls: [{ id: "x" }], conversations, memories },
+    { exported_at: "now", account: { encryption_salt: "s" }, projects, calls: [], conversations, memories },
     null,
     2,
   );
   const read = (part: string) => readLargeExport(new File([part], "export.json"));
-  expect(await read(text)).toEqual({ account: { encryption_salt: "s" }, conversations, memories });
+  expect(await read(text)).toEqual({
+    account: { encryption_salt: "s" },
+    conversations,
+    projects,
+    memories,
+  });
   expect(await read('[{"mapping":{}}]')).toEqual([{ mapping: {} }]);
   await expect(read(text.slice(0, -9))).rejects.toThrow("JSON parse error");
 });

@@ -123,14 +123,16 @@ async function* chunksOf(file: File, onProgress?: (percent: number) => void): As
   }
 }
 
+const isProject = ({ memory_scope_id: scope }: Item) => typeof scope === "string";
+
 /**
- * An account's own export is mostly booked calls and events: of it only the conversations, the memories and what opens the
- * encrypted ones are kept. Of any other export the conversations.
+ * An account's own export is mostly booked calls and events: of it only the conversations, the memories, the projects and
+ * what opens the encrypted ones are kept. Of any other export the conversations.
  */
 export async function readLargeExport(file: File, onProgress?: (percent: number) => void): Promise<unknown> {
   const head = await file.slice(0, HEAD).text();
   const isOwn = /^\s*\{\s*"exported_at"/.test(head);
-  const names = isOwn ? ["conversations", "memories"] : undefined;
+  const names = isOwn ? ["conversations", "memories", "projects"] : undefined;
   const items: Item[] = [];
   let characters = 0;
   const pieces = splitJson(chunksOf(file, onProgress), names);
@@ -147,7 +149,8 @@ export async function readLargeExport(file: File, onProgress?: (percent: number)
   return {
     account: { encryption_salt },
     conversations: items.filter(isStoredConversation),
-    memories: items.filter((item) => !isStoredConversation(item)),
+    projects: items.filter(isProject),
+    memories: items.filter((item) => !isStoredConversation(item) && !isProject(item)),
   };
 }
 

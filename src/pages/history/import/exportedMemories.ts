@@ -1,17 +1,21 @@
 /** The memories in an account's own export, and the way of those that can come along. */
 import type { InputOf } from "#common/api/contract.ts";
 import type { memoryApi } from "#common/api/memory.ts";
+import type { Project } from "#common/api/projects.ts";
 import { asRecord, isRecord } from "#common/normalise.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
+import type { ExportedProjects } from "./exportedProjects.ts";
 
 const call = clientFor<typeof memoryApi>();
 
 type ExportedMemory = InputOf<(typeof memoryApi)["POST /v1/tesk/memory/imports"], "body">["memories"][number];
+/** With the memory of which exported project it was in. */
+type PlacedMemory = ExportedMemory & { projectScope?: string };
 type Item = Record<string, unknown>;
 
 export interface ExportedMemories {
-  readonly memories: readonly ExportedMemory[];
-  /** Those of projects and teams, and those that wait for a decision. */
+  readonly memories: readonly PlacedMemory[];
+  /** Those of teams, and those that wait for a decision. */
   readonly left: number;
 }
 
@@ -32,9 +36,10 @@ function listEarlier({ body, revisions }: Item): unknown[] {
   return [...earlier].slice(-MOST_EARLIER).map((wording) => JSON.parse(wording));
 }
 
-function toExported(item: Item): ExportedMemory[] {
+function toExported(item: Item, ownProjects: ReadonlySet<unknown>): PlacedMemory[] {
   const status = STATUSES.find((one) => one === item.status);
-  if (item.scope_type !== "individual" || !status || typeof item.id !== "string") return [];
+  const isOfProject = ownProjects.has(item.scope_id);
+  if ((item.scope_type !== "individual" && !isOfProject) || !status || typeof item.id !== "string") return [];
   return [
     {
       id: item.id,
@@ -46,18 +51,23 @@ function toExported(item: Item): ExportedMemory[] {
       sensitive: item.sensitivity === "sensitive",
       said_at: textOf(item.said_at),
       expires_at: textOf(item.expires_at),
+      ...(isOfProject && { projectScope: String(item.scope_id) }),
     },
   ];
 }
 
-export function listMemories(documents: readonly unknown[]): ExportedMemories {
+export function listMemories(
+  documents: readonly unknown[],
+  { projects }: Pick<ExportedProjects, "projects">,
+): ExportedMemories {
+  const ownProjects = new Set(projects.map(({ memory_scope_id }) => memory_scope_id));
   const items = documents.flatMap((document) => {
     const { account, memories } = asRecord(document);
     return isRecord(account) && Array.isArray(memories) ? memories.filter(isRecord) : [];
   });
   // Of a deleted one, nothing is left that could be said again.
   const worded = items.filter(({ deleted }) => deleted !== true);
-  const exported = worded.flatMap(toExported);
+  const exported = worded.flatMap((item) => toExported(item, ownProjects));
   return { memories: exported, left: worded.length - exported.length };
 }
 
@@ -70,12 +80,17 @@ export interface BroughtMemories {
 
 /** In groups, the oldest first: so they stand in the same order as before. */
 export async function* bringMemories(
-  memories: readonly ExportedMemory[],
+  memories: readonly PlacedMemory[],
+  projects: ReadonlyMap<string, Pick<Project, "id">>,
   attempt: <Reply>(send: () => Promise<Reply>) => Promise<Reply>,
 ): AsyncGenerator<BroughtMemories> {
   const waiting = memories.toReversed();
   while (waiting.length > 0) {
-    const group = waiting.splice(0, SENT_AT_ONCE);
+    const group = waiting.splice(0, SENT_AT_ONCE).map(({ projectScope, ...memory }) => ({
+      ...memory,
+      // One whose project could not be brought is refused there, and counts as that.
+      ...(projectScope && { project_id: projects.get(projectScope)?.id ?? projectScope }),
+    }));
     yield await attempt(() => call("POST /v1/tesk/memory/imports", { body: { memories: group } }));
   }
 }

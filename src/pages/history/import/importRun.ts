@@ -3,6 +3,7 @@
  * wherever the user is. Closing the tab asks first.
  */
 import { create } from "zustand";
+import type { Project } from "#common/api/projects.ts";
 import { pluralize } from "#common/text.ts";
 import { localStore } from "#ui/helpers/storage.ts";
 import { failureCode } from "../../../lib/api/errors.ts";
@@ -12,7 +13,7 @@ import { holdTab } from "../../../lib/drafts/holdTab.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";
 import { readInGroups } from "../../../lib/history/stored.ts";
-import { SAVED_TOGETHER, uploadSmall } from "../../../lib/history/upload.ts";
+import { type Arrival, SAVED_TOGETHER, uploadSmall } from "../../../lib/history/upload.ts";
 import { type MemoryVendor, saveVendorNotes } from "../../../lib/memory/vendorMemory.ts";
 import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
@@ -20,6 +21,7 @@ import { type HistoryQuery, searchHistory } from "../api.ts";
 import { loadServiceList } from "../list/wholeList.ts";
 import { addMissing, type Stored } from "./addMissing.ts";
 import { type BroughtMemories, bringMemories, type ExportedMemories } from "./exportedMemories.ts";
+import { bringProjects, type ExportedProjects } from "./exportedProjects.ts";
 
 export interface ImportResult {
   imported: number;
@@ -71,8 +73,15 @@ export async function runImport(
     label,
     notes,
     memories = [],
+    projects: exportedProjects,
     isOwn,
-  }: { label: string; notes: readonly string[]; memories?: ExportedMemories["memories"]; isOwn?: boolean },
+  }: {
+    label: string;
+    notes: readonly string[];
+    memories?: ExportedMemories["memories"];
+    projects?: ExportedProjects;
+    isOwn?: boolean;
+  },
 ): Promise<void> {
   const userId = authStore.getState().user?.id;
   const [tool = ""] = records.map((record) => record.tool);
@@ -91,15 +100,19 @@ export async function runImport(
     : undefined;
 
   const attempt = <Reply>(send: () => Promise<Reply>) => persist(send, patience);
+  /** Without them, the conversations come all the same. */
+  const broughtProjects = bringProjects(exportedProjects?.projects ?? [], attempt).catch(
+    () => new Map<string, Project>(),
+  );
   const read = async (ids: readonly string[]) => {
     const found = new Map<string, Stored>();
     for await (const conversation of readInGroups(ids, attempt)) found.set(conversation.id, conversation);
     return found;
   };
   /** Answers which of these new ones are in the history now. The others go one by one, and tell what is wrong. */
-  const uploadNew = async (records: ReadonlyMap<string, ConversationRecord>): Promise<Set<string>> => {
+  const uploadNew = async (arrivals: ReadonlyMap<string, Arrival>): Promise<Set<string>> => {
     const uploaded = new Set<string>();
-    const waiting = [...records];
+    const waiting = [...arrivals];
     while (waiting.length > 0 && isSignedIn()) {
       const group = new Map(waiting.splice(0, SAVED_TOGETHER));
       for (const id of await attempt(() => uploadSmall(group)).catch(() => [])) uploaded.add(id);
@@ -107,33 +120,39 @@ export async function runImport(
     return uploaded;
   };
   /** Answers for each whether it brought something that the account had not. */
-  const addGroup = async (group: readonly ConversationRecord[]): Promise<PromiseSettledResult<boolean>[]> => {
-    const present = await own;
+  const addGroup = async (
+    records: readonly ConversationRecord[],
+  ): Promise<PromiseSettledResult<boolean>[]> => {
+    const [present, projects] = [await own, await broughtProjects];
+    const group = records.map((record): Arrival => {
+      const exported = exportedProjects?.ofConversation.get(record.sourceId ?? "") ?? "";
+      return { record, teskProjectId: projects.get(exported)?.id };
+    });
     const ids = await Promise.all(
-      group.map((record) =>
+      records.map((record) =>
         record.sourceId && present?.has(record.sourceId) ? undefined : deriveConversationId(record, userId),
       ),
     );
     const stored = await read(ids.filter((id) => id !== undefined));
-    const arrivals = new Map<string, ConversationRecord>();
-    for (const [at, record] of group.entries()) {
+    const arrivals = new Map<string, Arrival>();
+    for (const [at, arrival] of group.entries()) {
       const id = ids[at];
-      if (id !== undefined && !stored.has(id) && !arrivals.has(id)) arrivals.set(id, record);
+      if (id !== undefined && !stored.has(id) && !arrivals.has(id)) arrivals.set(id, arrival);
     }
     const uploaded = await uploadNew(arrivals);
     return Promise.allSettled(
-      group.map(async (record, at) => {
+      group.map(async (arrival, at) => {
         const id = ids[at];
         // Never into the account of whoever signs in next.
         if (!isSignedIn()) throw new Error("Signed out");
         if (id === undefined) return false;
-        if (uploaded.has(id) && arrivals.get(id) === record) return true;
+        if (uploaded.has(id) && arrivals.get(id) === arrival) return true;
         // An export that has a conversation twice may have another part of it in each.
         const known = uploaded.has(id) ? (await read([id])).get(id) : stored.get(id);
-        return attempt(() => addMissing(record, id, known)).catch(async (failure) => {
+        return attempt(() => addMissing(arrival, id, known)).catch(async (failure) => {
           // Saved in a chat meanwhile, or here, by a request whose answer got lost.
           if (failureCode(failure) !== "conversation_changed") throw failure;
-          return addMissing(record, id, (await read([id])).get(id));
+          return addMissing(arrival, id, (await read([id])).get(id));
         });
       }),
     );
@@ -145,7 +164,7 @@ export async function runImport(
     const count = () => sum.added + sum.waiting + sum.present + sum.refused;
     if (memories.length > 0 && isSignedIn()) showProgress("memories", 0, memories.length);
     try {
-      for await (const brought of bringMemories(memories, attempt)) {
+      for await (const brought of bringMemories(memories, await broughtProjects, attempt)) {
         for (const name of Object.keys(sum) as (keyof typeof sum)[]) sum[name] += brought[name];
         if (!isSignedIn()) break;
         showProgress("memories", count(), memories.length);

@@ -7,6 +7,7 @@ import type { Bytes } from "../../../lib/crypto/encoding.ts";
 import type { ConversationRecord } from "../../../lib/history/record.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { type ExportedMemories, listMemories } from "./exportedMemories.ts";
+import { type ExportedProjects, listProjects } from "./exportedProjects.ts";
 import { type ExportFile, ExportFileError, readExportFile } from "./exportFile.ts";
 import { clearImportResult, runImport } from "./importRun.ts";
 import { type ImportSummary, summarizeImport, toRecord } from "./records.ts";
@@ -19,7 +20,7 @@ interface ReadFiles {
   files: readonly ExportFile[];
 }
 
-interface Preview {
+export interface Preview {
   records: ConversationRecord[];
   notes: string[];
   summary: ImportSummary;
@@ -27,6 +28,7 @@ interface Preview {
   /** Left out until their passphrase is there. */
   sealed: readonly SealedConversations[];
   /** Of the account that the export comes from. */
+  projects: ExportedProjects;
   memories: ExportedMemories;
 }
 
@@ -68,7 +70,9 @@ function previewOf(chosen: ExportVendor | undefined, { name, files }: ReadFiles)
     const records = conversations.map(toRecord);
     const summary = summarizeImport(records);
     const sealed = chosen && chosen !== "corvane" ? [] : files.flatMap(({ data }) => listSealed(data));
-    const memories = listMemories(files.map(({ data }) => data));
+    const documents = files.map(({ data }) => data);
+    const projects = listProjects(documents);
+    const memories = listMemories(documents, projects);
     if (summary.messages === 0 && sealed.length === 0 && memories.memories.length === 0)
       return { error: EMPTY_EXPORT };
     const [first] = files;
@@ -77,7 +81,7 @@ function previewOf(chosen: ExportVendor | undefined, { name, files }: ReadFiles)
     return {
       stage: "upload",
       pending: undefined,
-      preview: { records, notes, summary, extractedFrom, sealed, memories },
+      preview: { records, notes, summary, extractedFrom, sealed, projects, memories },
     };
   } catch {
     return { error: OTHER_FAILURE };
@@ -159,6 +163,7 @@ export function useImportWizard(unlock: () => Promise<boolean>) {
     await runImport(preview.records, {
       label: vendor?.label ?? "your export",
       notes: preview.notes,
+      projects: preview.projects,
       memories: keepsMemories() ? preview.memories.memories : [],
       isOwn: vendor === OWN_EXPORT,
     });
