@@ -76,6 +76,8 @@ test("an agent works in a granted folder, waits for approval before it writes, a
     { tool: "read_file", input: { path: "farm/geese.txt" } },
     { tool: "read_file", input: { path: "farm/up/secret.txt" } },
     { tool: "read_file", input: { path: "farm/.env" } },
+    // Nobody is asked for what is refused anyway.
+    { tool: "write_file", input: { path: "farm/up/new.txt", content: "out" } },
     'I will write it now: {"tool": "write_file", "input": {"path": "farm/new/ducks.txt", "content": "4 ducks"}}',
     { tool: "write_file", input: { path: "farm/geese.txt", content: "0 geese" } },
     { answer: "There are 4 ducks." },
@@ -95,7 +97,8 @@ test("an agent works in a granted folder, waits for approval before it writes, a
   expect(results[1]).toContain("3 geese");
   expect(results[2]).toContain("leads out of the granted folder");
   expect(results[3]).toContain("out of reach");
-  expect(results[5]).toContain("did not allow");
+  expect(results[4]).toContain("leads out of the granted folder");
+  expect(results[6]).toContain("did not allow");
   expect(readFileSync(join(folder, "new/ducks.txt"), "utf8")).toBe("4 ducks");
   expect(readFileSync(join(folder, "geese.txt"), "utf8")).toBe("3 geese");
 
@@ -112,7 +115,7 @@ test("an agent works in a granted folder, waits for approval before it writes, a
     link: `corvane://work/p1/item%3A7/runs/${runId}`,
   });
   expect((await agents.deviceRuns({})).runs).toMatchObject([
-    { runId, status: "completed", steps: 6, modelPath: expect.stringContaining("openai/") },
+    { runId, status: "completed", steps: 7, modelPath: expect.stringContaining("openai/") },
   ]);
   expect(await daemon.client.request("SEARCH_CONVERSATIONS", { query: "4 ducks" })).toMatchObject({
     conversations: [{ title: "Count the ducks" }],
@@ -283,7 +286,7 @@ test("runs keep to their ceiling, can be stopped, and end with whoever started t
   run.close();
   await vi.waitFor(async () => expect((await agents.deviceStatus()).delegateRunning).toBe(false));
   expect((await agents.deviceRuns({ limit: 1 })).runs).toMatchObject([
-    { runId: run.runId, status: "stopped" },
+    { runId: run.runId, status: "stopped", error: "RUNTIME_ENDED" },
   ]);
 });
 

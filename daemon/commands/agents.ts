@@ -63,7 +63,7 @@ export const agents = (({ agents, assistant, toolHost }) => ({
           });
         },
       );
-      subscriber.onClose(() => agents.stop(runId));
+      subscriber.onClose(() => agents.abandon(runId));
       return { runId, agentId };
     },
 

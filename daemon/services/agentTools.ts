@@ -7,12 +7,18 @@ import type { Privacy } from "./privacy.ts";
 import type { KnownFiles, Repositories } from "./repositories.ts";
 import type { SeenByRun, ToolHost } from "./toolHost.ts";
 
+interface RunOfTool {
+  readonly runId: string;
+  readonly agentId: string;
+  readonly signal: AbortSignal;
+  readonly seen: SeenByRun;
+}
+
 export interface AgentTool extends Tool {
   readonly sideEffects: readonly string[];
-  run(
-    input: Record<string, unknown>,
-    run: { runId: string; agentId: string; signal: AbortSignal; seen: SeenByRun },
-  ): Promise<unknown>;
+  /** Fails where `run` would in any case, before the user is asked. */
+  check?(input: Record<string, unknown>, run: RunOfTool): Promise<unknown>;
+  run(input: Record<string, unknown>, run: RunOfTool): Promise<unknown>;
 }
 
 /** The browser asks the user itself before it opens a new site or does something of consequence. */
@@ -94,6 +100,7 @@ export function createAgentTools(options: {
         input: `{"path": "${names[0]}/…", "content": "the whole text"}`,
         sideEffects: ["file_write"],
         needsApproval: true,
+        check: ({ path, content }, run) => repositories.checkWrite(path, content, knownTo(run)),
         async run({ path, content }, run) {
           await repositories.write(path, content, knownTo(run));
           return { ok: true };

@@ -7,7 +7,7 @@ import { type AgentHost, beginLoop, runLoop, settleCall } from "#node/agents/loo
 import { isoDate, refuseCommand } from "#node/commands.ts";
 import type { Database } from "#node/database.ts";
 import { createDocumentTable } from "#node/documentTable.ts";
-import { isCodedError, messageOf } from "#node/errors.ts";
+import { CodedError, isCodedError, messageOf } from "#node/errors.ts";
 import type { History } from "#node/history/history.ts";
 import { type AgentTool, type AgentTools, noteSeen } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
@@ -39,6 +39,8 @@ export type RunEvent =
   | { readonly name: "agent.approval.required"; readonly run: AgentRun; readonly approval: Approval };
 
 const MAX_STEPS = 40;
+/** The error of a run that neither its user nor its own work has ended. */
+const RUNTIME_ENDED = "RUNTIME_ENDED";
 const KEPT_RUNS = 200;
 const memoryOf = (runId: string) => `agent:${runId}`;
 
@@ -77,7 +79,7 @@ export function createAgents(options: {
         ...run,
         status: "stopped",
         finishedAt: isoDate(now()),
-        error: "RUNTIME_ENDED",
+        error: RUNTIME_ENDED,
       });
 
   async function approved({ run, tell, signal }: Work, tool: AgentTool, input: Record<string, unknown>) {
@@ -118,6 +120,8 @@ export function createAgents(options: {
         }
         return answer;
       },
+      checkTool: async (tool, input) =>
+        tool.check?.(input, { runId: run.runId, agentId: run.agentId, signal, seen }),
       runTool(tool, input) {
         run.toolsCalled.push(tool.name);
         return tool
@@ -219,7 +223,8 @@ export function createAgents(options: {
         })
         .catch((failure) => {
           if (run.finishedAt) return;
-          if (stop.signal.aborted) return finish(run, "stopped");
+          const { aborted, reason } = stop.signal;
+          if (aborted) return finish(run, "stopped", isCodedError(reason) ? reason.code : undefined);
           if (!isCodedError(failure)) log(`An agent failed: ${messageOf(failure)}`);
           finish(run, "failed", isCodedError(failure) ? failure.code : "INTERNAL_ERROR");
         })
@@ -238,6 +243,10 @@ export function createAgents(options: {
       stored.put(runId, { ...run, result: "given" });
     },
 
+    /** The program that started it has ended, and with it the only one that could ask the user. */
+    abandon: (runId: string): void =>
+      active.get(runId)?.stop.abort(new CodedError(RUNTIME_ENDED, "The window of the run was closed.")),
+
     /** True also for a run that has ended already. */
     stop(runId: string): boolean {
       active.get(runId)?.stop.abort();
@@ -247,7 +256,7 @@ export function createAgents(options: {
     close(): void {
       for (const { run, stop } of [...active.values()]) {
         // Written down now: when the run notices, the data is closed.
-        finish(run, "stopped", "RUNTIME_ENDED");
+        finish(run, "stopped", RUNTIME_ENDED);
         stop.abort();
       }
     },

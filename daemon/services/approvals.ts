@@ -14,7 +14,8 @@ export interface Approval {
   readonly expiresAt: string;
 }
 
-const PATIENCE_MS = 10 * 60_000;
+/** The user may be away for as long as an agent works. A run that gives up has lost all that it did. */
+const PATIENCE_MS = 24 * 60 * 60_000;
 
 export function createApprovals(now: () => number) {
   const waiting = new Map<string, { approval: Approval; answer: (approved: boolean) => void }>();

@@ -91,6 +91,27 @@ test("a key on the end of a piece goes whole into the next, where redaction can 
   expect((await repositories.read("repo/long.js", first.nextOffset, new Map())).content).toContain(key);
 });
 
+test.each([
+  ["\uFEFFname;depth\r\nnorth;4\r\n", "name;depth\nnorth;5\n", "\uFEFFname;depth\r\nnorth;5\r\n"],
+  ["one\ntwo\r\n", "one\nthree\r\n", "one\nthree\r\n"],
+])("a file keeps its line ends and its byte order mark: %j", async (before, written, after) => {
+  writeFileSync(inRepo("plan.txt"), before);
+  const known: KnownFiles = new Map();
+  await repositories.read("repo/plan.txt", 0, known);
+  // A second time too: then the run knows the file as it was written.
+  for (let count = 0; count < 2; count++) await repositories.write("repo/plan.txt", written, known);
+  expect(readFileSync(inRepo("plan.txt"), "utf8")).toBe(after);
+});
+
+test("what is missing or too much for one list is told", async () => {
+  await expect(repositories.read("repo/gone.txt", 0, new Map())).rejects.toThrow("no such file");
+  await expect(repositories.list("repo/gone")).rejects.toThrow("no such file or folder");
+  mkdirSync(inRepo("many"));
+  for (let at = 0; at < 510; at++) writeFileSync(inRepo(`many/${at + 1_000}`), "");
+  const names = await repositories.list("repo/many");
+  expect([names[0], names.at(-1)]).toEqual(["1000", "[10 more]"]);
+});
+
 test("a file keeps its mode; new files and folders get the usual one", async () => {
   writeFileSync(inRepo("build.sh"), "", { mode: 0o700 });
   for (const path of ["build.sh", "a/b/new.txt"]) await repositories.write(`repo/${path}`, "x", new Map());

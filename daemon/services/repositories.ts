@@ -12,6 +12,7 @@ import { asRecord, cutText, looseNumber } from "#common/normalise.ts";
 import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
 import { RESULT_MAX } from "#node/agents/toolResult.ts";
 import { refuseCommand } from "#node/commands.ts";
+import { diskFullError, isDiskFull } from "#node/errors.ts";
 import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { createGrantStore } from "#node/workGrants.ts";
@@ -55,6 +56,36 @@ function findDifference(content: Buffer, piece: string): string | undefined {
   const held: HeldPassage[] = [];
   holdBackTricks(piece, held);
   return held.length > 0 ? "a passage of this file was held back from you, and would be lost." : undefined;
+}
+
+/** Models write plain line ends and no byte order mark. Where the file had others, all of its lines would change. */
+function keepForm(content: string, present: Buffer | undefined): string {
+  const before = present?.toString("utf8") ?? "";
+  const ends: readonly string[] = before.match(/\r?\n/g) ?? [];
+  const isWindows = ends.length > 0 && ends.every((end) => end === "\r\n");
+  const text = content.replace(/^\uFEFF/, "");
+  const mark = (before === "" ? content : before).startsWith("\uFEFF") ? "\uFEFF" : "";
+  return mark + (isWindows ? text.replace(/\r?\n/g, "\r\n") : text);
+}
+
+const REASONS: Readonly<Record<string, string>> = {
+  ENOENT: "There is no such file or folder.",
+  ENOTDIR: "That is no folder.",
+  EISDIR: "That is a folder.",
+  EACCES: "The system does not allow that.",
+  EROFS: "That disk can't be written.",
+  ENAMETOOLONG: "That name is too long.",
+};
+
+/** The model has to know what is wrong. The system's own words would name the place of the folder. */
+async function withReason<T>(work: () => Promise<T>): Promise<T> {
+  try {
+    return await work();
+  } catch (failure) {
+    if (isDiskFull(failure)) throw diskFullError();
+    const reason = REASONS[String(Object(failure).code)];
+    throw reason ? refuseCommand("NOT_POSSIBLE", reason) : failure;
+  }
 }
 
 const readPresent = (file: string) =>
@@ -116,6 +147,16 @@ export function createRepositories() {
     return real;
   }
 
+  /** Where the text may go, and in which form. */
+  async function checkWrite(path: unknown, content: unknown, known: KnownFiles) {
+    const file = await place(path);
+    if (typeof content !== "string")
+      throw refuseCommand("NO_CONTENT", 'The whole text of the file goes into "content".');
+    const present = await readPresent(file);
+    checkKnown(present, known.get(file));
+    return { file, text: keepForm(content, present) };
+  }
+
   return {
     enabled: () => enabled,
     names: () => (enabled ? grants.list().map(({ label }) => label) : []),
@@ -135,45 +176,51 @@ export function createRepositories() {
       enabled = on === true && listed.length > 0;
     },
 
-    async list(path: unknown): Promise<string[]> {
-      const entries = await readdir(await place(path), { withFileTypes: true });
-      return entries.slice(0, LISTED).map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name));
-    },
+    list: (path: unknown): Promise<string[]> =>
+      withReason(async () => {
+        const entries = await readdir(await place(path), { withFileTypes: true });
+        const names = entries.map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name)).sort();
+        const more = names.length - LISTED;
+        return more > 0 ? [...names.slice(0, LISTED), `[${more} more]`] : names;
+      }),
     /** A long file comes in pieces; `nextOffset` says where the next one begins. */
-    async read(path: unknown, offset: unknown, known: KnownFiles) {
-      const file = await place(path);
-      if (!(await stat(file)).isFile()) throw refuseCommand("NOT_A_FILE", "That is no file.");
-      const content = await readFile(file);
-      if (content.includes(0)) throw refuseCommand("NOT_A_TEXT", "That file holds no text.");
-      const text = content.toString("utf8");
-      const start = Math.floor(looseNumber(offset, 0, text.length));
-      let piece = text.slice(start, start + READ_MAX);
-      while (JSON.stringify(piece).length > READ_MAX) piece = piece.slice(0, Math.floor(piece.length * 0.9));
-      // A key stays in one piece, unless it is longer than one.
-      piece = cutBeforeSecret(text.slice(start), piece.length) || piece;
-      const end = start + piece.length;
+    read: (path: unknown, offset: unknown, known: KnownFiles) =>
+      withReason(async () => {
+        const file = await place(path);
+        if (!(await stat(file)).isFile()) throw refuseCommand("NOT_A_FILE", "That is no file.");
+        const content = await readFile(file);
+        if (content.includes(0)) throw refuseCommand("NOT_A_TEXT", "That file holds no text.");
+        const text = content.toString("utf8");
+        const start = Math.floor(looseNumber(offset, 0, text.length));
+        let piece = text.slice(start, start + READ_MAX);
+        while (JSON.stringify(piece).length > READ_MAX)
+          piece = piece.slice(0, Math.floor(piece.length * 0.9));
+        // A key stays in one piece, unless it is longer than one.
+        piece = cutBeforeSecret(text.slice(start), piece.length) || piece;
+        const end = start + piece.length;
 
-      const digest = sha256Hex(content);
-      const before = known.get(file);
-      const earlier = before?.digest === digest ? before : undefined;
-      // A piece after a gap does not count as read.
-      const readUpTo = earlier?.upTo ?? 0;
-      known.set(file, {
-        digest,
-        upTo: start <= readUpTo ? Math.max(readUpTo, end) : readUpTo,
-        length: text.length,
-        difference: earlier?.difference ?? findDifference(content, piece),
-      });
-      return { content: piece, nextOffset: end < text.length ? end : undefined };
-    },
-    async write(path: unknown, content: unknown, known: KnownFiles): Promise<void> {
-      const file = await place(path);
-      if (typeof content !== "string")
-        throw refuseCommand("NO_CONTENT", 'The whole text of the file goes into "content".');
-      checkKnown(await readPresent(file), known.get(file));
-      await replaceFile(file, content);
-      const { length } = content;
-      known.set(file, { digest: sha256Hex(content), upTo: length, length, difference: undefined });
-    },
+        const digest = sha256Hex(content);
+        const before = known.get(file);
+        const earlier = before?.digest === digest ? before : undefined;
+        // A piece after a gap does not count as read.
+        const readUpTo = earlier?.upTo ?? 0;
+        known.set(file, {
+          digest,
+          upTo: start <= readUpTo ? Math.max(readUpTo, end) : readUpTo,
+          length: text.length,
+          difference: earlier?.difference ?? findDifference(content, piece),
+        });
+        return { content: piece, nextOffset: end < text.length ? end : undefined };
+      }),
+    /** Fails where `write` would, so that nobody is asked for what can't be done. */
+    checkWrite: (path: unknown, content: unknown, known: KnownFiles): Promise<unknown> =>
+      withReason(() => checkWrite(path, content, known)),
+    write: (path: unknown, content: unknown, known: KnownFiles): Promise<void> =>
+      withReason(async () => {
+        const { file, text } = await checkWrite(path, content, known);
+        await replaceFile(file, text);
+        const { length } = text;
+        known.set(file, { digest: sha256Hex(text), upTo: length, length, difference: undefined });
+      }),
   };
 }

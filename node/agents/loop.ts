@@ -48,6 +48,8 @@ export interface AgentHost<T extends Tool> {
     heldBack: readonly HeldPassage[];
   }): Promise<{ content: string; cut?: unknown }>;
   runTool(tool: T, input: ToolCall["input"]): Promise<unknown>;
+  /** Before the user is asked to approve a call: fails where it could not be carried out anyway. */
+  checkTool?(tool: T, input: ToolCall["input"]): Promise<unknown>;
   /** Called after each tool's result has gone into the state. */
   onProgress(): void;
 }
@@ -82,15 +84,19 @@ export const beginLoop = (goal: string): LoopState => ({
   brokenReplies: 0,
 });
 
-async function tryTool<T extends Tool>(host: AgentHost<T>, tool: T | undefined, { input }: ToolCall) {
-  host.signal.throwIfAborted();
-  if (!tool) return { error: "There is no such tool." };
+/** What the model is told: what came of the work, or why it failed. */
+async function tryWork<T extends Tool>(host: AgentHost<T>, work: () => Promise<unknown>): Promise<unknown> {
   try {
-    return await host.runTool(tool, input);
+    return await work();
   } catch (failure) {
     if (host.signal.aborted) throw failure;
     return { error: isCodedError(failure) ? failure.message : "This did not work." };
   }
+}
+
+async function tryTool<T extends Tool>(host: AgentHost<T>, tool: T | undefined, { input }: ToolCall) {
+  host.signal.throwIfAborted();
+  return tool ? tryWork(host, () => host.runTool(tool, input)) : { error: "There is no such tool." };
 }
 
 function report<T extends Tool>(state: LoopState, host: AgentHost<T>, { name }: ToolCall, result: unknown) {
@@ -135,7 +141,11 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
     // The user must be able to see all of what they approve.
     else if (JSON.stringify(call.input).length > APPROVABLE_MAX)
       report(state, host, call, { error: TOO_LONG });
-    else return { call, tool };
+    else {
+      const refusal = await tryWork(host, async () => void (await host.checkTool?.(tool, call.input)));
+      if (refusal === undefined) return { call, tool };
+      report(state, host, call, refusal);
+    }
   }
   throw refuseCommand("STEP_LIMIT", "The agent did not reach its goal in the steps that it has.");
 }
