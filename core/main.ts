@@ -100,7 +100,7 @@ async function run({
     loadPeerEngine,
     osIntegration: () => osIntegration,
   };
-  const { groups, providers, runtimeStatus } = createProviderGroups(core);
+  const { groups, providers, runtimeStatus, confirmEnd } = createProviderGroups(core);
   const registerBridge = createBridgeRegistration({ shell });
 
   function openLocalMails() {
@@ -194,6 +194,7 @@ async function run({
     shell,
     ensureTray: () => ensureSharedTray({ trayBinary: resolveTrayBinary() }),
     createWindow,
+    confirmEnd,
     smokeTest,
   });
   if (smokeTest) log.info("os-integration:created");

@@ -83,6 +83,21 @@ test("without a tray the window closes and the reason is logged", () => {
   expect([os.hasSharedTray(), shell.created[0]?.userClose()]).toEqual([false, true]);
 });
 
+test("while something would end with it, the window closes only after a yes, and asks once at a time", async () => {
+  const answers: ((mayEnd: boolean) => void)[] = [];
+  const confirmEnd = () => new Promise<boolean>((resolve) => answers.push(resolve));
+  const { os } = integrate({}, { confirmEnd });
+  const window = os.show() as ReturnType<typeof integrate>["shell"]["created"][number];
+  os.attachWindow(window);
+  for (const mayEnd of [false, true]) {
+    expect([window.userClose(), window.userClose(), window.destroyed()]).toEqual([false, false, false]);
+    expect(answers).toHaveLength(1);
+    answers.pop()?.(mayEnd);
+    await vi.waitFor(() => expect(window.destroyed()).toBe(mayEnd));
+    await Promise.resolve();
+  }
+});
+
 test("a taken shortcut gives way to the second one, which always shows", async () => {
   const { os, shell } = integrate({ takenShortcuts: ["CommandOrControl+Shift+Space"] });
   os.start();

@@ -17,6 +17,8 @@ export interface OsIntegrationOptions {
   shell: Pick<Shell, "windows" | "notifications" | "shortcuts" | "loginItems">;
   ensureTray: () => SharedTray;
   createWindow: () => ShellWindow;
+  /** Asked when the user closes the window and the application would end with it: nothing where it may. */
+  confirmEnd?: () => Promise<boolean> | undefined;
   shortcut?: string;
   smokeTest?: boolean;
   now?: () => number;
@@ -28,6 +30,7 @@ export function createOsIntegration(options: OsIntegrationOptions) {
     shell,
     ensureTray,
     createWindow,
+    confirmEnd = () => undefined,
     shortcut = "CommandOrControl+Shift+Space",
     smokeTest = false,
     now = Date.now,
@@ -94,9 +97,21 @@ export function createOsIntegration(options: OsIntegrationOptions) {
       else show();
     },
     attachWindow(window: ShellWindow) {
+      let isAsking = false;
       window.onClose(() => {
-        if (quitting || smokeTest || !tray) return true;
-        window.hide();
+        if (quitting || smokeTest) return true;
+        if (tray) {
+          window.hide();
+          return false;
+        }
+        if (isAsking) return false;
+        const answer = confirmEnd();
+        if (!answer) return true;
+        isAsking = true;
+        void answer.then((mayEnd) => {
+          isAsking = false;
+          if (mayEnd) window.close();
+        });
         return false;
       });
     },

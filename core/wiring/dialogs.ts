@@ -21,6 +21,13 @@ const DANGERS = {
   },
 };
 
+const AGENT_AT_WORK = {
+  title: "Close Corvane Desktop?",
+  message: "An agent is still at work on this computer.",
+  detail: "Closing ends it before it has its result. Files that it has written stay as they are.",
+  buttons: ["Keep it open", "Close and end it"] as [string, string],
+};
+
 export function createDialogs(shell: Shell) {
   const open = async (title: string, kind: PathKind, filters?: FileFilter[]) =>
     (await shell.showOpen({ title, kind, ...(filters && { filters }) }))?.[0] ?? null;
@@ -30,6 +37,12 @@ export function createDialogs(shell: Shell) {
       const danger = action === "delete-account" ? DANGERS["delete-account"] : DANGERS["redaction-off"];
       return (await shell.showWarning(danger)) === 1;
     },
+    /** Where no dialog can be shown, nothing holds the user back. */
+    confirmEndOfAgent: (): Promise<boolean> =>
+      shell.showWarning(AGENT_AT_WORK).then(
+        (answer) => answer === 1,
+        () => true,
+      ),
     chooseHistoryImport: (kind: PathKind) =>
       kind === "folder"
         ? open("Choose an AI export folder", kind)

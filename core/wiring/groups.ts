@@ -17,6 +17,7 @@ export function createProviderGroups(core: Core) {
   const runtime = createRuntimeGroup(core);
   const memory = createMemoryGroup(core);
   const privacy = createPrivacyGroup(core, memory);
+  const work = createWorkGroup(core);
   const groups: ProviderGroup[] = [
     // First, so that nothing leaves unguarded.
     privacy,
@@ -25,7 +26,7 @@ export function createProviderGroups(core: Core) {
     createSystemGroup(core),
     createDaemonGroup(core, memory, privacy),
     createWorkspacesGroup(core),
-    createWorkGroup(core),
+    work,
     createVaultsGroup(core, memory),
     createSyncGroup(core, memory, privacy),
     createBrowserGroup(core, privacy),
@@ -33,6 +34,7 @@ export function createProviderGroups(core: Core) {
   return {
     groups,
     runtimeStatus: runtime.status,
+    confirmEnd: work.confirmEnd,
     /** Those of all groups; a second one for the same part of the bridge would silently take its place. */
     providers: once(() => {
       const all: BridgeProviders = { appVersion: core.appVersion };

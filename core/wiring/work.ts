@@ -11,7 +11,13 @@ import { createWorkRunner } from "../runtime/work/workRunner.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 
-export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core): ProviderGroup {
+export interface WorkGroup extends ProviderGroup {
+  /** Whether the user's close may end the application: nothing where no agent would end with it. */
+  confirmEnd(): Promise<boolean> | undefined;
+}
+
+export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core): WorkGroup {
+  const atWork = new Set<string>();
   const getGrants = once(() => {
     const path = dataPath(shell, "workGrants");
     return createGrantStore({
@@ -46,9 +52,24 @@ export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core)
       }),
       deviceAgentsProvider: createDeviceAgentsProvider({
         client: createDriftwellIpcClient({ timeoutMs: 15_000 }),
-        onEvent: (event) => events.emit("agents.deviceEvent", event),
+        onEvent(event) {
+          if (event.name === "run.finished") atWork.delete(event.runId);
+          else atWork.add(event.runId);
+          events.emit("agents.deviceEvent", event);
+        },
       }),
     }),
+    confirmEnd() {
+      if (atWork.size === 0) return undefined;
+      // Of runs that ended with their daemon, nobody has heard the end.
+      const isAtWork = createDriftwellIpcClient({ timeoutMs: 2_000 })
+        .request("AGENT_DEVICE_STATUS")
+        .then(({ delegateRunning }) => delegateRunning === true);
+      return isAtWork.then(
+        (isRunning) => !isRunning || dialogs.confirmEndOfAgent(),
+        () => true,
+      );
+    },
     stop: runner.stop,
   };
 }

@@ -1,8 +1,8 @@
 /** What agents do on this computer: the question that one waits with, a way to stop it, and how it ended. */
-import { useRef, useState } from "react";
+import { useRef } from "react";
 import { AlertLine, Button, DescriptionList, useAction } from "#ui/index.ts";
 import { agentsBridge } from "../lib/bridge/index.ts";
-import { type AgentRun, titleOfRun, useAgentRuns } from "./useAgentRuns.ts";
+import { type AgentRun, noteRun, useAgentRuns, useNotedRuns } from "./useAgentRuns.ts";
 import "./agents.css";
 
 const ENDS: Record<string, string> = {
@@ -14,7 +14,12 @@ const RESULTS = {
   held: "Finished. Its result is among your conversations in Memory, and may hold what lies on this computer. Read it before others do.",
 };
 
-function statusText({ status, error, result }: AgentRun): string {
+/** It ended with the application or the local service, and not by its user or its own work. */
+const isCutOff = ({ status, error }: AgentRun) => status === "stopped" && error === "RUNTIME_ENDED";
+
+function statusText(run: AgentRun): string {
+  const { status, error, result } = run;
+  if (isCutOff(run)) return "Ended before it was done, because Corvane was closed or stopped working.";
   if (status === "completed" && result) return RESULTS[result];
   if (status === "waiting_for_approval") return "Waits for your answer.";
   if (status === "running") return "Works on this computer.";
@@ -28,15 +33,18 @@ const MOST_FINISHED = 2;
 
 export function AgentRuns() {
   const { runs, approvals, reload } = useAgentRuns();
-  const [hidden, setHidden] = useState<readonly string[]>([]);
+  const noted = useNotedRuns();
   const { busy, error, run: act } = useAction();
   const opened = useRef(new Date().toISOString());
   const isDone = ({ finishedAt, result }: AgentRun) => finishedAt !== undefined && result !== "held";
+  /** Of what ended before the window opened, the user hears what they can't know yet, or have to decide. */
+  const isNews = (run: AgentRun) =>
+    !run.finishedAt ||
+    run.finishedAt > opened.current ||
+    (noted[run.runId] !== undefined && (run.result === "held" || isCutOff(run)));
   const shown = runs
     .filter((run) => !isDone(run) || runs.filter(isDone).indexOf(run) < MOST_FINISHED)
-    .filter(
-      ({ runId, finishedAt }) => !hidden.includes(runId) && (!finishedAt || finishedAt > opened.current),
-    );
+    .filter((run) => isNews(run) && !noted[run.runId]?.isRead);
   if (shown.length === 0) return null;
 
   const change = (work: () => Promise<unknown>) => void act(() => work().then(reload));
@@ -46,7 +54,7 @@ export function AgentRuns() {
       {shown.map((run) => {
         const { runId, finishedAt } = run;
         const asked = approvals.find((approval) => approval.runId === runId);
-        const title = titleOfRun(runId) ?? "Agent";
+        const title = noted[runId]?.title ?? "Agent";
         // Who can't see beside which agent's question a button stands hears it.
         const what = [title, ...Object.values(asked?.arguments ?? {}).slice(0, 1)].join(", ");
         return (
@@ -60,7 +68,7 @@ export function AgentRuns() {
                   small
                   variant="quiet"
                   aria-description={title}
-                  onClick={() => setHidden([...hidden, runId])}
+                  onClick={() => noteRun(runId, { title, isRead: true })}
                 >
                   Close
                 </Button>

@@ -7,7 +7,7 @@ import { answerQuestions } from "../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../dev/answers.ts";
 import { createFakeBridge } from "../../dev/fakeBridge.ts";
 import { AgentRuns } from "./AgentRuns.tsx";
-import { runTask } from "./useAgentRuns.ts";
+import { noteRun, runTask } from "./useAgentRuns.ts";
 
 afterEach(() => void Reflect.deleteProperty(globalThis, "corvaneDesktop"));
 
@@ -42,7 +42,7 @@ test("of many agents that have finished, the newest two show, and those with a r
   const run = { agentId: "a", status: "completed", startedAt: "2999-01-01", finishedAt: "2999-01-02" };
   const runs = [0, 1, 2, 3].map((at) => ({
     ...run,
-    runId: `run-${at}`,
+    runId: `late-${at}`,
     ...(at === 3 && { result: "held" as const }),
   }));
   const { bridge } = createFakeBridge({ ...sampleAnswers(), "agents.deviceRuns": () => ({ runs }) });
@@ -52,6 +52,27 @@ test("of many agents that have finished, the newest two show, and those with a r
   expect(screen.getAllByRole("button", { name: "Close" })).toHaveLength(3);
   await userEvent.click(screen.getAllByRole("button", { name: "Close" })[0] as HTMLElement);
   expect(screen.getAllByRole("button", { name: "Close" })).toHaveLength(2);
+});
+
+test("after a new start, the user hears of agents that were cut off and of results that wait for them", async () => {
+  const run = { agentId: "a", startedAt: "2001-01-01", finishedAt: "2001-01-02" };
+  const runs = [
+    { ...run, runId: "cut", status: "stopped", error: "RUNTIME_ENDED" },
+    { ...run, runId: "held", status: "completed", result: "held" as const },
+    { ...run, runId: "given", status: "completed", result: "given" as const },
+  ];
+  for (const { runId } of runs) noteRun(runId, { title: `Task ${runId}` });
+  const { bridge } = createFakeBridge({ ...sampleAnswers(), "agents.deviceRuns": () => ({ runs }) });
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  const { unmount } = render(<AgentRuns />);
+  await screen.findByText("Task cut");
+  screen.getByText("Task held");
+  expect(screen.queryByText("Task given")).toBeNull();
+  await userEvent.click(screen.getAllByRole("button", { name: "Close" })[0] as HTMLElement);
+  unmount();
+  render(<AgentRuns />);
+  await screen.findByText("Task held");
+  expect(screen.queryByText("Task cut")).toBeNull();
 });
 
 test.each([

@@ -5,6 +5,7 @@ import { workDeepLink } from "#common/workLinks.ts";
 import { useLoad } from "#ui/index.ts";
 import { agentsBridge, type Result, workBridge } from "../lib/bridge/index.ts";
 import { confirmed } from "../lib/questions.ts";
+import { changeKept, useKept } from "../lib/useKept.ts";
 
 export type AgentRun = Result<"agents.deviceRuns">["runs"][number];
 
@@ -28,9 +29,17 @@ export function useAgentRuns() {
   return { runs: data?.runs ?? [], approvals: data?.approvals ?? [], reload };
 }
 
-/** A run is known by its number alone; these are the tasks of this session's. */
-const titles = new Map<string, string>();
-export const titleOfRun = (runId: string): string | undefined => titles.get(runId);
+/** What the window knows of its tasks' runs, which tell of no goal: their titles, and those whose end was read. */
+const KEPT_RUNS = 50;
+const NOTES = "agent-runs";
+type NotedRuns = Readonly<Record<string, { readonly title: string; readonly isRead?: boolean }>>;
+
+export const useNotedRuns = (): NotedRuns => useKept<NotedRuns>(NOTES, {})[0];
+
+export const noteRun = (runId: string, note: NotedRuns[string]): void =>
+  changeKept<NotedRuns>(NOTES, {}, (noted) =>
+    Object.fromEntries(Object.entries({ ...noted, [runId]: note }).slice(-KEPT_RUNS)),
+  );
 
 export async function runTask({ projectId, workItemId, title, goal }: TaskToRun): Promise<void> {
   const question = `Run “${title}” on this computer? An agent may read the folders that you have added under Integrations. It asks before it changes a file or opens a site.`;
@@ -41,5 +50,5 @@ export async function runTask({ projectId, workItemId, title, goal }: TaskToRun)
     goal,
     egressCeiling: "cloud-ok",
   });
-  titles.set(runId, title);
+  noteRun(runId, { title });
 }

@@ -25,6 +25,13 @@ function storeOf<T>(name: string, initial: T) {
   return store as StoreApi<{ value: T }>;
 }
 
+/** The same from outside of a component. */
+export const changeKept = <T extends string | object>(
+  name: string,
+  initial: T,
+  next: (value: T) => T,
+): void => storeOf(name, initial).setState(({ value }) => ({ value: next(value) }));
+
 /** The name is for one thing alone, and `initial` a text or a plain object. */
 export function useKept<T extends string | object>(name: string, initial: T) {
   const store = storeOf(name, initial);
