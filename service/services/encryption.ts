@@ -54,9 +54,15 @@ export function createEncryption({ db }: ServiceContext) {
   }
   const masterKey = loadMasterKey();
 
+  /** Lists open many rows of one account. */
+  let latest: { readonly wrapped: Buffer; readonly key: Buffer } | undefined;
+
   function ensureAccountKey(accountId: string): Buffer {
     const wrapped = select.get(accountId);
-    if (wrapped) return decrypt(masterKey, wrapped);
+    if (wrapped) {
+      if (!latest?.wrapped.equals(wrapped)) latest = { wrapped, key: decrypt(masterKey, wrapped) };
+      return latest.key;
+    }
     const key = randomBytes(KEY_BYTES);
     insert.run(accountId, encrypt(masterKey, key));
     return key;

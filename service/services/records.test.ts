@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest";
 import { register, startTestCloud } from "../testing/testCloud.ts";
-import { createRecords, MOST_OF_KIND } from "./records.ts";
+import { createRecords } from "./records.ts";
+import { MOST_OF_KIND } from "./wholeLists.ts";
 
 test("a list that is read as a whole has an end, and what stands in it can still be changed", async () => {
   const cloud = startTestCloud();
@@ -16,4 +17,10 @@ test("a list that is read as a whole has an end, and what stands in it can still
   records.put(id, "mute", {}, "one more");
   expect(records.list(id, "mute")).toHaveLength(MOST_OF_KIND);
   expect(records.list(id, "mute")[0]).toEqual({ at: "changed" });
+
+  const text = "x".repeat(1_000_000);
+  for (let at = 0; at < 6; at++) records.put(id, "saved-agent", { text }, `agent ${at}`);
+  expect(() => records.put(id, "saved-agent", { text }, "one more")).toThrow("Delete some first");
+  records.put(id, "saved-agent", { text }, "agent 0");
+  records.put(id, "saved-agent", { text: "short" }, "one more");
 });

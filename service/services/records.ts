@@ -4,14 +4,13 @@
  */
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../context.ts";
-import { notFound, refuse } from "../errors.ts";
+import { notFound } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createEncryption } from "./encryption.ts";
+import { createListLimit } from "./wholeLists.ts";
 
 export type Document = Record<string, unknown>;
 
-/** Lists are read as a whole: a longer one would hold up everybody else. */
-export const MOST_OF_KIND = 5_000;
 /** For kinds of which an account has one. */
 const ONLY = "";
 
@@ -39,10 +38,11 @@ export function createRecords({ db, now, use }: ServiceContext) {
       "SELECT data FROM records WHERE account_id = ? AND kind = ? ORDER BY key",
     )
     .pluck();
-  const isKnown = db.prepare("SELECT 1 FROM records WHERE account_id = ? AND kind = ? AND id = ?");
-  const isFull = db.prepare(
-    `SELECT 1 FROM records WHERE account_id = ? AND kind = ? LIMIT 1 OFFSET ${MOST_OF_KIND - 1}`,
-  );
+  const requireRoom = createListLimit<[string, string]>(db, {
+    table: "records",
+    content: "data",
+    which: "account_id = ? AND kind = ?",
+  });
   const store = db.prepare(
     `INSERT INTO records (account_id, kind, id, data, changed_at) VALUES (?, ?, ?, ?, ?)
      ON CONFLICT (account_id, kind, id) DO UPDATE SET data = excluded.data, changed_at = excluded.changed_at`,
@@ -56,9 +56,9 @@ export function createRecords({ db, now, use }: ServiceContext) {
     return data === undefined ? undefined : open<T>(accountId, data);
   };
   function put(accountId: string, kind: string, data: object, id = ONLY): void {
-    if (id !== ONLY && !isKnown.get(accountId, kind, id) && isFull.get(accountId, kind))
-      throw refuse(409, "too_many", "Your account holds no more of these. Delete some first.");
-    store.run(accountId, kind, id, encryption.encryptCell(accountId, JSON.stringify(data)), now());
+    const cell = encryption.encryptCell(accountId, JSON.stringify(data));
+    if (id !== ONLY) requireRoom(id, cell.length, accountId, kind);
+    store.run(accountId, kind, id, cell, now());
   }
 
   use(createAccountExport).add((accountId) => {

@@ -1,15 +1,18 @@
 /** An account's artifacts of every kind. Each kind has an order, in which its artifacts are listed and applied. */
 import { createHash, randomUUID } from "node:crypto";
 import type { Artifact } from "#common/api/artifacts.ts";
+import { TEXT_KIND } from "#common/dwp/artifactForm.ts";
 import { migrate } from "#node/database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { forbidden, notFound, refuse } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
+import { createListLimit } from "../wholeLists.ts";
 import { BUILT_IN_ARTIFACTS } from "./builtIn.ts";
 import { type ArtifactFields, requireValidDocument } from "./validate.ts";
 
 const MAX_PER_ACCOUNT = 1_000;
+
 const BUILT_IN_DIGEST = createHash("sha256").update(JSON.stringify(BUILT_IN_ARTIFACTS)).digest();
 
 const STEPS = [
@@ -69,6 +72,10 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
        DO UPDATE SET slug = excluded.slug, updated_at = excluded.updated_at, content = excluded.content
      RETURNING id, account_id, position, enabled, content`,
   );
+  const limits = { table: "artifacts", content: "content", which: "account_id = ? AND kind = ?" };
+  const requireRoom = createListLimit<[string, string]>(db, limits);
+  // Nothing applies these, so no question reads them.
+  const requireRoomForText = createListLimit<[string, string]>(db, { ...limits, megabytes: 64 });
   const updateEnabled = db.prepare("UPDATE artifacts SET enabled = ? WHERE id = ?");
   const updatePosition = db.prepare("UPDATE artifacts SET position = ? WHERE id = ?");
   const remove = db.prepare("DELETE FROM artifacts WHERE id = ?");
@@ -142,6 +149,8 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     if ((count.get(accountId) ?? 0) >= MAX_PER_ACCOUNT && !findOwn(accountId, artifactId, kind))
       throw refuse(409, "library_full", `A library holds ${MAX_PER_ACCOUNT} artifacts. Delete one first.`);
     const content = encryption.encryptJson(accountId, { source: "user", ...fields, artifact_id: artifactId });
+    const replaced = findOwn(accountId, artifactId, kind)?.id ?? "";
+    (kind === TEXT_KIND ? requireRoomForText : requireRoom)(replaced, content.length, accountId, kind);
     return fromRow(
       upsert.get({ id: randomUUID(), accountId, kind, artifactId, slug, now: now(), content }) as Row,
     );

@@ -8,8 +8,10 @@ import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createEncryption } from "../../../services/encryption.ts";
+import { createListLimit } from "../../../services/wholeLists.ts";
 
 const KEPT_RUNS = 100;
+const MOST_ROUTINES = 1_000;
 const SIGNAL_LIFE_MS = 14 * DAY_MS;
 
 export interface StoredRoutine extends RoutineDocument {
@@ -66,6 +68,7 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
     TABLES,
     // The result shows what the account knows, and waits for the user's word before others get it.
     "ALTER TABLE routine_runs ADD COLUMN is_held INTEGER NOT NULL DEFAULT 0",
+    "CREATE INDEX rated_routine_runs ON routine_runs (account_id, signalled_at) WHERE signal IS NOT NULL",
   ]);
   const selectAll = db
     .prepare<[string], Buffer>("SELECT sealed FROM routines WHERE account_id = ? ORDER BY key")
@@ -113,9 +116,19 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
   const updateHeld = db.prepare(
     "UPDATE routine_runs SET is_held = $isHeld WHERE account_id = $accountId AND id = $id AND is_held != $isHeld",
   );
-  const sumSignals = db.prepare<[string, number], Omit<InterestTopic, "topic">>(
-    "SELECT total(signal) AS weight, count(*) AS signals FROM routine_runs WHERE routine_id = ? AND signalled_at > ?",
+  const sumSignals = db.prepare<[string, number], Omit<InterestTopic, "topic"> & { sealed: Buffer }>(
+    `SELECT total(signal) AS weight, count(*) AS signals, routines.sealed FROM routine_runs
+     JOIN routines ON routines.id = routine_id
+     WHERE routine_runs.account_id = ? AND signal IS NOT NULL AND signalled_at > ?
+     GROUP BY routine_id ORDER BY routines.key`,
   );
+  const requireRoom = createListLimit<[string]>(db, {
+    table: "routines",
+    content: "sealed",
+    which: "account_id = ?",
+    most: MOST_ROUTINES,
+    megabytes: 4,
+  });
 
   const list = (accountId: string) =>
     selectAll.all(accountId).map((sealed) => encryption.decryptJson<StoredRoutine>(accountId, sealed));
@@ -145,8 +158,12 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
       if (!routine) throw notFound("That routine no longer exists.");
       return routine;
     },
-    put: (routine: StoredRoutine): void =>
-      void upsert.run(routine.id, routine.accountId, encryption.encryptJson(routine.accountId, routine)),
+    put(routine: StoredRoutine): void {
+      const { id, accountId } = routine;
+      const sealed = encryption.encryptJson(accountId, routine);
+      requireRoom(id, sealed.length, accountId);
+      upsert.run(id, accountId, sealed);
+    },
     remove: ({ id }: StoredRoutine): void => void remove.run(id),
 
     findRun(accountId: string, id: string): RoutineRunRecord | undefined {
@@ -191,14 +208,11 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
     /** The most liked first. */
     listInterests(accountId: string): InterestTopic[] {
       const interests = new Map<string, InterestTopic>();
-      for (const routine of list(accountId)) {
-        const sum = sumSignals.get(routine.id, now() - SIGNAL_LIFE_MS);
-        if (!sum?.signals) continue;
-        for (const topic of topicsOf(routine)) {
+      for (const { sealed, ...sum } of sumSignals.all(accountId, now() - SIGNAL_LIFE_MS))
+        for (const topic of topicsOf(encryption.decryptJson<StoredRoutine>(accountId, sealed))) {
           const { weight = 0, signals = 0 } = interests.get(topic) ?? {};
           interests.set(topic, { topic, weight: weight + sum.weight, signals: signals + sum.signals });
         }
-      }
       return [...interests.values()].sort((a, b) => b.weight - a.weight);
     },
   };
