@@ -184,7 +184,7 @@ test("a second device gets what is said on the first, and can remove it", async 
     await expect(devices(laptop.page)).toContainText("desk was removed.");
     await expect(statusBar(desk.page)).toContainText("Removed from your devices");
     await openVaults(desk.page);
-    await expect(devices(desk.page)).toContainText("Another of your devices removed this one.");
+    await expect(devices(desk.page)).toContainText("Another of your devices removed this one");
 
     // Each still works for itself, and neither hears of the other.
     await laptop.connectVendor();

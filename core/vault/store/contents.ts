@@ -107,6 +107,13 @@ export function createContentOperations({
     return access.using(outline, "read", look, ownKeys);
   }
 
+  /** Left of a vault that was replaced, on a device whose keys were lost since. No other device could bring it back. */
+  async function isEmptyRemnant(vaultId: string, failure: unknown): Promise<boolean> {
+    if (!isVaultError(failure, "NOT_A_KEY_HOLDER")) return false;
+    const { bundleIds, factIds } = await files.outline(vaultId);
+    return bundleIds.length + factIds.length === 0;
+  }
+
   /** Every vault that opens, in the order in which they are shown, and the ids of the damaged ones. */
   async function survey(): Promise<{ vaults: VaultSummary[]; damagedIds: string[] }> {
     const found: { summary: VaultSummary; createdAt: number }[] = [];
@@ -121,7 +128,8 @@ export function createContentOperations({
     for (const vaultId of await files.ids()) {
       await summarise(vaultId, ownKeys).then(
         (vault) => vault.isReplaced || found.push(vault),
-        (failure) => {
+        async (failure) => {
+          if (await isEmptyRemnant(vaultId, failure)) return;
           if (isDamage(failure)) damagedIds.push(vaultId);
           else if (!isVaultError(failure, "ACCESS_DENIED", "VAULT_NOT_FOUND")) failures.push(failure);
         },

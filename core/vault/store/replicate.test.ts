@@ -1,6 +1,7 @@
 import { cpSync } from "node:fs";
 import fc from "fast-check";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { createInMemoryKeystore } from "../../identity/keystore.ts";
 import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testing/testDevice.ts";
 import type { DeltaLimit, VaultDelta, VaultErrorCode } from "../types.ts";
 import { realFs } from "./files.ts";
@@ -496,6 +497,14 @@ describe("pairing", () => {
     expect(await b.store.readFacts(vaultId)).toHaveProperty("k");
     await expect(b.store.getVault(own)).rejects.toEqual(refused("VAULT_NOT_FOUND"));
   });
+});
+
+test("with the keys lost, a vault that holds something is reported, and not the rest of a replaced one", async () => {
+  const successor = (await a.store.createVault({ name: "New", kind: "personal" })).vaultId;
+  await a.store.moveVault(vaultId, successor);
+  const renewed = a.restart({ keystore: createInMemoryKeystore() });
+  await renewed.ensurePersonalVault();
+  expect((await renewed.surveyVaults()).damagedFiles).toEqual([expect.stringContaining(successor)]);
 });
 
 test("a device knows that it was removed, and that it is in again, whatever its clock says", async () => {

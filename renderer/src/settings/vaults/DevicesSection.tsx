@@ -90,8 +90,9 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
       <FailureLine action={removal.error} load={devices} />
       {status.removed && (
         <AlertLine>
-          Another of your devices removed this one. What was here stays; what is written since then can't be
-          opened here. To come back, show a pairing code below and type it on that device.
+          Another of your devices removed this one, or joined other computers without it. What was here stays;
+          what is written since then can't be opened here. To come back, show a pairing code below and type it
+          on that device.
         </AlertLine>
       )}
       {status.diskFull && (
