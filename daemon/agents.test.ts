@@ -290,6 +290,26 @@ test("runs keep to their ceiling, can be stopped, and end with whoever started t
   ]);
 });
 
+test("a key of several lines goes from the goal to the tool, and past no vendor", async () => {
+  await daemon.connect();
+  const key = `-----BEGIN PRIVATE KEY-----\n${"MIICdgIBADANBgkqhkiG9w0B\n".repeat(4)}-----END PRIVATE KEY-----`;
+  daemon.answerWith(({ system, turns }) => {
+    const [hidden] = /\[PRIVATE_KEY_\d+\]/.exec(system) ?? [""];
+    const note = { tool: "write_workspace_note", input: { title: "Key", content: `Kept: ${hidden}` } };
+    return JSON.stringify(turns.length === 1 ? note : { answer: "Done." });
+  });
+  await start(`Note this key: ${key}`);
+  const approval = await vi.waitFor(async () => {
+    const [waiting] = (await agents.deviceApprovals()).approvals;
+    expect(waiting).toBeDefined();
+    return waiting;
+  });
+  expect(approval?.arguments).toMatchObject({ content: `Kept: ${key}` });
+  expect(JSON.stringify(daemon.questions)).not.toContain("MIICdgIBADANBgkqhkiG9w0B");
+  await agents.deviceDecide({ runId: approval?.runId ?? "", approve: false });
+  await finished();
+});
+
 test("a tool call that breaks off is told to the model, and fails the run when that keeps happening", async () => {
   await daemon.connect();
   const broken = '{"tool": "write_file", "input": {"path": "farm/ducks.txt", "content": "4 du';
