@@ -3,6 +3,7 @@
 import type { Action } from "#node/agents/actions.ts";
 import type { Tool } from "#node/agents/loop.ts";
 import { type Actions, needsConfirmation } from "./actions.ts";
+import type { FileChange } from "./fileChange.ts";
 import type { Privacy } from "./privacy.ts";
 import type { KnownFiles, Repositories } from "./repositories.ts";
 import type { SeenByRun, ToolHost } from "./toolHost.ts";
@@ -16,8 +17,8 @@ interface RunOfTool {
 
 export interface AgentTool extends Tool {
   readonly sideEffects: readonly string[];
-  /** Fails where `run` would in any case, before the user is asked. */
-  check?(input: Record<string, unknown>, run: RunOfTool): Promise<unknown>;
+  /** What it would change in a file. Fails where `run` would in any case, before the user is asked. */
+  check?(input: Record<string, unknown>, run: RunOfTool): Promise<FileChange | undefined>;
   run(input: Record<string, unknown>, run: RunOfTool): Promise<unknown>;
 }
 

@@ -82,12 +82,16 @@ export function createAgents(options: {
         error: RUNTIME_ENDED,
       });
 
-  async function approved({ run, tell, signal }: Work, tool: AgentTool, input: Record<string, unknown>) {
+  async function approved(
+    { run, tell, signal, seen }: Work,
+    tool: AgentTool,
+    input: Record<string, unknown>,
+  ) {
+    const { runId, agentId } = run;
+    const change = await tool.check?.(input, { runId, agentId, signal, seen }).catch(() => undefined);
     const action = {
-      runId: run.runId,
-      agentId: run.agentId,
-      actionName: tool.name,
-      arguments: input,
+      ...{ runId, agentId, actionName: tool.name, arguments: input },
+      ...(change && { change }),
       sideEffects: tool.sideEffects.join(", "),
       precededBy: run.toolsCalled.slice(-100),
     };

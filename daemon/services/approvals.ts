@@ -1,11 +1,14 @@
 /** Actions of agents that wait for the user's answer. */
 import { isoDate, refuseCommand } from "#node/commands.ts";
+import type { FileChange } from "./fileChange.ts";
 
 export interface Approval {
   readonly runId: string;
   readonly agentId: string;
   readonly actionName: string;
   readonly arguments: Record<string, unknown>;
+  /** What the action changes in a file that is there. */
+  readonly change?: FileChange | undefined;
   readonly sideEffects: string;
   readonly executionPlane: string;
   /** The tools that the run has used before. */

@@ -103,6 +103,21 @@ test.each([
   expect(readFileSync(inRepo("plan.txt"), "utf8")).toBe(after);
 });
 
+test.each([
+  ["a\nb\nc\n", "a\nB\nc\n", { line: 2, removed: "b\n", added: "B\n" }],
+  ["a\nb", "a\nb\nc", { line: 2, removed: "b", added: "b\nc" }],
+  ["a\r\na\r\n", "a\n", { line: 2, removed: "a\r\n", added: "" }],
+  ["a\n", "a\n", { line: 2, removed: "", added: "" }],
+  [undefined, "a\n", undefined],
+])("the user is told what a write changes: %j, %j", async (before, after, change) => {
+  const known: KnownFiles = new Map();
+  if (before !== undefined) {
+    writeFileSync(inRepo("plan.txt"), before);
+    await repositories.read("repo/plan.txt", 0, known);
+  }
+  expect(await repositories.checkWrite("repo/plan.txt", after, known)).toEqual(change);
+});
+
 test("what is missing or too much for one list is told", async () => {
   await expect(repositories.read("repo/gone.txt", 0, new Map())).rejects.toThrow("no such file");
   await expect(repositories.list("repo/gone")).rejects.toThrow("no such file or folder");

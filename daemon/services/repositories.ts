@@ -16,6 +16,7 @@ import { diskFullError, isDiskFull } from "#node/errors.ts";
 import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
 import { sha256Hex } from "#node/sha256Hex.ts";
 import { createGrantStore } from "#node/workGrants.ts";
+import { type FileChange, findChange } from "./fileChange.ts";
 
 /** One read gives at most this much, measured as JSON, so that it reaches the model whole. */
 const READ_MAX = RESULT_MAX - 1_000;
@@ -154,7 +155,8 @@ export function createRepositories() {
       throw refuseCommand("NO_CONTENT", 'The whole text of the file goes into "content".');
     const present = await readPresent(file);
     checkKnown(present, known.get(file));
-    return { file, text: keepForm(content, present) };
+    const text = keepForm(content, present);
+    return { file, text, change: findChange(present?.toString("utf8") ?? "", text) };
   }
 
   return {
@@ -212,9 +214,9 @@ export function createRepositories() {
         });
         return { content: piece, nextOffset: end < text.length ? end : undefined };
       }),
-    /** Fails where `write` would, so that nobody is asked for what can't be done. */
-    checkWrite: (path: unknown, content: unknown, known: KnownFiles): Promise<unknown> =>
-      withReason(() => checkWrite(path, content, known)),
+    /** What `write` would change. Fails where it would, so that nobody is asked for what can't be done. */
+    checkWrite: (path: unknown, content: unknown, known: KnownFiles): Promise<FileChange | undefined> =>
+      withReason(async () => (await checkWrite(path, content, known)).change),
     write: (path: unknown, content: unknown, known: KnownFiles): Promise<void> =>
       withReason(async () => {
         const { file, text } = await checkWrite(path, content, known);

@@ -45,6 +45,8 @@ export const agents = {
             agentId: text(0, 200),
             actionName: text(0, 128),
             arguments: optional(jsonObject()),
+            /** Of a file that is there: the lines that go from this one on, and those that take their place. */
+            change: optional(object({ line: number(), removed: text(0, 20_000), added: text(0, 20_000) })),
             sideEffects: optional(text(0, 64)),
             executionPlane: optional(text(0, 64)),
             precededBy: optional(array(text(0, 128), { maxLength: 100 })),

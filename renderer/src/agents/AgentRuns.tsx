@@ -1,8 +1,9 @@
 /** What agents do on this computer: the question that one waits with, a way to stop it, and how it ended. */
 import { useRef } from "react";
-import { AlertLine, Button, DescriptionList, useAction } from "#ui/index.ts";
+import { showHiddenSigns } from "#common/visibleSigns.ts";
+import { AlertLine, Button, DescriptionList, Disclosure, type Pair, useAction } from "#ui/index.ts";
 import { agentsBridge } from "../lib/bridge/index.ts";
-import { type AgentRun, noteRun, useAgentRuns, useNotedRuns } from "./useAgentRuns.ts";
+import { type AgentRun, type Approval, noteRun, useAgentRuns, useNotedRuns } from "./useAgentRuns.ts";
 import "./agents.css";
 
 const ENDS: Record<string, string> = {
@@ -24,6 +25,41 @@ function statusText(run: AgentRun): string {
   if (status === "waiting_for_approval") return "Waits for your answer.";
   if (status === "running") return "Works on this computer.";
   return ENDS[status] ?? `Could not finish${error ? ` (${error})` : ""}.`;
+}
+
+const showValue = (name: string, value: unknown) =>
+  showHiddenSigns(
+    typeof value === "string" ? value : JSON.stringify(value),
+    name === "path" ? "" : undefined,
+  );
+
+function describeChange({ line, removed, added }: NonNullable<Approval["change"]>): Pair[] {
+  if (!removed && !added) return [["changes", "nothing"]];
+  return [
+    removed !== "" && [`removes from line ${line} on`, showHiddenSigns(removed)],
+    added !== "" && [`writes from line ${line} on`, showHiddenSigns(added)],
+  ];
+}
+
+/** All that is to be allowed; of a file that is there, first what changes in it. */
+function Arguments({ of: { arguments: given = {}, change } }: { of: Approval }) {
+  const pairs = Object.entries(given).map(([name, value]): [string, string] => [
+    name,
+    showValue(name, value),
+  ]);
+  const isText = ([name]: [string, string]) => name === "content";
+  return (
+    <div className="agent-run__arguments">
+      <DescriptionList
+        pairs={change ? [...pairs.filter((pair) => !isText(pair)), ...describeChange(change)] : pairs}
+      />
+      {change && (
+        <Disclosure summary="The whole text">
+          <DescriptionList pairs={pairs.filter(isText)} />
+        </Disclosure>
+      )}
+    </div>
+  );
 }
 
 const ACTIONS: Record<string, string> = { write_file: "The agent wants to write a file" };
@@ -93,14 +129,8 @@ export function AgentRuns() {
             {asked && (
               <div role="alertdialog" aria-label="Allow this action">
                 <strong>{ACTIONS[asked.actionName] ?? `The agent wants to use ${asked.actionName}`}</strong>
-                <DescriptionList
-                  className="agent-run__arguments"
-                  pairs={Object.entries(asked.arguments ?? {}).map(([name, value]) => [
-                    name,
-                    typeof value === "string" ? value : JSON.stringify(value),
-                  ])}
-                />
-                <div className="row">
+                <Arguments of={asked} />
+                <div className="row agent-run__answers">
                   <Button
                     small
                     aria-description={what}

@@ -54,6 +54,26 @@ test("of many agents that have finished, the newest two show, and those with a r
   expect(screen.getAllByRole("button", { name: "Close" })).toHaveLength(2);
 });
 
+test("a question shows what changes in a file, and signs that would turn its name round", async () => {
+  const run = { runId: "asks", agentId: "a", status: "waiting_for_approval" };
+  const approval = {
+    ...{ runId: "asks", agentId: "a", actionName: "write_file", createdAt: "", expiresAt: "" },
+    arguments: { path: "farm/\u202egnp.exe", content: "3 geese\n4 ducks\n" },
+    change: { line: 2, removed: "3 ducks\n", added: "4 ducks\n" },
+  };
+  const { bridge } = createFakeBridge({
+    ...sampleAnswers(),
+    "agents.deviceRuns": () => ({ runs: [run] }),
+    "agents.deviceApprovals": () => ({ approvals: [approval] }),
+  });
+  Object.assign(globalThis, { corvaneDesktop: bridge });
+  render(<AgentRuns />);
+  await screen.findByText("farm/⟨U+202E⟩gnp.exe");
+  expect(screen.getByText("removes from line 2 on").nextSibling?.textContent).toBe("3 ducks\n");
+  expect(screen.getByText("writes from line 2 on").nextSibling?.textContent).toBe("4 ducks\n");
+  expect(screen.getByText("The whole text").closest("details")?.textContent).toContain("3 geese\n4 ducks");
+});
+
 test("after a new start, the user hears of agents that were cut off and of results that wait for them", async () => {
   const run = { agentId: "a", startedAt: "2001-01-01", finishedAt: "2001-01-02" };
   const runs = [

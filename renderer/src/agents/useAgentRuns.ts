@@ -7,6 +7,7 @@ import { agentsBridge, type Result, workBridge } from "../lib/bridge/index.ts";
 import { confirmed } from "../lib/questions.ts";
 import { changeKept, useKept } from "../lib/useKept.ts";
 
+export type Approval = Result<"agents.deviceApprovals">["approvals"][number];
 export type AgentRun = Result<"agents.deviceRuns">["runs"][number];
 
 export function useAgentRuns() {

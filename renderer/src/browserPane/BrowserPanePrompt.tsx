@@ -1,4 +1,5 @@
 /** Asks the user before the agent opens a new site or acts on a page. */
+import { showHiddenSigns } from "#common/visibleSigns.ts";
 import { Button, DescriptionList } from "#ui/index.ts";
 import type { BrowserState, Payload } from "../lib/bridge/index.ts";
 
@@ -44,8 +45,8 @@ export function BrowserPanePrompt({ prompt, busy, onChoose }: PromptInput) {
       <DescriptionList
         pairs={[
           ["Address", prompt.url],
-          isAction && prompt.label ? ["Control", prompt.label] : null,
-          prompt.text !== undefined ? ["Text to type", prompt.text] : null,
+          isAction && prompt.label ? ["Control", showHiddenSigns(prompt.label)] : null,
+          prompt.text !== undefined ? ["Text to type", showHiddenSigns(prompt.text)] : null,
         ]}
       />
       {prompt.flagged && <p className="browser-prompt__warning">{warning}</p>}
