@@ -2,6 +2,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { VENDOR_IDS } from "#common/vendors.ts";
+import { KEYS_BUDGET, readKeysBudget } from "./services/budgets/operatorsKeys.ts";
 
 const VENDORS = VENDOR_IDS.map((id) => id.toUpperCase());
 const isWebAddress = (text: string) => URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
@@ -29,6 +30,8 @@ function findFault(name: string, value: string, env: NodeJS.ProcessEnv): string 
     return `${name} must hold hosts as they stand in an address, such as "nas.lan:9000", with commas between.`;
   if (name === "CORVANE_NAME_MODEL" && !existsSync(join(value, "config.json")))
     return `${name} has no effect: there is no config.json in ${value}.`;
+  if (name === KEYS_BUDGET && readKeysBudget(value) === undefined)
+    return `${name} must be an amount in dollars, such as "20", or "none". Until then the usual limit holds.`;
   return undefined;
 }
 

@@ -124,6 +124,12 @@ export type BudgetEnvelope = Envelope & { name: string; current_usage_usd: numbe
 
 export const envelopesApi = {
   "GET /v1/budget": { access: "admin", audit: "budget_envelopes.read", reply: reply<BudgetEnvelope[]>() },
+  /** What each account may cost a month on the operator's keys where no envelope names it; null for no limit. */
+  "GET /v1/budget/usual": {
+    access: "admin",
+    audit: "budget_envelopes.read",
+    reply: reply<{ monthly_usd: number | null }>(),
+  },
   /** Replaces the envelope of the same scope, id and period. A user may also be named by e-mail address, a team or project by name. */
   "PUT /v1/budget": {
     access: "admin",

@@ -21,7 +21,7 @@ interface PlannedTurn {
   readonly route: Pick<Route, "candidates" | "rounds" | "expectedUsd" | "expectedTokens" | "held">;
 }
 
-/** What the turn is expected to cost, apart for each team whose key it uses and for the account itself. */
+/** What the turn is expected to cost, apart for each whose key it uses. */
 function splitExpense({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Expense[] {
   const { accountId, projectId } = turn;
   const { candidates, rounds, expectedUsd, expectedTokens } = route;
@@ -30,16 +30,18 @@ function splitExpense({ turn, route }: Pick<PlannedTurn, "turn" | "route">): Exp
   const calls = candidates.map((candidate, at) => {
     const count = rounds[at] ?? 0;
     const usd = count * costOf(modelOf(candidate), inputTokens, OUTPUT_TOKENS);
-    return { teamId: findPayingTeam(turn, candidate.connection), count, usd };
+    const { source: keySource } = candidate.connection;
+    return { payer: { teamId: findPayingTeam(turn, candidate.connection), keySource }, count, usd };
   });
   const totalUsd = sumBy(calls, ({ usd }) => usd) || 1;
-  const teams = new Set(calls.filter(({ count }) => count > 0).map(({ teamId }) => teamId));
-  return [...teams].map((teamId) => {
-    const ofTeam = calls.filter((call) => call.teamId === teamId);
+  const asked = calls.filter(({ count }) => count > 0);
+  const nameOf = ({ payer }: (typeof calls)[number]) => `${payer.keySource} ${payer.teamId}`;
+  return [...new Map(asked.map((call) => [nameOf(call), call.payer]))].map(([name, payer]) => {
+    const ofPayer = calls.filter((call) => nameOf(call) === name);
     return {
-      ...{ accountId, projectId, teamId },
-      expectedUsd: (expectedUsd * sumBy(ofTeam, ({ usd }) => usd)) / totalUsd,
-      expectedTokens: (expectedTokens * sumBy(ofTeam, ({ count }) => count)) / callCount,
+      ...{ accountId, projectId, ...payer },
+      expectedUsd: (expectedUsd * sumBy(ofPayer, ({ usd }) => usd)) / totalUsd,
+      expectedTokens: (expectedTokens * sumBy(ofPayer, ({ count }) => count)) / callCount,
     };
   });
 }

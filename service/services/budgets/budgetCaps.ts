@@ -11,7 +11,7 @@ export interface Cap {
   readonly ruleId?: string;
   /** Completes "… has reached its limit". */
   readonly name: string;
-  readonly owner: Pick<CallScope, "accountId" | "teamId" | "projectId">;
+  readonly owner: Pick<CallScope, "accountId" | "teamId" | "projectId" | "keySource">;
   readonly period: BudgetPeriod;
   readonly metric: "cost_usd" | "tokens";
   readonly quota: number;

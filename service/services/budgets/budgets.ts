@@ -11,7 +11,7 @@ import {
 } from "#common/periods.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createCallReports } from "../ledger/callReports.ts";
-import { createCalls } from "../ledger/calls.ts";
+import { createCalls, type NewCall } from "../ledger/calls.ts";
 import { createRecords } from "../records.ts";
 import { createBudgetAlerts } from "./budgetAlerts.ts";
 import {
@@ -23,11 +23,14 @@ import {
   formatAmount,
 } from "./budgetCaps.ts";
 import { createBudgetRules, createEnvelopes } from "./budgetRules.ts";
+import { createOperatorsKeys } from "./operatorsKeys.ts";
 
 interface Payer {
   readonly accountId: string;
   readonly teamId?: string | undefined;
   readonly projectId?: string | undefined;
+  /** Whose key the vendor is asked with. */
+  readonly keySource?: NewCall["keySource"] | undefined;
 }
 
 export interface Expense extends Payer {
@@ -51,7 +54,7 @@ export interface Breach {
     readonly endsAt: number;
     readonly isAdministrators: boolean;
     /** What alone counts towards it, if not all that the account asks. */
-    readonly place?: "team" | "project" | undefined;
+    readonly place?: "team" | "project" | "operators-keys" | undefined;
   };
 }
 
@@ -76,6 +79,7 @@ const lowestOf = (amounts: readonly (number | null)[]) =>
 export function createBudgets({ now, use }: ServiceContext) {
   const [calls, reports, records] = [use(createCalls), use(createCallReports), use(createRecords)];
   const [rules, envelopes, alerts] = [use(createBudgetRules), use(createEnvelopes), use(createBudgetAlerts)];
+  const operatorsKeys = use(createOperatorsKeys);
   /** Calls that are on their way and not booked yet. Without them, requests that come at once would all pass. */
   const reservations = new Set<Expense>();
   const releaseListeners: (() => void)[] = [];
@@ -87,6 +91,7 @@ export function createBudgets({ now, use }: ServiceContext) {
     ...capsOfLimits(payer.accountId, findLimits(payer.accountId)),
     ...rules.list(payer.accountId).flatMap((rule) => capsOfRule(payer.accountId, rule)),
     ...envelopes.listFor(payer).map((envelope) => capOfEnvelope(envelope)),
+    ...(payer.keySource === "shared" ? operatorsKeys.capOf(payer.accountId) : []),
   ];
 
   const sumUsed = ({ owner, period, metric }: Cap) =>
@@ -123,6 +128,9 @@ export function createBudgets({ now, use }: ServiceContext) {
     return fits ? undefined : { blockAt: cap.blockAt, used, committed, expected };
   }
 
+  const placeOf = ({ owner }: Cap) =>
+    owner.keySource ? "operators-keys" : owner.teamId ? "team" : owner.projectId ? "project" : undefined;
+
   function checkCap(cap: Cap, expenses: readonly Expense[], accountId: string): Breach | undefined {
     const excess = findExcess(cap, expenses);
     if (!excess) return undefined;
@@ -144,7 +152,7 @@ export function createBudgets({ now, use }: ServiceContext) {
       period: {
         endsAt: endOfBudgetPeriod(cap.period, now()),
         isAdministrators: cap.limit === "envelope",
-        place: cap.owner.teamId ? "team" : cap.owner.projectId ? "project" : undefined,
+        place: placeOf(cap),
       },
     };
   }
@@ -194,12 +202,14 @@ export function createBudgets({ now, use }: ServiceContext) {
     /** The account's own caps, each with what it has used in its present period. */
     listStandings: (accountId: string) => listCaps({ accountId }).map((cap) => ({ cap, used: sumUsed(cap) })),
 
-    /** The administrators' caps on the account's projects and teams. */
+    /** The administrators' caps on the account's projects and teams, and on what it may ask at the operator's cost. */
     listSharedStandings: (accountId: string) =>
-      envelopes.listShared(accountId).map(({ title, ...envelope }) => {
-        const cap = capOfEnvelope(envelope, `the ${envelope.scope} “${title}”`);
-        return { cap, used: sumUsed(cap) };
-      }),
+      [
+        ...operatorsKeys.capOf(accountId),
+        ...envelopes
+          .listShared(accountId)
+          .map(({ title, ...envelope }) => capOfEnvelope(envelope, `the ${envelope.scope} “${title}”`)),
+      ].map((cap) => ({ cap, used: sumUsed(cap) })),
 
     /** The lowest of the account's monthly token quotas. */
     findTokenQuota: (accountId: string): number | null =>
@@ -225,12 +235,11 @@ export function createBudgets({ now, use }: ServiceContext) {
       return Object.keys(dailyUsd).filter((vendor) => (spent.get(vendor) ?? 0) >= (dailyUsd[vendor] ?? 0));
     },
 
-    /** Whether the team's own caps have room for the expense. */
-    hasTeamRoom: (expense: Expense): boolean =>
-      envelopes
-        .listFor(expense)
-        .filter(({ scope }) => scope === "team")
-        .every((envelope) => !findExcess(capOfEnvelope(envelope), [expense])),
+    /** Whether the caps on the team's and the operator's keys have room for the expense. */
+    hasOthersRoom: (expense: Expense): boolean =>
+      listCaps(expense)
+        .filter((cap) => placeOf(cap) === "team" || placeOf(cap) === "operators-keys")
+        .every((cap) => !findExcess(cap, [expense])),
 
     /** The limit that the expense would go over, if any. `parts` says which team pays for what of it. */
     check(expense: Expense, parts: readonly Expense[] = [expense]): Breach | undefined {

@@ -2,13 +2,14 @@
 
 import { DAY_MS } from "#common/periods.ts";
 import type { ServiceContext } from "../../context.ts";
-import { createCalls, DESKTOP_PURPOSE } from "./calls.ts";
+import { createCalls, DESKTOP_PURPOSE, type NewCall } from "./calls.ts";
 
 /** Which calls count. Without an owner, all that the service made itself. */
 export interface CallScope {
   readonly accountId?: string | undefined;
   readonly teamId?: string | undefined;
   readonly projectId?: string | undefined;
+  readonly keySource?: NewCall["keySource"] | undefined;
   readonly since?: number;
   /** The first moment that no longer counts. */
   readonly until?: number;
@@ -108,6 +109,7 @@ export function createCallReports({ db, use }: ServiceContext) {
       scope.accountId !== undefined && "account_id = $accountId",
       scope.teamId !== undefined && "team_id = $teamId",
       scope.projectId !== undefined && "project_id = $projectId",
+      scope.keySource !== undefined && "key_source = $keySource",
       scope.accountId === undefined && `purpose != '${DESKTOP_PURPOSE}'`,
       "at >= $since",
       scope.until !== undefined && "at < $until",

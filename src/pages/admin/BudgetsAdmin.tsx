@@ -7,7 +7,7 @@ import { Badge, Button, IconButton, Meter, PaneEmptyState, SvgIcon, useLoad } fr
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { useFormDraft } from "../../lib/drafts/useDraft.ts";
 import { formatDollars } from "../../lib/format.ts";
-import { deleteEnvelope, loadEnvelopes } from "./api.ts";
+import { deleteEnvelope, loadEnvelopes, loadUsualBudget } from "./api.ts";
 import { BREACH_ACTION_LABELS, EMPTY_ENVELOPE, EnvelopeForm } from "./envelopes/EnvelopeForm.tsx";
 
 const NEAR_LIMIT_PERCENT = 90;
@@ -43,6 +43,7 @@ function EnvelopeCard({ envelope, onDelete }: { envelope: BudgetEnvelope; onDele
 
 export default function BudgetsAdmin() {
   const envelopes = useLoad(loadEnvelopes);
+  const usual = useLoad(loadUsualBudget).data?.monthly_usd;
   const [isAdding, setIsAdding] = useState(false);
   const [draft, changeDraft] = useFormDraft("admin:envelope", EMPTY_ENVELOPE);
   // After a failure too: the list then shows that the envelope is still there.
@@ -70,6 +71,12 @@ export default function BudgetsAdmin() {
           onSaved={finishAdding}
           onCancel={() => setIsAdding(false)}
         />
+      )}
+      {typeof usual === "number" && (
+        <p className="note">
+          Each account can spend {formatDollars(usual, 2)} a month on this service's keys, unless it has a
+          budget of its own here. The operator can change that with CORVANE_VENDOR_KEYS_BUDGET.
+        </p>
       )}
       <ReportState of={envelopes}>
         {(list) =>

@@ -130,6 +130,7 @@ export const previewRedaction = (text: string) => call("POST /v1/dlp/preview", {
 // Budget envelopes
 
 export const loadEnvelopes = () => directJson<BudgetEnvelope[]>(call.path("GET /v1/budget"));
+export const loadUsualBudget = () => call("GET /v1/budget/usual", {});
 export const saveEnvelope = (fields: EnvelopeFields) =>
   directRequest(call.path("PUT /v1/budget"), {
     method: "PUT",

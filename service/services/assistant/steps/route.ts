@@ -353,8 +353,8 @@ export function createRoute({ use }: ServiceContext) {
     };
   }
 
-  /** Who joins in or stands in unasked does not do so on a team's key whose budget has no room for it. */
-  function leaveOutSpentTeams<C extends KeyedCandidate>(
+  /** Who joins in or stands in unasked does not do so on somebody else's key whose budget has no room for it. */
+  function leaveOutSpentKeys<C extends KeyedCandidate>(
     turn: Turn,
     candidates: readonly C[],
     characters: number,
@@ -363,7 +363,10 @@ export function createRoute({ use }: ServiceContext) {
     return candidates.filter((candidate) => {
       const teamId = findPayingTeam(turn, candidate.connection);
       const expectedUsd = costOf(modelOf(candidate), estimateTokens(characters), OUTPUT_TOKENS);
-      return !teamId || budgets.hasTeamRoom({ accountId, projectId, teamId, expectedUsd });
+      const { source: keySource } = candidate.connection;
+      return (
+        keySource === "own" || budgets.hasOthersRoom({ accountId, projectId, teamId, keySource, expectedUsd })
+      );
     });
   }
 
@@ -378,7 +381,7 @@ export function createRoute({ use }: ServiceContext) {
     if (!first) throw explainNoCandidate(turn, facts);
     if (missing && turn.purpose === "chat" && isPicked(turn))
       throw offerOther(explainNoVendor(turn, missing), first);
-    const others = leaveOutSpentTeams(turn, further, countCharacters(retrieved, { fixed }));
+    const others = leaveOutSpentKeys(turn, further, countCharacters(retrieved, { fixed }));
     requireFit(turn, first, fixed);
 
     const mode = chooseMode(turn, facts, pinned !== undefined);
@@ -454,7 +457,7 @@ export function createRoute({ use }: ServiceContext) {
     const fixed = countFixedCharacters(retrieved);
     const [best, ...further] = ranking.list(turn, facts);
     const ranked = best
-      ? [best, ...leaveOutSpentTeams(turn, further, countCharacters(retrieved, { fixed }))]
+      ? [best, ...leaveOutSpentKeys(turn, further, countCharacters(retrieved, { fixed }))]
       : [];
     const unseated = ranked.filter(
       (candidate) => !named.some((other) => other && isSameCandidate(other, candidate)),

@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
+import { KEYS_BUDGET } from "../../../services/budgets/operatorsKeys.ts";
+import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { bookCall } from "../testing/calls.ts";
+
+const scene = setUpChatScene({ CORVANE_VENDOR_KEY_OPENAI: TEST_KEY, [KEYS_BUDGET]: "50" });
+
+test("what an account costs the operator is limited by itself, until an administrator gives it a budget", async () => {
+  const [operator, user] = [await scene.newUser(), await scene.newUser()];
+  const ask = (endpoints: object) => user.ask({ endpoints });
+  bookCall(scene.cloud, user.id, { costUsd: 60 });
+  expect((await ask({})).status).toBe(200);
+  bookCall(scene.cloud, user.id, { costUsd: 50, keySource: "shared" });
+  expect(await ask({})).toMatchObject({
+    status: 402,
+    body: {
+      error: "budget_exceeded",
+      message: expect.stringMatching(/limit of \$50\.00.* key of your own/s),
+    },
+  });
+  expect((await ask(keysFor("openai"))).status).toBe(200);
+  expect((await user.get("/v1/finops/budgets")).body.standings).toMatchObject([
+    { quota: 50, set_by: "administrator" },
+  ]);
+
+  scene.cloud
+    .use(createEnvelopes)
+    .put({ scope: "user", scope_id: user.id, period: "monthly", cap_usd: 200, on_breach: "hard-block" });
+  expect((await ask({})).status).toBe(200);
+
+  bookCall(scene.cloud, operator.id, { costUsd: 50, keySource: "shared" });
+  expect((await operator.ask({ endpoints: {} })).status).toBe(200);
+});
