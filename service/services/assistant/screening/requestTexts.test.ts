@@ -52,7 +52,11 @@ test("leaves alone what a vendor has sealed or needs as it is", () => {
   const technical = {
     model: ADDRESS,
     mcp_servers: [{ type: "url", authorization_token: ADDRESS }],
-    tools: [{ type: "mcp", authorization: ADDRESS, headers: { "x-api-key": ADDRESS } }],
+    tools: [
+      { type: "mcp", authorization: ADDRESS, headers: { "x-api-key": ADDRESS } },
+      { mcpServers: [{ streamableHttpTransport: { headers: { "x-api-key": ADDRESS } } }] },
+      { type: "shell", environment: { network_policy: { domain_secrets: [{ value: ADDRESS }] } } },
+    ],
     messages: [
       {
         role: "assistant",

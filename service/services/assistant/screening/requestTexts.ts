@@ -43,9 +43,10 @@ const isThought = (path: JsonPath) => path.at(-1) === "thinking";
 const isBase64 = (text: string) => /^[A-Za-z0-9+/]{200}|^[A-Za-z0-9+/]{0,198}={1,2}$/.test(text);
 
 /** With these the vendor signs in at a server that the program has named. A placeholder would open nothing there. */
-const isForServer = ([list, , field]: JsonPath) =>
+const isForServer = ([list, , field, ...deeper]: JsonPath) =>
   (list === "mcp_servers" || list === "tools") &&
-  /^(?:authorization(?:_token)?|headers)$/.test(String(field));
+  (/^(?:authorization(?:_token)?|headers|mcpServers)$/.test(String(field)) ||
+    deeper.includes("domain_secrets"));
 
 export const isTechnical = (text: string, path: JsonPath) =>
   !isPayload(path) &&
