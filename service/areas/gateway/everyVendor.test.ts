@@ -459,6 +459,7 @@ test("for a model that its vendor has just retired the next one answers", async 
   const reply = await ask("google");
   expect(reply.status).toBe(200);
   expect(reply.headers.get(ANSWERING_MODEL_HEADER)).toMatch(/^google:/);
+  expect((await ask("google", { model: "gemini-3.1-flash-image" })).status).toBe(404);
   google.length = 0;
   expect((await ask("google")).status).toBe(404);
 });

@@ -12,6 +12,7 @@ import {
   listModels,
 } from "#node/vendors/catalogue.ts";
 import { firstModelOf, isOffered, listOffered } from "#node/vendors/chatModels.ts";
+import { isForChats } from "#node/vendors/modelNames.ts";
 import type { VendorKey } from "./keys.ts";
 
 export { isFree };
@@ -76,8 +77,9 @@ export function reach(
   if (isThere && (source !== "shared" || isLent(connection, wanted))) return { connection, modelId: wanted };
   // The vendor has it, but not for everybody.
   if (isThere && connection.models) return undefined;
-  // Whoever picks a model on this computer may do so to keep the question here.
-  const modelId = vendor === "ollama" ? undefined : findSuccessor(connection, wanted);
+  // Whoever picks a model on this computer may do so to keep the question here. And no text takes a picture's place.
+  const isIrreplaceable = vendor === "ollama" || (isForProgram && !isForChats(wanted));
+  const modelId = isIrreplaceable ? undefined : findSuccessor(connection, wanted);
   return modelId === undefined ? undefined : { connection, modelId };
 }
 
