@@ -123,7 +123,7 @@ test("the canvas loads when shown, from this site alone, and keeps a moved note"
   ).toEqual([]);
 });
 
-test("a new room appears in a space with none open, and what a hidden page has missed when it is seen again", async ({
+test("a new room appears in a space with none open, what a hidden page has missed when it is seen again, and all of it on paper", async ({
   page,
   signUp,
 }) => {
@@ -148,6 +148,15 @@ test("a new room appears in a space with none open, and what a hidden page has m
   await addRoom("Candles");
   await setHidden(false);
   await expect(page.getByRole("link", { name: "Candles" })).toBeVisible();
+
+  // On the screen the room scrolls by itself; on paper all of it is there.
+  await page.getByLabel("Message", { exact: true }).fill("Wick\n".repeat(100));
+  await page.getByRole("button", { name: "Send" }).click();
+  await expect(page.getByRole("log")).toContainText("Wick");
+  const isTallerThanWindow = () => page.evaluate(() => document.documentElement.scrollHeight > innerHeight);
+  expect(await isTallerThanWindow()).toBe(false);
+  await page.emulateMedia({ media: "print" });
+  expect(await isTallerThanWindow()).toBe(true);
 });
 
 test("two browsers end equal after edits at once, a cut line and a restart", async ({

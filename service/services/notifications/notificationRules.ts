@@ -52,10 +52,15 @@ const minutesOf = (clockTime: string) => Number(clockTime.slice(0, 2)) * 60 + Nu
 /** When the quiet hours around this moment end; undefined outside them. They may reach over midnight. */
 function findEndOfQuietHours({ enabled, start, end, tz }: QuietHours, at: number): number | undefined {
   if (!enabled) return undefined;
-  const clockTime = new Date(at).toLocaleTimeString("en-GB", { timeZone: tz, timeStyle: "short" });
+  const clockTimeAt = (time: number) =>
+    new Date(time).toLocaleTimeString("en-GB", { timeZone: tz, timeStyle: "short" });
   const untilEndFrom = (time: string) => (minutesOf(end) - minutesOf(time) + DAY_MINUTES) % DAY_MINUTES;
-  const left = untilEndFrom(clockTime);
-  return left > 0 && left <= untilEndFrom(start) ? at - (at % MINUTE_MS) + left * MINUTE_MS : undefined;
+  const left = untilEndFrom(clockTimeAt(at));
+  if (left === 0 || left > untilEndFrom(start)) return undefined;
+  const endsAt = at - (at % MINUTE_MS) + left * MINUTE_MS;
+  // The clocks may change meanwhile.
+  const missing = untilEndFrom(clockTimeAt(endsAt));
+  return endsAt + (missing > DAY_MINUTES / 2 ? missing - DAY_MINUTES : missing) * MINUTE_MS;
 }
 
 export function createNotificationRules({ now, use }: ServiceContext) {

@@ -72,10 +72,15 @@ test.each([
   },
 );
 
-test("quiet hours hold a notice back until they end in the account's time zone", async () => {
+test.each([
+  ["a winter night", "2027-01-15T22:30Z", 7.5],
+  ["the night to summer time", "2027-03-27T22:30Z", 6.5],
+  ["the night to winter time", "2027-10-30T21:30Z", 8.5],
+])("in %s quiet hours hold a notice back until they end where the account is", async (_, night, hours) => {
   await save(quiet("23:00", "07:00"));
+  cloud.clock.now = Date.parse(night);
   notify("direct");
-  await pass(7.5 * 3_600_000 - 1);
+  await pass(hours * 3_600_000 - 1);
   expect(delivered()).toEqual([]);
   await pass(1);
   expect(delivered()).toEqual(["in_app", "email"]);
