@@ -989,6 +989,24 @@ describe("when a turn does not go well", () => {
     await waitFor(() => expect(listAsked()).toEqual(["anthropic", "openai"]));
   });
 
+  test("of a chat with hundreds of messages the newest are drawn, and the others at a press", async () => {
+    const messages = Array.from({ length: 350 }, (_, at) => ({
+      role: at % 2 ? "assistant" : "user",
+      content: `Message ${at}.`,
+    }));
+    await saveChatConversation({ conversationId: "long", stored: {}, title: "Long", messages });
+    chat.open("?thread=long");
+    await screen.findByText("Message 349.");
+    const isDrawn = (at: number) => screen.queryByText(`Message ${at}.`) !== null;
+    expect([isDrawn(199), isDrawn(200)]).toEqual([false, true]);
+    await press("Show earlier messages");
+    await press("Show earlier messages");
+    expect(isDrawn(0)).toBe(true);
+    expect(document.activeElement).toBe(screen.getByRole("log"));
+    await chat.ask("And now?");
+    expect(contextOfLastTurn()).toHaveLength(350);
+  });
+
   test("when the only key is refused, the page names its vendor until it answers again", async () => {
     chat.vendors.answerNext({ status: 401 });
     chat.open();

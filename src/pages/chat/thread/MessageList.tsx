@@ -1,5 +1,5 @@
 /** One card for each message, with the actions that it offers. A card is drawn again only when its own inputs change. */
-import { Fragment, useEffect, useRef } from "react";
+import { Fragment, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Button } from "#ui/index.ts";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
 import { modeCostLabel } from "../../../lib/chat/modeCosts.ts";
@@ -63,6 +63,37 @@ function asideText(messages: readonly ChatMessage[], index: number, isIdle: bool
   return isUnanswered(messages, index) ? "Not answered." : null;
 }
 
+/** A chat of a year has thousands of messages. Drawing all of them would stop the page for many seconds. */
+const BLOCK = 100;
+
+/**
+ * Where the drawn part of the conversation begins: at least the newest block is there, and what the reader has asked for. It
+ * moves on by whole blocks, so that new messages seldom take old ones away.
+ */
+function useFirstDrawn(conversationId: string, count: number) {
+  const [opened, setOpened] = useState({ conversationId, blocks: 0 });
+  const reader = useRef<{ thread: HTMLElement; toEnd: number }>(null);
+  const blocks = opened.conversationId === conversationId ? opened.blocks : 0;
+  const first = Math.max(0, Math.floor(count / BLOCK) - 1 - blocks) * BLOCK;
+
+  function drawEarlier({ currentTarget }: MouseEvent<HTMLElement>): void {
+    const thread = currentTarget.closest<HTMLElement>("[role=log]");
+    if (thread) reader.current = { thread, toEnd: thread.scrollHeight - thread.scrollTop };
+    setOpened({ conversationId, blocks: blocks + 1 });
+  }
+
+  // What was in sight stays there.
+  useLayoutEffect(() => {
+    if (!reader.current) return;
+    const { thread, toEnd } = reader.current;
+    reader.current = null;
+    thread.scrollTop = thread.scrollHeight - toEnd;
+    // The pressed button has gone.
+    if (first === 0) thread.focus({ preventScroll: true });
+  }, [first]);
+  return [first, drawEarlier] as const;
+}
+
 export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
   const page = useChatPage();
   const conversation = useConversation();
@@ -77,9 +108,11 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
   const openTrace = useOpenTrace();
   const modelNames = useModelNames();
 
+  const [firstDrawn, drawEarlier] = useFirstDrawn(conversation.id, messages.length);
+
   let lastPrompt: ChatMessage | undefined;
   let lastModel: string | null | undefined;
-  return messages.map((message, index) => {
+  const cards = messages.map((message, index) => {
     const { id = "", model, plan, other } = message;
     const isAnswer = message.role === "assistant";
     const isLast = index === messages.length - 1;
@@ -90,6 +123,7 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
     const canAskAgain = isLast && isIdle && message.role === "user";
     if (isAnswer) lastModel = model;
     else if (message.role === "user") lastPrompt = message;
+    if (index < firstDrawn) return null;
 
     return (
       <Fragment key={`${conversation.id}:${getMessageRenderKey(message, index)}`}>
@@ -148,4 +182,18 @@ export default function MessageList({ chatDesign }: { chatDesign: ChatDesign }) 
       </Fragment>
     );
   });
+  return (
+    <>
+      {firstDrawn > 0 && (
+        <div className="turn chat__aside">
+          <p>
+            <Button small onClick={drawEarlier}>
+              Show earlier messages
+            </Button>
+          </p>
+        </div>
+      )}
+      {cards}
+    </>
+  );
 }
