@@ -3,7 +3,7 @@
 import type { APIRequestContext, BrowserContext, Page } from "@playwright/test";
 import type { Usage } from "#common/chat/wire.ts";
 import { openDatabase } from "#node/database.ts";
-import { signIn } from "../cloudService.ts";
+import { signIn, untilFreeToLeave } from "../cloudService.ts";
 import { messageBox } from "../locators.ts";
 import { ENTITY_MODEL_FILES, serveEntityModel } from "./entityModel.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
@@ -136,6 +136,7 @@ test("the first question of a chat outlasts a reload before its first word, and 
   await button(page, "Stop generating").click();
   const box = page.getByRole("textbox", { name: "Message" });
   await expect(box).toHaveValue("Plan the fair");
+  await untilFreeToLeave(page);
   await page.reload();
   await expect(box).toHaveValue("Plan the fair");
 });
