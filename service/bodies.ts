@@ -3,6 +3,7 @@ import type { Context } from "hono";
 import { type Endpoint, maxBodyBytesOf } from "#common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
 import { readJson } from "./requests.ts";
+import { type Arrival, tooMuchAtOnce } from "./services/byteRoom.ts";
 import { createEncryption } from "./services/encryption.ts";
 import { createHeavyWork } from "./services/heavyWork/heavyWork.ts";
 import {
@@ -34,13 +35,29 @@ export function weighBody(c: Context, endpoint: Endpoint): number {
   return weight;
 }
 
+const ARRIVAL = "arrival";
+/** For the room in the memory, which a large body takes before any of it is read. */
+export function openArrival(c: Context): Arrival {
+  const arrival: Arrival = {};
+  c.set(ARRIVAL, arrival);
+  return arrival;
+}
+
 /** Large ones come in pieces, which move to a thread without being copied. */
 async function readBody(c: Context): Promise<string | ArrayBuffer[]> {
   const { body, bodyUsed } = c.req.raw;
   if (!(c.get(WEIGHT) >= LARGE_BODY) || !body || bodyUsed) return c.req.text();
   const pieces: Uint8Array<ArrayBuffer>[] = [];
   let free = 0;
-  for await (const arrived of body)
+  const reader = body.getReader();
+  const arrival: Arrival = c.get(ARRIVAL) ?? {};
+  let isCut = false;
+  arrival.cut = () => {
+    isCut = true;
+    void reader.cancel().catch(() => {});
+  };
+  for (let next = await reader.read(); next.value; next = await reader.read()) {
+    const arrived = next.value;
     for (let at = 0; at < arrived.length; ) {
       if (free === 0) free = pieces[pieces.push(new Uint8Array(PIECE_BYTES)) - 1]?.length ?? 0;
       const part = arrived.subarray(at, at + free);
@@ -48,6 +65,13 @@ async function readBody(c: Context): Promise<string | ArrayBuffer[]> {
       at += part.length;
       free -= part.length;
     }
+  }
+  arrival.cut = undefined;
+  if (isCut) {
+    // The rest of it must not stand before the connection's next request.
+    c.header("Connection", "close");
+    throw tooMuchAtOnce();
+  }
   const last = pieces.pop()?.slice(0, PIECE_BYTES - free) ?? new Uint8Array();
   if (pieces.length === 0 && last.length < LARGE_BODY) return new TextDecoder().decode(last);
   return [...pieces, last].map(({ buffer }) => buffer);

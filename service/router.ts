@@ -10,7 +10,7 @@ import {
   type RouteKey,
   splitRouteKey,
 } from "#common/api/contract.ts";
-import { createBodies, LARGE_BODY, weighBody } from "./bodies.ts";
+import { createBodies, LARGE_BODY, openArrival, weighBody } from "./bodies.ts";
 import type { ServiceContext } from "./context.ts";
 import { isPublicOrigin } from "./deployment.ts";
 import { NO_APPLICATION_KEY } from "./dialectErrors.ts";
@@ -107,7 +107,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     const bytes = weighBody(c, route.endpoint);
     if (!(bytes >= LARGE_BODY)) return serve(c, route);
     const caller: ReturnType<typeof requireAccess> = c.get("caller");
-    const release = await byteRoom.enter(caller.account?.id ?? "", bytes);
+    const release = await byteRoom.enter(caller.account?.id ?? "", bytes, openArrival(c));
     try {
       return await serve(c, route);
     } finally {

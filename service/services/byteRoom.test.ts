@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createByteRoom } from "./byteRoom.ts";
+import { type Arrival, createByteRoom } from "./byteRoom.ts";
 
 const MB = 1_024 * 1_024;
 
@@ -25,4 +25,29 @@ test("an account's uploads wait for each other and never for long, and nobody el
   const refused = expect(fourth).rejects.toMatchObject({ status: 429 });
   await vi.advanceTimersByTimeAsync(60_000);
   await refused;
+});
+
+test("uploads that never end make room for whoever brings less", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const room = createByteRoom();
+  const cut: string[] = [];
+  const open = async (accountId: string, bytes: number) => {
+    const arrival: Arrival = {};
+    const release = await room.enter(accountId, bytes, arrival);
+    arrival.cut = () => {
+      cut.push(accountId);
+      release();
+    };
+  };
+  for (const account of ["a", "b", "c", "d"]) for (const _ of [1, 2]) await open(account, 64 * MB);
+  const ben = open("ben", 5 * MB);
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(cut).toEqual([]);
+  await vi.advanceTimersByTimeAsync(3_000);
+  await ben;
+  expect(cut).toEqual(["a"]);
+  await open("cleo", 30 * MB);
+  await open("dora", 60 * MB);
+  expect(cut).toEqual(["a", "b"]);
 });

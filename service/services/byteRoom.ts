@@ -10,22 +10,51 @@ const MB = 1_024 * 1_024;
 const OF_ACCOUNT = 128 * MB;
 const OF_ALL = 512 * MB;
 const LONGEST_WAIT_MS = 60_000;
+/** A body of the largest size takes no longer on a usual line. */
+const USUAL_ARRIVAL_MS = 5_000;
+
+/** What is known of a body while it is coming. */
+export interface Arrival {
+  /** Set until all of it is there. */
+  cut?: (() => void) | undefined;
+}
+
+export const tooMuchAtOnce = () =>
+  refuse(429, "rate_limited", "Too much is being sent at once. Wait until some of it has arrived.");
 
 interface Waiting {
   readonly accountId: string;
   readonly bytes: number;
   readonly enter: () => void;
+  readonly arrival?: Arrival | undefined;
+  since: number;
 }
 
 export function createByteRoom(_: Partial<ServiceContext> = {}) {
   const held = new Map<string, number>();
   const waiting: Waiting[] = [];
+  const entered = new Set<Waiting>();
   let total = 0;
+
+  /** Slow bodies of accounts that take more room than whoever waits are no reason to wait. */
+  function cutSlow({ accountId, bytes }: Waiting): void {
+    const heldBy = (one: Pick<Waiting, "accountId">) => held.get(one.accountId) ?? 0;
+    const isSlow = ({ arrival, since }: Waiting) =>
+      arrival?.cut && performance.now() - since >= USUAL_ARRIVAL_MS;
+    const [largest] = [...entered].filter(isSlow).sort((a, b) => heldBy(b) - heldBy(a));
+    if (largest && heldBy(largest) > heldBy({ accountId }) + bytes) largest.arrival?.cut?.();
+  }
 
   function admitWaiting(): void {
     for (const one of [...waiting]) {
       const own = held.get(one.accountId) ?? 0;
-      if ((own > 0 && own + one.bytes > OF_ACCOUNT) || (total > 0 && total + one.bytes > OF_ALL)) continue;
+      if (own > 0 && own + one.bytes > OF_ACCOUNT) continue;
+      if (total > 0 && total + one.bytes > OF_ALL) {
+        cutSlow(one);
+        continue;
+      }
+      one.since = performance.now();
+      entered.add(one);
       waiting.splice(waiting.indexOf(one), 1);
       held.set(one.accountId, own + one.bytes);
       total += one.bytes;
@@ -33,7 +62,9 @@ export function createByteRoom(_: Partial<ServiceContext> = {}) {
     }
   }
 
-  function release({ accountId, bytes }: Waiting): void {
+  function release(one: Waiting): void {
+    const { accountId, bytes } = one;
+    entered.delete(one);
     const left = (held.get(accountId) ?? 0) - bytes;
     if (left > 0) held.set(accountId, left);
     else held.delete(accountId);
@@ -43,18 +74,21 @@ export function createByteRoom(_: Partial<ServiceContext> = {}) {
 
   return {
     /** Resolves with what frees the room again, or refuses when there was none for a minute. */
-    enter: (accountId: string, bytes: number): Promise<() => void> =>
+    enter: (accountId: string, bytes: number, arrival?: Arrival): Promise<() => void> =>
       new Promise((resolve, reject) => {
+        const lookAgain = setInterval(admitWaiting, 1_000).unref();
         const giveUp = setTimeout(() => {
+          clearInterval(lookAgain);
           waiting.splice(waiting.indexOf(one), 1);
-          reject(
-            refuse(429, "rate_limited", "Too much is being sent at once. Wait until some of it has arrived."),
-          );
+          reject(tooMuchAtOnce());
         }, LONGEST_WAIT_MS).unref();
         const one: Waiting = {
           accountId,
           bytes,
+          arrival,
+          since: 0,
           enter() {
+            clearInterval(lookAgain);
             clearTimeout(giveUp);
             let isReleased = false;
             resolve(() => {
