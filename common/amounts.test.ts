@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { readAmount, readCount, readPercent, writeAmount } from "./amounts.ts";
+import { formatFixedUsd } from "./figures.ts";
 
 test.each([
   ["12.50", 12.5],
@@ -14,6 +15,14 @@ test.each([
   ["1,250,000", 1_250_000],
   ["", null],
 ])("%j is the amount %j", (typed, value) => expect(readAmount(typed)).toEqual({ value }));
+
+test.each(["en", "de", "de-CH", "en-IN", "es", "fr", "pl", "pt-BR", "ru", "sv"])(
+  "an amount can be typed as the pages write it in the language %s",
+  (language) => {
+    for (const value of [12.5, 1250.5, 125_000.25])
+      expect(readAmount(formatFixedUsd(value, 2, language))).toEqual({ value });
+  },
+);
 
 test.each([
   ["1,250", "“1,250” can mean two amounts. Enter 1250 or 1.25."],

@@ -14,10 +14,13 @@ const AMBIGUOUS = /^([1-9]\d{0,2})[.,](\d{3})$/;
 const PLAIN = /^(\d+\.?|\d*\.\d{1,4})$/;
 /** "12,50", "0,125": the comma cannot stand between thousands. */
 const COMMA_DECIMALS = /^(\d*,\d{1,2}|\d*,\d{4}|0?,\d{3})$/;
-/** "1,250.50", "1,250,000" */
-const GROUPED_BY_COMMA = /^\d{1,3}(,\d{3})+\.\d{1,4}$|^\d{1,3}(,\d{3}){2,}$/;
+/** "1,250.50", "1,250,000", and in India "1,25,000" */
+const GROUPED_BY_COMMA = /^\d{1,3}(,\d{2,3})*,\d{3}\.\d{1,4}$|^\d{1,3}(,\d{2,3})+,\d{3}$/;
 /** "1.250,50" */
 const GROUPED_BY_POINT = /^\d{1,3}(\.\d{3})+,\d{1,2}$/;
+
+/** "12 500" and "12'500" mean the same everywhere. */
+const joinGroups = (text: string) => text.replace(/(?<=\d)[\s'’](?=\d{3}(?!\d))/g, "");
 
 /** The number, or for the user what is wrong with it. */
 function readNumber(text: string): number | string {
@@ -40,9 +43,11 @@ export function writeAmount(amount: number | null | undefined): string {
 
 /** Null when nothing is typed. The error is for the user. */
 export function readAmount(typed: unknown, { min = 0.01, max }: AmountRange = {}): ReadAmount {
-  const text = String(typed ?? "")
-    .trim()
-    .replace(/^(-?)\s*\$\s*/, "$1");
+  const text = joinGroups(
+    String(typed ?? "")
+      .trim()
+      .replace(/^(-?)\s*\$\s*|\s*\$$/g, "$1"),
+  );
   if (text === "") return { value: null };
   const isNegative = text.startsWith("-");
   const value = readNumber(text.replace(/^-\s*/, ""));
@@ -69,4 +74,4 @@ export const readPercent = (typed: string): number =>
 
 /** A number of tokens or the like: "500.000", "500,000" and "500 000" are one. Whether it is whole is the caller's to check. */
 export const readCount = (typed: string): number =>
-  Number(typed.trim().replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, "") || Number.NaN);
+  Number(joinGroups(typed.trim()).replace(/(?<=\d)[.,](?=\d{3}(?!\d))/g, "") || Number.NaN);
