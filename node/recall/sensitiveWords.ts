@@ -12,7 +12,7 @@ const WORDS = {
     konvertier ausgetreten. alkoholik alkoholproblem säuft. süchtig *spielsucht *drogensucht *alkoholsucht
     *magersucht *esssucht bekifft kifft.`,
   english: `adhd unfaithful homeless shoplift cocaine heroin. alcoholic antidepressants dementia chlamydia`,
-  french: `burnout viré. virée. drogue. drogué. rsa. huissier surdose tutelle casier. condamné musulman. musulmane.
+  french: `burnout virée. drogue. drogué. huissier surdose tutelle casier. condamné musulman. musulmane.
     chrétien. bouddhis`,
   spanish: `antidepres engaña. engañaba. desahuci drogadic maltrat cárcel. condenad borracho. borracha. musulmán.
     judía. evangélic`,
@@ -25,18 +25,18 @@ const WORDS = {
   dutch: `psychiat *kanker. *kankers scheiden. scheiding verslaafd verslaving schulden. schuldsaner deurwaarder
     burnout depressie abortus miskraam vreemdgaan vreemdgegaan bedriegt. mishandel verkracht gevangenis veroordeeld
     werkloos uitkering moslim. joods. homo. lesbisch zelfmoord alcoholist drugs. erfenis testament.`,
-  nordic: `psykiat psykolog droger. demen betalningsanmärk skilja. skiljas. skilsmäss skilsmiss skilles. skulder.
+  nordic: `psykiat psykolog droger. dement demens betalningsanmärk skilja. skiljas. skilsmäss skilsmiss skilles. skulder.
     skuld. gjeld. gæld. kronofogd inkasso lön. lönen. lønn. lønnen. løn. lønnen sparken. oppsagt. afskediget uppsagd.
     arbetslös arbejdsløs arbeidsledig gravid. abort missfall spontanabort kræft. kreft. kreften otrogen utro.
     misshandl voldtat våldt voldtekt fängels fengsel fængsel självmord selvmord selvmordstank missbruk misbrug
-    narkoti alkoholis ångest muslim. muslimsk judisk. jødisk. homofil. lesbisk. diabetiker sukkersyke utbränd utbrent`,
+    narkoti alkoholis ångest. ångesten. muslim. muslimsk judisk. jødisk. homofil. lesbisk. diabetiker sukkersyke utbränd utbrent`,
   finnish: `masennu raskaana. avioero eroamassa. eroamme. velkaa. velkoja ulosotto syöpä. syövän. syöpää. palkkani.
     irtisanot työtön potkut. alkoholis juopp huume itsemurh vankila pahoinpi raiska keskenmeno abortti hiv. homo.
     lesbo. muslimi. perintö. testamentti. ahdistu`,
-  polish: `depresj ciąży. ciąża. ciążę. alkoholi pijak. rozwod rozwód rozwiedz zadłuż długu. długów. komornik raka.
+  polish: `depresj ciąży. ciąża. ciążę. alkoholi pijak. rozwod rozwód rozwiedz zadłuż długu. długów. komornik 
     rakiem. nowotwor chemioterap zwolnili. zwolnion bezrobot zarabiam. pensja. pensji. pensję. wynagrodzen gej.
     gejem. lesbij homoseksual ateist bije. przemoc molestow zgwałc gwałt samobój psychiatr psycholog psychoterap
-    narkot narkoman uzależn cukrzyc więzien skazan upadłoś poroni poronien aborcj zdradza padaczk nerwic hazard
+    narkot narkoman uzależn cukrzyc więzien skazan upadłoś poroni poronien aborcj zdradza padaczk nerwic hazardow hazardz
     alimenty testament. muzułman żyd. żydow`,
   czech: `potrat demenc deprese. depresi depresiv těhotn rozvád rozvod rozved dluh. dluhy. dluhů exekuc rakovin
     nádor. chemoterap výplat mzda. výpověď. vyhodili. nezaměstnan bije. zbil. násilí. násilím. znásiln sebevraž
@@ -46,13 +46,13 @@ const WORDS = {
     fizetésem kirúgt munkanélk megver bántalmaz erőszak öngyilk pszichiát pszichológ drog. alkoholist börtön elítél
     abortusz vetélés leszbikus cukorbeteg muszlim zsidó. örökség végrendelet megcsal`,
   romanian: `depresi însărcinat divorț divort datorii. datorie. executor. cancer salariul șomaj concediat bătut
-    violat sinucid psihiat psiholog droguri dependent. alcoolic închisoare condamnat avort gay. lesbian diabet
+    violată. violat. sinucid psihiat psiholog droguri alcoolic închisoare condamnat avort gay. lesbian diabet
     musulman evreu. moștenire înșală. înșeală`,
-  turkish: `depresyon boşanma boşand boşanıy boşana hamile. hamileyim. hamileli gebelik kumar borç. borcu borcum.
+  turkish: `depresyon boşanma boşand boşanıy boşana hamile. hamileyim. hamileli gebelik kumarda kumara. kumarbaz borç. borcu borcum.
     borcumuz borçlu borçlar kanser tümör kemoterapi dövdü dövüyor dövül eşcinsel lezbiyen namaz oruç. ramazan. dinsiz
     ateist deist alevi. hristiyan yahudi maaşım maaşı intihar psikiyatr psikolog antidepresan alkolik sarhoş
     uyuşturucu esrar. hapis hapse cezaevi mahkeme icra. haciz iflas taciz tecavüz kürtaj diyabet aldatıyor aldattı
-    şizofren anksiyete işsiz kovuldum kovuldu tazminat miras. mirası. mirasta vasiyet nafaka velayet şiddet`,
+    şizofren anksiyete işsiz kovuldum kovuldu tazminat mirası. mirasta vasiyet nafaka velayet şiddet`,
   russian: `депресс деменц изменяет. изменил. беремен развод. разводе. разводимся. развожусь. развелись. развестись.
     разводиться. разведен долг. долги. долгов. долгах. кредит. кредиты. кредитам. кредиту. кредитов. ипотек зарплат
     уволили. уволен безработ рак. рака. раком. онколог опухол химиотерап диабет алкогол запо. запой. запое. пьян
@@ -103,10 +103,10 @@ const PHRASES = new RegExp(
     // Debts and earnings.
     "(?:devemos|debemos|dobbiamo|doit|devons|devo|debo) [\\d., ]+(?:mil|mila|mille|euros?|€)|euro schuld|můj plat",
     "(?:ik|jag|jeg|ich|eu|io|yo|je) (?:verdien|verdiene|tjänar|tjener|ganho|guadagno|gano|gagne)",
-    "नौकरी से निकाल|işten (?:çıkar|at|kov)|di phk|laid off|nợ ngân hàng|mắc nợ|tiền lương|bị đuổi việc",
+    "नौकरी से निकाल|işten (?:çıkar|at|kov)|di phk|laid off|été viré|nợ ngân hàng|mắc nợ|tiền lương|bị đuổi việc",
     // Body and mind.
     "є рак|(?:мами|тата|мене|сестри) рак|암 (?:진단|수술|치료|투병)|نقص المناعة|ung thư|tiểu đường|trầm cảm|burn[- ]out|panik atak",
-    "fausse couche|düşük yaptı|mang thai|có thai|sảy thai|phá thai|bunuh diri|tự tử|ma túy",
+    "fausse couche|düşük yaptı|mang thai|có thai|sảy thai|phá thai|bunuh diri|kumar oyn|ma raka|tự tử|ma túy",
     // Love and violence.
     "gaat vreemd|(?:un['’]|una |uma |une )(?:amante|maîtresse)(?!\\p{L})|ngoại tình|đồng tính|ly hôn|ly dị|broken? up with|(?:я|син|сын|брат) ге[йи](?!\\p{L})",
     "(?:mari|femme|copain|copine) me (?:trompe|frappe)|mi (?:picchia|tradisce)|me (?:bate|bateu|pega|pegó|engaña)|bat(?:e|eu)-me",
