@@ -70,7 +70,7 @@ export function amountOf(typed: unknown, range?: AmountRange): number | null {
 
 /** A percentage, which may have decimals. NaN for what is no number. */
 export const readPercent = (typed: string): number =>
-  /^\d*[.,]?\d+$/.test(typed.trim()) ? Number(typed.trim().replace(",", ".")) : Number.NaN;
+  /^(?:\d*[.,])?\d+$/.test(typed.trim()) ? Number(typed.trim().replace(",", ".")) : Number.NaN;
 
 /** A number of tokens or the like: "500.000", "500,000" and "500 000" are one. Whether it is whole is the caller's to check. */
 export const readCount = (typed: string): number =>

@@ -9,7 +9,7 @@ import { anyOf, IS_WORDS, OTHER_LETTER, PREPOSITIONS } from "./noteWords.ts";
 const NAMES = anyOf(
   `passwords?|passcodes?|passphrases?|passwort|passwörter|wlan-schlüssel|netzwerkschlüssel|kennwort|zugangscode|wachtwoord|wachtwoorden
   mot de passe|mots de passe|contraseñas?|contrasenyes?|contrasenya|senhas?|palavra-passe|parola d'ordine|mdp`,
-  String.raw`(?:wi-?fi|wlan|router|network)[ -](?:key|code|schlüssel)|clave(?=[ \t]?:| de)`,
+  String.raw`(?:wi-?fi|wlan|wpa\d?|router|network)[ -](?:key|code|schlüssel)|clave(?=[ \t]?:| de)`,
 );
 /** These take endings: "lösenordet", "salasanani", "şifremiz". */
 const NAMES_WITH_ENDINGS =
@@ -91,6 +91,8 @@ const WORD_AND_NUMBER = /^\p{L}{3,}\d{1,6}[!?#$%&*+]?[.:]?$/u;
 /** What else bears a number there: systems, protocols, machines, places and dates. */
 const NUMBERED =
   /^(?:win(?:dows)?|mac(?:os)?|ios|android|ubuntu|debian|fedora|chrome|firefox|safari|edge|python|node|java|php|o?auth|https?|ipv|utf|web|tty|pts|port|host|server|machine|laptop|desktop|client|router|vlan|page|line|row|step|phase|stage|part|chapter|option|version|ver|rev|build|release|room|floor|desk|building|raum|zimmer|team|group|site|zone|day|week|jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)\d/i;
+
+export const isNumbered = (value: string): boolean => NUMBERED.test(value);
 
 function looksLikeLogin(name: string, between: string, value: string): boolean {
   // Behind an address nothing else has a digit.

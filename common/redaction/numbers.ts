@@ -75,7 +75,16 @@ function cardsIn(text: string, runStart: number, runEnd: number): [start: number
 /** As some write them on paper: "4111.1111.1111.1111", "4111–1111–1111–1111". */
 const OTHERWISE_PARTED = /(?<![\w.])\d{4}([./_·–])(?:\d{4}\1\d{4}\1\d{4}|\d{6}\1\d{4,5})(?![\w]|\.\d)/g;
 
+/** Across lines, as a letter or a narrow screen breaks it. A column of numbers has more of them. */
+const BROKEN =
+  /(?<![\w.]|\d[ \t]{0,4}\r?\n[ \t]{0,4})\d{4}(?:(?:[ -]|[ \t]{0,4}\r?\n[ \t>]{0,4})?\d{4}){3}(?![\w]|\.\d|[ \t]{0,4}\r?\n[ \t]{0,4}\d)/g;
+
 export function* findCards(text: string) {
+  for (const { 0: written, index } of text.matchAll(BROKEN)) {
+    const digits = written.replace(/\D/g, "");
+    if (written.includes("\n") && cardsIn(digits, 0, digits.length).length > 0)
+      yield [index, index + written.length] as const;
+  }
   for (const { 0: written, index } of text.matchAll(OTHERWISE_PARTED)) {
     const digits = written.replace(/\D/g, "");
     if (cardsIn(digits, 0, digits.length).length > 0) yield [index, index + written.length] as const;
@@ -97,7 +106,7 @@ const IBAN_START = /(?<![A-Za-z0-9])[A-Za-z]{2}\d\d(?=[ .\u00a0-]?[A-Za-z0-9]{2}
 const REST = new Map(
   [...new Set(IBAN_LENGTHS.values())].map((length) => [
     length,
-    new RegExp(`(?:[ .\\u00a0-]?[A-Za-z0-9]){${length - 4}}(?!\\w)`, "y"),
+    new RegExp(`(?:(?:[ .\\u00a0-]|\\r?\\n)?[A-Za-z0-9]){${length - 4}}(?!\\w)`, "y"),
   ]),
 );
 

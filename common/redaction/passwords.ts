@@ -1,5 +1,6 @@
 /** Passwords have no shape of their own: they are found by what stands in front of them. */
 import type { Detector } from "./detectors.ts";
+import { findPasswordsInPlaces } from "./formPasswords.ts";
 import { isFolder, isLongAndRandom } from "./namedSecrets.ts";
 import {
   findAnsweredPasswords,
@@ -9,6 +10,7 @@ import {
 } from "./notedPasswords.ts";
 import { findPassphrases, findPlainPasswords } from "./plainPasswords.ts";
 import { findSeparatedPasswords } from "./separatedSecrets.ts";
+import { findTurnedPasswords } from "./turnedPasswords.ts";
 import { findPasswordsInCommands } from "./unnamedSecrets.ts";
 
 /** In quotes, which a value holds only behind a backslash. Inside JSON text the quotes themselves carry one. */
@@ -125,6 +127,8 @@ export const LIKELY_PASSWORDS = [
   password(findNotedPasswords),
   password(findPlainPasswords),
   password(findPassphrases),
+  password(findPasswordsInPlaces),
+  password(findTurnedPasswords),
   password(findLogins),
   password(findRecoveryPhrases),
   password(findAnsweredPasswords),

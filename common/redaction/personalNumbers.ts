@@ -5,6 +5,7 @@
 import { findAccessCodes, findPins } from "./accessCodes.ts";
 import type { Detector } from "./detectors.ts";
 import { anyOf, BEGINS, IS_WORDS, PREPOSITIONS } from "./noteWords.ts";
+import { findSentCodes } from "./sentCodes.ts";
 
 const detector = (label: string, find: Detector["find"]): Detector => ({
   id: label.toLowerCase().replaceAll(" ", "_"),
@@ -100,7 +101,7 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
   findsAfter("Brokerage account", "brokerage(?: account)?", String.raw`[A-Z]{0,3}\d[\d-]{5,16}`),
   findsAfter(
     "Bank account",
-    "account|acct|kontonummer|konto",
+    "account|acct|acc|a/c|kontonummer|konto",
     String.raw`\d(?:-?\d){5,16}`,
     anyOf(`hesap no|hesap num|numéro de compte|número de cuenta|numero di conto|número da conta|rekeningnummer|numer konta|číslo účtu|kontonummer
      αριθμός λογαριασμού|номер счета|номер счёта|рахунок|מספר חשבון|חשבון בנק|رقم الحساب|رقم حساب|شماره حساب|खाता संख्या|खाता नंबर|口座番号|银行账号|银行卡号|帳號|账号
@@ -115,6 +116,7 @@ export const PERSONAL_NUMBERS: readonly Detector[] = [
   findsAfter("US EIN", "EIN|tax ID", String.raw`\d\d-?\d{7}`),
   detector("PIN", findPins),
   detector("Access code", findAccessCodes),
+  detector("Access code", findSentCodes),
   findsAfter("Card code", "CVV2?|CVC2?", String.raw`\d{3,4}`),
   findsAfter(
     "Passport",

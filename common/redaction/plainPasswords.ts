@@ -28,15 +28,18 @@ const LATIN = "[a-z]{5,40}";
 
 const SPANISH_REMARKS = `correct|incorrect|débil|fuerte|segur|insegur|larga|corta|secret|nueva|vieja|únic|distint|siempre|mism|buena|obligator|obrigatór|necesari|necessári|requerid|válid|inválid|inváli|difícil|fácil|errónea|errada|igual|simple|simples|complej|complex|demasiad|diferente|sensible|aleatori|aleatóri|idéntic|privad|públic|pública|fraca|forte|curta|longa|sempre|important|segon|personal|pessoal|feble|antiga|antigu|outra|aquela|aquella|incorreta|correta`;
 
+const SHORT_REMARKS =
+  "same|good|weak|long|easy|hard|safe|lost|gone|here|there|where|dead|fine|okay|true|false|null|none|blank|empty|fixed|saved|cool|free|text|plain|open|very|much|more|also|only|just|like|what|your|mine|ours|theirs|often|still|used|over|done|sent|both|right|short|clear|known|ready|nice|case|best|better|worse|worst|sure|late|below|above|next|then|that|this|them|they|with|from|fair|huge|tiny|dumb|silly|awful|great|first|last|live|back|real|fake|half|full|able|less|part|kept|made|meant|left|held|hash|salt|older|newer|older|about|after|again|ahead|alive|along|alone|aside|away|down|even|ever|far|few|inside|near|once|out|quite|soon|such|thus|too|under|until|upon|when|while|who|why|yet|zero|found|abc|hello";
+
 const LANGUAGES: readonly Language[] = [
   {
     name: "password|passcode|passphrase",
     says: `(?:['’]s|${PURPOSE}(?:is|was))[ \\t]`,
-    word: "[a-z-]{6,40}",
+    word: "[a-z-]{4,40}",
     remarks: `required|correct|incorrect|valid|invalid|secure|always|another|unknown|missing|hidden|broken|stolen|written|longer|shorter|stronger|weaker|unique|simple|complex
       random|similar|different|optional|mandatory|necessary|important|private|public|secret|sensitive|case-sensitive|please|should|cannot|string|number|undefined|default|process
       nothing|something|anything|elsewhere|enough|useless|really|around|currently|insecure|strong|obvious|empty|plain|shared|identical|whatever|terrible|pointless|outdated|essential|personal|wrong|chosen|shown|given|taken|forgotten|unknown|myself|yesterday`,
-    endings: "ed|ing|ly|able|ible|less|ful",
+    endings: `ed|ing|ly|able|ible|less|ful|(?<=^)(?:${SHORT_REMARKS})`,
   },
   {
     name: "(?:passwort|kennwort)",

@@ -102,15 +102,21 @@ const SECRET_COLUMN =
 const LONGEST_HEAD = 1_000;
 
 /** The column of a table's or a list's head that holds secrets, and what parts it from the others. */
-function readHead(line: string): { sign: string; column: number } | undefined {
+function readHead(line: string): { sign: string; column: number; hasOwner: boolean } | undefined {
   const sign = ["|", "\t", ";", ","].find((one) => line.includes(one));
   if (sign === undefined || line.length > LONGEST_HEAD) return undefined;
-  const column = line.split(sign).findIndex((name) => SECRET_COLUMN.test(name));
-  return column < 0 ? undefined : { sign, column };
+  const names = line.split(sign);
+  const column = names.findIndex((name) => SECRET_COLUMN.test(name));
+  const hasOwner = names.some((name, at) => at !== column && OWNER_COLUMN.test(name));
+  return column < 0 ? undefined : { sign, column, hasOwner };
 }
 
-/** Below such a head, up to the first line without the sign. */
-function* findInColumns(text: string) {
+/** With one of these beside it, a column lists what somebody has, and explains nothing. */
+const OWNER_COLUMN =
+  /user|log-?in|e-?mail|account|site|service|url|name|wi-?fi|ssid|network|konto|dienst|benutzer|compte|usuario|utente|cuenta|conta|karte|card|app/i;
+
+/** Below such a head, up to the first line without the sign. `isPlainSecret` also takes words and short numbers. */
+export function* findInColumns(text: string, isPlainSecret?: (value: string) => boolean) {
   let head: ReturnType<typeof readHead>;
   let start = 0;
   for (const line of text.split("\n")) {
@@ -120,8 +126,8 @@ function* findInColumns(text: string) {
       const value = cell.trim().replace(/^["'`*]+|["'`*]+$/g, "");
       const before = cells.slice(0, head.column).reduce((length, other) => length + other.length + 1, 0);
       const at = start + before + cell.indexOf(value);
-      if (value.length >= 4 && !/\s/.test(value) && isHidden(value, true))
-        yield [at, at + value.length] as const;
+      const isSecret = isPlainSecret && head.hasOwner ? isPlainSecret(value) : isHidden(value, true);
+      if (value.length >= 4 && !/\s/.test(value) && isSecret) yield [at, at + value.length] as const;
     } else head = readHead(line);
     start += line.length + 1;
   }

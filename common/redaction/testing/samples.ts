@@ -198,11 +198,53 @@ const PLAIN_WORDS: readonly Sample[] = [
   ["Kata sandi saya adalah ikanpedang", "ikanpedang"],
 ];
 
+/** In the places that programs have for them, and in every order in which people say them. */
+const PLAIN_WORDS_ELSEWHERE: readonly Sample[] = [
+  ["wifi password swordfish", "swordfish"],
+  ["Spotify password bluewhale, thanks", "bluewhale"],
+  ["netflix: ada@example.org password marmalade", "marmalade"],
+  ["WLAN-Passwort Haselnuss", "Haselnuss"],
+  ["guest wifi pw: sunshine", "sunshine"],
+  ["Contraseña del portátil: margarita", "margarita"],
+  ["The password for the tablet is otto", "otto"],
+  ["swordfish is our wifi password", "swordfish"],
+  ["Tulpenfeld ist das WLAN-Passwort", "Tulpenfeld"],
+  ["Please set my Zoom password to rainbow", "rainbow"],
+  ["The password was changed from marmalade to clementine", "marmalade", "clementine"],
+  ["Use marmalade as the password", "marmalade"],
+  ["Netflix: ada@example.org / Marmalade9", "Marmalade9"],
+  ["WLAN: Mohnblume77", "Mohnblume77"],
+  ['{"benutzer":"eva","kennwort":"haselnuss"}', "haselnuss"],
+  ["<input type='password' value='marmalade'>", "marmalade"],
+  ["WIFI:T:WPA;S:Home;P:sword fish;;", "sword fish"],
+  ["user,password\neva,marmalade", "marmalade"],
+  ["| Wifi password | swordfish |", "swordfish"],
+  ["Login\nada@example.org\nPassword\nmarmalade", "marmalade"],
+  ["environment:\n  MYSQL_ROOT_PASSWORD: marmalade", "marmalade"],
+];
+
+const CODES_ELSEWHERE: readonly Sample[] = [
+  ["Your code is 482913. Never share it.", "482913"],
+  ["482913 is your Instagram code", "482913"],
+  ["Ihr Bestätigungscode: 771204, TAN 771205", "771204", "771205"],
+  ["Dial 2580# at the gate", "2580"],
+  ["Use 2580 at the front door", "2580"],
+  ["Alarm: 2580", "2580"],
+  ["Gym locker 22-14-36", "22-14-36"],
+  ['{"pin": 2580}', "2580"],
+  ["Visa 4111111111111111, 04/27, 737", "737"],
+  ["Card: 4111 1111\n1111 1111.", "1111"],
+  ["Card: 4111\n1111\n1111\n1111.", "1111"],
+  ["IBAN: DE89 3704 0044\n0532 0130 00", "0532"],
+];
+
 /** Hidden by the pseudonymiser in "Balanced" and "Strict", and always in private mode. */
 export const PERSONAL: readonly Sample[] = [
   ...NOTED_NUMBERS,
   ...NOTED_CODES,
   ...PLAIN_WORDS,
+  ...PLAIN_WORDS_ELSEWHERE,
+  ...CODES_ELSEWHERE,
   ["Hm, my password is swordfish", "swordfish"],
   ["db_pass: swordfish", "swordfish"],
   ["login: ada / S3cret!pass", "S3cret!pass"],
@@ -301,5 +343,11 @@ export const HARMLESS: readonly string[] = [
   "Şifrem çalışmıyor. Şifrem yanlış. Мой пароль устарел. Мой пароль взломали. Мій пароль неправильний.",
   "Ο κωδικός είναι λάθος. הסיסמה שלי היא חלשה. كلمة المرور هي مفتاح الأمان. मेरा पासवर्ड गलत है",
   "パスワードは必須です。パスワードはわかりません。我的密码是错的。我的密码是什么？ 내 비밀번호는 필수입니다. รหัสผ่านคืออะไร",
+  "How do I reset my Gmail password? wifi password windows 11\nSet a password to continue. Here is the password reset link.",
+  "forgot password outlook\nbest password manager\nPasswort vergessen\nWLAN Passwort ändern\nmot de passe oublié\nContraseña incorrecta",
+  "Username\nPassword\nSign in\nForgot password?",
+  "| Feature | Password | Passkey |\n|---|---|---|\n| phishing | weak | strong |",
+  "Alarm: 0630\nLocker 12, 3rd floor\nYour zip code is 90210, your code is 2000 lines long\nwifi: slow since yesterday\npass: true",
+  "2101\n2202\n2303\n2404\n2505",
   "Mật khẩu của tôi là gì? Mật khẩu là bắt buộc. Kata sandi saya adalah rahasia.",
 ];

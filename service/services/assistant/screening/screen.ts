@@ -4,7 +4,8 @@
  */
 import type { DlpProfile } from "#common/api/admin/dlp.ts";
 import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
-import { createKnownValues } from "#common/redaction/knownValues.ts";
+import { createKnownValues, textBefore } from "#common/redaction/knownValues.ts";
+import { mayHoldSecret } from "#common/redaction/namedElsewhere.ts";
 import {
   type DetectDetails,
   joinSpans,
@@ -45,6 +46,9 @@ export interface ScreenState {
   readonly pseudonyms: PseudonymState;
   readonly namedByRules: ReadonlySet<string>;
 }
+
+/** So far into a message an answer stands: "It's Sunflower77!" */
+const ANSWER_LENGTH = 200;
 
 export type TextScreen = ReturnType<typeof createTextScreen>;
 
@@ -108,6 +112,13 @@ export function createTextScreen<Given extends Rule>(
     screenMaterial: (text: string, isNew: boolean) => hide(text, input.maskMaterial(text, isNew)),
     /** Makes a further text fit to leave. */
     screen: (text: string) => hide(text, input.mask(text)),
+    /** Finds what only the message before gives away, as an answer to "What is the password?", for `screenKnown`. */
+    learnAnswers(said: readonly string[]): void {
+      for (const [at, text] of said.entries()) {
+        const answer = text.slice(0, ANSWER_LENGTH);
+        if (at > 0 && mayHoldSecret(answer)) pseudonyms.hideBehind(textBefore(said, at), answer);
+      }
+    },
     /** Hides what was found in another text of the turn, and changes nothing else. */
     screenKnown,
     /** Keeps the placeholders that the user has written apart from the turn's own. */

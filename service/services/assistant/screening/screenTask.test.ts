@@ -48,6 +48,15 @@ const screenElsewhere = (job: Pick<ScreenJob, "task"> & Partial<ScreenJob>) =>
     ),
   );
 
+test("an answer to a question for a password is hidden, though only the message before names it", () => {
+  const texts = [
+    { text: "Katzenklo77! Please make a sign for guests.", as: "input" },
+    { text: "Write a sign for our wifi.", as: "earlier" },
+    { text: "What is the password?", as: "earlier" },
+  ] as const;
+  expect(screenHere({ texts }).result.texts[0]).toBe("[PASSWORD_1] Please make a sign for guests.");
+});
+
 const request = JSON.stringify({
   system: "Be brief.",
   messages: [

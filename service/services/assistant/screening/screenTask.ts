@@ -40,7 +40,14 @@ function hideText(screen: TextScreen, { text, as }: ScreenedText): string {
 }
 
 export function runScreenTask(screen: TextScreen, task: ScreenTask): ScreenResult {
-  if ("texts" in task) return { texts: task.texts.map((one) => hideText(screen, one)), length: 0 };
+  if ("texts" in task) {
+    const hidden = task.texts.map((one) => hideText(screen, one));
+    const ofKind = (kind: ScreenedText["as"]) =>
+      task.texts.flatMap(({ text, as }) => (as === kind ? text : []));
+    // The prompt is the first input, and the last that was said.
+    screen.learnAnswers([...ofKind("earlier"), ...ofKind("input").slice(0, 1)]);
+    return { texts: hidden.map(screen.screenKnown), length: 0 };
+  }
   const { json, length } = hideRequest(task.request, task.conversation, screen);
   return { texts: [json], length };
 }

@@ -1,0 +1,65 @@
+/**
+ * Passwords in the places that programs have for them: a member of JSON, a form's field, a cell of a table, the text behind the
+ * picture that lets guests into a wifi. There a plain word is the secret, unless it says of what kind the secret is.
+ */
+import { anyOf } from "./noteWords.ts";
+import { findInColumns } from "./separatedSecrets.ts";
+
+/** English ones are found by their assignments. */
+const FOREIGN_NAMES = anyOf(
+  `passwort|kennwort|mot[_ -]?de[_ -]?passe|mdp|contraseña|clave|senha|parola|wachtwoord|hasło|heslo|lösenord|adgangskode|kodeord|passord
+   salasana|şifre|jelszó|пароль|סיסמה|كلمة[_ ]المرور|पासवर्ड|パスワード|密码|密碼|비밀번호`,
+);
+const NAMES = `password|passwd|passcode|passphrase|pwd|pw|${FOREIGN_NAMES}`;
+/** What forms, types and tables say in the same place. */
+const NO_SECRET =
+  /^(?:string|text|char|varchar|int|integer|bool(?:ean)?|bytes|true|false|null|none|undefined|yes|required|optional|mandatory|weak|medium|strong|hash(?:ed)?|encrypted|plain|hidden|empty|blank|example|same|role|type|value|default|name|user(?:name)?|e-?mail|log-?in|sign|submit|remember|forgot|show|hide|anmelden|connexion|entrar|accedi|inloggen|bcrypt|argon\w*|scrypt|sha\d+|md5|aes|never|always|unknown|missing|invalid|valid|wrong|correct|n\/a)(?![\p{L}\d])|[(){}[\]<>$…]|\*{3}/iu;
+
+export const isSecretWord = (value: string): boolean =>
+  !NO_SECRET.test(value) && !new RegExp(NAMES, "iu").test(value);
+
+type Span = readonly [start: number, end: number];
+
+function* findValues(text: string, pattern: RegExp): Generator<Span> {
+  for (const { groups, indices } of text.matchAll(pattern)) {
+    const span = indices?.groups?.value;
+    if (span && isSecretWord(groups?.value ?? "")) yield span;
+  }
+}
+
+const IN_PLACES: readonly RegExp[] = [
+  new RegExp(
+    String.raw`["'](?:\w{1,24}[_-])?(?:${FOREIGN_NAMES})["']\s{0,4}:\s{0,4}["'](?<value>[^"'\s]{4,64})["']`,
+    "dgiu",
+  ),
+  /\bWIFI:(?:[^;\n]{0,100};){0,5}?P:"?(?<value>(?:\\.|[^;"\\\n]){4,80})"?;/dg,
+  /(?<![A-Z\d_])(?=[A-Z])(?!\w{0,60}?(?:INVALID|WRONG|MISSING|FORGOT|RESET|CHANGE|WEAK|BAD|NO)_)[A-Z\d]{1,30}(?:_[A-Z\d]{1,30}){0,4}_(?:PASSWORD|PASSWD|PASS|PWD):[ \t]{1,4}(?<value>[^\s"'$<{|>&*][^\s"']{3,64})[ \t]*(?=\r?\n|$)/dg,
+  /\bSSID[^\n]{0,60}\n[^\n:]{0,20}(?:key|schlüssel|clé|clave|chiave)[ \t]{0,3}[:=][ \t]{0,3}(?<value>\S{8,63})/dgi,
+  // A form as it is copied from its page: each label and each value has a line.
+  new RegExp(
+    String.raw`(?:user(?:name| id)?|log-?in|e-?mail(?: address)?|benutzer(?:name)?|identifiant|usuario|utente|gebruikersnaam)[ \t]{0,3}:?[ \t]{0,3}\r?\n[ \t]{0,8}[^\n]{1,80}\n[ \t]{0,8}(?:${NAMES})[ \t]{0,3}:?[ \t]{0,3}\r?\n[ \t]{0,8}(?<value>\S{4,64})[ \t]{0,8}(?:\r?\n|$)`,
+    "dgiu",
+  ),
+  // A row of two cells; with a line of strokes below, it is a table's head.
+  new RegExp(
+    String.raw`(?<=^|\n)\|?[^|\n]{0,40}(?:${NAMES})[^|\n]{0,20}\|[ \t]{0,8}(?<value>[^\s|]{4,64})[ \t]{0,8}\|?[ \t]{0,8}(?=\r?\n(?!\|?[ \t]?:?-)|$)`,
+    "dgiu",
+  ),
+];
+
+const INPUT = /<input\b[^>]{1,600}>/gi;
+const FOR_PASSWORD = /type=["']?password|(?:name|id)=["']?[\w-]{0,40}(?:passw|pwd)/i;
+const FIELD_VALUE = /\svalue=["'](?<value>[^"'<>]{3,64})["']/di;
+
+function* findInFields(text: string): Generator<Span> {
+  for (const { 0: tag, index } of text.matchAll(INPUT)) {
+    const [start, end] = (FOR_PASSWORD.test(tag) && FIELD_VALUE.exec(tag)?.indices?.groups?.value) || [];
+    if (start !== undefined && end !== undefined) yield [index + start, index + end];
+  }
+}
+
+export function* findPasswordsInPlaces(text: string): Generator<Span> {
+  for (const pattern of IN_PLACES) yield* findValues(text, pattern);
+  yield* findInFields(text);
+  yield* findInColumns(text, isSecretWord);
+}

@@ -1,0 +1,123 @@
+/**
+ * Passwords that stand in front of their name, behind "to", or right behind the name: "swordfish is our wifi password", "set the
+ * password to swordfish", "netflix password swordfish". Such words say much else, so only a whole clause of that form counts.
+ */
+import { isSecretWord } from "./formPasswords.ts";
+import { isNumbered } from "./notedPasswords.ts";
+import { anyOf, PREPOSITIONS } from "./noteWords.ts";
+
+const NAMES = `(?:wi-?fi-?|wlan-?)?(?:pass ?words?|passcode|passphrase|passwort|kennwort|mot de passe|contraseña|clave|senha|wachtwoord|lösenord(?:et)?|hasło)`;
+const MARKS = "[\"'“”„«»`*]{0,3}";
+const WORD = String.raw`[\p{L}\d!#$%&+~?_-]{4,40}`;
+/** Where the clause ends. */
+const END = String.raw`${MARKS}(?=[.!,;)]|[ \t]*(?:\r?\n|$)|[ \t](?:and|but|now|please|thanks|if|und|bitte|et|y|e|en)[ \t])`;
+const OWNERS =
+  "the|our|my|your|his|her|their|das|unser|mein|dein|le|notre|mon|ton|la|nuestra|mi|tu|nostra|mia|nossa|minha|het|ons|mijn";
+
+const BEFORE_NAME = new RegExp(
+  String.raw`(?<=^|[\n.!?:;(]\s{0,2})${MARKS}(?<value>${WORD})${MARKS}[ \t](?:is|was|ist|war|est|es|è|é)[ \t](?:${OWNERS})[ \t](?:(?!not[ \t])[\p{L}’'-]{2,20}[ \t]){0,3}?${NAMES}(?!\p{L})(?=[ \t]{0,4}(?:[.,!;)]|\r?\n|$)|[ \t](?:for|of|to|für|vo[nm]|du|del?|van)[ \t])`,
+  "dgiu",
+);
+const SET_TO = new RegExp(
+  String.raw`(?:set|chang(?:ed?|ing)|reset|updated?|made?|switch(?:ed)?)[ \t](?:[\p{L}’'-]{1,20}[ \t]){0,4}?${NAMES}[ \t](?:from[ \t]${MARKS}(?<old>${WORD})${MARKS}[ \t])?to[ \t]${MARKS}(?<value>${WORD})${END}`,
+  "dgiu",
+);
+const WAS_SET_TO = new RegExp(
+  String.raw`${NAMES}[ \t](?:was|is|has been|got)[ \t](?:set|changed|reset|updated)[ \t](?:from[ \t]${MARKS}(?<old>${WORD})${MARKS}[ \t])?to[ \t]${MARKS}(?<value>${WORD})${END}`,
+  "dgiu",
+);
+const SET_AUF = new RegExp(
+  String.raw`${NAMES}[ \t](?:[\p{L}-]{1,20}[ \t]){0,2}?auf[ \t]${MARKS}(?<value>${WORD})${MARKS}(?=[ \t](?:geändert|gesetzt|setzen|ändern|umgestellt)(?!\p{L}))`,
+  "dgiu",
+);
+const USED_AS = new RegExp(
+  String.raw`(?:use|using|used|take|type|enter|nimm|nehmen|utilise|usa)[ \t]${MARKS}(?<value>${WORD})${MARKS}[ \t](?:as|als|comme|como|come)[ \t](?:an?|ein|${OWNERS})?[ \t]?(?:[\p{L}’'-]{2,20}[ \t]){0,2}?${NAMES}(?!\p{L})`,
+  "dgiu",
+);
+
+/** What stands there in a sentence that tells no password. */
+const NOBODY = new RegExp(
+  `^(?:${anyOf(`pass|here|this|that|these|those|what|which|where|when|there|how|why|everything|nothing|something|anything|security|step|they|them|your|both|also|then|only|someone|anyone|continue|proceed
+    login|log-in|sign|access|protect|unlock|confirm|default|none|null|empty|mine|yours|expire|never|always|prevent|start|enter|open|view|edit|save|send|stronger|longer|weaker|shorter|better|different|another|match|work|whatever|temporary|random
+    dies|dieses|hier|wo|was|welches|wann|etwas|nichts|anderes|ici|voici|ceci|cela|c'est|quel|quelle|aqui|esta|este|esto|cual|questa|questo|quale|dit|waar|welk`)})$`,
+  "iu",
+);
+
+/** "wifi password": what a password is for, whom it belongs to, and no verb such as in "reset gmail password". */
+const NO_NOTE = new RegExp(
+  `(?<!\\p{L})(?:${anyOf(`forgot|forgotten|forget|reset|resetting|change|changing|changed|remove|removing|find|finding|show|see|view|recover|recovery|get|set|enter|create|make|generate|strong|best|good|bad|wrong|invalid|incorrect
+    saved|save|lost|no|without|with|use|using|need|needs|hack|crack|unlock|type|export|import|store|how|what|why|where|which|can|can't|cannot|is|are|was|to|a|an|any|each|every|for|by|via|than|and|or|if|when|as|in|on|from|of|one|some|this|that|these|your|asks
+    vergessen|ändern|zurücksetzen|finden|anzeigen|auslesen|ohne|mit|kein|wie|was|wo|ein|changer|oublié|réinitialiser|trouver|sans|avec|un|une|comment|cambiar|olvidé|recuperar|ver|sin|con|una|cómo|cambiare|recuperare|senza|come|mudar|esqueci|um|uma|sem|wijzigen|vergeten|zonder|een|hoe`)})(?!\\p{L})`,
+  "iu",
+);
+/** What else stands right behind it: its kind, what is done to it, and the places that ask for one. */
+const COMPOUND = new RegExp(
+  `^(?:${anyOf(`manager|reset|policy|policies|prompt|protect|field|file|files|database|hash|hashes|hashing|generat|strength|recover|storage|store|stored|autofill|auto-fill|authenticat|dialog|request|entry|entries|required|requirement|string|changing|change|changes|changed
+    format|visib|support|source|based|mangling|combination|mode|command|pair|once|text|quer|service|confid|expir|specified|correct|incorrect|param|template|encrypt|content|caching|cache|cached|would|input|passed|handling|salt|option|function|cancel|argument|alternative
+    from|history|constraint|modif|within|when|contain|defined|before|should|feature|echoed|aging|back|class|only|opts|suite|resolution|provision|issue|tool|straight|encod|repeat|case|variable|there|random|later|inactiv|avail|showing|immediate|after|length|given|dictionar|below
+    assign|truncat|response|unchanged|forgot|wrong|invalid|missing|need|help|tips|ideas|idea|rules|rule|rotation|book|list|lists|sheet|keeper|vault|checker|tester|meter|breach|leak|leaked|attack|spray|crack|cracker|cracking|hack|hacker|hacked|hint|hints|question|login|logon|sign-in|sign
+    page|screen|form|box|label|column|type|value|name|screenshot|location|backup|export|import|sync|sharing|share|shared|saved|saver|securit|secure|safety|best|advice|example|examples|test|tests|testing|valid|verif|confirm|regex|pattern|schema|model|object|number|char|word|words
+    remind|letter|mail|email|notification|notice|problem|trouble|error|errors|fail|not|does|doesn't|isn't|don't|didn't|won't|keeps|please|again|here|thanks|asap|anymore|today|tomorrow|online|offline|free|game|iphone|ipad|android|windows|macbook|macos|linux|ubuntu|outlook
+    gmail|google|chrome|firefox|safari|edge|excel|word|zip|router|fritz|wifi|wlan|wi-fi|netflix|instagram|facebook|whatsapp|yahoo|hotmail|icloud|apple|microsoft|amazon|paypal|ebay|telekom|vodafone|orange|free|steam|discord|mysql|postgres|wordpress|root|admin|sudo|bios|laptop|computer|phone
+    generator|app|länge|regeln|falsch|richtig|safe|datei|liste|feld|schutz|hilfe|tipp|stärke|eingabe|gespeichert|geändert|abgelaufen|ungültig|pflicht|nicht|bitte|wieder|unbekannt|zurück|verloren|gesperrt|sicher
+    oubli|perdu|incorrect|valide|modifi|sécuris|trop|actuel|nouveau|ancien|inchang|inconnu|requis|obligatoire|expiré|olvid|incorrect|correct|segur|actual|nueva|antigua|guardad|requerid|inválid|débil|fuerte|dimenticat|errat|sbagliat|scadut|attual|nuov|vecchi|salvat|sicur|debol|modificat
+    esquec|errad|atual|nova|antiga|segura|fraca|vergeten|onjuist|verlopen|nieuw|oud|sterk|zwak|gewijzigd|opgeslagen|wijzig|kwijt|club|agent|callback|group|corrupt|mismatch|fehlt|inaktiv|erforder|juste|forte|fort|puarte|tres
+    webkit|http|ontbreek|verander|vereist`)})`,
+  "iu",
+);
+/** How verbs and adjectives end, which describe it there. */
+const DESCRIBES =
+  /(?:en|ern|eln|ed|ing|ly|tion|ung|ungen|[ai]d[oa]s?|[aiu]t[oaie]|[aá]ri[oa]|aires?|iv[oa]|if|ive|ée?|ente?|[nt]ale?|mente?|ndo|rta|etta|ssa|ssari[ae]|chiavi)$|^(?:ge|be|ver|er|ent|zer)\p{L}+t$/iu;
+const DIRECT = new RegExp(
+  String.raw`(?<![\p{L}\d_./-])(?:(?:wi-?fi|wlan)[ -]?)?(?:password|passcode|passphrase|pw|pwd|passwort|kennwort|mot de passe|contraseña|senha|wachtwoord)[ \t]${MARKS}(?<value>[\p{L}-]{4,40}\d{0,6})${MARKS}(?=[.!]?[ \t]{0,8}(?:\r?\n|$)|,|[ \t](?:please|thanks|bitte|danke|btw)(?!\p{L}))`,
+  "dgiu",
+);
+/** "Passwort für die Cloud = haselnuss", "pw: sunshine": a word that ends its line. */
+const BEHIND_SIGN = new RegExp(
+  String.raw`(?<![\p{L}\d_./"'-])(?:(?:wi-?fi|wlan|gäste|gast|guest)[ -]?)?(?:password|passcode|passphrase|pw|pwd|passwort|kennwort|mot de passe|mdp|contraseña|clave|senha|wachtwoord)(?:[ \t](?:wi-?fi|wlan|e-?mail|router)|[ \t](?:${PREPOSITIONS})[ \t][^\n:=|.;?!]{1,40}?)?(?:[ \t]is)?[ \t]{0,3}[:=][ \t]{0,3}${MARKS}(?<value>[\p{L}-]{4,40})${MARKS}[ \t]{0,8}(?=[.!]?[ \t]{0,8}(?:\r?\n|$))`,
+  "dgiu",
+);
+/** "netflix ada@example.org / marmalade9" */
+const BEHIND_ADDRESS =
+  /@[\w-]{1,63}\.[\w.-]{2,40}(?:[ \t]{0,3}[/|:;,][ \t]{0,3}|[ \t]{1,3})(?:pw|pass(?:word)?)?[ \t:]{0,2}(?<value>\p{L}{5,24}\d{1,6}[!?#$%&*+]?)(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgu;
+/** "WLAN: Sonnenblume77", "wifi Home5G / Sunflower77"; routers have numbers, too. */
+const BEHIND_WIFI =
+  /(?<![\p{L}\d])(?:wi-?fi|wlan)[ \t]?[:=]?[ \t](?:[^\s/]{1,32}[ \t]?\/[ \t]?)?(?<value>(?!fritz|speed|easy|connect|vodafone|tp-?link|netgear|asus|unifi|linksys|orbi)\p{L}{5,24}\d{2,6}[!?#$%&*+]?)(?=[ \t]{0,8}(?:[.,;)]|\r?\n|$))/dgiu;
+const HAS_LOGIN = /\S@\S+$|(?:user(?:name)?|log-?in|benutzer)[ \t:]{1,3}\S+$/i;
+const MOST_WORDS = 3;
+/** How far before the name its clause may begin. */
+const REACH = 80;
+
+/** Whether what stands in front of the name makes a note of it: nothing, or what the password is for. */
+function isNote(text: string, at: number): boolean {
+  const line = text
+    .slice(Math.max(0, at - REACH), at)
+    .replace(/^.*\n/s, "")
+    .trimEnd();
+  if (HAS_LOGIN.test(line.replace(/[,;:]$/, ""))) return true;
+  const clause = line.replace(/^.*[.!?:;,(]/s, "").trim();
+  return clause.split(/\s+/).length <= MOST_WORDS && !NO_NOTE.test(clause);
+}
+
+export function* findTurnedPasswords(text: string) {
+  for (const pattern of [BEFORE_NAME, SET_TO, WAS_SET_TO, SET_AUF, USED_AS])
+    for (const { groups = {}, indices } of text.matchAll(pattern))
+      for (const kind of ["old", "value"]) {
+        const span = indices?.groups?.[kind];
+        if (span && !NOBODY.test(groups[kind] ?? "")) yield span;
+      }
+  for (const pattern of [BEHIND_ADDRESS, BEHIND_WIFI])
+    for (const { groups, indices } of text.matchAll(pattern))
+      if (indices?.groups?.value && !isNumbered(groups?.value ?? "")) yield indices.groups.value;
+  const isWord = (value: string) =>
+    !COMPOUND.test(value) && !NOBODY.test(value) && isSecretWord(value) && !/^[A-Z]+$/.test(value);
+  for (const [pattern, accepts] of [
+    [DIRECT, (at: number, value: string) => !DESCRIBES.test(value) && isNote(text, at)],
+    [BEHIND_SIGN, () => true],
+  ] as const)
+    for (const { groups, indices, index } of text.matchAll(pattern)) {
+      const span = indices?.groups?.value;
+      const value = groups?.value ?? "";
+      if (span && isWord(value) && accepts(index, value)) yield span;
+    }
+}
