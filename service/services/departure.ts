@@ -1,6 +1,8 @@
 /** Ends an account: for the user who deletes it, and for the operator, who removes somebody and is told what that did. */
 import { pluralize } from "#common/text.ts";
+import type { VendorId } from "#common/vendors.ts";
 import { messageOf } from "#node/errors.ts";
+import { vendorOf } from "#node/vendors/chatModels.ts";
 import type { ServiceContext } from "../context.ts";
 import { isPublicOrigin } from "../deployment.ts";
 import { createAccountRemoval, REMOVAL_JOB } from "./accountRemoval.ts";
@@ -24,6 +26,9 @@ const TOLD = [
   ],
   ["Telegram chat", "Telegram chats", "telegram_links WHERE account_id = ?"],
 ] as const;
+
+const TEAM_KEYS = `SELECT vendor AS id, '"' || name || '"' AS name FROM team_keys
+  JOIN spaces ON spaces.id = team_id WHERE account_id = ? ORDER BY team_keys.rowid`;
 
 type Owned = { id: string; name: string };
 
@@ -110,6 +115,7 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
       const spaces = listOwned(`SELECT id, '"' || name || '"' AS name FROM spaces WHERE owner_id = ?`, id);
       // A whiteboard's title is for those who take part in it.
       const boards = listOwned("SELECT id, 'A whiteboard' AS name FROM whiteboards WHERE account_id = ?", id);
+      const teamKeys = listOwned(TEAM_KEYS, id);
       const operators = new Set(accounts.listOperators().map((one) => one.id));
       const invited = accounts.listInvitedBy(id);
       const hadSingleSignOn = count("records WHERE account_id = ? AND kind = 'sso-config'", id);
@@ -120,6 +126,10 @@ export function createDeparture({ db, log, config, use, onClose }: ServiceContex
         ...(ended.length > 0 ? [`Ended: ${ended.join(", ")}.`] : []),
         ...tellHeirs(spaces, "spaces", "owner_id"),
         ...tellHeirs(boards, "whiteboards", "account_id"),
+        ...teamKeys.map(
+          (key) =>
+            `${key.name} has lost its key for ${vendorOf(key.id as VendorId).label}: they had entered it, and could read there what the team asks.`,
+        ),
         ...accounts
           .listOperators()
           .flatMap((one) => (operators.has(one.id) ? [] : `${one.email} now runs this service.`)),

@@ -12,9 +12,13 @@ const PHONE_NUMBER = /(?<!\p{N})(?!\d{4}-\d\d-\d\d)\+?\(?\d(?:[\s()./-]{0,3}\d){
 const withoutDots = (text: string) => text.replace(DOT_IN_WORD, " ");
 
 /** The writer's own address may stand there, and their handle, which could read like a domain. */
-export function plainWords(text: string, { address, handle }: { address: string; handle: string }): string {
+export function plainWords(
+  text: string,
+  { address, handle }: { readonly address?: string; readonly handle?: string } = {},
+): string {
+  const own = [address, handle].flatMap((name) => (name ? escapeRegExp(name) : []));
   const standingAlone = new RegExp(
-    `(?<![^\\s("])(${[address, handle].map(escapeRegExp).join("|")})(?![\\p{L}\\p{N}@/_-]|\\.\\S)`,
+    `(?<![^\\s("])(${own.join("|") || "(?!)"})(?![\\p{L}\\p{N}@/_-]|\\.\\S)`,
     "u",
   );
   return (

@@ -35,6 +35,7 @@ export const TIES_OF_ACCOUNT = {
   "agent_runs.account_id": "ends",
   "jobs.account_id": "ends",
   "kept_vendor_keys.account_id": "ends",
+  "team_keys.account_id": "ends",
   "buckets.account_id": "ends",
   "bucket_copies.account_id": "ends",
   "budget_envelopes.account_id": "ends",
@@ -126,6 +127,8 @@ export const TIES_OF_MEMBERSHIP = {
   // Each of them belongs to a space or to a person.
   "whiteboards.account_id": "stays",
   "projects.account_id": "stays",
+  // The team has seen it work with that key, and its administrators can replace it.
+  "team_keys.account_id": "stays",
   "budget_envelopes.account_id": "stays",
   "budget_envelopes.set_by": "stays",
 } as const satisfies Record<string, Fate>;
@@ -137,6 +140,7 @@ export const FIRST_TIES = [
   "telegram_links.account_id",
   "routines.account_id",
   "jobs.account_id",
+  "team_keys.account_id",
   "invitations.email",
   "space_invitations.email",
   "access_requests.email",

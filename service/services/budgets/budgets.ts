@@ -12,6 +12,7 @@ import {
 import type { ServiceContext } from "../../context.ts";
 import { createCallReports } from "../ledger/callReports.ts";
 import { createCalls, type NewCall } from "../ledger/calls.ts";
+import { plainWords } from "../plainWords.ts";
 import { createRecords } from "../records.ts";
 import { createBudgetAlerts } from "./budgetAlerts.ts";
 import {
@@ -102,7 +103,8 @@ export function createBudgets({ now, use }: ServiceContext) {
     const envelope = cap.limit === "envelope" && envelopes.list().find(({ id }) => id === cap.id);
     if (envelope) {
       const { scope, name } = envelope;
-      const named = capOfEnvelope(envelope, scope === "user" ? name : `the ${scope} “${name}”`);
+      // It can be mailed, and a team's or a project's name is its members' choice.
+      const named = capOfEnvelope(envelope, scope === "user" ? name : `the ${scope} “${plainWords(name)}”`);
       for (const overseer of envelopes.listOverseers(cap.id))
         if (overseer !== cap.owner.accountId) alerts.raise(overseer, named, level, used);
     }

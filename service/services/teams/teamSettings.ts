@@ -30,6 +30,8 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
       team_id TEXT PRIMARY KEY REFERENCES spaces ON DELETE CASCADE, locked_fields TEXT NOT NULL DEFAULT '{}',
       overrides TEXT NOT NULL DEFAULT '{}'
     ) STRICT`,
+    // Whoever entered a key may read at its vendor what the team asks, also after they have left.
+    "ALTER TABLE team_keys ADD COLUMN account_id TEXT REFERENCES accounts ON DELETE CASCADE",
   ]);
   const selectKeys = db.prepare<[string], TeamVendorKey>(
     "SELECT vendor, label, created_at, updated_at FROM team_keys WHERE team_id = ? ORDER BY updated_at, rowid",
@@ -37,11 +39,11 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
   // The team of longest standing comes first: whoever invites somebody later doesn't get their questions at a vendor's.
   const selectKeysOfMember = db.prepare<[string], { teamId: string; vendor: VendorId; sealed: Buffer }>(
     `SELECT team_id AS teamId, vendor, sealed_key AS sealed FROM team_keys JOIN space_members ON space_id = team_id
-     WHERE account_id = ? ORDER BY key`,
+     WHERE space_members.account_id = ? ORDER BY key`,
   );
   const upsertKey = db.prepare(
-    `INSERT INTO team_keys VALUES ($teamId, $vendor, $sealed, $label, $at, $at)
-     ON CONFLICT DO UPDATE SET sealed_key = $sealed, label = $label, updated_at = $at`,
+    `INSERT INTO team_keys VALUES ($teamId, $vendor, $sealed, $label, $at, $at, $accountId)
+     ON CONFLICT DO UPDATE SET sealed_key = $sealed, label = $label, updated_at = $at, account_id = $accountId`,
   );
   const deleteKey = db.prepare("DELETE FROM team_keys WHERE team_id = ? AND vendor = ?");
 
@@ -77,8 +79,10 @@ export function createTeamSettings({ db, now, use }: ServiceContext) {
       teams.list(accountId).map((team) => ({ teamId: team.id, locks: findBindingLocks(team, accountId) })),
 
     listKeys: (teamId: string): TeamVendorKey[] => selectKeys.all(teamId),
-    saveKey(teamId: string, vendor: string, key: string, label: string | null): void {
-      upsertKey.run({ teamId, vendor, sealed: encryption.encryptShared(key), label, at: isoDate(now()) });
+    /** It ends with the account of whoever entered it. */
+    saveKey(accountId: string, teamId: string, vendor: string, key: string, label: string | null): void {
+      const sealed = encryption.encryptShared(key);
+      upsertKey.run({ accountId, teamId, vendor, sealed, label, at: isoDate(now()) });
     },
     removeKey: (teamId: string, vendor: string): boolean => deleteKey.run(teamId, vendor).changes > 0,
     /** In the clear: for the assistant's calls alone, never for a reply. */

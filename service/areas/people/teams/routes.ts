@@ -120,7 +120,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
     "POST /v1/teams/:id/keys/:vendor": (request) => {
       const [team, { params, body }] = [admit(request, "manage"), request];
       if (!isTeamKeyVendor(params.vendor)) throw badRequest("A team cannot share a key for this vendor.");
-      settings.saveKey(team.id, params.vendor, body.key, body.label || null);
+      settings.saveKey(request.account.id, team.id, params.vendor, body.key, body.label || null);
       return {};
     },
     "DELETE /v1/teams/:id/keys/:vendor": (request) => {

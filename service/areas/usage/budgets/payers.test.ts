@@ -7,6 +7,7 @@ import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
 import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { createDeparture } from "../../../services/departure.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { setUpChatScene } from "../../chat/testing/chatScene.ts";
@@ -130,4 +131,16 @@ test("the team's lead and the administrator hear once of its budget, whoever's q
       },
     ]);
   expect(scene.cloud.use(createNotifications).list(user.id, 10)).toHaveLength(1);
+});
+
+test("a key that somebody had entered for a team ends with their account, and the operator hears of it", async () => {
+  const user = await newMember();
+  const askGoogle = () => user.ask({ endpoints: {}, prompt_options: { model_pin: PINS[1] } });
+  expect((await askGoogle()).status).toBe(200);
+  expect(await scene.cloud.use(createDeparture).remove(user.owner.email)).toContainEqual(
+    expect.stringContaining('"Farm" has lost its key for Google'),
+  );
+  scene.vendors.reset();
+  expect((await askGoogle()).status).not.toBe(200);
+  expect(scene.vendors.questions).toEqual([]);
 });

@@ -11,6 +11,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { plainWords } from "../../../services/plainWords.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { GENERAL_AGENT } from "../agents/blueprints.ts";
 import { type AgentSettings, costOfRun, createRunStore, type StoredRun } from "../agents/runStore.ts";
@@ -78,10 +79,12 @@ export function createAttempts({ db, log, use }: ServiceContext) {
     if (isCompleted || item.business_status === "in_progress")
       items.update(item, { business_status: isCompleted ? "review" : "ready" });
     if (run.status === "cancelled") return;
+    // It can be mailed, and a stranger may have chosen it.
+    const title = plainWords(item.title);
     notifications.notify(run.accountId, {
       kind: "run_result",
       title: isCompleted ? "A task needs your review" : "A task's run failed",
-      body: isPrivate ? `${item.title}: ${run.output}` : item.title,
+      body: isPrivate ? `${title}: ${run.output}` : title,
       path: `/app/projects/${item.project_id}/work/${item.id}`,
       scope: { kind: "project", id: item.project_id },
     });

@@ -60,9 +60,9 @@ function DeleteAccountBlock() {
       <h2 className="heading">Delete my account</h2>
       <p className="settings-card__text">
         This permanently deletes your account, all your conversations, all blobs (including in your own
-        storage bucket if configured), and all device registrations. What your calls cost stays in the books,
-        and what you wrote in rooms, groups and tasks stays there for the others, without your name.{" "}
-        <strong>Cannot be undone.</strong>
+        storage bucket if configured), all device registrations, and the vendor keys that you have given to
+        teams. What your calls cost stays in the books, and what you wrote in rooms, groups and tasks stays
+        there for the others, without your name. <strong>Cannot be undone.</strong>
       </p>
       <TextField
         label={
