@@ -298,6 +298,41 @@ test("a picture that a tool has read does not end a session with a model that se
   expect(vendors.questions[0]?.raw).toContain("is left out");
 });
 
+test("another vendor's model reads all that a tool has answered, with its pictures", async () => {
+  const image_url = { url: "data:image/png;base64,iVBORw0KGgo=" };
+  const tool_calls = [{ id: "call_1", type: "function", function: { name: TOOL.name, arguments: "{}" } }];
+  const content = [
+    { type: "text", text: "Twelve" },
+    { type: "image_url", image_url },
+  ];
+  await askInChatForm("claude-sonnet-5-5", {
+    messages: [
+      { role: "user", content: "How many?" },
+      { role: "assistant", content: null, tool_calls },
+      { role: "tool", tool_call_id: "call_1", content },
+    ],
+  });
+  const functionResponse = {
+    name: TOOL.name,
+    response: { result: "Twelve", place: "pond" },
+    parts: [{ inlineData: { mimeType: "image/png", data: "iVBORw0KGgo=" } }],
+  };
+  await cloud.request("http://127.0.0.1:4000/v1beta/models/claude-sonnet-5-5:generateContent", {
+    method: "POST",
+    headers: { authorization: `Bearer ${key}` },
+    body: JSON.stringify({
+      contents: [
+        { role: "user", parts: [{ text: "How many?" }] },
+        { role: "model", parts: [{ functionCall: { name: TOOL.name, args: {} } }] },
+        { role: "user", parts: [{ functionResponse }] },
+      ],
+    }),
+  });
+  const [chat, google] = vendors.questions.map(({ raw }) => raw);
+  expect(chat).toMatch(/Twelve.+iVBORw0KGgo=/);
+  expect(google).toMatch(/Twelve.+pond.+iVBORw0KGgo=/);
+});
+
 test("Claude keeps another vendor's program's conversation in its cache, and reads documents that a tool has answered with", async () => {
   const document = { type: "document", source: { type: "base64", media_type: "application/pdf", data: PDF } };
   const note = { type: "document", title: "Geese", source: { type: "text", data: "Twelve" } };

@@ -6,6 +6,7 @@ import {
   collect,
   type Dialect,
   type Json,
+  type MediaFile,
   numberOf,
   type Part,
   parseInput,
@@ -38,12 +39,26 @@ function readSchema(schema: unknown): unknown {
   );
 }
 
+function readFile({ inlineData }: Json): MediaFile[] {
+  const { mimeType, data, displayName } = asRecord(inlineData);
+  const name = asText(displayName) || "file";
+  return inlineData ? [{ name, mediaType: asText(mimeType), base64: asText(data) }] : [];
+}
+
+/** Many tools have one text to tell, under one of two usual names. */
+function readResult(response: Json): string {
+  const { output, result, ...others } = response;
+  const [told, ...more] = [output, result].filter((part) => part !== undefined);
+  const isAlone = typeof told === "string" && more.length + Object.keys(others).length === 0;
+  return isAlone && told ? told : JSON.stringify(response);
+}
+
 /** Calls may come without ids. Their results then follow in the same order, under the same name. */
 function readTurns(contents: readonly Json[]): Turn[] {
   const unanswered: { id: string; name: string }[] = [];
   let count = 0;
   function readPart(part: Json): Part[] {
-    const [call, result, data] = [part.functionCall, part.functionResponse, part.inlineData].map(asRecord);
+    const [call, result] = [part.functionCall, part.functionResponse].map(asRecord);
     if (part.functionCall) {
       count += 1;
       const [id, name] = [asText(call?.id) || `call_${count}`, asText(call?.name)];
@@ -54,17 +69,10 @@ function readTurns(contents: readonly Json[]): Turn[] {
       const name = asText(result?.name);
       const at = unanswered.findIndex((open) => (result?.id ? open.id === result.id : open.name === name));
       const callId = unanswered.splice(Math.max(at, 0), at === -1 ? 0 : 1)[0]?.id ?? asText(result?.id);
-      const response = asRecord(result?.response);
-      const text = asText(response.output ?? response.result) || JSON.stringify(response);
-      return [{ kind: "result", callId, name, text, files: [] }];
+      const files = records(result?.parts).flatMap(readFile);
+      return [{ kind: "result", callId, name, text: readResult(asRecord(result?.response)), files }];
     }
-    if (part.inlineData)
-      return [
-        {
-          kind: "file",
-          file: { name: "file", mediaType: asText(data?.mimeType), base64: asText(data?.data) },
-        },
-      ];
+    if (part.inlineData) return readFile(part).map((file) => ({ kind: "file", file }));
     if (typeof part.text === "string") return part.thought ? [] : [{ kind: "text", text: part.text }];
     const [unknown = "a part"] = Object.keys(part);
     throw refuseField(unknown);

@@ -51,9 +51,8 @@ function readTurns(messages: readonly Json[]): Turn[] {
     if (role === "tool") {
       const callId = asText(tool_call_id);
       const name = names.get(callId) ?? "";
-      return [
-        { role: "user", parts: [{ kind: "result", callId, name, text: readText(content), files: [] }] },
-      ];
+      const files = readContent(content).flatMap((part) => (part.kind === "file" ? part.file : []));
+      return [{ role: "user", parts: [{ kind: "result", callId, name, text: readText(content), files }] }];
     }
     const calls = records(tool_calls).map((call): Part => {
       const { name, arguments: input } = asRecord(call.function);
