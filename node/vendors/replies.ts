@@ -163,6 +163,12 @@ export async function readRefusal(
     return new CodedError(code, `${label} offers this model only with billing: ${reason}`);
   if (code === "PROVIDER_QUOTA")
     return new CodedError(code, `The quota at ${label} is used up. ${reason ?? ""}`.trim());
+  // A model on this computer has no key. It may want its user to sign in to the cloud where it really runs.
+  if (vendor === "ollama" && code === "PROVIDER_AUTH")
+    return new CodedError(
+      "PROVIDER_REFUSED",
+      `${label} refused the question: ${reason ?? `status ${status}`}`,
+    );
   if (code === "PROVIDER_AUTH" || (status === 403 && !reason))
     return new CodedError(
       "PROVIDER_AUTH",

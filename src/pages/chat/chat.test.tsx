@@ -412,6 +412,18 @@ describe("sending", () => {
     expect(chat.box().value).toBe("");
   });
 
+  test("a question for the default model on this computer stays there when that one fails", async () => {
+    chat.vendors.localModels.push({ name: "qwen3:8b" });
+    chat.cloud.use(createServersModels).forget();
+    const default_model = { vendor: "ollama", model_id: "qwen3:8b" };
+    await chat.account.patch("/v1/account/choices", { default_model });
+    chat.vendors.answerNext({ status: 401, body: { error: "unauthorized" } });
+    chat.open();
+    await chat.ask("My boat is called Zorblax.");
+    screen.getByText("Error: Ollama refused the question: unauthorized");
+    expect(chat.vendors.questions.map(({ vendor }) => vendor)).toEqual(["ollama"]);
+  });
+
   test.each([
     [{}, true],
     [{ ctrlKey: true }, true],

@@ -29,6 +29,10 @@ const PREPARED_WITH_MESSAGES = 20;
 /** The first figure of the live meter expects a short answer. */
 const EXPECTED_OUTPUT_TOKENS = 512;
 
+/** A model on this computer has no key that could be refused, and nobody else is asked in its place. */
+const isForThisComputer = ({ prompt_options }: OrchestrateRequest): boolean =>
+  vendorOfPin(prompt_options.model_pin) === "ollama";
+
 const needsConfirmation = (reply: TurnReply): reply is ConfirmationRequired =>
   "type" in reply && reply.type === "confirmation_required";
 
@@ -102,7 +106,7 @@ async function takeReply(
   if (notice) turn.conversation.setState({ notice });
 
   const failed = detectFailureInReply(reply);
-  if (!failed) return finishTurn(turn, reply);
+  if (!failed || isForThisComputer(request)) return finishTurn(turn, reply);
   removeMessage(turn.conversation, turn.answerId);
   turn.conversation.setState({ phase: "loading" });
   await runVendorFallback(turn, request, failed);
@@ -119,7 +123,7 @@ async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
     const failed =
       detectVendorAuthFailure(failure) ??
       detectFailureInStream(failure, turn.conversation.getState().liveStages);
-    if (!failed) throw failure;
+    if (!failed || isForThisComputer(request)) throw failure;
     return runVendorFallback(turn, request, failed);
   }
 
