@@ -132,6 +132,7 @@ export function ScheduleBuilder({
         <p>
           Expression: <code>{expression}</code>
         </p>
+        {freq === "monthly" && state.dom > 28 && <p>Months without a day {state.dom} are left out.</p>}
         {preview.length > 0 && <p>Next {preview.length} runs:</p>}
         {preview.map((time) => (
           <p key={time.getTime()}>{formatDateTime(time)}</p>
